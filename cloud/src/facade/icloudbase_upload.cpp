@@ -203,7 +203,7 @@ int ICloudBase::leaveOut(const OpenScan& due, const QString& path, int failure, 
 // The tree may still have one that somebody has deleted at the service since. Nothing could go there.
 static int findOrCreate(const QString& name, int parentId, int& folder) {
     constexpr int IsUnknown = 9149;
-    const int known = tree().findIf(parentId, false, [&](int id) { return tree().name(id) == name; });
+    const int known = tree().childFolder(parentId, name);
     int code = int(manager().UploadcreateDir(name, parentId, &folder));
     const bool isGone = code == 0 && folder == known && manager().refreshDirInfo(folder) == IsUnknown;
     if (isGone && manager().refreshDirInfo(parentId) == 0)
@@ -234,8 +234,8 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
     OpenRequest::Scans below;
     for (const DirectoryEntry& entry : entries) {
         const QString next = path + '/' + entry.name;
-        if (upload::hasGone(next)) continue;
         const int failure = upload::whyUnreadable(next);
+        if (failure && upload::hasGone(next)) continue;
         if (entry.isFolder && failure != upload::NameInvalid) {
             below << OpenScan{folder, next, {}, due.root};
             continue;

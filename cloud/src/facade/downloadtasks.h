@@ -4,11 +4,12 @@
 #include <functional>
 
 #include "base/records/requests.h"
+#include "base/results.h"
 #include "cache/taskbook.h"
 
 namespace download {
 
-enum Code { Admitted = 0, Refused = 1, ListFull = 500 };
+enum Code { Admitted = 0, Refused = 1, ListFull = result::ListFull };
 
 // The record of what a page asks for; null when that is neither a file nor a folder.
 CloudFileBasePtr nodeOf(const CloudH5DownloadRequest& request, int accountId, int pid);

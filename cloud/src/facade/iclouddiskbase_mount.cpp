@@ -313,7 +313,7 @@ int ICloudDiskBase::mountDeleteUploadTask(const QVector<int>& ids) {
 int ICloudDiskBase::pushH5MountLoadCurrentPage(int id) {
     const FilePtr task = drive().at(id);
     if (!task || task->getpsid().isEmpty()) return 1;
-    m_news->listingChanged(task->accountId, task->getpsid());
+    m_news->listingChanges(task->accountId, task->getpsid());
     return 0;
 }
 int ICloudDiskBase::pushH5MountToastCurrentPage(int toast) {

@@ -1,3 +1,5 @@
+#include <QFileInfo>
+
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
@@ -34,6 +36,12 @@ qint64 codeFromFolder(const CloudFileBase& file) {
     return task::isTooDeep(error) ? int(task::TooDeep) : error;
 }
 
+// This drive names the folder, and the file in it.
+void tellOfLargeUpload(const CloudFile& file, qint64 code) {
+    const QString folder = QFileInfo(file.getlocalPath()).absolutePath();
+    tellOfLargeFile("OP_UPLOAD", folder, file.getname(), file.size, code);
+}
+
 void logFailure(const char* what, const CloudFileBase& file, qint64 code) {
     CLOUD_LOG(level::critical) << " id = " << file.id << ", name = " << file.getname() << what << code;
 }
@@ -64,7 +72,7 @@ int TaskMountProcessThread::upload(QSharedPointer<CloudFileBase> task) {
     if (code == NameRefused && isNameExceedMaxLength(file->getname())) code = task::NameTooLong;
     const Ending ending = drive().end(run, code);
     if (ending == Ending::Finished) {
-        tellOfLargeFile("OP_UPLOAD", *file, file->size, code);
+        tellOfLargeUpload(*file, code);
         facade().pushH5MountLoadCurrentPage(id);
         if (file->businessType == SafeBoxSpace) drive().deleteDB(id);
         facade().h5PushTransferCount();
@@ -72,7 +80,7 @@ int TaskMountProcessThread::upload(QSharedPointer<CloudFileBase> task) {
     if (ending != Ending::Failed) return task::Ok;
 
     logFailure(", uploading file failed. error = ", *file, code);
-    if (isTransferred) tellOfLargeFile("OP_UPLOAD", *file, file->size, code);
+    if (isTransferred) tellOfLargeUpload(*file, code);
     if (code == DriveChanged) {
         static std::atomic<bool> wasPushed{false};
         if (!wasPushed.exchange(true)) facade().pushH5MountLoadCurrentPage(id);

@@ -24,3 +24,10 @@ TaskBook::Tasks filtered(const TaskBook::Tasks& tasks, Test test) {
     std::copy_if(tasks.begin(), tasks.end(), std::back_inserter(found), test);
     return found;
 }
+
+// Work on a whole list, a thousand at a time: in between others get at the book and the tables.
+template <class List, class Step>
+void inParts(const List& all, Step step) {
+    constexpr int Part = 1000;
+    for (int first = 0; first < all.size(); first += Part) step(all.mid(first, Part));
+}

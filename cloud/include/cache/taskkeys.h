@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "cache/taskbook.h"
+#include "db/clouddiskdb.h"
 
 inline TaskBook::Keys lsidsOf(const TaskBook::Tasks& tasks) {
     TaskBook::Keys lsids;
@@ -23,4 +24,14 @@ TaskBook::Tasks filtered(const TaskBook::Tasks& tasks, Test test) {
     TaskBook::Tasks found;
     std::copy_if(tasks.begin(), tasks.end(), std::back_inserter(found), test);
     return found;
+}
+
+// Part by part, so that nobody waits long for a lock that each part takes by itself.
+template <class List, class Work>
+void inParts(const List& all, Work work) {
+    constexpr int PartSize = 1000;
+    for (int first = 0; first < all.size(); first += PartSize) {
+        if (first > 0) CloudDiskDb::instance()->letOthersIn();
+        work(all.mid(first, PartSize));
+    }
 }

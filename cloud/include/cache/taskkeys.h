@@ -26,12 +26,12 @@ TaskBook::Tasks filtered(const TaskBook::Tasks& tasks, Test test) {
     return found;
 }
 
-// Part by part, so that nobody waits long for a lock that each part takes by itself.
-template <class List, class Work>
-void inParts(const List& all, Work work) {
-    constexpr int PartSize = 1000;
-    for (int first = 0; first < all.size(); first += PartSize) {
+// Work on a whole list, a thousand at a time: in between others get at the book and the tables.
+template <class List, class Step>
+void inParts(const List& all, Step step) {
+    constexpr int Part = 1000;
+    for (int first = 0; first < all.size(); first += Part) {
         if (first > 0) CloudDiskDb::instance()->letOthersIn();
-        work(all.mid(first, PartSize));
+        step(all.mid(first, Part));
     }
 }

@@ -15,6 +15,7 @@
 #include "mount/cloudmountpdsmanager.h"
 #include "mount/drive.h"
 #include "mount/mounttaskqueuemanager.h"
+#include "mount/taskmountprocessthread.h"
 #include "mountedcommands.h"
 #include "mountedfolders.h"
 #include "pages/messages.h"
@@ -69,7 +70,7 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
         return 1;
     }
     const int limit = AccountManager::instance()->getUserVipLevel() == 3 ? 100000 : 50000;
-    const int queued = drive().uploadList(accountId, false, true).size();
+    const int queued = drive().book().topSums(accountId, Direction::Up).limited;
     int count = 0;
     for (const QString& path : paths) {
         const bool isTooMuchAlone = checkLimit(path, count, limit);
@@ -157,7 +158,9 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
     QVector<FilePtr> tasks;
     for (CloudH5DownloadRequest request : requests) genMountDownNode(request, accId, -1, {}, tasks, seqNo);
     download::Owners names = download::ownersUnderWay(tasks, localDir);
+    drive().beginRequest(seqNo);
     int failure = 0;
+    bool isWhole = true;
     for (const FilePtr& task : qAsConst(tasks)) {
         const auto folder = task.dynamicCast<CloudFolder>();
         if (folder)
@@ -167,10 +170,13 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
         const int code = folder ? mountAddDownloadFolder(folder, localDir, localDir, &walk)
                                 : mountDoAddDownloadBase(task, localDir, localDir, 0, &walk);
         if (!failure) failure = code;
+        if (code && task->id == -1) isWhole = false;  // no list shows it
         if (code != mounted::TooManyDownloads) continue;
         pushTransferListError(code, 0, 0);
         break;
     }
+    drive().endRequest(seqNo, isWhole);
+    TaskMountProcessThread::tellOfBatch(seqNo);
     refreshLists();
     return failure;
 }
@@ -309,7 +315,7 @@ int ICloudDiskBase::mountDeleteUploadTask(const QVector<int>& ids) {
 int ICloudDiskBase::pushH5MountLoadCurrentPage(int id) {
     const FilePtr task = drive().at(id);
     if (!task || task->getpsid().isEmpty()) return 1;
-    m_news->listingChanged(task->accountId, task->getpsid());
+    m_news->listingChanges(task->accountId, task->getpsid());
     return 0;
 }
 int ICloudDiskBase::pushH5MountToastCurrentPage(int toast) {

@@ -76,14 +76,14 @@ bool mounted::start(const QVector<int>& ids) {
             if (isWaitedFor && task::state(above->status) == State::Held) held.append(above);
         }
     }
-    drive().book().start(lsidsOf(held));
+    inParts(lsidsOf(held), [](const TaskBook::Keys& part) { drive().book().start(part); });
     return !held.isEmpty();
 }
 
 bool mounted::pause(const QVector<int>& ids) {
     const Tasks tasks = unfinished(ids);
     takeOffQueues(ids);
-    drive().book().pause(lsidsOf(tasks));
+    inParts(lsidsOf(tasks), [](const TaskBook::Keys& part) { drive().book().pause(part); });
     return !tasks.isEmpty();
 }
 
@@ -94,7 +94,7 @@ bool mounted::stop(const QVector<int>& ids) {
     if (ids.size() > 1) noteBatches(tasks);
     takeOffQueues(ids);
     const TaskBook::Keys keys = lsidsOf(tasks);
-    drive().book().stop(keys);
+    inParts(keys, [](const TaskBook::Keys& part) { drive().book().stop(part); });
     AsynOp::run([tasks, keys] {
         // Whoever still works on one may be writing its partial file.
         for (const QString& key : keys) drive().book().awaitRun(key, std::chrono::seconds(10));
@@ -103,7 +103,6 @@ bool mounted::stop(const QVector<int>& ids) {
         for (const CloudFileBasePtr& task : tasks)
             if (drive().at(task->id) == task) stopped.append(task->id);  // else another login has come between
         drive().deleteDB(stopped);
-        drive().dropFailedFolders(tasks);
         pages::resetLists();
     });
     return true;

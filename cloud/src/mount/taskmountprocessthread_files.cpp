@@ -1,3 +1,5 @@
+#include <QFileInfo>
+
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
@@ -38,6 +40,12 @@ qint64 codeFromFolder(const CloudFileBase& file) {
     return TaskMountProcessThread::isDirLevelLimitError(error) ? int(FolderTooDeep) : error;
 }
 
+// This drive names the folder, and the file in it.
+void tellOfLargeUpload(const CloudFile& file, qint64 code) {
+    const QString folder = QFileInfo(file.getlocalPath()).absolutePath();
+    tellOfLargeFile("OP_UPLOAD", folder, file.getname(), file.size, code);
+}
+
 void logFailure(const char* what, const CloudFileBase& file, qint64 code) {
     CLOUD_LOG(level::critical) << " id = " << file.id << ", name = " << file.getname() << what << code;
 }
@@ -68,7 +76,7 @@ int TaskMountProcessThread::upload(QSharedPointer<CloudFileBase> task) {
     if (code == NameRefused && isNameExceedMaxLength(file->getname())) code = NameTooLong;
     const Ending ending = drive().end(run, code);
     if (ending == Ending::Finished) {
-        tellOfLargeFile("OP_UPLOAD", *file, file->size, code);
+        tellOfLargeUpload(*file, code);
         facade().pushH5MountLoadCurrentPage(id);
         if (file->businessType == SafeBoxSpace) drive().deleteDB(id);
         facade().h5PushTransferCount();
@@ -76,7 +84,7 @@ int TaskMountProcessThread::upload(QSharedPointer<CloudFileBase> task) {
     if (ending != Ending::Failed) return task::Ok;
 
     logFailure(", uploading file failed. error = ", *file, code);
-    if (isTransferred) tellOfLargeFile("OP_UPLOAD", *file, file->size, code);
+    if (isTransferred) tellOfLargeUpload(*file, code);
     if (code == DriveChanged) {
         static std::atomic<bool> wasPushed{false};
         if (!wasPushed.exchange(true)) facade().pushH5MountLoadCurrentPage(id);
@@ -98,24 +106,26 @@ int TaskMountProcessThread::download(QSharedPointer<CloudFileBase> task) {
     if (!run) return file ? int(task::StopRequested) : int(task::Failed);
 
     const int id = file->id;
+    drive().goOnWithBatch(file->getseqNo());
     qint64 code = preparePlace(*file);
     if (code == task::Ok) code = CloudMountPDSManager::instance()->download(id, [](unsigned int, unsigned int) {});
     const Ending ending = drive().end(run, code);
     const int openMode = ending == Ending::Released ? 0 : file->openMode.fetchAndStoreOrdered(0);
     if (ending == Ending::Failed) logFailure(", downloading file failed. error = ", *file, code);
     if (ending == Ending::Finished && openMode) facade().notifyOpenFile(openMode, file->getlocalPath());
-    tellOfBatch(*file);
+    if (ending != Ending::Released) tellOfBatch(file->getseqNo());
     if (ending == Ending::Finished && file->businessType == SafeBoxSpace) drive().deleteDB(id);
     if (ending == Ending::Finished) RefreshCloudFolderUI();
     if (ending != Ending::Released) facade().h5PushTransferCount();
     return ending == Ending::Failed ? int(code) : int(task::Ok);
 }
 
-void TaskMountProcessThread::tellOfBatch(const CloudFile& file) {
-    const QString batch = file.getseqNo();
-    if (!drive().getDownLoadSeqNo().contains(batch) || !drive().hasBatchEnded(batch)) return;
+void TaskMountProcessThread::tellOfBatch(const QString& seqNo) {
+    if (!drive().getDownLoadSeqNo().contains(seqNo) || !drive().hasBatchEnded(seqNo)) return;
     int total = 0, failed = 0, succeeded = 0;
-    drive().getCacheDownLoadDetailesBySeqNo(batch, total, failed, succeeded);
-    if (total == 0 || total != failed + succeeded) return;
-    facade().pushH5MountToastCurrentPage(failed == 0 ? AllDownloaded : failed == total ? AllFailed : SomeFailed);
+    drive().getCacheDownLoadDetailesBySeqNo(seqNo, total, failed, succeeded);
+    bool isWhole = true;
+    if (total == 0 || total != failed + succeeded || !drive().takeBatchEnd(seqNo, isWhole)) return;
+    const BatchToast toast = failed == total ? AllFailed : failed || !isWhole ? SomeFailed : AllDownloaded;
+    facade().pushH5MountToastCurrentPage(toast);
 }

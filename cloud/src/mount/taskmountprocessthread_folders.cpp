@@ -37,7 +37,7 @@ int TaskMountProcessThread::createLocalDir(QSharedPointer<CloudFileBase> task) {
     const TaskRunPtr run = task ? TaskRun::take(drive(), task->getlsid()) : nullptr;
     if (!run) return task::StopRequested;
     const qint64 code = makeFolder(*task);
-    run->end(code, STAGE_FAILED);
+    if (run->end(code, STAGE_FAILED) != Ending::Released) tellOfBatch(task->getseqNo());
     return int(code);
 }
 
@@ -62,7 +62,6 @@ int TaskMountProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
     }
     if (ending == Ending::Failed && !isKnown) tellFailedFolder(folder, code);
     queues().release(id);  // what waits for it begins, or learns that it can't
-    if (ending == Ending::Failed && queues().isNonUpDownQueueEmpty()) drive().dropFailedFolders();
     return isKnown ? int(code) : int(task::Ok);
 }
 

@@ -62,12 +62,13 @@ QJsonObject PdsDriveNet::fileBody(const CloudNetUploadRequestPDSParam& request, 
                      {"contentHash", response.m_strContentHash},
                      {"contentHashAlgorithm", hash.name}};
     if (saysParallel(response.sliceQueue)) body["parallelUpload"] = true;
-    describePlace(request, body);
     if (!md5.isEmpty()) body["contentMd5"] = md5;
-    if (request.type.compare("file", Qt::CaseInsensitive) != 0) return body;
+    const bool isFile = request.type.compare("file", Qt::CaseInsensitive) == 0;
+    if (isFile) pds::addLocalTimes(request.localPath, body);
+    describePlace(request, body);
+    if (!isFile) return body;
 
     body["size"] = request.size;
-    pds::addLocalTimes(request.localPath, body);
     if (!response.sliceQueue) {
         body["partInfos"] = pds::onePart(request.size);
         return body;

@@ -8,7 +8,6 @@
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
 #include "classictree.h"
-#include "net/pds/answers.h"
 
 using classic::tree;
 
@@ -131,7 +130,7 @@ bool OpenRequest::isWanted() const {
 }
 
 void OpenRequest::hasFailed(qint64 code) {
-    const bool isFinal = task::isOfService(code) || pds::isLasting(code);
+    const bool isFinal = task::isOfService(code) || task::isLasting(code);
     m_mayGoWellLater = m_mayGoWellLater || code == task::DiskFull || !isFinal;
 }
 

@@ -6,7 +6,6 @@
 #include "classictree.h"
 #include "disk/partialfiles.h"
 #include "facade/icloudbase.h"
-#include "net/pds/answers.h"
 #include "openrequest.h"
 #include "pages/messages.h"
 #include "pages/transferlists.h"
@@ -164,7 +163,7 @@ int ICloudBase::deleteUploadTask(const QVector<int>& ids) {
             if (!sleep({})) break;                           // whoever comes next gives up the others
             if (!book().at(key)) continue;                   // its account has left, and does so when it is back
             const qint64 code = manager().deleteUploadTask(id, false);
-            if (code == task::Ok || pds::isLasting(code)) tree().delUploadList(id);
+            if (code == task::Ok || task::isLasting(code)) tree().delUploadList(id);
         }
         --deletions;
     });

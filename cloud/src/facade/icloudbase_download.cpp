@@ -211,6 +211,7 @@ int ICloudBase::doAddDownloadBase(FilePtr node, const QString& dir, const QStrin
     const int code = makeDownload(node, dir, rootDir, mode, entry);
     if (!entry) return code;
     const int result = addDownloads({entry}, {});
+    h5PushTransferCount();
     return result == 0 && tree().at(entry->id) != entry ? int(download::Refused) : result;  // it is on its way already
 }
 
@@ -254,8 +255,10 @@ int ICloudBase::makeDownload(const FilePtr& node, const QString& dir, const QStr
 int ICloudBase::addDownloads(const QVector<FilePtr>& entries, OpenRequest& request, const OpenScan& done,
                              QVector<OpenScan>& below) {
     if (entries.isEmpty()) request.goOn(done, below);
-    const int code = addDownloads(entries, request.era(), [&] { request.replace(done, below); });
+    const auto writeRest = [&] { request.replace(done, below); };
+    const int code = request.admit(entries, [&] { return addDownloads(entries, request.era(), writeRest); });
     if (code != 0) request.hasFailed(code);
+    h5PushTransferCount();
     return code;
 }
 
@@ -273,7 +276,6 @@ int ICloudBase::addDownloads(const QVector<FilePtr>& entries, Era era, const std
             fresh << entry->id;
     }
     addToDownQueue(fresh);
-    h5PushTransferCount();
     return code;
 }
 

@@ -21,6 +21,7 @@ enum Code : qint64 {
     FolderNotDownloaded = 300000004,
     NoWritePermission = 300000008,
     LocalParentMissing = 300000009,
+    FolderWithoutPath = 300000011,
 };
 
 // Whether the service has answered what it was asked. False: what the network, this machine or an ended login has to say.

@@ -51,8 +51,9 @@ public:
 private:
     Duty duty() override;
     void work(int id);
+    void park(const TaskRunPtr& run);  // until the folder above it is there
+    bool waitsForNewFolder(const TaskRunPtr& run, qint64 code);
     void tellOfBatch(const CloudFile& file);
-    void lookAfterParked();
 
     const int m_threadType;
     std::atomic<int> m_currentTaskId{-1};

@@ -2,7 +2,6 @@
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/taskcodes.h"
-#include "lostfolders.h"
 #include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"
 #include "mount/mounttaskqueuemanager.h"
@@ -29,14 +28,15 @@ enum BatchToast { AllDownloaded = 1005, SomeFailed = 1006, AllFailed = 1007 };
 CloudMountCache& drive() { return *CloudMountCache::instance(); }
 TransferFacade& facade() { return TransferFacade::current(); }
 
-// What the failure of its folder means for a file; 0: nothing.
-qint64 codeFromFolder(const CloudFileBase& file) {
-    const FilePtr folder = file.getpsid().isEmpty() ? drive().at(file.pid) : nullptr;
-    if (!folder || !isLost(*folder)) return task::Ok;
-    const int error = int(folder->error);
+// Why a file can't go up; 0: it can. What its folder has failed with means something of its own for it.
+qint64 codeBefore(const CloudFileBase& file) {
+    qint64 code;
+    if (drive().book().wayOf(file.getlsid(), code) != TaskBook::Way::Closed) return task::Ok;
+    if (task::isFinalOwnError(file.error)) return code;
+    const int error = int(code);
     if (TaskMountProcessThread::isSensitiveContentError(error)) return FolderRefused;
     if (TaskMountProcessThread::isInvalidNameError(error)) return FolderNameInvalid;
-    return TaskMountProcessThread::isDirLevelLimitError(error) ? int(FolderTooDeep) : error;
+    return TaskMountProcessThread::isDirLevelLimitError(error) ? qint64(FolderTooDeep) : code;
 }
 
 void logFailure(const char* what, const CloudFileBase& file, qint64 code) {
@@ -57,7 +57,7 @@ int TaskMountProcessThread::upload(QSharedPointer<CloudFileBase> task) {
     if (!run) return task::StopRequested;
 
     const int id = file->id;
-    qint64 code = task::isFinalOwnError(file->error) ? file->error.loadAcquire() : codeFromFolder(*file);
+    qint64 code = codeBefore(*file);
     const bool isTransferred = code == task::Ok;
     if (isTransferred) code = CloudMountPDSManager::instance()->uploadEx(id);
     if (code == task::UploadStopped) {
@@ -65,6 +65,7 @@ int TaskMountProcessThread::upload(QSharedPointer<CloudFileBase> task) {
         drive().deleteDB(id);
         return task::Ok;
     }
+    if (isTransferred && waitsForNewFolder(run, code)) return task::Ok;
     if (code == task::RapidUpload) code = task::Ok;
     if (code == NameRefused && isNameExceedMaxLength(file->getname())) code = NameTooLong;
     const Ending ending = drive().end(run, code);

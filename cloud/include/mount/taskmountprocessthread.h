@@ -40,6 +40,7 @@ public:
     int upload(QSharedPointer<CloudFileBase> task);
     void downHandle();
     int download(QSharedPointer<CloudFileBase> task);
+    static void tellOfBatch(const QString& seqNo);  // if all of it has ended, and a page wants to hear of that
 
     // ---- folders (taskmountprocessthread_folders.cpp) ----
     void nonUpDownHandle();
@@ -53,7 +54,6 @@ private:
     void work(int id);
     void park(const TaskRunPtr& run);  // until the folder above it is there
     bool waitsForNewFolder(const TaskRunPtr& run, qint64 code);
-    void tellOfBatch(const CloudFile& file);
 
     const int m_threadType;
     std::atomic<int> m_currentTaskId{-1};

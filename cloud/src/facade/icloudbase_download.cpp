@@ -73,12 +73,12 @@ static QString nameOfChosen(const CloudFileBasePtr& node, const QString& dir, do
         download::chooseFileName(copy, dir, owners);
         return copy.getname();
     }
-    const QString sid = node->getsid();
+    const QString own = QString::number(node->businessType) + node->getbusinessRootSid() + '/' + node->getsid();
     const auto isTaken = [&](const QString& local) {
-        return owners.value(local, sid) != sid || isBlocked(dir, local, true);
+        return owners.value(local, own) != own || isBlocked(dir, local, true);
     };
-    const QString name = freeLocalName(node->getname(), -1, isTaken);
-    owners[safeLocalName(name)] = sid;
+    const QString name = freeLocalName(node->getname(), NodeFolder, isTaken);
+    owners[safeLocalName(name)] = own;
     return name;
 }
 
@@ -174,7 +174,7 @@ int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
         const auto isTaken = [&](const QString& local) {
             return names.contains(local) || isBlocked(path, local, child->nodeType == NodeFolder);
         };
-        const QString name = freeLocalName(child->getname(), -1, isTaken);
+        const QString name = freeLocalName(child->getname(), child->nodeType, isTaken);
         names.insert(safeLocalName(name));
         FilePtr entry;
         if (child->nodeType == NodeFolder) {

@@ -4,7 +4,6 @@
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/freelocalname.h"
-#include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
@@ -264,7 +263,7 @@ private:
         const auto isTaken = [this](const QString& local) {
             return m_names.contains(local) || m_olderNames.contains(local);
         };
-        child.setname(freeLocalName(child.getname(), -1, isTaken));
+        child.setname(freeLocalName(child.getname(), child.nodeType, isTaken));
         m_names.insert(safeLocalName(child.getname()));
     }
 

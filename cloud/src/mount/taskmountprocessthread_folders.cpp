@@ -3,8 +3,8 @@
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "lostfolders.h"
-#include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"
+#include "mount/drive.h"
 #include "mount/mounttaskqueuemanager.h"
 #include "mount/taskmountprocessthread.h"
 #include "schedule/downloadplace.h"
@@ -16,7 +16,6 @@ using task::State;
 
 namespace {
 
-CloudMountCache& drive() { return *CloudMountCache::instance(); }
 MountTaskQueueManager& queues() { return *MountTaskQueueManager::instance(); }
 
 }  // namespace
@@ -29,7 +28,7 @@ int TaskMountProcessThread::createLocalDir(QSharedPointer<CloudFileBase> task) {
     const TaskRunPtr run = task ? TaskRun::take(drive(), task->getlsid()) : nullptr;
     if (!run) return task::StopRequested;
     const qint64 code = makeFolder(*task);
-    run->end(code, STAGE_FAILED);
+    if (run->end(code, STAGE_FAILED) != Ending::Released) tellOfBatch(task->getseqNo());
     return int(code);
 }
 
@@ -54,7 +53,6 @@ int TaskMountProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
         TransferFacade::current().h5PushTransferCount();
     }
     if (ending == Ending::Failed && !isKnown) tellFailedFolder(folder, code);
-    if (ending == Ending::Failed && queues().isNonUpDownQueueEmpty()) drive().dropFailedFolders();
     return isKnown ? int(code) : int(task::Ok);
 }
 

@@ -1,0 +1,56 @@
+#pragma once
+// What counts as the same thing. Every road asks here: personal disk, safe box, family, group, mounted drive, classic tree.
+//
+// Two things taken for one lose a file, one thing taken for two leaves a copy that somebody has to delete. So where a fact
+// is missing, in a row of an older version or an answer that doesn't tell, the answer is the one that loses nothing.
+#include <QDateTime>
+
+#include "base/api.h"
+#include "base/records/cloudfile.h"
+#include "platform/filetruth.h"
+
+namespace same {
+
+// The same file or folder at the service: its id says little by itself, as the tops of several spaces share one.
+CLOUD_API bool isNode(const CloudFileBase& one, const CloudFileBase& other);
+// The same, and of a file the same revision: two of them are as different as two files.
+CLOUD_API bool isRevision(const CloudFileBase& one, const CloudFileBase& other);
+// The same content of one file: its revision, and its digest as far as both know it.
+CLOUD_API bool isContent(const CloudFile& one, const CloudFile& other);
+
+// ---- Is this asked for already?
+// Then the task that is there goes on, and brings what is there by now. What is over or stopped is no longer on its way,
+// also while it is still being removed.
+CLOUD_API bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked);
+
+// ---- Is this local file the one that is asked for?
+enum class LocalCopy {
+    Unknown,   // nobody knows what it is: it stays, and what comes gets another name
+    Asked,     // is opened
+    Edited,    // a person has written it since it came: it is opened as it is, and a newer content comes beside it
+    Outdated,  // as it came, but something else is asked for: a download may replace it
+};
+// By the finished download that brought it, if there is one, and the file as it is now.
+CLOUD_API LocalCopy localCopy(const CloudFile* arrived, const CloudFile& asked, const FileStamp& now);
+
+// ---- May this local file be replaced?
+// By a download, if it is as it was when that was asked for: nobody has saved it since. What was there then is noted with
+// the task, as what has come is when it ends (localStamp). Never by a clock: the disk may have another one.
+CLOUD_API void noteTarget(CloudFile& download, const FileStamp& there);
+CLOUD_API bool mayReplace(const CloudFile& download, const FileStamp& now);
+// The other use of the same note: the file is the one that the task has brought, or whose bytes go up.
+CLOUD_API void noteStamp(CloudFile& task, const FileStamp& stamp);
+CLOUD_API bool isStampOf(const CloudFile& task, const FileStamp& now);
+
+// ---- Is what stands at the service the outcome of our request, whose answer got lost?
+struct Request {
+    QString folder;   // its id
+    QString name;     // as it was asked for
+    QString digest;   // of a file's content; empty for a folder
+    QDateTime asked;  // by the service's clock, before the request went out
+};
+CLOUD_API bool isOutcome(const CloudFileBase& found, const Request& request);
+// The name that was asked for, or what the service makes of it when that is taken: "a(1).txt".
+CLOUD_API bool isNameOrNumbered(const QString& found, const QString& asked);
+
+}  // namespace same

@@ -1,0 +1,105 @@
+#include "cache/sameness.h"
+
+#include <QFileInfo>
+
+#include "cache/taskstatus.h"
+
+namespace same {
+
+namespace {
+
+const QString nothing = QStringLiteral("-");  // stood where a download is to come to
+
+// Without the volume, whose number may be another one after the next start of the system.
+QString textOf(const FileStamp& stamp) {
+    return QString("%1 %2 %3").arg(stamp.fileId).arg(stamp.size).arg(stamp.modifiedNs);
+}
+
+QString revisionOf(const CloudFileBase& node) {
+    const auto* const file = dynamic_cast<const CloudFile*>(&node);
+    return file ? file->getrevisionId() : QString();
+}
+
+bool differ(const QString& digest, const QString& other) {
+    return !digest.isEmpty() && !other.isEmpty() && digest.compare(other, Qt::CaseInsensitive) != 0;
+}
+
+// A file that comes down has a partial file's path, which names it by its id; a folder has its own.
+QString targetOf(const CloudFileBase& download) {
+    const QString path = download.getlocalPath();
+    return download.nodeType == NodeFolder ? path : QFileInfo(path).path();
+}
+
+}  // namespace
+
+bool isNode(const CloudFileBase& one, const CloudFileBase& other) {
+    return one.businessType == other.businessType && one.getbusinessRootSid() == other.getbusinessRootSid() &&
+           one.getsid() == other.getsid();
+}
+
+bool isRevision(const CloudFileBase& one, const CloudFileBase& other) {
+    return isNode(one, other) && one.nodeType == other.nodeType && revisionOf(one) == revisionOf(other);
+}
+
+bool isContent(const CloudFile& one, const CloudFile& other) {
+    return one.getrevisionId() == other.getrevisionId() && !differ(one.getMD5(), other.getMD5()) &&
+           !differ(one.getHASH(), other.getHASH());
+}
+
+bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked) {
+    const bool isSameWay = known.operType == asked.operType && known.nodeType == asked.nodeType &&
+                           known.accountId == asked.accountId && !task::isOver(known.status);
+    if (!isSameWay) return false;
+    if (asked.operType == OperDownload) return isRevision(known, asked) && targetOf(known) == targetOf(asked);
+    return known.getlocalPath() == asked.getlocalPath() && known.businessType == asked.businessType &&
+           known.getbusinessRootSid() == asked.getbusinessRootSid() && known.getplsid() == asked.getplsid() &&
+           known.getpsid() == asked.getpsid();
+}
+
+LocalCopy localCopy(const CloudFile* arrived, const CloudFile& asked, const FileStamp& now) {
+    const bool isKnown = arrived && task::state(arrived->status) == task::State::Finished && isNode(*arrived, asked);
+    if (!isKnown || arrived->getlocalStamp().isEmpty()) return LocalCopy::Unknown;
+    if (!isStampOf(*arrived, now)) return LocalCopy::Edited;
+    return isContent(*arrived, asked) ? LocalCopy::Asked : LocalCopy::Outdated;
+}
+
+void noteTarget(CloudFile& download, const FileStamp& there) {
+    download.setlocalStamp(there.exists() ? textOf(there) : nothing);
+}
+
+bool mayReplace(const CloudFile& download, const FileStamp& now) { return !now.exists() || isStampOf(download, now); }
+
+void noteStamp(CloudFile& task, const FileStamp& stamp) {
+    task.setlocalStamp(stamp.exists() ? textOf(stamp) : QString());
+}
+
+bool isStampOf(const CloudFile& task, const FileStamp& now) {
+    return now.exists() && task.getlocalStamp() == textOf(now);
+}
+
+bool isOutcome(const CloudFileBase& found, const Request& request) {
+    const auto* const file = dynamic_cast<const CloudFile*>(&found);
+    const bool isOfKind =
+        request.digest.isEmpty() ? !file : file && file->getHASH().compare(request.digest, Qt::CaseInsensitive) == 0;
+    // Its clock is told in whole seconds.
+    const bool isNew = request.asked.isValid() && found.getcreateTime().isValid() &&
+                       found.getcreateTime().toSecsSinceEpoch() >= request.asked.toSecsSinceEpoch();
+    return isOfKind && isNew && isNameOrNumbered(found.getname(), request.name);
+}
+
+bool isNameOrNumbered(const QString& found, const QString& asked) {
+    if (found == asked) return true;
+    int begin = 0;
+    while (begin < found.size() && begin < asked.size() && found[begin] == asked[begin]) ++begin;
+    // "a(1)(1).txt" begins like "a(1).txt" beyond the number that was put in.
+    for (int open = found.lastIndexOf('(', begin); open >= 0; open = open > 0 ? found.lastIndexOf('(', open - 1) : -1) {
+        int close = open + 1;
+        while (close < found.size() && found[close] >= '0' && found[close] <= '9') ++close;
+        const bool isNumber = close > open + 1 && close < found.size() && found[close] == ')';
+        const bool isInPlace = isNumber && (close + 1 == found.size() || found[close + 1] == '.');
+        if (isInPlace && found.left(open) + found.mid(close + 1) == asked) return true;
+    }
+    return false;
+}
+
+}  // namespace same

@@ -419,7 +419,7 @@ QVector<TaskBook::Keys> TaskBook::lookAfterParked() {
             for (const Entry* e : tasks) lost.last().append(e->lsid);
         } else if (isThere && ++waiting->looksForPath == Core::Parked::MostLooks) {
             for (Entry* e : tasks) {
-                step.fail(*e, task::FolderWithoutPath, TaskRun::StageUnchanged);
+                step.fail(*e, task::StaleParent, TaskRun::StageUnchanged);
                 step.showEnded(*e);
             }
         }

@@ -35,9 +35,9 @@ void recoverServerId(const FilePtr& folder) {
 
 }  // namespace
 
-bool TaskProcessThread::isFinalCodeGroup1(int code) { return task::isFinalCodeGroup1(code); }
-bool TaskProcessThread::isFinalCodeGroup2(int code) { return task::isFinalCodeGroup2(code); }
-bool TaskProcessThread::isFinalCodeGroup3(int code) { return task::isFinalCodeGroup3(code); }
+bool TaskProcessThread::isFinalCodeGroup1(int code) { return task::isTooDeep(code); }
+bool TaskProcessThread::isFinalCodeGroup2(int code) { return task::isForbiddenName(code); }
+bool TaskProcessThread::isFinalCodeGroup3(int code) { return task::isInvalidName(code); }
 
 int TaskProcessThread::handleTask(QSharedPointer<CloudFileBase> task) {
     CLOUD_LOG(level::info) << "handleTask start |operType=" << task->operType << "|status=" << task->status;

@@ -379,6 +379,17 @@ TEST_F(ClassicFacade, WhatSomebodySavesBeforeADownloadGoesOnStaysThere) {
     EXPECT_EQ(readFile(path("down/there/b/f (1)")), "of the service");
 }
 
+TEST_F(ClassicFacade, NothingGoesIntoAFolderThatSomebodyElseHasMadeThere) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+    service.put("there/b/f", "text");
+    ASSERT_TRUE(QDir().mkpath(path("down/there")));
+    ASSERT_EQ(chown(path("down/there").toLocal8Bit(), 12345, gid_t(-1)), 0);
+    EXPECT_EQ(download({"there"}), 0);
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_EQ(readFile(path("down/there (1)/b/f")), "text");
+    EXPECT_TRUE(QDir(path("down/there")).isEmpty());
+}
+
 // Requests that were broken off go on one after the other; a logout in the first keeps the others for the next login, too.
 TEST_F(ClassicFacade, WhatIsLeftToLookIntoWaitsForItsOwnAccount) {
     constexpr char Other[] = "13900005678";

@@ -13,6 +13,7 @@
 #include "facade/icloudbase.h"
 #include "openrequest.h"
 #include "pages/messages.h"
+#include "platform/privacy.h"
 #include "schedule/downloadplace.h"
 
 using classic::manager;
@@ -61,10 +62,11 @@ static QString placeIn(const QString& dir, const QString& name) {
     return dir.isEmpty() ? QString() : dir + '/' + safeLocalName(name);
 }
 
-// A folder can't come where a file stands, nor a file where a folder does.
+// A folder can't come where a file stands, nor a file where a folder does; and nothing goes into somebody else's folder,
+// or through his link.
 static bool isBlocked(const QString& dir, const QString& local, bool isFolder) {
     const QFileInfo there(dir + '/' + local);
-    return isFolder ? there.exists() && !there.isDir() : there.isDir();
+    return isFolder ? (there.exists() && !there.isDir()) || isSomebodyElses(there.filePath()) : there.isDir();
 }
 
 // What is chosen together may come from many folders: of two that have one name, the later gets a number. A folder that

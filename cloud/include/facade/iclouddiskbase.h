@@ -371,6 +371,8 @@ private:
     bool awaitTransferThreads();
     struct UploadRequest;
     int dropUselessPaths(UploadRequest& request);
+    QSharedPointer<CloudFileBase> uploadUnderWay(const QString& psid, const QString& name, const QString& localPath,
+                                                 int businessType, const QString& businessRootSid);
     int postToGroup(UploadRequest& request);
     QSharedPointer<CloudFileBase> makeUpload(const UploadRequest& request, const QString& path);
 

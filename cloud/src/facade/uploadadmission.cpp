@@ -23,13 +23,6 @@ void upload::setOrigin(CloudFileBase& task, const Origin& origin) {
     if (task.nodeType == NodeFile) task.isOfficeFile = origin.isOfficeFile;
 }
 
-void upload::storeOrigin(const QVector<CloudFileBasePtr>& tasks) {
-    QVector<TaskRows::Due> due;
-    for (const CloudFileBasePtr& task : tasks)
-        due.append({task, {CloudDiskDb::h5CatalogType, CloudDiskDb::netCatalogType, CloudDiskDb::sessionId}});
-    if (!due.isEmpty()) cache().rows().later(due);
-}
-
 bool upload::countFiles(const char* name, const QString& path, int& count, int limit) {
     CLOUD_LOG_PLAIN(level::info) << name << " begin:" << path;
     if (const QFileInfo info(path); info.exists() && !info.isSymLink())

@@ -29,7 +29,6 @@ struct Origin {
     int isOfficeFile = 0;
 };
 void setOrigin(CloudFileBase& task, const Origin& origin);
-void storeOrigin(const QVector<CloudFileBasePtr>& tasks);  // for those whose rows were written before it was set
 
 // ---- how many there are ----
 

@@ -190,7 +190,9 @@ auto commandTransfers(const char* verb) {
         const QJsonObject answer = askForTransfers(options, QStringList(verb) + names, own);
         if (answer.contains("problem")) throw Failure{Failure::General, answer["problem"].toString()};
         showLists(answer);
-        if (own && verb == QLatin1String("start")) own->follow();
+        if (!own || verb != QLatin1String("start")) return;
+        own->goOn();
+        own->follow();
     };
 }
 

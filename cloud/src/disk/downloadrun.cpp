@@ -26,7 +26,6 @@
 namespace {
 
 constexpr int MostTries = 3;
-constexpr qint64 PathTooLong = 200003400;
 constexpr int LongestPath = 4095;  // bytes; the system opens none that is longer
 constexpr qint64 AddressSeconds = 86400;
 constexpr int LongestWaitForDiskMs = 180000;
@@ -49,10 +48,7 @@ qint64 askedMs(const CloudFile& file) {
 }
 
 // Asking again gives the same answer.
-bool isFinal(qint64 code) {
-    return code == task::Ok || code == task::StopRequested || code == task::DiskFull || code == task::ParentMissing ||
-           ErrorCodeManagement::isNoRetryErrorCode(code);
-}
+bool isFinal(qint64 code) { return code == task::Ok || task::isLasting(code); }
 
 }  // namespace
 
@@ -104,7 +100,7 @@ qint64 DownloadRun::attempt() {
     if (QFile::encodeName(m_finalPath).size() > LongestPath) {
         CLOUD_LOG(level::critical) << " can not download cause to system limit, real path is too long. path = "
                                    << m_finalPath << ", length = " << m_finalPath.size();
-        return PathTooLong;
+        return task::LocalPathTooLong;
     }
     if (!m_isSmall && !CXDir::mkpath(m_folder)) {
         CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", sid = " << m_file->getsid()
@@ -248,7 +244,7 @@ qint64 DownloadRun::receiveSlices(DownloadInProgress& download) {
                               << " ,localpath = " << m_finalPath << " ,filesize =" << m_source.size
                               << " ,partInfo queue size  =" << queue.slices.size();
 
-    DownloaderManager manager(m_partialPath, queue, [this] { return isStopped(); });
+    DownloaderManager manager(download.path(), queue, [this] { return isStopped(); });
     TransferProgressState speed;
     manager.setSpeedCallback([&] {
         if (isStopped()) {
@@ -304,7 +300,8 @@ qint64 DownloadRun::receiveStream(DownloadInProgress& download) {
 qint64 DownloadRun::receiveFrom(qint64 offset, DownloadInProgress& download) {
     qint64 before = offset;
     QTimer second;
-    auto* const downloader = new FileDownloader(m_url, m_partialPath, offset, nullptr, [this] { return isStopped(); });
+    auto* const downloader =
+        new FileDownloader(m_url, download.path(), offset, nullptr, [this] { return isStopped(); });
     downloader->addRef();
     downloader->setLengthTest([this](qint64 length) { return length == m_source.size; });
     downloader->setReader([&download](qint64 offset, const FileBytes& bytes) { download.read(offset, bytes); });

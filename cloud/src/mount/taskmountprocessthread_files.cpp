@@ -21,12 +21,8 @@ using FilePtr = QSharedPointer<CloudFileBase>;
 namespace {
 
 enum Code : qint64 {
-    NameTooLong = 527,
     NameRefused = 11000002,
     DriveChanged = 11000012,  // the page has to be read anew
-    FolderTooDeep = 200000650,
-    FolderRefused = 202259470,
-    FolderNameInvalid = 202250400,
 };
 enum BatchToast { AllDownloaded = 1005, SomeFailed = 1006, AllFailed = 1007 };
 
@@ -37,9 +33,9 @@ qint64 codeFromFolder(const CloudFileBase& file) {
     const FilePtr folder = file.getpsid().isEmpty() ? drive().at(file.pid) : nullptr;
     if (!folder || !isLost(*folder)) return task::Ok;
     const int error = int(folder->error);
-    if (TaskMountProcessThread::isSensitiveContentError(error)) return FolderRefused;
-    if (TaskMountProcessThread::isInvalidNameError(error)) return FolderNameInvalid;
-    return TaskMountProcessThread::isDirLevelLimitError(error) ? int(FolderTooDeep) : error;
+    if (task::isForbiddenName(error)) return task::ParentNameForbidden;
+    if (task::isInvalidName(error)) return task::ParentNameInvalid;
+    return task::isTooDeep(error) ? int(task::TooDeep) : error;
 }
 
 // This drive names the folder, and the file in it.
@@ -75,7 +71,7 @@ int TaskMountProcessThread::upload(QSharedPointer<CloudFileBase> task) {
         return task::Ok;
     }
     if (code == task::RapidUpload) code = task::Ok;
-    if (code == NameRefused && isNameExceedMaxLength(file->getname())) code = NameTooLong;
+    if (code == NameRefused && isNameExceedMaxLength(file->getname())) code = task::NameTooLong;
     const Ending ending = drive().end(run, code);
     if (ending == Ending::Finished) {
         tellOfLargeUpload(*file, code);

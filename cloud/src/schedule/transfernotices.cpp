@@ -36,7 +36,7 @@ void tellOfLargeFile(const char* operation, const QString& path, const QString& 
 void tellEndOfUpload(const CloudFileBasePtr& task, qint64 code, const QString& lsid, bool isClassic) {
     if (code == task::StopRequested) return;
     tellOfLargeFile("OP_UPLOAD", task->getlocalPath(), task->getname(), QFileInfo(task->getlocalPath()).size(), code);
-    if (code == 9424 || code == 1809010017) {
+    if (code == task::SomeLeftOut || code == 1809010017) {
         static std::atomic<bool> wasPushed[2];  // once for each API
         if (!wasPushed[isClassic].exchange(true)) TransferFacade::current().pushH5LoadCurrentPage(lsid);
     }

@@ -2,6 +2,7 @@
 #include "base/files/cxfileinfo.h"
 #include "base/files/filehash.h"
 #include "base/log.h"
+#include "base/text/errorcodemanagement.h"
 #include "net/pds/answers.h"
 #include "net/pds/pdsdrivenet.h"
 #include "net/pds/pdsrequests.h"
@@ -128,7 +129,7 @@ qint64 PdsDriveNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& req
                             : UploadTasks::installed()->announcing({{request.lsid, announced}}).isEmpty();
     if (!mayAsk) return result::FileChanged;
     const qint64 code = create();
-    if (!pds::isUnknown(code) || request.fileId.isEmpty()) return code;
+    if (!result::isUnknown(code) || request.fileId.isEmpty()) return code;
     request.fileId.clear();  // what it would replace is gone: it becomes a file of its own
     return create();
 }

@@ -29,15 +29,15 @@ qint64 CloudMountPDSManager::transfer(int id, const Transfer& work) {
         CLOUD_LOG(level::critical) << " id = " << id << ", CloudFile struct was got failure.";
         return task::Failed;
     }
-    const TaskRunPtr run = TaskRun::take(drive(), file->getlsid());
-    const bool isOfHost = run.use_count() == 1;                       // nobody else will end it
+    bool isOurs;  // else a worker calls, and ends it
+    const TaskRunPtr run = TaskRun::take(drive(), file->getlsid(), &isOurs);
     if (!run && file->operType == OperDownload) return task::Failed;  // it doesn't wait
     if (!run || !run->begin()) return task::StopRequested;
-    const qint64 code = work(run, file, isOfHost);
+    const qint64 code = work(run, file, isOurs);
     if (code != task::Ok && code != task::StopRequested)
         CLOUD_LOG(level::critical) << " id = " << id << ", name = " << file->getname() << ", sid = " << file->getsid()
                                    << ", transfer failed. err = " << code;
-    if (isOfHost) drive().end(run, code);
+    if (isOurs) drive().end(run, code);
     return code;
 }
 
@@ -56,9 +56,9 @@ qint64 CloudMountPDSManager::upload(const TaskRunPtr& run, const QSharedPointer<
 }
 
 qint64 CloudMountPDSManager::download(int id, std::function<void(unsigned int, unsigned int)>) {
-    return transfer(id, [this](const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, bool isOfHost) {
+    return transfer(id, [this](const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, bool isOurs) {
         MountOrigin origin([&](qint64& code) { return getCloudNetEx(file, code, file->businessType); });
-        const qint64 code = DownloadRun(run, file, origin, isOfHost ? nullptr : tellMountedDownloads).go();
+        const qint64 code = DownloadRun(run, file, origin, isOurs ? nullptr : tellMountedDownloads).go();
         const QString path = file->getlocalPath();
         if (code == task::Ok) tellOfLargeFile("OP_DOWNLOAD", QFileInfo(path).absolutePath(), path, file->size, code);
         return code;

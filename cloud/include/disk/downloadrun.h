@@ -67,7 +67,6 @@ private:
     const Arrive m_arrive;
     const int m_longestPath;
     const QString m_lsid, m_folder, m_partialPath, m_finalPath;
-    const qint64 m_begunMs;
 
     // Of the present attempt:
     bool m_isSmall = false;  // and its folder is known to be good

@@ -5,8 +5,8 @@
 // then finishes it. finish() is the only way to a file under its own name: it checks length and hash, waits
 // for the disk and replaces what has that name in one step. Until then the old file stays as it is, and after
 // a stop, a failure or the end of the process the next run goes on from what is there, provided that the
-// service still has the same file. Whoever has saved the old file since he asked for the download keeps it: then the
-// new one gets a number.
+// service still has the same file. What stands there and may not be replaced keeps its name: then the new one gets a
+// number, or the old one counts as arrived if it's the same.
 //
 // Two tasks may want the same file in the same folder: the second one gets FileInUse until the first has
 // ended.
@@ -17,6 +17,7 @@
 
 #include "base/api.h"
 #include "base/records/cloudfile.h"
+#include "platform/filetruth.h"
 #include "transfer/slicequeue.h"
 
 // What tells one remote file, and one version of it, from another. All but the size may be unknown.
@@ -37,8 +38,9 @@ class CLOUD_API DownloadInProgress {
 public:
     DownloadInProgress(const QString& partialPath, const QString& sid, const QString& lsid,
                        const DownloadSource& source);
-    // When somebody asked for it, if that was before this object was made.
-    void setBegin(qint64 msSinceEpoch) { begunMs = msSinceEpoch; }
+    // Which files it may replace; none, unless somebody says so.
+    using Replaceable = std::function<bool(const FileStamp&)>;
+    void setReplaceable(Replaceable test) { isReplaceable = std::move(test); }
 
     // Each of these makes the partial file ready: as an earlier run left it, or anew. They give a
     // TransferResult::Code.
@@ -55,7 +57,10 @@ public:
     // Everything has arrived. After SizeMismatch, HashMismatch and DiskWriteFailed nothing is left; after any
     // other failure the partial file stays complete, so that another try has only this step to do.
     int finish(const QString& finalPath);
-    QString placedPath() const { return placedAt; }  // where it stands then
+    // Where it stands then, and as what: whoever saves it a moment later has another file.
+    QString placedPath() const { return placedAt; }
+    const FileStamp& placedStamp() const { return placedAs; }
+    bool wasThere() const { return isOld; }  // the same content, and it has stayed as it was
     // Its first half: whether the bytes are those of the source. That may take minutes; a stop leaves all as it is.
     int check(const std::function<bool()>& isStopped = {});
     // Its second half for many that were checked, in the order of their paths: the disk takes them together. Each is
@@ -74,12 +79,14 @@ private:
     int compareHash(const std::function<bool()>& isStopped) const;  // like the next one a TransferResult::Code
     int place(const QString& finalPath, int tries, bool isOnDisk);
     bool takeName(const QString& wanted);
-    bool hasOnlyCopy(const QString& path) const;
+    bool isThereAlready(const QString& path);
 
     const QString sid, lsid;
     const DownloadSource source;
-    qint64 begunMs;
+    Replaceable isReplaceable;
     QString placedAt;
+    FileStamp placedAs;
+    bool isOld = false;
     QFile file;                // held open to know it again
     bool isSliced = false;     // and has rows
     bool isVouchedFor = true;  // the earlier bytes are known to be of this source

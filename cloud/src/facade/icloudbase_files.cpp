@@ -6,6 +6,7 @@
 #include "cache/taskcodes.h"
 #include "classictree.h"
 #include "disk/catalogtypes.h"
+#include "downloadtasks.h"
 #include "facade/icloudbase.h"
 #include "net/businesstype.h"
 #include "pages/messages.h"
@@ -29,11 +30,13 @@ static void bringUpToDate(const CloudFileBasePtr& node, const CloudH5DownloadReq
     }
     const auto file = node.dynamicCast<CloudFile>();
     if (!file) return;
-    if (file->getversion() != request.version) {
+    const bool isOtherVersion = file->getversion() != request.version;
+    if (isOtherVersion) {
         set(node, CloudDb::version, request.version);
         set(node, CloudDb::currentSid, request.currentSid);
-        set(node, CloudDb::MD5, request.MD5);
     }
+    // Not every list tells a file's version, or its digest.
+    if (isOtherVersion || !request.MD5.isEmpty()) set(node, CloudDb::MD5, request.MD5);
     set(node, CloudDb::size, request.size);
 }
 
@@ -130,23 +133,20 @@ int ICloudBase::openFileById(int id, bool flag) {
 }
 
 int ICloudBase::openLocalExistFile(QSharedPointer<CloudFile> file, const QString& path) {
-    enum { Opened = 0, NothingToDo = 1, NoFile = -2, NoAccount = -3, NoMatch = -5 };
+    enum { Opened = 0, NothingToDo = 1, NoAccount = -3, NoMatch = -5, HasNewer = -6 };
     constexpr int MostLookedAt = 500;
     const int mode = file ? file->openMode.loadAcquire() : 0;
     if (path.isEmpty() || (mode != 1 && mode != 2)) return NothingToDo;
-    if (!QFileInfo(path).isFile()) return NoFile;
     const int account = tree().accountId(file->id);
     if (account == NoNode) return NoAccount;
-    const QString wanted = QFileInfo(path).absoluteFilePath();
-    for (const FilePtr& finished : tree().at(tree().finishList(account).mid(0, MostLookedAt))) {
-        if (finished->nodeType != NodeFile || finished->getsid() != file->getsid()) continue;
-        if (QFileInfo(finished->getlocalPath()).absoluteFilePath() != wanted) continue;
-        const bool isWhole = getFileSize(path) == finished->size && finished->size == file->size;
-        if (!isWhole) return NoMatch;
-        notifyOpenFile(mode, path);
-        return Opened;
-    }
-    return NoMatch;
+    const auto tasks =
+        tree().at(tree().finishList(account).mid(0, MostLookedAt)) + tree().at(tree().downloadList(account));
+    const download::Copy copy = download::findCopy(QFileInfo(path).path(), *file, tasks.toVector());
+    if (copy.path.isEmpty()) return NoMatch;
+    notifyOpenFile(mode, copy.path);
+    if (copy.isCurrent) return Opened;
+    file->openMode = -mode;
+    return HasNewer;
 }
 
 void ICloudBase::notifyOpenFile(int notifyFlag, QString path) {

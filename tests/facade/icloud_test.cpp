@@ -8,6 +8,7 @@
 #include "cache/cloudcache.h"
 #include "cache/cloudfoldercache.h"
 #include "cache/taskcodes.h"
+#include "disk/cloudmanager.h"
 #include "facade/icloudfolder.h"
 #include "facadetest.h"
 #include "net/netclient.h"
@@ -600,6 +601,68 @@ TEST_F(ClassicFacade, AFolderGoesIntoEverySpaceAndComesBack) {
 }
 
 // Whatever somebody does while files go up or come down, with a service in trouble: in the end each is there, and once.
+// The tops of all spaces have one id, and so have all versions of a file.
+TEST_F(ClassicFacade, WhatHasOneIdButIsntTheSameAllArrives) {
+    Drive home = service.family("Home"), away = service.family("Away");
+    const QString file = put("up/f", "text");
+    const auto send = [&](int type, const QString& space) {
+        return classic().h5UploadEx(Root, account, {file}, type, 0, {}, space, 0, "batch");
+    };
+    service.slow(1);  // they are all on their way at once
+    for (const char* family : {"Home", "Away"}) EXPECT_EQ(send(FamilySpace, service.familyId(family)), 0);
+    EXPECT_EQ(send(PersonalSpace, {}), 0);
+    EXPECT_EQ(uploads().size(), 3);
+    service.clearFaults();
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    for (const Drive& drive : {home, away, service.drive()}) EXPECT_EQ(drive.tree(), localTree(path("up")));
+
+    home.put("g", "of Home");
+    away.put("g", "of Away");
+    service.put("a.txt", "old");
+    service.put("a.txt", "newer");
+    QVector<CloudH5DownloadRequest> requests(2, request("a.txt"));
+    CloudContentReqBase ofVersions;
+    ofVersions.account = Cloud::Account;
+    ofVersions.contentID = requests[0].sid;
+    QVector<CloudFile> versions;
+    ASSERT_EQ(CloudManager::instance()->h5GetFileVerInfo(ofVersions, versions), 0);
+    ASSERT_EQ(versions.size(), 2);
+    requests[1].version = versions[1].getversion();
+    requests[1].size = 3;
+    for (const char* family : {"Home", "Away"}) {
+        CloudH5DownloadRequest top;
+        top.sid = Root;
+        top.name = "family";
+        top.type = CloudH5DownloadRequest::Folder;
+        top.businessType = FamilySpace;
+        top.businessRootSid = service.familyId(family);
+        requests << top;
+    }
+    QDir().mkpath(path("down"));
+    EXPECT_EQ(classic().downloadEx(requests, account, path("down")), 0);
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_EQ(readFile(path("down/a.txt")), "newer");
+    EXPECT_EQ(readFile(path("down/a (1).txt")), "old");
+    EXPECT_EQ(readFile(path("down/family/g")), "of Home");
+    EXPECT_EQ(readFile(path("down/family (1)/g")), "of Away");
+}
+
+// The former entry is still being given up at the service then.
+TEST_F(ClassicFacade, WhatIsStoppedAndAtOnceAskedForAgainArrives) {
+    for (int i = 0; i < 10; ++i) put(QString("up/a/%1").arg(i), QByteArray(200'000, char('a' + i)));
+    service.slow(1 << 18);
+    ASSERT_EQ(upload({path("up/a")}), 0);
+    ASSERT_TRUE(eventually([&] {
+        const auto ids = uploads();
+        return std::any_of(ids.begin(), ids.end(),
+                           [&](int id) { return tree().at(id) && tree().at(id)->currentSize > 0; });
+    }));
+    EXPECT_EQ(classic().stopAll(1, {}), 0);
+    ASSERT_EQ(upload({path("up/a")}), 0);
+    service.clearFaults();
+    EXPECT_TRUE(eventually([&] { return hasArrived(); }));
+}
+
 TEST_F(ClassicFacade, SecondThoughtsAndTroubleLoseNothing) {
     std::mt19937 dice(testing::UnitTest::GetInstance()->random_seed());
     makeFolder(60);

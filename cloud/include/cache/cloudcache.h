@@ -44,7 +44,10 @@ public:
     QSharedPointer<CloudFile> getCloudFileById(int id) const;
     QSharedPointer<CloudFolder> getCloudFolderById(int id) const;
     QSharedPointer<CloudFile> getCloudFileBySid(const QString& sid, int parentId) const;
-    QSharedPointer<CloudFolder> getCloudFolderBySid(QString sid) const;
+    QSharedPointer<CloudFolder> getCloudFolderBySid(QString sid) const;  // never a transfer list's copy of it
+    // The child that stands for the same at the service, in the same revision.
+    NodePtr childLike(const CloudFileBase& node, int parentId) const;
+    int childFolder(int parentId, const QString& name) const;  // asks the table only, however many there are
 
     // ---- the folders that an account has by nature, for any node of it ----
     QSharedPointer<CloudAccount> getAccountFolder(int id) const;
@@ -166,6 +169,8 @@ private:
     NodePtr newerThanRow(int id) const;  // null if the row says it all
     void complete(CloudFileBase& node) const;
     bool isBelow(const CloudFileBase& node, int parentId, bool anyDepth) const;
+    using Test = std::function<bool(const CloudFileBase&)>;
+    NodePtr findText(const QString& text, int field, int parentId, bool anyDepth, bool keep, const Test& fits) const;
     void write(const NodePtr& node, const QVector<int>& fields);
     QVector<int> merge(const NodePtr& known, const CloudFileBase& listed);
     bool settle(const NodePtr& node, bool checkName);
@@ -177,7 +182,8 @@ private:
     void forget(const QVector<int>& ids, bool withDescendants);
     void setUpAccount(int account);
     QVector<int> entriesOf(const QSharedPointer<CloudFolder>& list) const;
-    NodePtr entryLike(const CloudFileBase& entry, int list, Direction direction) const;
+    NodePtr entryLike(const CloudFileBase& entry) const;
+    void renew(CloudFileBase& known, const CloudFileBase& asked);
     int addEntries(const CloudFolder& list, Direction direction, const QVector<NodePtr>& entries, Era era,
                    const std::function<void()>& writeRest);
     void forgetDownload(const CloudFileBase& entry);

@@ -42,7 +42,6 @@ private:
         Direction direction;
         void take(CloudFileBase& entry) const;
     };
-    Nodes add(const List& list, const Nodes& entries, Era era);
     void clear();
     void load(const List& list);
     bool leave(const CloudFileBase& entry);  // a finished one. False: it belongs to the safe box, and no list keeps it

@@ -1,6 +1,7 @@
 // Accounts and their transfer lists.
 #include "account/mailaccount.h"
 #include "base/files/cxfileinfo.h"
+#include "cache/sameness.h"
 #include "cache/taskstatus.h"
 #include "cloudcache_state.h"
 #include "db/treenodes.h"
@@ -9,11 +10,9 @@ namespace {
 
 const QString driveRootSid = QStringLiteral("00019700101000000001");  // by which the service knows every drive's root
 
-// Equal for two transfers that would do the same. What comes down to no place in particular goes by its source.
-QString wayOf(const CloudFileBase& entry, Direction direction) {
-    const QString path = entry.getlocalPath();
-    if (direction == Direction::Up) return path + '\n' + entry.getpsid();
-    return path.isEmpty() ? QString::number(entry.realDownloadId) : path;
+// Two that are one transfer have this in common.
+QString keyTextOf(const CloudFileBase& entry) {
+    return entry.operType == OperUpload ? entry.getlocalPath() : entry.getsid();
 }
 
 }  // namespace
@@ -149,22 +148,26 @@ int CloudCache::addEntries(const CloudFolder& list, Direction direction, const Q
     const auto step = treeStore().hold();
     const bool isOver = era.number && !(m_entries->book().era(direction) == era);  // the account may have left since
     if (isOver || !m_entries->load(list.id)) return 1;
+    const TreeEntries::List place{list.id, accountId(list.id), direction};
     QVector<NodePtr> fresh;
     QVector<QPair<NodePtr, NodePtr>> repeated;  // with the one that is there
-    QHash<QString, NodePtr> byWay;
+    QMultiHash<QString, NodePtr> here;
     for (const NodePtr& entry : entries) {
-        NodePtr& known = byWay[wayOf(*entry, direction)];
-        if (!known) known = entryLike(*entry, list.id, direction);
+        place.take(*entry);
+        const QString text = keyTextOf(*entry);
+        NodePtr known = entryLike(*entry);
+        for (auto each = here.constFind(text); !known && each != here.cend() && each.key() == text; ++each)
+            if (same::isAskedFor(**each, *entry)) known = *each;
         if (known) {
             repeated << qMakePair(entry, known);
         } else {
-            known = entry;
+            here.insert(text, entry);
             fresh << entry;
         }
     }
 
     DbTransaction transaction(treeStore());
-    const QVector<NodePtr> added = m_entries->add({list.id, accountId(list.id), direction}, fresh, era);
+    const QVector<NodePtr> added = m_entries->addFlat(fresh, era);
     QVector<int> children = list.getChildren();
     for (const NodePtr& entry : added) children << m_state->keep(entry)->id;
     setChildren(list.id, children);
@@ -181,16 +184,30 @@ int CloudCache::addEntries(const CloudFolder& list, Direction direction, const Q
     TaskBook::Keys toGoOn;
     for (const auto& [entry, known] : qAsConst(repeated)) {
         entry->id = known->id;
+        if (direction == Direction::Down) renew(*known, *entry);
         toGoOn << TreeEntries::key(known->id);
     }
     m_entries->book().start(toGoOn);
     return areAllIn ? 0 : 1;
 }
 
-CloudCache::NodePtr CloudCache::entryLike(const CloudFileBase& entry, int list, Direction direction) const {
-    const QString way = wayOf(entry, direction);
-    for (const int id : m_state->candidates(entry.getlocalPath(), CloudDb::localPath))
-        if (const NodePtr known = at(id); known && known->pid == list && wayOf(*known, direction) == way) return known;
+// It brings what is there by now. One whose bytes are on their way finds out by itself.
+void CloudCache::renew(CloudFileBase& known, const CloudFileBase& asked) {
+    const auto file = dynamic_cast<CloudFile*>(&known);
+    const auto now = dynamic_cast<const CloudFile*>(&asked);
+    if (!file || !now || m_entries->book().hasRun(known.getlsid())) return;
+    file->setDownloadUrl({});
+    const QPair<CloudDb::Field, QVariant> values[] = {{CloudDb::MD5, now->getMD5()},
+                                                      {CloudDb::size, now->size.loadAcquire()},
+                                                      {CloudDb::updateTime, now->getupdateTime()},
+                                                      {CloudDb::serverFilePath, now->getserverFilePath()}};
+    for (const auto& [field, value] : values) modify(known.id, field, value, true, true, true);
+}
+
+CloudCache::NodePtr CloudCache::entryLike(const CloudFileBase& entry) const {
+    const int field = entry.operType == OperUpload ? CloudDb::localPath : CloudDb::sid;
+    for (const int id : m_state->candidates(keyTextOf(entry), field))
+        if (const NodePtr known = m_entries->book().at(id); known && same::isAskedFor(*known, entry)) return known;
     return {};
 }
 

@@ -95,11 +95,6 @@ void TreeEntries::load(const List& list) {
     book().start(toStart);
 }
 
-TreeEntries::Nodes TreeEntries::add(const List& list, const Nodes& entries, Era era) {
-    for (const CloudFileBasePtr& entry : entries) list.take(*entry);
-    return addFlat(entries, era);
-}
-
 void TreeEntries::clear() {
     const bool areWritten = rows().flush();  // without the lock, for which another thread's write may be waiting
     const auto step = treeStore().hold();

@@ -39,9 +39,9 @@ const AllColumns& columns() {
             shared + QStringList{"businessType", "businessRootSid", "modifier", "taskStartTime"};
         const QStringList folder = business + QStringList{"totalRecord"};
         const QStringList file =
-            business + QStringList{"size",        "currentSize", "taskId",    "thumbnailPath", "thumbnailUrl",
-                                   "transferUrl", "uploadPsid",  "MD5",       "isOfficeFile",  "version",
-                                   "currentSid",  "HASH",        "localStamp"};
+            business + QStringList{"size",        "currentSize", "taskId",     "thumbnailPath", "thumbnailUrl",
+                                   "transferUrl", "uploadPsid",  "MD5",        "isOfficeFile",  "version",
+                                   "currentSid",  "HASH",        "localStamp", "revisionId"};
         const QStringList id{"id"};
         return *new AllColumns{{common, shared + id}, {folder, folder + id}, {file, file + id}};
     }();
@@ -227,6 +227,16 @@ QVector<int> CloudDb::fetchId(const QVariant& value, int parent, int field) {
     if (column.isEmpty()) return {};
     if (parent == -1) return idsWhere(column + "=? ORDER BY id", value);
     return idsWhere(column + "=? AND pid=? ORDER BY id", value, parent);
+}
+
+// With their types the index leads to them.
+QVector<int> CloudDb::foldersNamed(const QString& name, int parent) {
+    static const QString types = [] {
+        QStringList numbers;
+        for (const int type : folderTypes()) numbers << QString::number(type);
+        return numbers.join(',');
+    }();
+    return idsWhere("pid=? AND type IN (" + types + ") AND name=? ORDER BY id", parent, name);
 }
 
 QVariant CloudDb::fetchField(int id, int field) {

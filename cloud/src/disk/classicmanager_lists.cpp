@@ -1,6 +1,5 @@
 #include "account/accountmanager.h"
 #include "base/log.h"
-#include "base/text/redact.h"
 #include "disk/catalogtypes.h"
 #include "disk/classicmanager.h"
 #include "net/businesstype.h"

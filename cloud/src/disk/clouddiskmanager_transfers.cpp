@@ -1,16 +1,13 @@
 #include "base/log.h"
 #include "base/records/spaces.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskmanager.h"
 #include "disk/taskfacts.h"
 #include "diskdownload.h"
-#include "net/businesstype.h"
 #include "net/pds/answers.h"
 #include "schedule/taskqueuemanager.h"
 #include "schedule/transferfacade.h"
-
-static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 
 // ---- files ----
 

@@ -38,12 +38,11 @@ QString contentOf(const CloudFileBase& node) { return partialDownloadPath({}, no
 
 }  // namespace
 
-CloudFileBasePtr download::nodeOf(const CloudH5DownloadRequest& request, int accountId, int pid) {
+CloudFileBasePtr download::recordOf(const CloudH5DownloadRequest& request) {
     CloudFileBasePtr node;
     if (request.type == CloudH5DownloadRequest::File) {
         const auto file = QSharedPointer<CloudFile>::create();
         file->setMD5(request.MD5);
-        file->setthumbnailUrl(request.thumbnailUrl);
         file->setversion(request.version);
         file->setrevisionId(request.version);
         file->setcurrentSid(request.currentSid);
@@ -54,15 +53,22 @@ CloudFileBasePtr download::nodeOf(const CloudH5DownloadRequest& request, int acc
     } else {
         return {};
     }
-    node->setlsid(newTaskLsid());
     node->setsid(request.sid);
     node->setname(request.name);
-    node->operType = OperDownload;
-    node->accountId = accountId;
-    node->pid = pid;
     node->businessType = request.businessType;
     node->setbusinessRootSid(request.businessRootSid);
     node->setserverFilePath(request.serverFilePath);
+    return node;
+}
+
+CloudFileBasePtr download::nodeOf(const CloudH5DownloadRequest& request, int accountId, int pid) {
+    const CloudFileBasePtr node = recordOf(request);
+    if (!node) return {};
+    if (const auto file = node.dynamicCast<CloudFile>()) file->setthumbnailUrl(request.thumbnailUrl);
+    node->setlsid(newTaskLsid());
+    node->operType = OperDownload;
+    node->accountId = accountId;
+    node->pid = pid;
     node->netCatalogType = getCloudFileBaseType(request.contentType, request.businessType, node->nodeType == NodeFile);
     node->setSessionId(request.sessionId);
     node->pdsListing = request.pdsListing;

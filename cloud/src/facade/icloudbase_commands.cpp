@@ -1,6 +1,7 @@
 // Start, pause and stop. Each task gets what it understands, whatever else stands beside it in the list.
 #include "base/host/hooks.h"
 #include "base/log.h"
+#include "cache/taskkeys.h"
 #include "classictree.h"
 #include "disk/partialfiles.h"
 #include "facade/icloudbase.h"
@@ -27,18 +28,6 @@ Tasks among(const QVector<int>& ids, OperType direction, bool (*fits)(State)) {
     for (const CloudFileBasePtr& task : tree().at(ids))
         if (task->operType == direction && fits(task::state(task->status))) found << task;
     return found;
-}
-
-TaskBook::Keys keysOf(const Tasks& tasks) {
-    TaskBook::Keys keys;
-    for (const CloudFileBasePtr& task : tasks) keys << task->getlsid();
-    return keys;
-}
-
-QVector<int> idsOf(const Tasks& tasks) {
-    QVector<int> ids;
-    for (const CloudFileBasePtr& task : tasks) ids << task->id;
-    return ids;
 }
 
 int refuse(const char* command, const QVector<int>& ids) {
@@ -92,7 +81,7 @@ int ICloudBase::stop(const QVector<int>& ids) {
 
 static int give(void (TaskBook::*command)(const TaskBook::Keys&), const Tasks& tasks) {
     if (tasks.isEmpty()) return 0;
-    (book().*command)(keysOf(tasks));
+    (book().*command)(lsidsOf(tasks));
     ResetListUI(41, 7);
     return 0;
 }
@@ -113,7 +102,7 @@ int ICloudBase::stopDown(const QVector<int>& ids) {
     m_downProducer.remove(ids);
     const Tasks tasks = among(ids, OperDownload, isUnfinished);
     if (tasks.isEmpty()) return 0;
-    book().stop(keysOf(tasks));
+    book().stop(lsidsOf(tasks));
     for (const FilePtr& task : tasks) removePartialFile(*task);  // a worker that still has it does the same
     forgetSlicesLater(tasks);
     tree().delDownloadList(idsOf(tasks));
@@ -126,7 +115,7 @@ int ICloudBase::stopUpload(const QVector<int>& ids) {
     m_uploadProducer.remove(ids);
     const Tasks tasks = among(ids, OperUpload, isUnfinished);
     if (tasks.isEmpty()) return 0;
-    book().stop(keysOf(tasks));
+    book().stop(lsidsOf(tasks));
     QVector<int> begun, others;
     for (const FilePtr& task : tasks) {
         const auto file = task.dynamicCast<CloudFile>();

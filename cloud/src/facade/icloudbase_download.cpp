@@ -73,12 +73,12 @@ static QString nameOfChosen(const CloudFileBasePtr& node, const QString& dir, do
         download::chooseFileName(copy, dir, owners);
         return copy.getname();
     }
-    const QString sid = node->getsid();
+    const QString own = QString::number(node->businessType) + node->getbusinessRootSid() + '/' + node->getsid();
     const auto isTaken = [&](const QString& local) {
-        return owners.value(local, sid) != sid || isBlocked(dir, local, true);
+        return owners.value(local, own) != own || isBlocked(dir, local, true);
     };
     const QString name = freeLocalName(node->getname(), NodeFolder, isTaken);
-    owners[safeLocalName(name)] = sid;
+    owners[safeLocalName(name)] = own;
     return name;
 }
 

@@ -223,7 +223,7 @@ int ICloudBase::scanForUpload(const OpenScan& due, UploadScan& scan) {
 // The tree may still have one that somebody has deleted at the service since. Nothing could go there.
 static int findOrCreate(const QString& name, int parentId, int& folder) {
     constexpr int IsUnknown = 9149;
-    const int known = tree().findIf(parentId, false, [&](int id) { return tree().name(id) == name; });
+    const int known = tree().childFolder(parentId, name);
     int code = int(manager().UploadcreateDir(name, parentId, &folder));
     const bool isGone = code == 0 && folder == known && manager().refreshDirInfo(folder) == IsUnknown;
     if (isGone && manager().refreshDirInfo(parentId) == 0)

@@ -10,6 +10,7 @@
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "cache/taskidsets.h"
+#include "cache/taskkeys.h"
 #include "disk/clouddiskmanager.h"
 #include "disk/partialfiles.h"
 #include "facade/iclouddiskbase.h"
@@ -177,18 +178,8 @@ void ICloudDiskBase::refreshMountedDrive(const QString& account) {
     if (isAnyLeft) ensureMountTaskProcessStarted();
 }
 
-static QVector<QString> lsidsOf(const QVector<FilePtr>& tasks) {
-    QVector<QString> lsids;
-    for (const FilePtr& task : tasks) lsids.append(task->getlsid());
-    return lsids;
-}
-
 QVector<FilePtr> ICloudDiskBase::unfinishedRoots(Direction direction) {
-    QVector<FilePtr> tasks = cache().book().roots(direction);
-    tasks.erase(
-        std::remove_if(tasks.begin(), tasks.end(), [](const FilePtr& task) { return task::isOver(task->status); }),
-        tasks.end());
-    return tasks;
+    return filtered(cache().book().roots(direction), [](const FilePtr& task) { return !task::isOver(task->status); });
 }
 
 void ICloudDiskBase::loadTask() {

@@ -2,7 +2,6 @@
 
 #include "base/log.h"
 #include "cache/sameness.h"
-#include "cache/taskstore.h"
 #include "disk/taskfacts.h"
 #include "lostfolders.h"
 

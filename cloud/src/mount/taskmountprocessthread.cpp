@@ -1,14 +1,13 @@
 #include "mount/taskmountprocessthread.h"
+#include "mount/drive.h"
 
 #include "base/log.h"
 #include "cache/taskcodes.h"
 #include "lostfolders.h"
-#include "mount/cloudmountcache.h"
 #include "mount/mounttaskqueuemanager.h"
 
 using FilePtr = QSharedPointer<CloudFileBase>;
 
-static CloudMountCache& drive() { return *CloudMountCache::instance(); }
 static MountTaskQueueManager& queues() { return *MountTaskQueueManager::instance(); }
 
 TaskMountProcessThread::TaskMountProcessThread(int threadType, QObject* parent)

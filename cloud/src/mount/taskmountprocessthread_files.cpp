@@ -3,8 +3,8 @@
 #include "base/log.h"
 #include "cache/taskcodes.h"
 #include "lostfolders.h"
-#include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"
+#include "mount/drive.h"
 #include "mount/mounttaskqueuemanager.h"
 #include "mount/taskmountprocessthread.h"
 #include "net/businesstype.h"
@@ -26,7 +26,6 @@ enum Code : qint64 {
 };
 enum BatchToast { AllDownloaded = 1005, SomeFailed = 1006, AllFailed = 1007 };
 
-CloudMountCache& drive() { return *CloudMountCache::instance(); }
 TransferFacade& facade() { return TransferFacade::current(); }
 
 // What the failure of its folder means for a file; 0: nothing.
@@ -99,24 +98,26 @@ int TaskMountProcessThread::download(QSharedPointer<CloudFileBase> task) {
     if (!run) return file ? int(task::StopRequested) : int(task::Failed);
 
     const int id = file->id;
+    drive().goOnWithBatch(file->getseqNo());
     qint64 code = preparePlace(*file);
     if (code == task::Ok) code = CloudMountPDSManager::instance()->download(id, [](unsigned int, unsigned int) {});
     const Ending ending = drive().end(run, code);
     const int openMode = ending == Ending::Released ? 0 : file->openMode.fetchAndStoreOrdered(0);
     if (ending == Ending::Failed) logFailure(", downloading file failed. error = ", *file, code);
     if (ending == Ending::Finished && openMode) facade().notifyOpenFile(openMode, file->getlocalPath());
-    tellOfBatch(*file);
+    if (ending != Ending::Released) tellOfBatch(file->getseqNo());
     if (ending == Ending::Finished && file->businessType == SafeBoxSpace) drive().deleteDB(id);
     if (ending == Ending::Finished) RefreshCloudFolderUI();
     if (ending != Ending::Released) facade().h5PushTransferCount();
     return ending == Ending::Failed ? int(code) : int(task::Ok);
 }
 
-void TaskMountProcessThread::tellOfBatch(const CloudFile& file) {
-    const QString batch = file.getseqNo();
-    if (!drive().getDownLoadSeqNo().contains(batch) || !drive().hasBatchEnded(batch)) return;
+void TaskMountProcessThread::tellOfBatch(const QString& seqNo) {
+    if (!drive().getDownLoadSeqNo().contains(seqNo) || !drive().hasBatchEnded(seqNo)) return;
     int total = 0, failed = 0, succeeded = 0;
-    drive().getCacheDownLoadDetailesBySeqNo(batch, total, failed, succeeded);
-    if (total == 0 || total != failed + succeeded) return;
-    facade().pushH5MountToastCurrentPage(failed == 0 ? AllDownloaded : failed == total ? AllFailed : SomeFailed);
+    drive().getCacheDownLoadDetailesBySeqNo(seqNo, total, failed, succeeded);
+    bool isWhole = true;
+    if (total == 0 || total != failed + succeeded || !drive().takeBatchEnd(seqNo, isWhole)) return;
+    const BatchToast toast = failed == total ? AllFailed : failed || !isWhole ? SomeFailed : AllDownloaded;
+    facade().pushH5MountToastCurrentPage(toast);
 }

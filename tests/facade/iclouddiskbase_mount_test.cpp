@@ -3,6 +3,7 @@
 #include <future>
 #include <optional>
 
+#include "base/records/notify.h"
 #include "cache/taskcodes.h"
 #include "cloud/src/facade/mountedfolders.h"
 #include "mount/cloudmountcache.h"
@@ -455,6 +456,39 @@ TEST_F(MountedTransfers, AFolderForAFullListComesWhenThereIsRoom) {
     tasks().deleteDB(held.first()->id);
     disk().loadListData();
     EXPECT_TRUE(eventually([&] { return QFile::exists(path("down/a/b")); }));
+}
+
+TEST_F(MountedTransfers, APageLoadsItsFolderAnewWhenTheServiceListsWhatHasCome) {
+    disk().h5SetCurrentUserId(user());
+    std::atomic<bool> isTold{false};
+    whenTold.set([&](int event, void*) { isTold = isTold || event == EventListingsChanged; });
+    ASSERT_EQ(upload({put("up/a", "text")}), 0);
+    ASSERT_TRUE(eventually(haveAllEnded));
+    QElapsedTimer timer;
+    timer.start();
+    EXPECT_TRUE(eventually([&] { return isTold.load(); }));
+    EXPECT_GT(timer.elapsed(), 1000);
+    whenTold.set({});
+}
+
+TEST_F(MountedTransfers, TheNoticeOfALargeFileNamesItsFolder) {
+    QFile large(put("up/large", {}));
+    ASSERT_TRUE(large.resize(501 << 20));
+    service.refuse("1909011500", {"/file/create"});
+    std::mutex mutex;
+    QStringList notice;
+    whenTold.set([&](int event, void* payload) {
+        std::lock_guard<std::mutex> lock(mutex);
+        if (event != EventTransferNotice) return;
+        const auto& record = *static_cast<NotifyRecord*>(payload);
+        notice = QStringList{record.operation, record.path, record.head, record.body};
+    });
+    ASSERT_EQ(upload({large.fileName()}), 0);
+    EXPECT_TRUE(eventually([&] {
+        std::lock_guard<std::mutex> lock(mutex);
+        return notice == QStringList{"OP_UPLOAD", path("up"), "large", "1909011500"};
+    }));
+    whenTold.set({});
 }
 
 TEST_F(MountedTransfers, APauseAndAStartInOneBreathLeaveItRunning) {

@@ -163,6 +163,19 @@ TEST_F(MountTransfers, LostAnswersMakeNoSecondFile) {
     EXPECT_EQ(service.mounted().tree().size(), 9u);
 }
 
+// As one that was copied or unpacked with its date.
+TEST_F(MountTransfers, AFileChangedBeforeItWasMadeSaysItWasMadeThen) {
+    const auto task = addUpload(put("old", "text"));
+    QFile file(task->getlocalPath());
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+    ASSERT_TRUE(file.setFileTime(QDateTime(QDate(2001, 2, 3), {}), QFileDevice::FileModificationTime));
+    file.close();
+    EXPECT_EQ(disk().uploadEx(task->id), 0);
+    const QJsonObject body = QJsonDocument::fromJson(service.seen("/file/create").last().body).object();
+    EXPECT_FALSE(body["localCreatedAt"].toString().isEmpty());
+    EXPECT_EQ(body["localUpdatedAt"], body["localCreatedAt"]);
+}
+
 // What the service has under that name may be of another task, or of another time.
 TEST_F(MountTransfers, AndNoFileTooFew) {
     service.mounted().put("there.txt", "known");

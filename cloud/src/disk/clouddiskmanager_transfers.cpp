@@ -5,7 +5,6 @@
 #include "disk/clouddiskmanager.h"
 #include "disk/taskfacts.h"
 #include "diskdownload.h"
-#include "net/pds/answers.h"
 #include "schedule/taskqueuemanager.h"
 #include "schedule/transferfacade.h"
 
@@ -118,7 +117,7 @@ qint64 CloudDiskManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, boo
         CLOUD_LOG(level::critical) << " createCatalog return failure,, parentName = " << folder->getname()
                                    << ", err = " << code << ", businessType = " << folder->businessType
                                    << ", continue times = " << tries;
-        if (tries == MostTries || pds::isLasting(code)) return code;
+        if (tries == MostTries || task::isLasting(code)) return code;
         if (!client->renewLogin(code)) NetClient::pause(1000);
     }
 }

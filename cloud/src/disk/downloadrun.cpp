@@ -27,7 +27,6 @@
 namespace {
 
 constexpr int MostTries = 3;
-constexpr qint64 PathTooLong = 200003400;
 constexpr int LongestPath = 4095;  // bytes; the system opens none that is longer
 constexpr qint64 AddressSeconds = 86400;
 constexpr int LongestWaitForDiskMs = 180000;
@@ -40,10 +39,7 @@ qint64 sliceSize() {
 }
 
 // Asking again gives the same answer.
-bool isFinal(qint64 code) {
-    return code == task::Ok || code == task::StopRequested || code == task::DiskFull || code == task::ParentMissing ||
-           ErrorCodeManagement::isNoRetryErrorCode(code);
-}
+bool isFinal(qint64 code) { return code == task::Ok || task::isLasting(code); }
 
 }  // namespace
 
@@ -94,7 +90,7 @@ qint64 DownloadRun::attempt() {
     if (QFile::encodeName(m_finalPath).size() > LongestPath) {
         CLOUD_LOG(level::critical) << " can not download cause to system limit, real path is too long. path = "
                                    << m_finalPath << ", length = " << m_finalPath.size();
-        return PathTooLong;
+        return task::LocalPathTooLong;
     }
     if (!m_isSmall && !CXDir::mkpath(m_folder)) {
         CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", sid = " << m_file->getsid()

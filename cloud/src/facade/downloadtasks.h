@@ -4,11 +4,12 @@
 #include <functional>
 
 #include "base/records/requests.h"
+#include "base/results.h"
 #include "cache/taskbook.h"
 
 namespace download {
 
-enum Code { Admitted = 0, Refused = 1, ListFull = 500 };
+enum Code { Admitted = 0, Refused = 1, ListFull = result::ListFull };
 
 // What a page's request says of a file or folder; null when it names neither.
 CloudFileBasePtr recordOf(const CloudH5DownloadRequest& request);

@@ -190,7 +190,8 @@ void ICloudDiskBase::loadTask() {
     cache().delTransferList(lsidsOf(unlisted));
     const QVector<FilePtr> uploads = unfinishedRoots(Direction::Up);
     for (const FilePtr& task : uploads)
-        if (task->status == STATUS_UP_PAUSE && task->error >= 2080005150 && task->error <= 2080005153)
+        if (task->status == STATUS_UP_PAUSE && task->error >= task::TooLargeForLowestVip &&
+            task->error <= task::TooLargeForHighestVip)
             UploadLimitFailTaskCache::instance()->add(task->getlsid());
     rememberUploads(uploads);
     QVector<QString> lsids = lsidsOf(uploads);

@@ -19,8 +19,6 @@ namespace {
 using FilePtr = QSharedPointer<CloudFileBase>;
 using Files = QVector<FilePtr>;
 
-constexpr qint64 QueuesCleared = 9152;
-
 void refreshLists() { pages::resetLists(); }
 
 // A write of many rows costs little more than one of few, as long as the pools have something to do meanwhile.
@@ -89,7 +87,7 @@ private:
             Files children;
             const qint64 code = isShared ? classic.refreshDirGroupOrFamily(folder, children)
                                          : classic.refreshGeneralDir(folder, children);
-            if (code != task::Ok) return code == QueuesCleared ? qint64(task::ScanBrokenOff) : code;
+            if (code != task::Ok) return code == task::ListingStopped ? qint64(task::ScanBrokenOff) : code;
             return take(folder, unseen(children));
         }
         return listPages(folder);
@@ -162,7 +160,7 @@ private:
         }
         page = unseen(all);
         for (const FilePtr& child : qAsConst(page)) child->businessType = request.businessType;
-        return code == QueuesCleared ? qint64(task::ScanBrokenOff) : code;
+        return code == task::ListingStopped ? qint64(task::ScanBrokenOff) : code;
     }
 
     // What moves while others are listed may be in two lists.

@@ -27,8 +27,6 @@ using FilePtr = QSharedPointer<CloudFileBase>;
 
 namespace {
 
-enum Code { TooDeep = 200000650, TooDeepAtService = 1909011536, EndsRequest = 1909011543 };
-
 MountTaskQueueManager& driveQueues() { return *MountTaskQueueManager::instance(); }
 
 void refreshLists() { pages::resetLists(); }
@@ -91,14 +89,14 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
         const int code =
             mountUploadCreateDirEx(-1, {}, psid, path, outPaths, seqNo, businessType, h5CatalogType, serverParentPath,
                                    businessRootSid, upSrvFilePath, isOfficeFile, sessionId, &walk);
-        if (code == EndsRequest) return code;
+        if (code == task::SpaceIsGone) return code;
         isAnyAdmitted = isAnyAdmitted || code == 0;
         if (code == 0) continue;
         failure = code;
         isAnyWithoutRoom = isAnyWithoutRoom || code == task::DiskFull;
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
             << " psid = " << psid << "| path = " << path << "| uploadCreateDir return failure, err = " << code;
-        if (code == TooDeep || code == TooDeepAtService) pushTransferListError(TooDeep, 0, 0);
+        if (code == task::TooDeep || code == task::TooDeepInSpace) pushTransferListError(task::TooDeep, 0, 0);
     }
     if (!outPaths.isEmpty() || !isAnyAdmitted) return failure ? failure : 1;
     h5PushTransferCount();
@@ -318,7 +316,7 @@ int ICloudDiskBase::mountDeleteUploadTask(const QVector<int>& ids) {
 int ICloudDiskBase::pushH5MountLoadCurrentPage(int id) {
     const FilePtr task = drive().at(id);
     if (!task || task->getpsid().isEmpty()) return 1;
-    m_news->listingChanged(task->accountId, task->getpsid());
+    m_news->listingChanges(task->accountId, task->getpsid());
     return 0;
 }
 int ICloudDiskBase::pushH5MountToastCurrentPage(int toast) {

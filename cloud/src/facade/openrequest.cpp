@@ -7,7 +7,6 @@
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "classictree.h"
-#include "net/pds/answers.h"
 
 using classic::tree;
 
@@ -94,7 +93,7 @@ bool OpenRequest::isWanted() const {
 }
 
 void OpenRequest::hasFailed(qint64 code) {
-    const bool isFinal = task::isOfService(code) || pds::isLasting(code);
+    const bool isFinal = task::isOfService(code) || task::isLasting(code);
     m_mayGoWellLater = m_mayGoWellLater || code == task::DiskFull || !isFinal;
 }
 

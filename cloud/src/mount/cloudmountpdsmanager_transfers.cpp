@@ -1,4 +1,6 @@
 // Files on their way up and down, each with the run of its task.
+#include <QFileInfo>
+
 #include "base/log.h"
 #include "cache/taskcodes.h"
 #include "disk/downloadrun.h"
@@ -56,7 +58,8 @@ qint64 CloudMountPDSManager::download(int id, std::function<void(unsigned int, u
     return transfer(id, [this](const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) {
         MountOrigin origin([&](qint64& code) { return getCloudNetEx(file, code, file->businessType); });
         const qint64 code = DownloadRun(run, file, origin, DownloadRun::Arrive::Alone).go();
-        if (code == task::Ok) tellOfLargeFile("OP_DOWNLOAD", *file, file->size, code);
+        const QString path = file->getlocalPath();
+        if (code == task::Ok) tellOfLargeFile("OP_DOWNLOAD", QFileInfo(path).absolutePath(), path, file->size, code);
         return code;
     });
 }

@@ -1,3 +1,5 @@
+#include <QFileInfo>
+
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
@@ -17,12 +19,8 @@ using FilePtr = QSharedPointer<CloudFileBase>;
 namespace {
 
 enum Code : qint64 {
-    NameTooLong = 527,
     NameRefused = 11000002,
     DriveChanged = 11000012,  // the page has to be read anew
-    FolderTooDeep = 200000650,
-    FolderRefused = 202259470,
-    FolderNameInvalid = 202250400,
 };
 enum BatchToast { AllDownloaded = 1005, SomeFailed = 1006, AllFailed = 1007 };
 
@@ -33,9 +31,15 @@ qint64 codeFromFolder(const CloudFileBase& file) {
     const FilePtr folder = file.getpsid().isEmpty() ? drive().at(file.pid) : nullptr;
     if (!folder || !isLost(*folder)) return task::Ok;
     const int error = int(folder->error);
-    if (TaskMountProcessThread::isSensitiveContentError(error)) return FolderRefused;
-    if (TaskMountProcessThread::isInvalidNameError(error)) return FolderNameInvalid;
-    return TaskMountProcessThread::isDirLevelLimitError(error) ? int(FolderTooDeep) : error;
+    if (task::isForbiddenName(error)) return task::ParentNameForbidden;
+    if (task::isInvalidName(error)) return task::ParentNameInvalid;
+    return task::isTooDeep(error) ? int(task::TooDeep) : error;
+}
+
+// This drive names the folder, and the file in it.
+void tellOfLargeUpload(const CloudFile& file, qint64 code) {
+    const QString folder = QFileInfo(file.getlocalPath()).absolutePath();
+    tellOfLargeFile("OP_UPLOAD", folder, file.getname(), file.size, code);
 }
 
 void logFailure(const char* what, const CloudFileBase& file, qint64 code) {
@@ -65,10 +69,10 @@ int TaskMountProcessThread::upload(QSharedPointer<CloudFileBase> task) {
         return task::Ok;
     }
     if (code == task::RapidUpload) code = task::Ok;
-    if (code == NameRefused && isNameExceedMaxLength(file->getname())) code = NameTooLong;
+    if (code == NameRefused && isNameExceedMaxLength(file->getname())) code = task::NameTooLong;
     const Ending ending = drive().end(run, code);
     if (ending == Ending::Finished) {
-        tellOfLargeFile("OP_UPLOAD", *file, file->size, code);
+        tellOfLargeUpload(*file, code);
         facade().pushH5MountLoadCurrentPage(id);
         if (file->businessType == SafeBoxSpace) drive().deleteDB(id);
         facade().h5PushTransferCount();
@@ -76,7 +80,7 @@ int TaskMountProcessThread::upload(QSharedPointer<CloudFileBase> task) {
     if (ending != Ending::Failed) return task::Ok;
 
     logFailure(", uploading file failed. error = ", *file, code);
-    if (isTransferred) tellOfLargeFile("OP_UPLOAD", *file, file->size, code);
+    if (isTransferred) tellOfLargeUpload(*file, code);
     if (code == DriveChanged) {
         static std::atomic<bool> wasPushed{false};
         if (!wasPushed.exchange(true)) facade().pushH5MountLoadCurrentPage(id);

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "base/results.h"
+#include "cache/sameness.h"
 #include "mount/taskmountprocessthread.h"
 #include "mounttest.h"
 #include "tests/platform/fulldisk.h"

@@ -115,9 +115,9 @@ int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
 }
 
 // It may have been asked for long before its file is found: what somebody has saved in its place since then stays.
+static QDateTime askedAt(const OpenScan& due) { return QDateTime::fromMSecsSinceEpoch(due.asked, Qt::UTC); }
 static void mayReplaceOlder(const OpenScan& due, const QString& folder, const CloudFileBasePtr& entry) {
-    if (const auto file = entry.dynamicCast<CloudFile>())
-        download::mayReplaceOlder(folder, *file, QDateTime::fromMSecsSinceEpoch(due.asked, Qt::UTC));
+    if (const auto file = entry.dynamicCast<CloudFile>()) download::mayReplaceOlder(folder, *file, askedAt(due));
 }
 
 int ICloudBase::comeDown(const OpenScan& due, OpenRequest& request) {

@@ -100,7 +100,7 @@ const Meaning meanings[] = {
      Tries,
      Kind::OfMachine,
      {NoPermission}},
-    {QT_TRANSLATE_NOOP("CloudError", "The file can't be written. Is the disk full?"),
+    {QT_TRANSLATE_NOOP("CloudError", "The file can't be written. Is the disk full, or closed to you?"),
      Tries,
      Kind::Other,
      {NoRoomForFile, DiskWriteFailed}},

@@ -72,6 +72,7 @@ TEST_F(HostFiles, AnInterruptedUploadGoesOn) {
 
     EXPECT_EQ(interruptAfter(300_MiB, {"put", "film"}).code, Failure::Interrupted);
     service.clearFaults();
+    succeed({"clear"}, "film");  // it stays
     service.forgetRequests();
     succeed({"put", "film"}, "uploaded");
     EXPECT_LT(service.requests("/upload/"), 90);
@@ -192,6 +193,12 @@ TEST_F(HostFiles, AnotherTerminalPausesAndStarts) {
     EXPECT_EQ(host({"pause", "another"}).code, Failure::General);
     succeed({"pause", "film"}, "film");
     ASSERT_TRUE(awaitInList("paused"));
+    succeed({"clear"}, "film");  // which is for what has ended
+    for (const char* verb : {"tasks", "start", "stop"}) {
+        const Outcome refused = host({"--account", "13900005678", verb});
+        EXPECT_EQ(refused.code, Failure::General) << verb;
+        EXPECT_TRUE(refused.output.isEmpty() && refused.problems.contains("another account")) << verb;
+    }
     EXPECT_EQ(process.state(), QProcess::Running);
     EXPECT_TRUE(service.tree().empty());
     service.clearFaults();

@@ -331,6 +331,16 @@ TEST_F(HostTest, TheDemoWithstandsTroubleAndLeavesNothing) {
     EXPECT_EQ(localTree(home.path()).size(), 1u) << "the folder for temporary files";
 }
 
+TEST_F(HostFiles, ANumberedFileIsCalledWhatTheServiceCallsIt) {
+    for (const char* space : {"personal", "classic", "mount"}) {
+        const QString name = QString("of ") + space;
+        write(name, "first");
+        succeed({"--space", space, "put", name});
+        write(name, "another");
+        succeed({"--space", space, "put", name}, name + " as " + name + "(1)");
+    }
+}
+
 TEST_F(HostFiles, AnOldVersionComesBack) {
     service.put("folder/a.txt", QByteArray("the first words"));
     service.put("folder/a.txt", QByteArray("others"));

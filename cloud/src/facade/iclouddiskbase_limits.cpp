@@ -2,8 +2,8 @@
 
 #include "base/log.h"
 #include "cache/cache.h"
+#include "cache/sameness.h"
 #include "facade/iclouddiskbase.h"
-#include "transfer/uploadsource.h"
 #include "transferbatch.h"
 #include "uploadadmission.h"
 
@@ -27,7 +27,7 @@ static bool isFinishedUpload(const FilePtr& task) {
 static bool isSame(const FilePtr& task) {
     if (cache().at(task->getlsid()) != task) return false;  // on the mounted drive the same id names another folder
     const auto file = task.dynamicCast<CloudFile>();
-    return !file || file->status != STATUS_UP_COMMIT || isUploadSource(*file, fileStamp(file->getlocalPath()));
+    return !file || file->status != STATUS_UP_COMMIT || same::isStampOf(*file, fileStamp(file->getlocalPath()));
 }
 
 // A folder may have taken the place of a file, or the other way round.

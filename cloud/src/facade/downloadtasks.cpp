@@ -111,6 +111,14 @@ QDateTime download::timeOfDisk(const QString& folder) {
     return QDateTime::fromMSecsSinceEpoch(now, Qt::UTC);
 }
 
+void download::askAgain(TaskStore& store, const QSharedPointer<CloudFile>& known, const CloudFile& asked) {
+    if (asked.openMode != 0) known->openMode = asked.openMode.loadAcquire();
+    known->askAgain();
+    if (asked.getMD5().isEmpty() || asked.getMD5() == known->getMD5()) return;
+    known->setMD5(asked.getMD5());  // by which an opening knows it again
+    store.rows().later({{known, {CloudDiskDb::MD5}}});
+}
+
 download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew) {
     isNew = false;
     if (!node) {
@@ -135,9 +143,7 @@ download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew) {
     node->setsourceLsid(root);
     const auto file = node.dynamicCast<CloudFile>();
     if (const CloudFileBasePtr known = file ? onItsWay(cache().book(), *node, folder) : nullptr) {
-        const auto other = known.dynamicCast<CloudFile>();
-        if (other && file->openMode != 0) other->openMode = file->openMode.loadAcquire();
-        if (other) other->askAgain();
+        askAgain(cache(), known.staticCast<CloudFile>(), *file);
         const task::State state = task::state(known->status);
         if (state == task::State::Held || state == task::State::Pausing) cache().book().start({known->getlsid()});
         node = known;

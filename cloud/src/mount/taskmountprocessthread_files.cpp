@@ -104,7 +104,7 @@ int TaskMountProcessThread::download(QSharedPointer<CloudFileBase> task) {
 
     const int id = file->id;
     drive().goOnWithBatch(file->getseqNo());
-    qint64 code = preparePlace(*file);
+    qint64 code = preparePlace(drive(), *file);
     if (code == task::Ok) code = CloudMountPDSManager::instance()->download(id, [](unsigned int, unsigned int) {});
     const Ending ending = drive().end(run, code);
     const int openMode = ending == Ending::Released ? 0 : file->openMode.fetchAndStoreOrdered(0);

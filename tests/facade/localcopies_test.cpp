@@ -177,6 +177,17 @@ TEST_P(LocalCopies, WhatIsSavedAfterTheRequestStaysAlsoWhenTheDownloadGoesOnLate
     EXPECT_EQ(localTree(path("down")).size(), 3u);
 }
 
+// Also on a disk that takes them for one.
+TEST_P(LocalCopies, NamesThatDifferInTheCaseOfLettersTakeNothingFromEachOther) {
+    drive.put("x/Report.txt", "of x");
+    drive.put("y/report.txt", "of y");
+    download("x/Report.txt");
+    download("y/report.txt");
+    QSet<QByteArray> found;
+    for (const QString& name : QDir(path("down")).entryList(QDir::Files)) found.insert(local(name));
+    EXPECT_EQ(found, (QSet<QByteArray>{"of x", "of y"}));
+}
+
 TEST_P(LocalCopies, WhoeverAsksOnceMoreGetsWhatIsThereByNow) {
     drive.put("f.txt", "old");
     service.slow(1, {"/download", {}, 1, Requests::Always});

@@ -83,15 +83,16 @@ void download::sendTo(const QString& folder, CloudFileBase& file) {
 static QString targetOf(const QString& folder, const CloudFile& file) {
     return folder + '/' + safeLocalName(file.getname());
 }
+static FileStamp stampOfNamed(const QString& path) { return hasThisName(path) ? fileStamp(path) : FileStamp(); }
 
 void download::mayReplaceNow(const QString& folder, CloudFile& file) {
-    same::noteTarget(file, fileStamp(targetOf(folder, file)));
+    same::noteTarget(file, stampOfNamed(targetOf(folder, file)));
 }
 
 void download::mayReplaceOlder(const QString& folder, CloudFile& file, const QDateTime& asked) {
     constexpr qint64 Millisecond = 1'000'000;
     const QString path = targetOf(folder, file);
-    const FileStamp there = fileStamp(path);  // before its time: what is saved in between is another file
+    const FileStamp there = stampOfNamed(path);  // before its time: what is saved in between is another file
     const bool isOlder = asked.isValid() && touchedNs(path) < asked.toMSecsSinceEpoch() * Millisecond;
     same::noteTarget(file, isOlder ? there : FileStamp());
 }

@@ -335,6 +335,17 @@ TEST_F(ClassicFacade, WhatSomebodySavesBeforeADownloadGoesOnStaysThere) {
     EXPECT_EQ(readFile(path("down/there/b/f (1)")), "of the service");
 }
 
+TEST_F(ClassicFacade, NothingGoesIntoAFolderThatSomebodyElseHasMadeThere) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+    service.put("there/b/f", "text");
+    ASSERT_TRUE(QDir().mkpath(path("down/there")));
+    ASSERT_EQ(chown(path("down/there").toLocal8Bit(), 12345, gid_t(-1)), 0);
+    EXPECT_EQ(download({"there"}), 0);
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_EQ(readFile(path("down/there (1)/b/f")), "text");
+    EXPECT_TRUE(QDir(path("down/there")).isEmpty());
+}
+
 // Requests that were broken off go on one after the other; a logout in the first keeps the others for the next login, too.
 TEST_F(ClassicFacade, WhatIsLeftToLookIntoWaitsForItsOwnAccount) {
     constexpr char Other[] = "13900005678";
@@ -432,6 +443,9 @@ TEST_F(ClassicFacade, ACommandForAMixedListGivesEachItsOwn) {
     const QString partial = tree().at(down)->getlocalPath();
     ASSERT_TRUE(eventually([&] { return QFile::exists(partial) && tree().at(up)->currentSize > 0; }));
     const QVector<int> all{finished, up, down};
+    for (const int click : {1, 2, 3}) classic().h5OperateTransfer(user(), 3, click, {up, down});
+    EXPECT_EQ(tree().at(up)->status, STATUS_UP_RUN) << "a click on the finished ones is for them";
+    EXPECT_TRUE(QFile::exists(partial));
     EXPECT_EQ(classic().pause(all), 0);
     EXPECT_EQ(tree().at(up)->status, STATUS_UP_PAUSE);
     EXPECT_EQ(tree().at(down)->status, STATUS_DOWN_PAUSE);
@@ -661,6 +675,52 @@ TEST_F(ClassicFacade, WhatIsStoppedAndAtOnceAskedForAgainArrives) {
     ASSERT_EQ(upload({path("up/a")}), 0);
     service.clearFaults();
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
+}
+
+TEST_F(ClassicFacade, APauseOfEverythingHoldsWhatAScanStillFinds) {
+    enum { Uploads = 1, Downloads = 2 };
+    for (int i = 0; i < 20; ++i) put(QString("up/a/%1/f").arg(i), "x");
+    const auto pauseInScan = [&](int list) {
+        service.before({"/ICatalog", {}, 10}, [this, list] { classic().pauseAll(list); });
+    };
+    pauseInScan(Uploads);
+    EXPECT_EQ(upload({path("up/a")}), 0);
+    restart();
+    ASSERT_TRUE(eventually([&] { return uploads().size() > 5 && tree().openScanNumber(account) == 0; }));
+    const auto areHeld = [](const QVector<int>& ids, int status) {
+        return std::all_of(ids.begin(), ids.end(), [&](int id) { return tree().at(id)->status == status; });
+    };
+    EXPECT_TRUE(areHeld(uploads(), STATUS_UP_PAUSE));
+    classic().startAll(Uploads);
+    EXPECT_TRUE(eventually([&] { return hasArrived(); }));
+
+    pauseInScan(Downloads);
+    EXPECT_EQ(download({"a"}), 0);
+    EXPECT_GT(tree().downloadNumber(account), 5);
+    EXPECT_TRUE(areHeld(tree().downloadList(account), STATUS_DOWN_PAUSE));
+    classic().startAll(Downloads);
+    EXPECT_TRUE(eventually([&] { return isIdle() && localTree(path("down")) == localTree(path("up")); }));
+}
+
+TEST_F(ClassicFacade, AStopHoldsAlsoWhileTheServiceCantHearOfIt) {
+    const QString file = put("up/large", QByteArray(8'000'000, 'x'));
+    service.slow(1 << 20);
+    ASSERT_EQ(upload({file}), 0);
+    const auto task = tree().at(uploads().value(0));
+    ASSERT_TRUE(task);
+    ASSERT_TRUE(eventually([&] { return task->currentSize > 0; }));
+    service.fail(500, {"/IUploadAndDownload", {}, 1, Requests::Always});
+    EXPECT_EQ(classic().stop(task->id), 0);
+    EXPECT_TRUE(uploads().isEmpty());
+    service.forgetRequests();
+    ASSERT_TRUE(eventually([&] { return service.requests("/IUploadAndDownload") > 0; }));
+    restart();
+    classic().startAll(1);
+    EXPECT_EQ(tree().setAsideOf(account).size(), 1);
+    EXPECT_TRUE(uploads().isEmpty());
+    service.clearFaults();
+    EXPECT_TRUE(eventually([&] { return tree().setAsideOf(account).isEmpty(); }));
+    EXPECT_TRUE(service.tree().empty());
 }
 
 TEST_F(ClassicFacade, SecondThoughtsAndTroubleLoseNothing) {

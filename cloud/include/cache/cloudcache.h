@@ -106,6 +106,7 @@ public:
     int remove(const QVector<int>& ids, bool recursive);
     bool deleteCache(int id);
     bool deleteCache(NodePtr node);
+    void deleteNote(const QVector<int>& ids, bool recursive);
     void deleteNote(int id, bool recursive);  // for good; the rows go with the next refreshModifyCache()
     void deleteDB(int id, bool descendants, bool transaction, bool self);  // rows and nodes at once
     void clearAll();                                                       // the memory; refreshAccount() begins anew
@@ -144,6 +145,9 @@ public:
     int delUploadList(int id);
     int delUploadList(QVector<int> ids);
     QVector<int> uploadList(int id) const;
+    // Stopped uploads of which the service may still keep parts. No page sees them.
+    bool setAside(const QVector<int>& ids);
+    QVector<int> setAsideOf(int id) const;
     int openScanNumber(int id) const;       // what requests still have to look into (db/openscans.h)
     int addFinishList(int id, int status);  // 9 or 4
     int delFinishList(int id);
@@ -176,6 +180,8 @@ private:
     bool settle(const NodePtr& node, bool checkName);
     void link(const CloudFileBase& node, Place place);
     void unlink(const CloudFileBase& node);
+    void unlink(const QSet<int>& ids);
+    QHash<int, int> parentsOf(const QVector<int>& ids) const;
     void drop(const QVector<int>& ids);
     void undo(const QVector<NodePtr>& added);
     int makeFolder(int parentId, int type, const QString& name);

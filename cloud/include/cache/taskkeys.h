@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "cache/taskbook.h"
+#include "db/clouddiskdb.h"
 
 inline TaskBook::Keys lsidsOf(const TaskBook::Tasks& tasks) {
     TaskBook::Keys lsids;
@@ -29,5 +30,8 @@ TaskBook::Tasks filtered(const TaskBook::Tasks& tasks, Test test) {
 template <class List, class Step>
 void inParts(const List& all, Step step) {
     constexpr int Part = 1000;
-    for (int first = 0; first < all.size(); first += Part) step(all.mid(first, Part));
+    for (int first = 0; first < all.size(); first += Part) {
+        if (first > 0) CloudDiskDb::instance()->letOthersIn();
+        step(all.mid(first, Part));
+    }
 }

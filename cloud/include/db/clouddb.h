@@ -87,7 +87,8 @@ public:
     QVector<int> fetchId(const QVariant& value, int pid, int field);
     QVector<int> foldersNamed(const QString& name, int pid);  // the oldest first
     QVariant fetchField(int id, int field);                   // invalid when there is no such row or field
-    QSet<int> descendants(const QVector<int>& ids);           // all that lies below them
+    QHash<int, int> parents(const QVector<int>& ids);
+    QSet<int> descendants(const QVector<int>& ids);  // all that lies below them
 
     // What decides a node's place among others, without the node.
     struct Standing {

@@ -2,6 +2,7 @@
 #include "account/mailaccount.h"
 #include "base/files/cxfileinfo.h"
 #include "cache/sameness.h"
+#include "cache/taskkeys.h"
 #include "cache/taskstatus.h"
 #include "cloudcache_state.h"
 #include "db/treenodes.h"
@@ -38,7 +39,7 @@ void CloudCache::setUpAccount(int account) {
 
     int lists = find(account, TransferListNode, false);
     if (lists == NoNode) lists = makeFolder(account, TransferListNode, "transfer list");
-    for (const char* name : {uploadListName, downloadListName, finishListName, virtualListName})
+    for (const char* name : {uploadListName, downloadListName, finishListName, virtualListName, stoppedListName})
         if (find(lists, name, false) == NoNode) makeFolder(lists, TransferListNode, name);
 }
 
@@ -77,22 +78,50 @@ int CloudCache::openScanNumber(int id) const {
     return rows.next() ? rows.intValue(0) : 0;
 }
 
+bool CloudCache::setAside(const QVector<int>& ids) {
+    const auto list = ids.isEmpty() ? nullptr : getTransferListFolder(ids.first(), stoppedListName);
+    return list && move(ids, list->id);
+}
+QVector<int> CloudCache::setAsideOf(int id) const { return entriesOf(getTransferListFolder(id, stoppedListName)); }
+
 int CloudCache::delUploadList(int id) {
     if (!at(id)) return 1;
     deleteNote(id, false);
     return 0;
 }
 int CloudCache::delUploadList(QVector<int> ids) {
-    for (const int id : ids) delUploadList(id);
-    return 0;
-}
-int CloudCache::delFinishList(int id) { return delFinishList(QVector<int>{id}); }
-int CloudCache::delFinishList(const QVector<int>& ids) {
     forget(ids, false);
     return 0;
 }
+
+// Whatever else is named stays: a page may be older than its click.
+int CloudCache::delFinishList(int id) { return delFinishList(QVector<int>{id}); }
+int CloudCache::delFinishList(const QVector<int>& ids) {
+    QHash<int, bool> isFinishList;
+    inParts(ids, [&](const QVector<int>& part) {
+        const auto step = treeStore().hold();
+        const auto parents = parentsOf(part);
+        QVector<int> finished;
+        for (auto id = parents.cbegin(); id != parents.cend(); ++id) {
+            if (!isFinishList.contains(*id)) {
+                const NodePtr list = at(*id);
+                isFinishList[*id] = list && isNewestFirst(*list);
+            }
+            if (isFinishList[*id]) finished << id.key();
+        }
+        forget(finished, false);
+    });
+    return 0;
+}
+
 int CloudCache::delDownloadList(const QVector<int>& ids) {
-    for (const int id : ids) delDownloadList(id);
+    inParts(ids, [this](const QVector<int>& part) {
+        const auto step = treeStore().hold();
+        const QList<NodePtr> entries = at(part);
+        forget(part, false);
+        for (const NodePtr& entry : entries)
+            if (isCache(entry->realDownloadId)) forgetDownload(*entry);  // the others' rows tell
+    });
     return 0;
 }
 

@@ -151,7 +151,8 @@ bool CloudManager::merge(int folderId, const Files& nodes, const QSet<int>& befo
     QSet<int> listed;
     for (int first = 0; first < nodes.size(); first += AtOnce)
         if (!tree().mergeList(folderId, first + 1, nodes.mid(first, AtOnce).toList(), listed)) return false;
-    for (const int id : before - listed) tree().deleteNote(id, true);
+    const QSet<int> gone = before - listed;
+    tree().deleteNote(QVector<int>(gone.begin(), gone.end()), true);
     tree().refreshModifyCache();
     return true;
 }

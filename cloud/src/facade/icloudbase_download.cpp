@@ -11,6 +11,7 @@
 #include "facade/icloudbase.h"
 #include "openrequest.h"
 #include "pages/messages.h"
+#include "platform/privacy.h"
 #include "schedule/downloadplace.h"
 
 using classic::manager;
@@ -59,10 +60,11 @@ static QString placeIn(const QString& dir, const QString& name) {
     return dir.isEmpty() ? QString() : dir + '/' + safeLocalName(name);
 }
 
-// A folder can't come where a file stands, nor a file where a folder does.
+// A folder can't come where a file stands, nor a file where a folder does; and nothing goes into somebody else's folder,
+// or through his link.
 static bool isBlocked(const QString& dir, const QString& local, bool isFolder) {
     const QFileInfo there(dir + '/' + local);
-    return isFolder ? there.exists() && !there.isDir() : there.isDir();
+    return isFolder ? (there.exists() && !there.isDir()) || isSomebodyElses(there.filePath()) : there.isDir();
 }
 
 // What is chosen together may come from many folders: of two that have one name, the later gets a number. A folder that
@@ -209,6 +211,7 @@ int ICloudBase::doAddDownloadBase(FilePtr node, const QString& dir, const QStrin
     const int code = makeDownload(node, dir, rootDir, mode, entry);
     if (!entry) return code;
     const int result = addDownloads({entry}, {});
+    h5PushTransferCount();
     return result == 0 && tree().at(entry->id) != entry ? int(download::Refused) : result;  // it is on its way already
 }
 
@@ -252,8 +255,10 @@ int ICloudBase::makeDownload(const FilePtr& node, const QString& dir, const QStr
 int ICloudBase::addDownloads(const QVector<FilePtr>& entries, OpenRequest& request, const OpenScan& done,
                              QVector<OpenScan>& below) {
     if (entries.isEmpty()) request.goOn(done, below);
-    const int code = addDownloads(entries, request.era(), [&] { request.replace(done, below); });
+    const auto writeRest = [&] { request.replace(done, below); };
+    const int code = request.admit(entries, [&] { return addDownloads(entries, request.era(), writeRest); });
     if (code != 0) request.hasFailed(code);
+    h5PushTransferCount();
     return code;
 }
 
@@ -271,7 +276,6 @@ int ICloudBase::addDownloads(const QVector<FilePtr>& entries, Era era, const std
             fresh << entry->id;
     }
     addToDownQueue(fresh);
-    h5PushTransferCount();
     return code;
 }
 

@@ -288,14 +288,18 @@ int ICloudBase::addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, cons
         const auto noteRest = [&] {
             if (first + NodesAtOnce >= nodes.size()) scan.request.replace(done, below);
         };
-        if (tree().addUploadNode(part, scan.request.era(), noteRest) != 0) {
+        const auto add = [&] {
+            const int code = tree().addUploadNode(part, scan.request.era(), noteRest);
+            if (code == 0) addToUploadQueue(part);
+            return code;
+        };
+        if (scan.request.admit(part, add) != 0) {
             const bool haveRows =
                 std::none_of(part.begin(), part.end(), [](const FilePtr& node) { return node->id == NoNode; });
             if (haveRows || !scan.isWanted()) return 1;
             scan.request.hasFailed(task::DiskFull);
             return int(task::DiskFull);
         }
-        addToUploadQueue(part);
         for (const FilePtr& node : part) sendAgainIfSaved(node, scan.request.era());
     }
     return 0;

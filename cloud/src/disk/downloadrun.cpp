@@ -42,11 +42,11 @@ qint64 sliceSize() {
 }  // namespace
 
 DownloadRun::DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, DownloadOrigin& origin,
-                         Arrive arrive)
+                         TellEnds tellEnds)
     : m_run(run),
       m_file(file),
       m_origin(origin),
-      m_arrive(arrive),
+      m_tellEnds(tellEnds),
       m_lsid(file->getlsid()),
       m_folder(QFileInfo(file->getlocalPath()).absolutePath()),
       m_partialPath(partialDownloadPath(m_folder, *file)),
@@ -176,8 +176,8 @@ qint64 DownloadRun::receive() {
     }
     qint64 placed = download.check([this] { return isStopped(); });
     if (placed == task::StopRequested) saveProgress(m_file->currentSize);
-    if (placed == task::Ok && m_isSmall && m_arrive == Arrive::Together) {
-        const auto arrival = std::make_shared<Arrival>(Arrival{m_run, std::move(file), m_finalPath});
+    if (placed == task::Ok && m_isSmall && m_tellEnds) {
+        const auto arrival = std::make_shared<Arrival>(Arrival{m_run, m_tellEnds, std::move(file), m_finalPath});
         TaskQueueManager::instance()->scheduleDownloadEnd(arrival);
         return code;
     }

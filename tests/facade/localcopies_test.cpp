@@ -181,8 +181,8 @@ TEST_P(LocalCopies, WhatIsSavedAfterTheRequestStaysAlsoWhenTheDownloadGoesOnLate
 TEST_P(LocalCopies, NamesThatDifferInTheCaseOfLettersTakeNothingFromEachOther) {
     drive.put("x/Report.txt", "of x");
     drive.put("y/report.txt", "of y");
-    download("x/Report.txt");
     download("y/report.txt");
+    download("x/Report.txt");
     QSet<QByteArray> found;
     for (const QString& name : QDir(path("down")).entryList(QDir::Files)) found.insert(local(name));
     EXPECT_EQ(found, (QSet<QByteArray>{"of x", "of y"}));

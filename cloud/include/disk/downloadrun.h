@@ -8,6 +8,7 @@
 
 #include "base/records/cloudfile.h"
 #include "cache/taskrun.h"
+#include "schedule/arrival.h"
 #include "transfer/downloadinprogress.h"
 
 class DownloadOrigin {
@@ -27,11 +28,9 @@ public:
 
 class DownloadRun {
 public:
-    enum class Arrive {
-        Alone,
-        Together  // small files of the disk's: the end of the run may be left to the queue that waits for the disk
-    };
-    DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, DownloadOrigin& origin, Arrive arrive);
+    // With somebody to tell, the end of a small file's run may be left to the queue that waits for the disk.
+    DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, DownloadOrigin& origin,
+                TellEnds tellEnds = nullptr);
 
     // 0: it stands in its place, and the task says where; whoever has the run ends it.
     qint64 go();
@@ -62,9 +61,8 @@ private:
     const TaskRunPtr m_run;
     const QSharedPointer<CloudFile> m_file;
     DownloadOrigin& m_origin;
-    const Arrive m_arrive;
+    const TellEnds m_tellEnds;
     const QString m_lsid, m_folder, m_partialPath, m_finalPath;
-    const qint64 m_begunMs;
 
     // Of the present attempt:
     bool m_isSmall = false;  // and its folder is known to be good

@@ -73,7 +73,7 @@ qint64 CloudManager::download(int id, std::function<void(unsigned int, unsigned 
         }
         file->netCatalogType = file->type.loadAcquire();  // which the request for an address names
         const auto origin = originOf(file);
-        return DownloadRun(run, file, *origin, DownloadRun::Arrive::Alone).go();
+        return DownloadRun(run, file, *origin).go();
     });
 }
 

@@ -21,7 +21,6 @@ public:
     void begin() override;
     qint64 connect() override;
     qint64 find(const CloudFile& file, QString& url, DownloadSource& source) override;
-    bool renewLogin(qint64 code) override { return m_client->renewLogin(code); }
     // Only a person's own files need the login, and only some addresses may have it. Slices would go without.
     QMap<QString, QString> headers(const QString& url) const override;
     bool allowsSlices() const override { return m_isShared && m_drive.isOfDisk; }

@@ -14,6 +14,7 @@
 #include "cache/taskstore.h"
 #include "disk/taskfacts.h"
 #include "net/netclient.h"
+#include "net/patience.h"
 #include "schedule/downloadplace.h"
 #include "schedule/taskqueuemanager.h"
 #include "transfer/downloadermanager.h"
@@ -37,9 +38,6 @@ qint64 sliceSize() {
         SettingsSingleton::instance()->getValue("DOWNLOADSLICESIZE", defaultDownloadSliceSize).toLongLong();
     return wanted < least ? defaultDownloadSliceSize : qMin(wanted, most);
 }
-
-// Asking again gives the same answer.
-bool isFinal(qint64 code) { return code == task::Ok || task::isLasting(code); }
 
 }  // namespace
 
@@ -68,7 +66,7 @@ qint64 DownloadRun::tryAll() {
         if (!m_isSmall && !hasRoom()) return task::DiskFull;
         const qint64 before = m_file->currentSize;
         code = attempt();
-        if (isFinal(code)) return code;
+        if (code == task::Ok || task::isLasting(code) || !m_hasAddress) return code;
         m_file->setDownloadUrl({});                           // it may be what was wrong
         if (code == task::FileInUse) NetClient::pause(1000);  // whoever has the partial file may be stopping
         if (code == TransferResult::UrlExpired && m_file->currentSize > before) tries = 1;
@@ -85,6 +83,7 @@ bool DownloadRun::hasRoom() const {
 
 qint64 DownloadRun::attempt() {
     m_origin.begin();
+    m_hasAddress = true;  // maybe one that came with many others
     const qint64 code = findAddress();
     if (code != task::Ok) return code;
     if (QFile::encodeName(m_finalPath).size() > LongestPath) {
@@ -121,29 +120,29 @@ qint64 DownloadRun::findAddress() {
 }
 
 qint64 DownloadRun::askForAddress(const char* problem) {
+    const Patience patience([this] { return isStopped(); });
+    m_hasAddress = false;  // the request repeats itself
     qint64 code = m_origin.connect();
     if (code != task::Ok) {
         CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", user login failure.";
         return code;
     }
-    DownloadSource found;
-    for (int tries = 1; tries <= MostTries; ++tries) {
-        if (isStopped()) return task::StopRequested;
-        found = m_source;
-        found.size = m_file->size;
-        m_url.clear();
-        code = m_origin.find(*m_file, m_url, found);
-        if (isFinal(code)) break;
+    if (isStopped()) return task::StopRequested;
+    DownloadSource found = m_source;
+    found.size = m_file->size;
+    m_url.clear();
+    code = m_origin.find(*m_file, m_url, found);
+    if (code != task::Ok) {
         CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", sid = " << m_file->getsid() << ", "
-                                   << problem << ". err = " << code << " continue times = " << tries;
-        if (tries < MostTries && !m_origin.renewLogin(code)) NetClient::pause(1000);
+                                   << problem << ". err = " << code;
+        return code;
     }
-    if (code != task::Ok) return code;
     if (m_url.isEmpty()) {
         CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", sid = " << m_file->getsid()
                                    << ", url & cdnUrl got are empty.";
         return task::Failed;
     }
+    m_hasAddress = true;
     m_source = found;
     m_file->setcontentHash(m_source.contentHash);
     m_file->setcontentHashAlgorithm(m_source.contentHashAlgorithm);

@@ -376,14 +376,12 @@ bool ICloudBase::isUploading(int id) {
 
 // ---- the workers ----
 
-// The service wants some distance between the uploads of one worker.
+// After a failure a worker leaves the service in peace for a while.
+static thread_local Clock::time_point nextStart;
+
 bool ICloudBase::awaitNextStart() {
-    constexpr int DistanceMs = 3000;
-    static thread_local Clock::time_point next;
-    const auto rest = std::chrono::duration_cast<milliseconds>(next - Clock::now());
-    if (rest > milliseconds(0) && !sleep(rest)) return false;
-    next = Clock::now() + NetClient::pauseTime(DistanceMs);
-    return true;
+    const auto rest = std::chrono::duration_cast<milliseconds>(nextStart - Clock::now());
+    return rest <= milliseconds(0) || sleep(rest);
 }
 
 int ICloudBase::doUpload(int id) {
@@ -426,15 +424,18 @@ int ICloudBase::scanAgain(const FilePtr& entry) {
 
 // The manager ends the task; here the host is told.
 int ICloudBase::doUploadFile(QSharedPointer<CloudFile> file) {
+    constexpr int DistanceMs = 3000;
     const int id = file->id, account = tree().accountId(id);
-    const int code = int(manager().uploadEx(id));
+    bool isSent = false;
+    const int code = int(manager().uploadOnly(id, isSent));
     checkError(account, code);
     if (code != 0) {
+        nextStart = Clock::now() + NetClient::pauseTime(DistanceMs);
         RefreshListUI(41, 7);
         return code;
     }
     if (file->status != STATUS_UP_FINISH) return 0;
-    pushChangedFolder(file, account);
+    pushChangedFolder(file, account, isSent);
     pages::resetLists();
     h5PushTransferCount();
     return 0;

@@ -386,6 +386,7 @@ void ICloudBase::addToUploadQueue(const QVector<int>& ids) { book().call(TreeEnt
 void ICloudBase::addToUploadQueue(const QVector<FilePtr>& nodes) {
     QVector<int> ids;
     for (const FilePtr& node : nodes) {
+        if (!node) continue;
         if (node->id != NoNode)
             ids << node->id;
         else
@@ -427,6 +428,7 @@ int ICloudBase::doUpload(int id) {
 // The manager ends the task; here the host is told.
 int ICloudBase::doUploadFile(QSharedPointer<CloudFile> file) {
     constexpr int DistanceMs = 3000;
+    if (!file) return 1;
     const int id = file->id, account = tree().accountId(id);
     bool isSent = false;
     const int code = int(manager().uploadOnly(id, isSent));
@@ -444,6 +446,7 @@ int ICloudBase::doUploadFile(QSharedPointer<CloudFile> file) {
 }
 
 int ICloudBase::doUploadFolder(QSharedPointer<CloudFolder> folder) {
+    if (!folder) return 1;
     const int id = folder->id;
     TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(id));
     if (!run || !run->begin()) return 0;

@@ -360,6 +360,7 @@ void ICloudBase::addToUploadQueue(const QVector<int>& ids) { book().call(TreeEnt
 void ICloudBase::addToUploadQueue(const QVector<FilePtr>& nodes) {
     QVector<int> ids;
     for (const FilePtr& node : nodes) {
+        if (!node) continue;
         if (node->id != NoNode)
             ids << node->id;
         else
@@ -425,6 +426,7 @@ int ICloudBase::scanAgain(const FilePtr& entry) {
 // The manager ends the task; here the host is told.
 int ICloudBase::doUploadFile(QSharedPointer<CloudFile> file) {
     constexpr int DistanceMs = 3000;
+    if (!file) return 1;
     const int id = file->id, account = tree().accountId(id);
     bool isSent = false;
     const int code = int(manager().uploadOnly(id, isSent));
@@ -442,6 +444,7 @@ int ICloudBase::doUploadFile(QSharedPointer<CloudFile> file) {
 }
 
 int ICloudBase::doUploadFolder(QSharedPointer<CloudFolder> folder) {
+    if (!folder) return 1;
     const int id = folder->id;
     TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(id));
     if (!run || !run->begin()) return 0;

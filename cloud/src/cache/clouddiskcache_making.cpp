@@ -90,6 +90,8 @@ bool CloudDiskCache::addCache(QSharedPointer<CloudFileBase> node, Era era) {
 }
 
 void CloudDiskCache::addNodetoDB(const QVector<QSharedPointer<CloudFileBase>>& nodes) {
-    for (const FilePtr& node : nodes) addCache(node);
-    m_rows.addLater(nodes);
+    QVector<QSharedPointer<CloudFileBase>> added;
+    for (const FilePtr& node : nodes)
+        if (node) added.append(node), addCache(node);
+    m_rows.addLater(added);
 }

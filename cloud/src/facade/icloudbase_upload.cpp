@@ -386,6 +386,7 @@ void ICloudBase::addToUploadQueue(const QVector<int>& ids) { book().call(TreeEnt
 void ICloudBase::addToUploadQueue(const QVector<FilePtr>& nodes) {
     QVector<int> ids;
     for (const FilePtr& node : nodes) {
+        if (!node) continue;
         if (node->id != NoNode)
             ids << node->id;
         else
@@ -428,6 +429,7 @@ int ICloudBase::doUpload(int id) {
 
 // The manager ends the task; here the host is told.
 int ICloudBase::doUploadFile(QSharedPointer<CloudFile> file) {
+    if (!file) return task::Failed;
     const int id = file->id, account = tree().accountId(id);
     const int code = int(manager().uploadEx(id));
     checkError(account, code);
@@ -443,6 +445,7 @@ int ICloudBase::doUploadFile(QSharedPointer<CloudFile> file) {
 }
 
 int ICloudBase::doUploadFolder(QSharedPointer<CloudFolder> folder) {
+    if (!folder) return task::Failed;
     const int id = folder->id;
     TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(id));
     if (!run || !run->begin()) return 0;

@@ -284,6 +284,7 @@ void ICloudDiskBase::mountAddToDownQueue(const QVector<int>& ids) { mountAddToUp
 void ICloudDiskBase::mountAddToUploadQueue(const QVector<FilePtr>& tasks) {
     QVector<int> ids;
     for (const FilePtr& task : tasks) {
+        if (!task) continue;
         if (task->id != -1)
             ids.append(task->id);
         else

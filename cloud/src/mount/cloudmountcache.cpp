@@ -335,6 +335,7 @@ bool CloudMountCache::delDirNode(int accountId) const {
 }
 
 bool CloudMountCache::isInDowning(QSharedPointer<CloudFileBase> task) const {
+    if (!task) return false;
     for (const FilePtr& known : m_book.downloadsOf(task->getsid())) {
         if (!same::isAskedFor(*known, *task)) continue;
         task->id = known->id.loadAcquire();

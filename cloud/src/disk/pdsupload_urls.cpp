@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "base/files/cxfileinfo.h"
+#include "base/limits.h"
 #include "base/log.h"
 #include "base/settings.h"
 #include "base/text/errorcodemanagement.h"
@@ -24,9 +25,7 @@
 
 namespace {
 
-constexpr qint64 SmallestSlicedFile = 5 * 1024 * 1024;
 constexpr int AddressesAtOnce = 100;
-constexpr int AddressTries = 3;
 constexpr int KeepName = 3;
 
 bool isSha1(const QString& name) { return name.compare("sha1", Qt::CaseInsensitive) == 0; }
@@ -39,7 +38,7 @@ bool isAnswer(qint64 code) { return task::isOfService(code) || ErrorCodeManageme
 // Anew with each attempt: the local file may have grown.
 void PdsUpload::chooseForm() {
     const bool mayBeSliced = !SettingsSingleton::instance()->getValue("NotSupportsSliceUpload", false).toBool();
-    m_isSliced = mayBeSliced && m_stamp.size >= SmallestSlicedFile;
+    m_isSliced = mayBeSliced && m_stamp.size >= limits::SmallestSlicedUpload;
 }
 
 // ---- The upload that was begun
@@ -133,17 +132,6 @@ qint64 PdsUpload::fetchAddresses(bool allExpired) {
     if (code == task::Ok && mayGoOn && !newest.isEmpty())
         keepFacts(store(), m_file, {{CloudDiskDb::transferUrl, newest}});
     return code;
-}
-
-qint64 PdsUpload::fetchAddressesPatiently(bool allExpired) {
-    for (int tries = 1;; ++tries) {
-        const qint64 code = fetchAddresses(allExpired);
-        if (code == task::Ok || saysForgotten(code) || ErrorCodeManagement::isNoRetryErrorCode(code)) return code;
-        CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", fetch upload url failure. err = " << code
-                                   << " continue times = " << tries;
-        if (tries == AddressTries || isStopped()) return code;
-        if (!m_client->renewLogin(code)) NetClient::pause(1000);
-    }
 }
 
 // ---- A new one

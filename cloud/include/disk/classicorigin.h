@@ -28,7 +28,7 @@ public:
 
 private:
     enum class State { Begins, Succeeded, Failed };
-    void lookAnew(const CloudFile& file, DownloadSource& source) const;
+    qint64 lookAnew(const CloudFile& file, DownloadSource& source) const;
     void use(const CloudFile& file, const QString& url, bool isCdn);
     void tell(const CloudFile& file, State state) const;
 

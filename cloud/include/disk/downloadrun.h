@@ -46,6 +46,7 @@ private:
     qint64 findAddress();
     qint64 askForAddress(const char* problem);
     qint64 refreshAddress(QString& newUrl);
+    qint64 lookOnceMore();
 
     // ---- the bytes ----
     qint64 receive();

@@ -43,14 +43,18 @@ qint64 CloudManager::transfer(int id, const Transfer& work) {
     return code;
 }
 
-qint64 CloudManager::uploadEx(int id) {
-    bool isSent = false;
-    const qint64 code = transfer(id, [&](const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) {
+qint64 CloudManager::uploadOnly(int id, bool& isSent) {
+    return transfer(id, [&](const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) {
         const qint64 sent = sendFile(run, file, targetOf(*file));
         isSent = sent == task::Ok;
         if (isSent) net::tellOfLargeUpload(file->getlocalPath());
         return sent == task::RapidUpload ? qint64(task::Ok) : sent;
     });
+}
+
+qint64 CloudManager::uploadEx(int id) {
+    bool isSent = false;
+    const qint64 code = uploadOnly(id, isSent);
     // The service lists a file a moment after its last byte. The transfer is over by then: whoever has saved the file
     // anew and asks for it again wants another one.
     if (isSent) NetClient::pause(2000);

@@ -82,6 +82,7 @@ bool DownloadRun::hasRoom() const {
 }
 
 qint64 DownloadRun::attempt() {
+    m_file->isAskedAgain = 0;  // before its address is read
     m_origin.begin();
     m_hasAddress = true;  // maybe one that came with many others
     const qint64 code = findAddress();
@@ -91,12 +92,8 @@ qint64 DownloadRun::attempt() {
                                    << m_finalPath << ", length = " << m_finalPath.size();
         return task::LocalPathTooLong;
     }
-    if (!m_isSmall && !CXDir::mkpath(m_folder)) {
-        CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", sid = " << m_file->getsid()
-                                   << ", create localPath failure. localPath = " << m_partialPath;
-        return task::Failed;
-    }
-    return receive();
+    const qint64 place = m_isSmall ? qint64(task::Ok) : makeFolderOf(store(), *m_file);
+    return place == task::Ok ? receive() : place;
 }
 
 // ---- the address, and what it leads to ----
@@ -151,6 +148,15 @@ qint64 DownloadRun::askForAddress(const char* problem) {
     return code;
 }
 
+// Whoever has asked for it again since the service was asked wants what is there by now.
+qint64 DownloadRun::lookOnceMore() {
+    if (m_file->isAskedAgain.fetchAndStoreOrdered(0) == 0) return task::Ok;
+    const DownloadSource begun = m_source;
+    const qint64 code = askForAddress("look once more failure");
+    if (code != task::Ok) return code;
+    return m_source == begun ? qint64(task::Ok) : qint64(TransferResult::SizeMismatch);
+}
+
 // ---- the bytes ----
 
 qint64 DownloadRun::receive() {
@@ -175,6 +181,8 @@ qint64 DownloadRun::receive() {
         return taskResult(code);
     }
     qint64 placed = download.check([this] { return isStopped(); });
+    if (placed == task::Ok) placed = lookOnceMore();
+    if (placed == TransferResult::SizeMismatch) download.discard();
     if (placed == task::StopRequested) saveProgress(m_file->currentSize);
     if (placed == task::Ok && m_isSmall && m_tellEnds) {
         const auto arrival = std::make_shared<Arrival>(Arrival{m_run, m_tellEnds, std::move(file), m_finalPath});
@@ -280,9 +288,10 @@ qint64 DownloadRun::receiveStream(DownloadInProgress& download) {
         if (code == task::Ok || code == task::StopRequested || code == TransferResult::LocalFileChanged ||
             code == task::DiskFull || code == TransferResult::UrlExpired || code == TransferResult::SizeMismatch)
             break;
+        if (code == FileDownloader::RangeIgnored) QFile::resize(download.path(), 0);
         CLOUD_LOG(level::warning) << " is error, download again, err = " << code << " errTimes = " << tries;
     }
-    return code;
+    return code == FileDownloader::RangeIgnored ? qint64(task::Failed) : code;
 }
 
 qint64 DownloadRun::receiveFrom(qint64 offset, DownloadInProgress& download) {

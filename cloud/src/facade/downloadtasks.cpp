@@ -7,6 +7,7 @@
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/freelocalname.h"
+#include "base/limits.h"
 #include "base/log.h"
 #include "base/text/redact.h"
 #include "cache/cache.h"
@@ -16,8 +17,6 @@
 #include "transfer/downloadinprogress.h"
 
 namespace {
-
-constexpr int MostDownloads = 50000;
 
 // The task that brings this file to this folder already. Two of them would fill one partial file.
 CloudFileBasePtr onItsWay(const TaskBook& book, CloudFileBase& file, const QString& folder) {
@@ -83,15 +82,16 @@ void download::sendTo(const QString& folder, CloudFileBase& file) {
 static QString targetOf(const QString& folder, const CloudFile& file) {
     return folder + '/' + safeLocalName(file.getname());
 }
+static FileStamp stampOfNamed(const QString& path) { return hasThisName(path) ? fileStamp(path) : FileStamp(); }
 
 void download::mayReplaceNow(const QString& folder, CloudFile& file) {
-    same::noteTarget(file, fileStamp(targetOf(folder, file)));
+    same::noteTarget(file, stampOfNamed(targetOf(folder, file)));
 }
 
 void download::mayReplaceOlder(const QString& folder, CloudFile& file, const QDateTime& asked) {
     constexpr qint64 Millisecond = 1'000'000;
     const QString path = targetOf(folder, file);
-    const FileStamp there = fileStamp(path);  // before its time: what is saved in between is another file
+    const FileStamp there = stampOfNamed(path);  // before its time: what is saved in between is another file
     const bool isOlder = asked.isValid() && touchedNs(path) < asked.toMSecsSinceEpoch() * Millisecond;
     same::noteTarget(file, isOlder ? there : FileStamp());
 }
@@ -111,6 +111,14 @@ QDateTime download::timeOfDisk(const QString& folder) {
     return QDateTime::fromMSecsSinceEpoch(now, Qt::UTC);
 }
 
+void download::askAgain(TaskStore& store, const QSharedPointer<CloudFile>& known, const CloudFile& asked) {
+    if (asked.openMode != 0) known->openMode = asked.openMode.loadAcquire();
+    known->askAgain();
+    if (asked.getMD5().isEmpty() || asked.getMD5() == known->getMD5()) return;
+    known->setMD5(asked.getMD5());  // by which an opening knows it again
+    store.rows().later({{known, {CloudDiskDb::MD5}}});
+}
+
 download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew) {
     isNew = false;
     if (!node) {
@@ -118,8 +126,8 @@ download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew) {
         return Refused;
     }
     const auto describe = [&node] { return " sid = " + node->getsid() + ", name = " + node->getname(); };
-    if (cache().downloadNumber() > MostDownloads) {
-        CLOUD_LOG(level::critical) << describe() << " number downloaded is bigger than " << MostDownloads;
+    if (cache().downloadNumber() > limits::MostTransfers) {
+        CLOUD_LOG(level::critical) << describe() << " number downloaded is bigger than " << limits::MostTransfers;
         return ListFull;
     }
     const CloudFileBasePtr parent = cache().at(node->getplsid());
@@ -135,9 +143,7 @@ download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew) {
     node->setsourceLsid(root);
     const auto file = node.dynamicCast<CloudFile>();
     if (const CloudFileBasePtr known = file ? onItsWay(cache().book(), *node, folder) : nullptr) {
-        const auto other = known.dynamicCast<CloudFile>();
-        if (other && file->openMode != 0) other->openMode = file->openMode.loadAcquire();
-        if (other) other->askAgain();
+        askAgain(cache(), known.staticCast<CloudFile>(), *file);
         const task::State state = task::state(known->status);
         if (state == task::State::Held || state == task::State::Pausing) cache().book().start({known->getlsid()});
         node = known;

@@ -106,9 +106,11 @@ int TaskMountProcessThread::download(QSharedPointer<CloudFileBase> task) {
 
     drive().goOnWithBatch(file->getseqNo());
     const bool isKnown = takesSmallFiles(QFileInfo(file->getlocalPath()).absolutePath());
-    qint64 code = isKnown ? qint64(task::Ok) : preparePlace(*file);
+    qint64 code = isKnown ? qint64(task::Ok) : preparePlace(drive(), *file);
     if (code == task::Ok)
         code = CloudMountPDSManager::instance()->download(file->id, [](unsigned int, unsigned int) {});
+    if (code == result::NoRoomForFile)
+        if (const qint64 reason = preparePlace(drive(), *file)) code = reason;
     if (code == task::Ok && !run->isMine()) return task::Ok;  // handed over to those who see it through to the disk
     const Ending ending = drive().end(run, code);
     tellMountedDownloads({run}, {ending}, code);

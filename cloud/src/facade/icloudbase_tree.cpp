@@ -129,6 +129,10 @@ void ICloudBase::listAccountInBackground(const QSharedPointer<CloudFolder>& acco
         } else {
             CLOUD_LOG(level::critical) << " AccountDir refresh failure ., name = " << nameForLog(*account);
         }
+        // A person may have gone to a folder that had to wait for this. Until then it shows the account's status.
+        const auto shown = code == 0 ? tree().getCloudFolderById(m_currentDir) : nullptr;
+        const bool hasWaited = shown && shown->status == NotListed && tree().accountId(shown->id) == account->id;
+        if (hasWaited && takeRefresh(*shown)) listInBackground(shown);
         account->status = code == 0 ? Refreshed : NotRefreshed;
         ObjectEventUI(AccountRefresh, NoNode, code == 0 ? 0 : 2, code, true);
     });

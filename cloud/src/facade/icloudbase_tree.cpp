@@ -27,7 +27,7 @@ bool takeRefresh(CloudFolder& folder) {
     const bool isDue =
         status == NotListed || status == NotRefreshed || (status == Refreshed && folder.isInvalid(ListingSeconds));
     if (isDue && folder.status.testAndSetOrdered(status, Refreshing)) return true;
-    if (status != Refreshing)
+    if (status != Refreshing && status != Refreshed)
         CLOUD_LOG(level::critical) << " Status of folder may be error.  status = " << status
                                    << ", name = " << nameForLog(folder);
     return false;
@@ -147,8 +147,8 @@ void ICloudBase::refreshDir(QSharedPointer<CloudFolder> folder) {
     const bool isFirst = folder->status == NotListed && account->status != Refreshed;
     const bool isUnknown = account->status == Refreshed && folder->type == DriveNode && folder->getsid().isEmpty();
     if (isFirst || isUnknown) {
-        CLOUD_LOG(level::critical) << " Status of account is error. name = " << nameForLog(*account)
-                                   << ", status = " << account->status << ", sid = " << folder->getsid();
+        CLOUD_LOG(level::info) << " Status of account is error. name = " << nameForLog(*account)
+                               << ", status = " << account->status << ", sid = " << folder->getsid();
         refreshAccountDir(account);
         return;
     }

@@ -37,6 +37,10 @@ bool isNode(const CloudFileBase& one, const CloudFileBase& other) {
            one.getsid() == other.getsid();
 }
 
+bool isRevision(const CloudFileBase& one, const CloudFileBase& other) {
+    return isNode(one, other) && one.nodeType == other.nodeType && revisionOf(one) == revisionOf(other);
+}
+
 bool isContent(const CloudFile& one, const CloudFile& other) {
     return one.getrevisionId() == other.getrevisionId() && !differ(one.getMD5(), other.getMD5()) &&
            !differ(one.getHASH(), other.getHASH());
@@ -46,8 +50,7 @@ bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked) {
     const bool isSameWay = known.operType == asked.operType && known.nodeType == asked.nodeType &&
                            known.accountId == asked.accountId && !task::isOver(known.status);
     if (!isSameWay) return false;
-    if (asked.operType == OperDownload)
-        return isNode(known, asked) && revisionOf(known) == revisionOf(asked) && targetOf(known) == targetOf(asked);
+    if (asked.operType == OperDownload) return isRevision(known, asked) && targetOf(known) == targetOf(asked);
     return known.getlocalPath() == asked.getlocalPath() && known.businessType == asked.businessType &&
            known.getbusinessRootSid() == asked.getbusinessRootSid() && known.getplsid() == asked.getplsid() &&
            known.getpsid() == asked.getpsid();

@@ -12,7 +12,6 @@
 #include "cache/taskstore.h"
 #include "disk/taskfacts.h"
 #include "net/endpoint.h"
-#include "net/pds/answers.h"
 #include "transfer/quicksend.h"
 #include "transfer/uploadsource.h"
 
@@ -160,7 +159,7 @@ void ClassicUpload::keepOffer(const QString& digest) {
 qint64 ClassicUpload::findCopy(const QString& digest) {
     QVector<CloudFileBasePtr> nodes;
     const qint64 code = m_target.list(nodes);
-    if (pds::isLasting(code)) return task::Ok;  // the next request will say so, too
+    if (task::isLasting(code)) return task::Ok;  // the next request will say so, too
     if (code != task::Ok) return code;
     const QString name = withoutNumber(QFileInfo(m_path).fileName());
     static std::mutex claiming;  // two uploads may have found it at once

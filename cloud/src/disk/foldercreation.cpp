@@ -10,7 +10,6 @@
 #include "base/log.h"
 #include "cache/taskcodes.h"
 #include "disk/taskfacts.h"
-#include "net/pds/answers.h"
 
 namespace {
 
@@ -189,7 +188,7 @@ qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
     qint64 code = task::Failed;
     for (int tries = 1; tries <= MostAttempts; ++tries) {
         code = creation.run(sid);
-        if (code == task::Ok || pds::isLasting(code)) break;
+        if (code == task::Ok || task::isLasting(code)) break;
         CLOUD_LOG(level::critical) << " createCatalog return failure,, parentName = " << folder->getname()
                                    << ", err = " << code << ", businessType = " << folder->businessType
                                    << ", continue times = " << tries;

@@ -19,6 +19,7 @@
 #include "disk/clouddiskmanager.h"
 #include "host/failure.h"
 #include "host/terminal.h"
+#include "host/workplace.h"
 #include "net/businesstype.h"
 #include "net/cloudnetfactory.h"
 
@@ -29,9 +30,7 @@ const char* const PasswordVariable = "CLOUD_PASSWORD";
 const char* const ConfigVariable = "CLOUD_CONFIG";
 
 QString userFile(QStandardPaths::StandardLocation kind, const QString& name) {
-    const QString folder = QStandardPaths::writableLocation(kind);
-    QDir().mkpath(folder);
-    return folder + "/" + name;
+    return ownFolder(QStandardPaths::writableLocation(kind)) + "/" + name;
 }
 
 // The service tells one machine of a user from another by this.
@@ -119,11 +118,17 @@ void loadSettings(const Options& options) {
     useService(document.object());
 }
 
-void logIn(const Options& options) {
+QString accountOf(const Options& options) {
+    static QString typed;
     QString account = options.account.isEmpty() ? qEnvironmentVariable(AccountVariable) : options.account;
-    if (account.isEmpty()) account = askAccount();
+    if (account.isEmpty() && typed.isEmpty()) typed = askAccount();
+    if (account.isEmpty()) account = typed;
     if (account.isEmpty()) throw Failure{Failure::BadUsage, "No account was given."};
+    return account;
+}
 
+void logIn(const Options& options) {
+    const QString account = accountOf(options);
     const QString password = terminal::askPassword(PasswordVariable, QStringLiteral("Password of %1: ").arg(account));
     if (password.isEmpty()) throw Failure{Failure::BadUsage, "No password was given."};
 

@@ -1,6 +1,7 @@
 // The classic façade as a host uses it, beside the disk's.
 #include "facade/icloud.h"
 
+#include <fstream>
 #include <random>
 #include <thread>
 
@@ -95,10 +96,54 @@ TEST_F(ClassicFacade, WhoeverGetsOnlyAPartOfAFolderIsTold) {
     for (const char* name : {"a/there", "a/b/missing"}) service.put(name, "text");
     service.fail(503, {"ICatalog", {}, 2, Requests::Always});
     EXPECT_NE(download({"a"}), 0);
+    const auto standsAsFailed = [&] {
+        const QVector<int> ids = tree().downloadList(account);
+        const auto left = tree().at(ids.value(0, -1));
+        return ids.size() == 1 && left->getname() == "b" && left->error != 0 && left->status == STATUS_DOWN_PAUSE;
+    };
+    EXPECT_TRUE(eventually(standsAsFailed));
+    restart();
+    service.forgetRequests();
+    const auto isAskedAgain = [&] { return classic().startAll(2), service.requests("/ICatalog") > 0; };
+    EXPECT_TRUE(eventually(isAskedAgain));
+    EXPECT_TRUE(eventually(standsAsFailed));
+    service.clearFaults();
+    classic().startAll(2);
+    EXPECT_TRUE(eventually([&] { return isIdle() && localTree(path("down")) == service.tree(); }));
+
+    QDir(path("down")).removeRecursively();
+    service.fail(503, {"ICatalog", {}, 2, Requests::Always});
+    EXPECT_NE(download({"a"}), 0);
     service.clearFaults();
     EXPECT_EQ(download({"a"}), 0) << "what has come or is on its way is no failure";
     EXPECT_TRUE(eventually([&] { return isIdle(); }));
     EXPECT_EQ(localTree(path("down")), service.tree());
+}
+
+TEST_F(ClassicFacade, AFolderThatContainsItselfEnds) {
+    service.put("a/f", "text");
+    const QByteArray content =
+        "<result resultCode=\"0\"><getDiskResult><nodeCount>1</nodeCount><isCompleted>1"
+        "</isCompleted><catalogList><catalogInfo><catalogID>" +
+        service.drive().id("a").toUtf8() +
+        "</catalogID><catalogName>a</catalogName><parentCatalogId>1</parentCatalogId>"
+        "</catalogInfo></catalogList></getDiskResult></result>";
+    service.replaceAnswer(200, content, {"/ICatalog", {}, 1, Requests::Always});
+    EXPECT_NE(download({"a"}), 0);
+    EXPECT_LT(service.requests("/ICatalog"), 5);
+    EXPECT_EQ(tree().at(tree().downloadList(account).value(0, -1))->error, task::TooDeep);
+}
+
+// Else each folder would cost as much time as a request may take.
+TEST_F(ClassicFacade, AWalkAsksNobodyWhoDoesntAnswer) {
+    for (int i = 0; i < 20; ++i) service.put(QString("a/%1/f").arg(i), "text");
+    service.loseAnswer({"/ICatalog", {}, 3, Requests::Always});
+    EXPECT_NE(download({"a"}), 0);
+    EXPECT_LT(service.requests("/ICatalog"), 15);
+    EXPECT_GE(tree().downloadNumber(account), 18) << "they stand as failed";
+    service.clearFaults();
+    classic().startAll(2);
+    EXPECT_TRUE(eventually([&] { return isIdle() && localTree(path("down")) == service.tree(); }));
 }
 
 TEST_F(ClassicFacade, AFullDiskIsSaidAndEverythingWorksWhenThereIsRoom) {
@@ -335,6 +380,17 @@ TEST_F(ClassicFacade, WhatSomebodySavesBeforeADownloadGoesOnStaysThere) {
     EXPECT_EQ(readFile(path("down/there/b/f (1)")), "of the service");
 }
 
+TEST_F(ClassicFacade, NothingGoesIntoAFolderThatSomebodyElseHasMadeThere) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+    service.put("there/b/f", "text");
+    ASSERT_TRUE(QDir().mkpath(path("down/there")));
+    ASSERT_EQ(chown(path("down/there").toLocal8Bit(), 12345, gid_t(-1)), 0);
+    EXPECT_EQ(download({"there"}), 0);
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_EQ(readFile(path("down/there (1)/b/f")), "text");
+    EXPECT_TRUE(QDir(path("down/there")).isEmpty());
+}
+
 // Requests that were broken off go on one after the other; a logout in the first keeps the others for the next login, too.
 TEST_F(ClassicFacade, WhatIsLeftToLookIntoWaitsForItsOwnAccount) {
     constexpr char Other[] = "13900005678";
@@ -487,14 +543,32 @@ TEST_F(ClassicFacade, AFolderComesBesideAFileOfItsName) {
         EXPECT_EQ(readFile(path(place)), "theirs");
 }
 
-TEST_F(ClassicFacade, WhoeverSendsOnlyAPartOfAFolderIsTold) {
-    put("up/a/there", "text");
-    const std::string odd = QFile::encodeName(path("up/a")).toStdString() + "/z\xFF";
-    FILE* const file = fopen(odd.c_str(), "w");
-    ASSERT_TRUE(file);
-    fclose(file);
-    EXPECT_NE(upload({path("up/a")}), 0);
-    std::remove(odd.c_str());  // Qt doesn't see it
+TEST_F(ClassicFacade, WhatCantGoUpStandsInTheListUntilSomebodyClearsIt) {
+    put("up/a/.git/config", "text");
+    QFile::link("/dev/zero", path("up/a/device"));
+    QFile::link(path("up/a"), path("up/a/.git/loop"));
+    put("up/a/ ", "text");
+    const std::string odd = path("up/a/z").toStdString() + '\xff';
+    std::ofstream(odd) << "text";
+    service.refuse("9999", {"/ICatalog", {}, 2, Requests::Always});  // the folder in it
+    EXPECT_NE(upload({path("up/a"), path("up/missing")}), 0);
+    const auto failed = [&] {
+        const auto entries = tree().at(uploads());
+        return std::all_of(entries.begin(), entries.end(), [](const auto& entry) { return entry->error != 0; })
+                   ? entries.size()
+                   : 0;
+    };
+    EXPECT_TRUE(eventually([&] { return failed() == 4; }));
+    EXPECT_FALSE(service.drive().has("a/.git"));
+    restart();
+    EXPECT_TRUE(eventually([&] { return failed() == 4; }));
+
+    service.clearFaults();
+    classic().startAll(1);
+    EXPECT_TRUE(eventually([&] { return service.drive().has("a/.git/config") && failed() == 3; }));
+    classic().stop(uploads());
+    std::remove(odd.c_str());
+    for (const char* left : {"up/a/ ", "up/a/device", "up/a/.git/loop"}) QFile::remove(path(left));
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
@@ -710,6 +784,20 @@ TEST_F(ClassicFacade, AStopHoldsAlsoWhileTheServiceCantHearOfIt) {
     service.clearFaults();
     EXPECT_TRUE(eventually([&] { return tree().setAsideOf(account).isEmpty(); }));
     EXPECT_TRUE(service.tree().empty());
+}
+
+// Whenever it comes: while a partial file is made, written or put in its place.
+TEST_F(ClassicFacade, AStopLeavesNoPartialFile) {
+    for (int i = 0; i < 20; ++i) service.put(QString("a/%1").arg(i), QByteArray(i % 2 ? 300'000 : 3'000'000, 'x'));
+    service.slow(4 << 20);
+    for (int round = 0; round < 6; ++round) {
+        ASSERT_EQ(download({"a"}), 0);
+        service.forgetRequests();
+        ASSERT_TRUE(eventually([&] { return isIdle() || service.requests("/download") >= 3 * round; }));
+        classic().stopAll(2, {});
+        ASSERT_TRUE(tree().entries().book().awaitRuns(Direction::Down, std::chrono::seconds(30)));
+        EXPECT_TRUE(QDir(path("down/a")).entryList({"*.CloudDownload"}, QDir::Files | QDir::Hidden).isEmpty()) << round;
+    }
 }
 
 TEST_F(ClassicFacade, SecondThoughtsAndTroubleLoseNothing) {

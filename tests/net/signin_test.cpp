@@ -139,6 +139,8 @@ TEST_F(SignInWire, EveryRequestAsItLeaves) {
                            {"timestamp", "*"},
                            {"version", "1.1"},
                            {"signature", "*"}};
+    Headers plainPresence = presence;
+    plainPresence["clientid"] = "pcapp";
     QString text;
     CloudNet classic(Account);
     CloudPDSNet pds(Account);
@@ -181,7 +183,7 @@ TEST_F(SignInWire, EveryRequestAsItLeaves) {
           {"x-mm-source", "source"},
           {"x-exproute-code", "routeCode=" + Account.toUtf8() + ",type=2"}}},
         {[&] { return classic.docPreviewLoginReport(true); }, "/openapi/interaction/uploadPCStatus", status("1"),
-         presence},
+         plainPresence},
         {[&] { return pds.docPreviewLoginReport(false, server.address() + "/own"); }, "/own/interaction/uploadPCStatus",
          status("0"), presence},
     };
@@ -350,6 +352,7 @@ TEST_F(SignIn, EveryPageOpensSignedInAndOnlyOnce) {
 
 TEST_F(SignIn, ATicketNeedsALoginThatHolds) {
     const auto client = pds();
+    service.addAccount(Cloud::Account, "changed elsewhere");
     service.endLogins();
     QString passId = "old", ticket = "old", address = "old";
     EXPECT_EQ(client->getTempTicket(passId, ticket), 200000413);

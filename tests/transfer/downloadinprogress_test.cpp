@@ -29,8 +29,8 @@ struct InProgress : testing::Test {
     DownloadInProgress download() { return {partial, "sid", "task", source}; }
 
     // What a coordinator does: bytes into the file, progress into the queue and the rows.
-    void receive(SliceDownloadQueue& queue, int slices) {
-        QFile file(partial);
+    void receive(SliceDownloadQueue& queue, int slices, const QString& path = {}) {
+        QFile file(path.isEmpty() ? partial : path);
         ASSERT_TRUE(file.open(QIODevice::ReadWrite));
         for (int index = 0; index < slices; ++index) {
             SliceDownloadInfo& slice = queue.slices[index];
@@ -54,6 +54,7 @@ TEST_F(InProgress, replacesTheOldFileOnlyWhenAllIsRight) {
     const QFile::Permissions mine = QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner;
     ASSERT_TRUE(QFile::setPermissions(target, mine));
     DownloadInProgress run = download();
+    run.setReplaceable([old = fileStamp(target)](const FileStamp& now) { return now == old; });
     SliceDownloadQueue queue(device);
     ASSERT_EQ(0, run.prepareSlices(queue, sliceSize));
     ASSERT_EQ(3, queue.slices.size());
@@ -70,6 +71,31 @@ TEST_F(InProgress, replacesTheOldFileOnlyWhenAllIsRight) {
     QFile finished(target);
     ASSERT_TRUE(finished.open(QIODevice::ReadOnly));
     EXPECT_TRUE(readNote(finished, "download.source").isEmpty());
+}
+
+// A user of the same disk may have put it there.
+TEST_F(InProgress, goesNotThroughALinkAtThePartialFilesName) {
+    const QString victim = folder.filePath("victim");
+    writeFile(victim, "precious");
+    ASSERT_TRUE(QFile::link(victim, partial));
+    {
+        DownloadInProgress run = download();
+        SliceDownloadQueue queue(device);
+        ASSERT_EQ(0, run.prepareSlices(queue, sliceSize));
+        EXPECT_EQ(QFile::ReadOwner | QFile::WriteOwner,
+                  QFile::permissions(run.path()) & ~(QFile::ReadUser | QFile::WriteUser));
+        receive(queue, 2, run.path());
+    }
+    DownloadInProgress run = download();
+    SliceDownloadQueue queue(device);
+    ASSERT_EQ(0, run.prepareSlices(queue, sliceSize));
+    EXPECT_EQ(SliceFinished, queue.slices[1].state);
+    receive(queue, 3, run.path());
+    EXPECT_EQ(0, run.finish(target));
+    EXPECT_EQ(content, readFile(target));
+    EXPECT_EQ("precious", readFile(victim));
+    EXPECT_EQ(QFile::permissions(victim), QFile::permissions(target)) << "as the user's other files";
+    EXPECT_EQ(QStringList({"file.txt", "sid.CloudDownload", "victim"}), QDir(folder.path()).entryList(QDir::Files));
 }
 
 // What happens to a download between two runs, and how many of its bytes the second one may believe.
@@ -267,30 +293,33 @@ TEST_F(InProgress, aWholeContentIsTakenOnlyWhenItIsRight) {
     EXPECT_EQ(content, readFile(target));
 }
 
-// Nobody else has what a person has saved there while the new content came.
-TEST_F(InProgress, whatIsSavedMeanwhileKeepsItsName) {
-    const auto save = [&](const QByteArray& bytes) {  // until the clock of the file system has moved
-        return eventually([&] {
-            writeFile(target, bytes);
-            return touchedNs(target) > createdNs(partial) && createdNs(partial) > 0;
-        });
+TEST_F(InProgress, whatMayNotBeReplacedKeepsItsNameAndStaysUntouched) {
+    const struct {
+        const char* what;
+        QByteArray there;
+        bool isReplaceable;
+        QString arrivesAs;
+    } cases[] = {
+        {"a person has saved it", "saved", false, "file (1).txt"},
+        {"the same length", QByteArray(content.size(), 'x'), false, "file (1).txt"},
+        {"the same content, as another download has brought it", content, false, "file.txt"},
+        {"as it was at the request", "old", true, "file.txt"},
     };
-    const QString numbered = folder.filePath("file (1).txt");
-    writeFile(target, "old");
-    DownloadInProgress run = download();
-    ASSERT_EQ(0, run.takeWhole(content));
-    ASSERT_TRUE(save("saved"));
-    EXPECT_EQ(0, run.finish(target));
-    EXPECT_EQ("saved", readFile(target));
-    EXPECT_EQ(numbered, run.placedPath());
-    EXPECT_EQ(content, readFile(numbered));
-
-    ASSERT_TRUE(QFile::remove(numbered));
-    DownloadInProgress next = download();
-    ASSERT_EQ(0, next.takeWhole(content));
-    ASSERT_TRUE(save(content)) << "as another download of it does";
-    EXPECT_EQ(0, next.finish(target));
-    EXPECT_FALSE(QFile::exists(numbered));
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.what);
+        writeFile(target, test.there);
+        const FileStamp before = fileStamp(target);
+        DownloadInProgress run = download();
+        run.setReplaceable([&](const FileStamp&) { return test.isReplaceable; });
+        ASSERT_EQ(0, run.takeWhole(content));
+        EXPECT_EQ(0, run.finish(target));
+        EXPECT_EQ(folder.filePath(test.arrivesAs), run.placedPath());
+        EXPECT_EQ(content, readFile(run.placedPath()));
+        EXPECT_EQ(fileStamp(run.placedPath()), run.placedStamp());
+        EXPECT_EQ(test.isReplaceable, fileStamp(target) != before);
+        EXPECT_FALSE(QFile::exists(partial));
+        QFile::remove(run.placedPath());
+    }
 }
 
 // One that fails keeps no other from its place.

@@ -15,7 +15,8 @@ public:
     void initAccount(const QString& account);  // after a login, in the background
 
     // ---- transfers ----
-    qint64 uploadEx(int id);
+    qint64 uploadEx(int id);                  // ends when the service lists the file
+    qint64 uploadOnly(int id, bool& isSent);  // with its last byte, if any had to go
     qint64 download(int id, std::function<void(unsigned int, unsigned int)> progress);
     qint64 deleteUploadTask(int id, bool removeTask);
     // Folders on the way of an upload: found or made, level by level.
@@ -25,7 +26,8 @@ public:
 
     // ---- the tree ----
     qint64 refreshDirInfo(int id);
-    void replaceID(int& id);  // an account or one of its lists: its top folder
+    qint64 refreshWhole(int id);  // the same; CloudNetBase::MorePages when the service didn't tell all of it
+    void replaceID(int& id);      // an account or one of its lists: its top folder
 
     // ---- what pages ask for ----
     qint64 requestList(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>& nodes, int& total);

@@ -279,11 +279,11 @@ private:
     int h5Upload(const QString& psid, int accountId, const QVector<QString>& paths, QVector<QString>* failedFolders,
                  int businessType, int catalogKind, const QString& serverFilePath, const QString& businessRootSid,
                  const QString& seqNo);
-    int refuseAboveLimit(int account, const QVector<QString>& paths);
     int upload(int parentId, const QVector<QString>& paths, UploadScan& scan);
     int scanForUpload(const OpenScan& due, UploadScan& scan);
     int scanFolder(const OpenScan& due, const QString& localPath, UploadScan& scan);
-    int collectUploads(int parentId, const QString& localPath, QVector<FilePtr>& nodes, UploadScan& scan);
+    int leaveOut(const OpenScan& due, const QString& localPath, int failure, UploadScan& scan);
+    int scanAgain(const FilePtr& entry);
     int addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, const OpenScan& done, QVector<OpenScan>& below);
     // With what was being looked into when the process ended or the account left, until the era ends.
     void goOnWithUploads(int account, Era era);
@@ -294,6 +294,9 @@ private:
     // ---- downloads ----
     int comeDown(const OpenScan& due, OpenRequest& request);
     int walk(const OpenScan& due, OpenRequest& request);
+    int makeUnlisted(const OpenScan& due, qint64 failure, FilePtr& entry);
+    int leaveOut(const OpenScan& due, qint64 failure, OpenRequest& request);
+    int listAgain(const QSharedPointer<CloudFolder>& entry);
     void goOnWithDownloads(int account, Era era);  // as for uploads
     int makeDownload(const FilePtr& node, const QString& dir, const QString& rootDir, int mode, FilePtr& entry);
     int addDownloads(const QVector<FilePtr>& entries, OpenRequest& request, const OpenScan& done,
@@ -307,7 +310,8 @@ private:
     int commandAll(const std::function<QVector<int>(int account)>& list,
                    int (ICloudBase::*command)(const QVector<int>&));
     qint64 answerWithList(const H5fileListParam& request);
-    int pushChangedFolder(const FilePtr& node, int account);  // also for a node that has left the tree
+    // Also for a node that has left the tree. isListedLater: by the service, a moment after the last byte.
+    int pushChangedFolder(const FilePtr& node, int account, bool isListedLater = false);
     // Empty, with a line in the log, when the user or the type is unknown.
     QJsonObject transferCounts(int userId, int type, bool withCompanions);
     static std::shared_ptr<PageNews> newsForPages();

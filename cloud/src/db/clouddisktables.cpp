@@ -74,8 +74,8 @@ const TaskTable& mountTasks() {
                            {"idx_mount_update", "localUpdateTime"},
                        },
                        {
-                           sideFolderInsert() + QStringList{"scanFinished"},
-                           sideFileInsert() + QStringList{"thumbnailUrl", "revisionId"},
+                           sideFolderInsert() + QStringList{"scanFinished", "error"},
+                           sideFileInsert() + QStringList{"thumbnailUrl", "revisionId", "MD5", "localStamp"},
                            mountRead() + QStringList{"scanFinished"},
                            mountRead() + QStringList{"transferUrl", "taskId", "MD5", "thumbnailUrl", "HASH",
                                                      "localStamp", "revisionId"},

@@ -8,15 +8,14 @@
 #include "base/files/filedigest.h"
 #include "base/log.h"
 #include "cache/folderstatscounter.h"
+#include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/taskstore.h"
 #include "disk/taskfacts.h"
 #include "net/endpoint.h"
 #include "transfer/quicksend.h"
-#include "transfer/uploadsource.h"
 
 namespace {
-constexpr int StateTries = 3;
 constexpr int TakeFreeName = 2;
 }  // namespace
 
@@ -29,7 +28,7 @@ bool ClassicUpload::saysForgotten(qint64 code) const { return code == task::Pare
 // ---- The upload that was begun
 
 qint64 ClassicUpload::resume() {
-    if (!isUploadSource(*m_file, m_stamp) && !hasSameContent())
+    if (!same::isStampOf(*m_file, m_stamp) && !hasSameContent())
         return isStopped() ? task::StopRequested : task::ParentMissing;
     QSharedPointer<CloudNetUploadInfo> state;
     if (const qint64 code = askForState(state)) return code;
@@ -49,16 +48,11 @@ qint64 ClassicUpload::resume() {
 }
 
 qint64 ClassicUpload::askForState(QSharedPointer<CloudNetUploadInfo>& state) {
-    for (int tries = 1;; ++tries) {
-        const qint64 code = m_target.client->getSyncUploadTaskInfo(m_file, state);
-        if (code == task::Ok) return code;
+    const qint64 code = m_target.client->getSyncUploadTaskInfo(m_file, state);
+    if (code != task::Ok)
         CLOUD_LOG(level::critical) << "upload task was get failure. task ID = " << m_file->gettaskId()
-                                   << " task name = " << m_file->getname() << ", err = " << code
-                                   << ", continues times = " << tries;
-        if (tries == StateTries) return code;
-        if (!m_target.client->renewLogin(code)) NetClient::pause(1000);
-        if (isStopped()) return task::StopRequested;
-    }
+                                   << " task name = " << m_file->getname() << ", err = " << code;
+    return code;
 }
 
 // Somebody may only have touched the file.
@@ -187,7 +181,7 @@ void ClassicUpload::keepUpload(const CloudNetUploadResponse& response) {
                                   {CloudDiskDb::currentSize, 0}});
     const auto known = row.task.dynamicCast<CloudFile>();
     if (!known) return;
-    keepUploadSource(*known, m_stamp);
+    same::noteStamp(*known, m_stamp);
     row.fields.append(CloudDiskDb::localStamp);
     store().rows().note(known, row.fields);
     store().rows().nowNoted({known});  // with those of others: many files begin at a time

@@ -6,13 +6,13 @@
 #include "account/accountmanager.h"
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
+#include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "disk/taskfacts.h"
 #include "net/spaces/cloudfamilynet.h"
 #include "net/spaces/cloudgroupnet.h"
 #include "platform/fileattributes.h"
-#include "transfer/uploadsource.h"
 
 namespace {
 
@@ -96,7 +96,7 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         const auto file = copy.staticCast<CloudFile>();
         const FileStamp stamp = file ? fileStamp(file->getlocalPath()) : FileStamp();  // before it is hashed
         if (!file || locked.contains(file->getlocalPath()) || mayBeUnheard(*file, stamp)) continue;
-        keepUploadSource(*file, stamp);
+        same::noteStamp(*file, stamp);
         asked.append(copy);
     }
     code = client->uploadBatchCreateFiles(asked, created, refused);
@@ -164,8 +164,7 @@ qint64 CloudDiskPDSManager::reportUploadComplete(QSharedPointer<CloudFileBase> t
     if (!task || !net) return task::Failed;
     QElapsedTimer timer;
     timer.start();
-    qint64 code = uploadComplete(net, response, task->businessType, params);
-    if (net->renewLogin(code)) code = uploadComplete(net, response, task->businessType, params);
+    const qint64 code = uploadComplete(net, response, task->businessType, params);
     CLOUD_LOG(level::info) << task->getlocalPath() << ",Thread Id:" << quintptr(QThread::currentThreadId())
                            << ",uploadComplete Execution Time: " << timer.elapsed() << "ms";
     if (code == task::Ok) {
@@ -237,15 +236,6 @@ private:
 
 }  // namespace
 
-// A client made anew goes where the new login's requests go.
-template <class Client>
-static qint64 askForDetail(const QString& account, const QString& cloudId, const QString& userId,
-                           QMap<QString, QString>& detail) {
-    Client client(account);
-    const qint64 code = client.queryCloudDetail(cloudId, userId, detail);
-    return client.renewLogin(code) ? Client(account).queryCloudDetail(cloudId, userId, detail) : code;
-}
-
 qint64 CloudDiskPDSManager::queryCloudDetail(int businessType, const QString& cloudId, const QString& userId,
                                              QMap<QString, QString>& detail) {
     CLOUD_LOG(level::info) << ", nBusinessType = " << businessType << ", cloudId = " << cloudId
@@ -260,8 +250,8 @@ qint64 CloudDiskPDSManager::queryCloudDetail(int businessType, const QString& cl
     static SpaceDetails& known = *new SpaceDetails;
     const QStringList key{account, QString::number(login.loginId), cloudId, userId};
     if (known.find(key, detail)) return task::Ok;
-    const qint64 code = businessType == GroupSpace ? askForDetail<CloudGroupNet>(account, cloudId, userId, detail)
-                                                   : askForDetail<CloudFamilyNet>(account, cloudId, userId, detail);
+    const qint64 code = businessType == GroupSpace ? CloudGroupNet(account).queryCloudDetail(cloudId, userId, detail)
+                                                   : CloudFamilyNet(account).queryCloudDetail(cloudId, userId, detail);
     if (code == task::Ok) known.keep(key, detail);
     return code;
 }

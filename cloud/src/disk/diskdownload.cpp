@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
+#include "schedule/downloadends.h"
 #include "schedule/transferfacade.h"
 
 qint64 downloadForDisk(const QString& lsid, const OriginOf& originOf) {
@@ -11,8 +12,8 @@ qint64 downloadForDisk(const QString& lsid, const OriginOf& originOf) {
         CLOUD_LOG(level::critical) << " lsid = " << lsid << ", CloudFile struct was got failure.";
         return task::Failed;
     }
-    const TaskRunPtr run = TaskRun::take(lsid);
-    const bool isOurs = run.use_count() == 1;  // a worker that calls has it already, and ends it
+    bool isOurs;  // else a worker calls, and ends it
+    const TaskRunPtr run = TaskRun::take(lsid, &isOurs);
     if (!run || !run->begin()) {
         CLOUD_LOG(level::critical) << " name = " << task->getname()
                                    << ", status is not STATUS_DOWN_WAIT, err = " << task->status;
@@ -22,8 +23,7 @@ qint64 downloadForDisk(const QString& lsid, const OriginOf& originOf) {
                            << ", name = " << task->getname();
     cache().modify(lsid, CloudDiskDb::status2, STAGE_BEGUN, true, false);
     TransferFacade::current().h5PushTransferCount();
-    const auto arrive = isOurs ? DownloadRun::Arrive::Alone : DownloadRun::Arrive::Together;
-    const qint64 code = DownloadRun(run, task, *originOf(task), arrive).go();
+    const qint64 code = DownloadRun(run, task, *originOf(task), isOurs ? nullptr : tellDownloadEnds).go();
     if (code != task::Ok && code != task::StopRequested)
         CLOUD_LOG(level::critical) << " name = " << task->getname() << ", sid = " << task->getsid()
                                    << ", lsid = " << lsid << ", file was downloaded failure. err = " << code

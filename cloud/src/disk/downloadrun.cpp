@@ -1,6 +1,5 @@
 #include "disk/downloadrun.h"
 
-#include <QDateTime>
 #include <QElapsedTimer>
 #include <QFileInfo>
 #include <QTimer>
@@ -10,10 +9,13 @@
 #include "base/log.h"
 #include "base/settings.h"
 #include "base/text/errorcodemanagement.h"
+#include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/taskstore.h"
 #include "disk/taskfacts.h"
 #include "net/netclient.h"
+#include "net/patience.h"
+#include "schedule/downloadplace.h"
 #include "schedule/taskqueuemanager.h"
 #include "transfer/downloadermanager.h"
 #include "transfer/filedownloader.h"
@@ -37,32 +39,18 @@ qint64 sliceSize() {
     return wanted < least ? defaultDownloadSliceSize : qMin(wanted, most);
 }
 
-// When somebody asked for it. What he has saved in its place since then is newer than what is to come. Of a task from
-// an earlier run only the second is known: what he saved in it before he asked isn't newer.
-qint64 askedMs(const CloudFile& file) {
-    const qint64 now = QDateTime::currentMSecsSinceEpoch();
-    const QDateTime asked = file.gettaskStartTime();
-    if (!asked.isValid()) return now;
-    const bool isWholeSecond = asked.time().msec() == 0;
-    return qMin(asked.toMSecsSinceEpoch() + (isWholeSecond ? 999 : 0), now);
-}
-
-// Asking again gives the same answer.
-bool isFinal(qint64 code) { return code == task::Ok || task::isLasting(code); }
-
 }  // namespace
 
 DownloadRun::DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, DownloadOrigin& origin,
-                         Arrive arrive)
+                         TellEnds tellEnds)
     : m_run(run),
       m_file(file),
       m_origin(origin),
-      m_arrive(arrive),
+      m_tellEnds(tellEnds),
       m_lsid(file->getlsid()),
       m_folder(QFileInfo(file->getlocalPath()).absolutePath()),
       m_partialPath(partialDownloadPath(m_folder, *file)),
-      m_finalPath(m_folder + '/' + safeLocalName(file->getname())),
-      m_begunMs(askedMs(*file)) {}
+      m_finalPath(m_folder + '/' + safeLocalName(file->getname())) {}
 
 qint64 DownloadRun::go() {
     const qint64 code = tryAll();
@@ -78,7 +66,7 @@ qint64 DownloadRun::tryAll() {
         if (!m_isSmall && !hasRoom()) return task::DiskFull;
         const qint64 before = m_file->currentSize;
         code = attempt();
-        if (isFinal(code)) return code;
+        if (code == task::Ok || task::isLasting(code) || !m_hasAddress) return code;
         m_file->setDownloadUrl({});                           // it may be what was wrong
         if (code == task::FileInUse) NetClient::pause(1000);  // whoever has the partial file may be stopping
         if (code == TransferResult::UrlExpired && m_file->currentSize > before) tries = 1;
@@ -94,7 +82,9 @@ bool DownloadRun::hasRoom() const {
 }
 
 qint64 DownloadRun::attempt() {
+    m_file->isAskedAgain = 0;  // before its address is read
     m_origin.begin();
+    m_hasAddress = true;  // maybe one that came with many others
     const qint64 code = findAddress();
     if (code != task::Ok) return code;
     if (QFile::encodeName(m_finalPath).size() > LongestPath) {
@@ -102,12 +92,8 @@ qint64 DownloadRun::attempt() {
                                    << m_finalPath << ", length = " << m_finalPath.size();
         return task::LocalPathTooLong;
     }
-    if (!m_isSmall && !CXDir::mkpath(m_folder)) {
-        CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", sid = " << m_file->getsid()
-                                   << ", create localPath failure. localPath = " << m_partialPath;
-        return task::Failed;
-    }
-    return receive();
+    const qint64 place = m_isSmall ? qint64(task::Ok) : makeFolderOf(store(), *m_file);
+    return place == task::Ok ? receive() : place;
 }
 
 // ---- the address, and what it leads to ----
@@ -131,35 +117,44 @@ qint64 DownloadRun::findAddress() {
 }
 
 qint64 DownloadRun::askForAddress(const char* problem) {
+    const Patience patience([this] { return isStopped(); });
+    m_hasAddress = false;  // the request repeats itself
     qint64 code = m_origin.connect();
     if (code != task::Ok) {
         CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", user login failure.";
         return code;
     }
-    DownloadSource found;
-    for (int tries = 1; tries <= MostTries; ++tries) {
-        if (isStopped()) return task::StopRequested;
-        found = m_source;
-        found.size = m_file->size;
-        m_url.clear();
-        code = m_origin.find(*m_file, m_url, found);
-        if (isFinal(code)) break;
+    if (isStopped()) return task::StopRequested;
+    DownloadSource found = m_source;
+    found.size = m_file->size;
+    m_url.clear();
+    code = m_origin.find(*m_file, m_url, found);
+    if (code != task::Ok) {
         CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", sid = " << m_file->getsid() << ", "
-                                   << problem << ". err = " << code << " continue times = " << tries;
-        if (tries < MostTries && !m_origin.renewLogin(code)) NetClient::pause(1000);
+                                   << problem << ". err = " << code;
+        return code;
     }
-    if (code != task::Ok) return code;
     if (m_url.isEmpty()) {
         CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", sid = " << m_file->getsid()
                                    << ", url & cdnUrl got are empty.";
         return task::Failed;
     }
+    m_hasAddress = true;
     m_source = found;
     m_file->setcontentHash(m_source.contentHash);
     m_file->setcontentHashAlgorithm(m_source.contentHashAlgorithm);
     store().modify(m_lsid, CloudDiskDb::transferUrl, m_url, true, false);
     store().modify(m_lsid, CloudDiskDb::size, m_source.size, true, false);
     return code;
+}
+
+// Whoever has asked for it again since the service was asked wants what is there by now.
+qint64 DownloadRun::lookOnceMore() {
+    if (m_file->isAskedAgain.fetchAndStoreOrdered(0) == 0) return task::Ok;
+    const DownloadSource begun = m_source;
+    const qint64 code = askForAddress("look once more failure");
+    if (code != task::Ok) return code;
+    return m_source == begun ? qint64(task::Ok) : qint64(TransferResult::SizeMismatch);
 }
 
 // ---- the bytes ----
@@ -171,7 +166,7 @@ qint64 DownloadRun::receive() {
         store().modify(m_lsid, CloudDiskDb::localPath, m_partialPath, true, false);
     auto file = std::make_unique<DownloadInProgress>(m_partialPath, m_file->getsid(), m_lsid, m_source);
     DownloadInProgress& download = *file;
-    download.setBegin(m_begunMs);
+    download.setReplaceable([file = m_file](const FileStamp& there) { return same::mayReplace(*file, there); });
     QElapsedTimer timer;
     timer.start();
     m_isSmall = m_isSmall && m_source.size <= largestQuickFetch;  // the service may have a larger one by now
@@ -186,9 +181,11 @@ qint64 DownloadRun::receive() {
         return taskResult(code);
     }
     qint64 placed = download.check([this] { return isStopped(); });
+    if (placed == task::Ok) placed = lookOnceMore();
+    if (placed == TransferResult::SizeMismatch) download.discard();
     if (placed == task::StopRequested) saveProgress(m_file->currentSize);
-    if (placed == task::Ok && m_isSmall && m_arrive == Arrive::Together) {
-        const auto arrival = std::make_shared<Arrival>(Arrival{m_run, std::move(file), m_finalPath});
+    if (placed == task::Ok && m_isSmall && m_tellEnds) {
+        const auto arrival = std::make_shared<Arrival>(Arrival{m_run, m_tellEnds, std::move(file), m_finalPath});
         TaskQueueManager::instance()->scheduleDownloadEnd(arrival);
         return code;
     }
@@ -197,8 +194,7 @@ qint64 DownloadRun::receive() {
                         placed == TransferResult::DiskWriteFailed;
     if (isLost) store().modify(m_lsid, CloudDiskDb::currentSize, 0, true, false);
     if (placed != task::Ok && task::state(m_file->status) == task::State::Stopped) download.discard();
-    // Its row gets this together with the task's end: one that still named the partial file could never be opened.
-    if (placed == task::Ok) store().modify(m_lsid, CloudDiskDb::localPath, download.placedPath(), true, false);
+    if (placed == task::Ok) keepPlace(store(), m_file, download);
     return taskResult(placed);
 }
 
@@ -244,7 +240,7 @@ qint64 DownloadRun::receiveSlices(DownloadInProgress& download) {
                               << " ,localpath = " << m_finalPath << " ,filesize =" << m_source.size
                               << " ,partInfo queue size  =" << queue.slices.size();
 
-    DownloaderManager manager(m_partialPath, queue, [this] { return isStopped(); });
+    DownloaderManager manager(download.path(), queue, [this] { return isStopped(); });
     TransferProgressState speed;
     manager.setSpeedCallback([&] {
         if (isStopped()) {
@@ -292,15 +288,17 @@ qint64 DownloadRun::receiveStream(DownloadInProgress& download) {
         if (code == task::Ok || code == task::StopRequested || code == TransferResult::LocalFileChanged ||
             code == task::DiskFull || code == TransferResult::UrlExpired || code == TransferResult::SizeMismatch)
             break;
+        if (code == FileDownloader::RangeIgnored) QFile::resize(download.path(), 0);
         CLOUD_LOG(level::warning) << " is error, download again, err = " << code << " errTimes = " << tries;
     }
-    return code;
+    return code == FileDownloader::RangeIgnored ? qint64(task::Failed) : code;
 }
 
 qint64 DownloadRun::receiveFrom(qint64 offset, DownloadInProgress& download) {
     qint64 before = offset;
     QTimer second;
-    auto* const downloader = new FileDownloader(m_url, m_partialPath, offset, nullptr, [this] { return isStopped(); });
+    auto* const downloader =
+        new FileDownloader(m_url, download.path(), offset, nullptr, [this] { return isStopped(); });
     downloader->addRef();
     downloader->setLengthTest([this](qint64 length) { return length == m_source.size; });
     downloader->setReader([&download](qint64 offset, const FileBytes& bytes) { download.read(offset, bytes); });

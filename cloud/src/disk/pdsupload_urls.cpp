@@ -3,11 +3,13 @@
 #include <mutex>
 
 #include "base/files/cxfileinfo.h"
+#include "base/limits.h"
 #include "base/log.h"
 #include "base/settings.h"
 #include "base/text/errorcodemanagement.h"
 #include "cache/clouddiskcache.h"
 #include "cache/folderstatscounter.h"
+#include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "disk/foldersearch.h"
 #include "disk/pdsupload.h"
@@ -20,13 +22,10 @@
 #include "net/uploadhashpermits.h"
 #include "schedule/taskprocessthread.h"
 #include "transfer/transferprogress.h"
-#include "transfer/uploadsource.h"
 
 namespace {
 
-constexpr qint64 SmallestSlicedFile = 5 * 1024 * 1024;
 constexpr int AddressesAtOnce = 100;
-constexpr int AddressTries = 3;
 constexpr int KeepName = 3;
 
 bool isSha1(const QString& name) { return name.compare("sha1", Qt::CaseInsensitive) == 0; }
@@ -39,7 +38,7 @@ bool isAnswer(qint64 code) { return task::isOfService(code) || ErrorCodeManageme
 // Anew with each attempt: the local file may have grown.
 void PdsUpload::chooseForm() {
     const bool mayBeSliced = !SettingsSingleton::instance()->getValue("NotSupportsSliceUpload", false).toBool();
-    m_isSliced = mayBeSliced && m_stamp.size >= SmallestSlicedFile;
+    m_isSliced = mayBeSliced && m_stamp.size >= limits::SmallestSlicedUpload;
 }
 
 // ---- The upload that was begun
@@ -47,7 +46,7 @@ void PdsUpload::chooseForm() {
 // ParentMissing: there is nothing to go on with.
 qint64 PdsUpload::resume() {
     chooseForm();
-    if (!isUploadSource(*m_file, m_stamp) && !hasSameContent())
+    if (!same::isStampOf(*m_file, m_stamp) && !hasSameContent())
         return isStopped() ? task::StopRequested : task::ParentMissing;
     m_response.m_strFileId = m_file->getsid();
     m_response.m_strUploadId = m_file->gettaskId();
@@ -133,17 +132,6 @@ qint64 PdsUpload::fetchAddresses(bool allExpired) {
     if (code == task::Ok && mayGoOn && !newest.isEmpty())
         keepFacts(store(), m_file, {{CloudDiskDb::transferUrl, newest}});
     return code;
-}
-
-qint64 PdsUpload::fetchAddressesPatiently(bool allExpired) {
-    for (int tries = 1;; ++tries) {
-        const qint64 code = fetchAddresses(allExpired);
-        if (code == task::Ok || saysForgotten(code) || ErrorCodeManagement::isNoRetryErrorCode(code)) return code;
-        CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", fetch upload url failure. err = " << code
-                                   << " continue times = " << tries;
-        if (tries == AddressTries || isStopped()) return code;
-        if (!m_client->renewLogin(code)) NetClient::pause(1000);
-    }
 }
 
 // ---- A new one
@@ -244,7 +232,7 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
     if (const qint64 unknown = findUnheard(request)) return unknown;
     if (m_response.m_bExist) return task::Ok;
     // For this content; one that it gets while it is hashed has to be looked for anew (keepAnnounced()).
-    if (m_file->getsid().isEmpty()) keepUploadSource(*m_file, m_stamp);
+    if (m_file->getsid().isEmpty()) same::noteStamp(*m_file, m_stamp);
     const bool canLook = m_client.dynamicCast<CloudPDSNet>() && !isSharedSpace(request.businessType);
     qint64 looked = task::Ok;
     bool isFound = false;
@@ -379,7 +367,7 @@ void PdsUpload::keepUpload() {
                                   {CloudDiskDb::currentSize, 0}});
     const auto known = row.task.dynamicCast<CloudFile>();
     if (!known) return;
-    keepUploadSource(*known, m_stamp);
+    same::noteStamp(*known, m_stamp);
     row.fields.append(CloudDiskDb::localStamp);
     TaskRows& rows = store().rows();
     CloudDiskDb& database = *CloudDiskDb::instance();

@@ -23,7 +23,8 @@ class PagedNodes {
 public:
     void add(const QVector<QSharedPointer<CloudFileBase>>& page, int total);
     // It says that more follow, but tells the same again, or nothing: it would do so for ever.
-    bool isStuck() const { return m_pagesWithoutNews >= 3; }
+    // Or there is always something new: no folder is that large, and no memory either.
+    bool isStuck() const { return m_pagesWithoutNews >= 3 || m_nodes.size() > 500'000; }
 
 private:
     friend qint64 listUnmoved(QVector<QSharedPointer<CloudFileBase>>&, const std::function<qint64(PagedNodes&)>&);
@@ -36,7 +37,7 @@ private:
 // too.
 qint64 listUnmoved(QVector<QSharedPointer<CloudFileBase>>& nodes, const std::function<qint64(PagedNodes&)>& list);
 
-// A family's or a group's folder, each page in up to three tries, a second apart. It fails when the service says that
+// A family's or a group's folder, page by page. It fails when the service says that
 // there is more, but doesn't tell it.
 qint64 listSharedFolder(const CloudFolder& folder, const SharedPage& listPage, const TaskBook& book,
                         QVector<QSharedPointer<CloudFileBase>>& nodes);

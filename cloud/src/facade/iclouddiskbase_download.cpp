@@ -53,7 +53,8 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
         if (!sessionId.isEmpty()) request.sessionId = sessionId;
         genDownNode(request, accId, -1, {}, nodes);
     }
-    download::Owners owners = download::ownersUnderWay(nodes, dir);
+    CXDir::mkpath(dir);  // from now on it is expected to be there
+    download::Owners owners = download::ownersUnderWay(cache().book(), nodes, dir);
     for (FilePtr& node : nodes) {
         if (isStopped()) break;
         node->setdownRootDir(dir);
@@ -110,9 +111,12 @@ int ICloudDiskBase::doAddDownloadBase(FilePtr node, bool enqueue, int openMode) 
 }
 
 int ICloudDiskBase::addDownload(FilePtr& node, bool enqueue, int openMode, Era era) {
+    if (node && node->getplsid().isEmpty() && !node->getdownRootDir().isEmpty()) CXDir::mkpath(node->getdownRootDir());
     if (const auto file = node.dynamicCast<CloudFile>()) {
         file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;
         if (openLocalExistFile(file, file->getdownRootDir() + '/' + safeLocalName(file->getname())) == 0) return 0;
+        if (file->openMode == 0 && file->getlocalStamp().isEmpty() && !file->getdownRootDir().isEmpty())
+            download::mayReplaceNow(file->getdownRootDir(), *file);
     }
     bool isNew = false;
     const int code = download::admit(node, era, isNew);

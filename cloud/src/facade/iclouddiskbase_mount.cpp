@@ -1,10 +1,10 @@
 #include <QDir>
 #include <QFileInfo>
 
-#include "account/accountmanager.h"
 #include "base/async/asynop.h"
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
+#include "base/limits.h"
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
@@ -67,19 +67,8 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
             << " psid = " << psid << "| paths = " << paths << "| accountId was got failure.";
         return 1;
     }
-    const int limit = AccountManager::instance()->getUserVipLevel() == 3 ? 100000 : 50000;
     const int queued = drive().book().topSums(accountId, Direction::Up).limited;
-    int count = 0;
-    for (const QString& path : paths) {
-        const bool isTooMuchAlone = checkLimit(path, count, limit);
-        if (!isTooMuchAlone && count + queued <= limit) continue;
-        const int code = isTooMuchAlone ? upload::TooManyFiles : upload::TooManyTasks;
-        CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
-            << "| path = " << path << (isTooMuchAlone ? "| single upload num limit = " : "| upload list limit ")
-            << limit << "| pathCount = " << count << "| uplaodListCount = " << queued;
-        pushTransferListError(code, queued, count);
-        return code;
-    }
+    if (const int code = upload::refuseAboveLimit(paths, queued, pages::Dialect::Disk)) return code;
 
     driveQueues().setUploadStopped(false);
     int failure = 0;
@@ -111,18 +100,20 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
                                            const mounted::Walk* request) {
     const mounted::Walk walk = request ? *request : walkMounted(Direction::Up);
     const QString path = localPath.size() > 1 && localPath.endsWith('/') ? localPath.chopped(1) : localPath;
+    if (path.isEmpty()) return 1;
+    const upload::Code failure = upload::whyUnreadable(path);
     const FilePtr task = drive().makeUploadNode(pid, plsid, path, psid, businessType, seqNo, serverParentPath,
-                                                businessRootSid, upSrvFilePath, false);
-    if (!task) {
-        CLOUD_LOG(level::critical) << " psid = " << psid << "| path = " << path << "| type of file is nuknow. ";
-        return 1;
-    }
+                                                businessRootSid, upSrvFilePath, false, {}, failure);
     upload::setOrigin(*task, {h5CatalogType, sessionId, isOfficeFile});
     task->setupSrvFilePath(upSrvFilePath);  // a folder's files inherit it
     drive().addNodetoDB({task}, walk.era);
     if (task->id == -1) return int(task::DiskFull);
     if (!drive().at(task->getlsid())) return int(task::StopRequested);
     walk.added({task});
+    if (failure) {
+        CLOUD_LOG(level::critical) << " psid = " << psid << "| path = " << path << "| type of file is nuknow. ";
+        return 1;
+    }
     const auto folder = task.dynamicCast<CloudFolder>();
     return folder ? int(mounted::goThrough(folder, walk)) : 0;
 }
@@ -155,7 +146,8 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
     forgetDownloadsThatEnded();
     QVector<FilePtr> tasks;
     for (CloudH5DownloadRequest request : requests) genMountDownNode(request, accId, -1, {}, tasks, seqNo);
-    download::Owners names = download::ownersUnderWay(tasks, localDir);
+    CXDir::mkpath(localDir);  // from now on it is expected to be there
+    download::Owners names = download::ownersUnderWay(drive().book(), tasks, localDir);
     drive().beginRequest(seqNo);
     int failure = 0;
     bool isWhole = true;
@@ -202,15 +194,16 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
     }
     if (mounted::haveTooManyDownloads()) {
         CLOUD_LOG(level::critical) << " sid = " << file->getsid() << ", name = " << file->getname()
-                                   << " number downloaded is bigger than " << mounted::MostDownloads;
+                                   << " number downloaded is bigger than " << limits::MostTransfers;
         return mounted::TooManyDownloads;
     }
+    if (!request) CXDir::mkpath(localDir);
     file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;
     if (openLocalExistFile(file, localDir + '/' + safeLocalName(file->getname())) == 0) return 0;
+    if (file->openMode == 0 && file->getlocalStamp().isEmpty()) download::mayReplaceNow(localDir, *file);
     download::sendTo(localDir, *file);
     if (drive().isInDowning(file)) {  // which has given it that task's id
-        if (const auto known = drive().getCloudFileById(file->id); known && file->openMode)
-            known->openMode = file->openMode.loadAcquire();
+        if (const auto known = drive().getCloudFileById(file->id)) download::askAgain(drive(), known, *file);
         startMounted({file->id});
         return 0;
     }
@@ -228,9 +221,10 @@ int ICloudDiskBase::mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, c
         CLOUD_LOG(level::critical) << " parameter inputed is error.";
         return 1;
     }
+    if (!request) CXDir::mkpath(localDir);
     if (folder->getlocalPath().isEmpty()) folder->setlocalPath(localDir + '/' + safeLocalName(folder->getname()));
     const mounted::Walk walk = request ? *request : walkMounted(Direction::Down);
-    folder->settaskStartTime(QDateTime::currentDateTimeUtc());
+    folder->settaskStartTime(download::timeOfDisk(localDir));
     folder->status = STATUS_DOWN_WAIT;
     if (drive().add(folder, false, walk.era) != 0) return int(folder->id == -1 ? task::DiskFull : task::StopRequested);
     walk.added({folder});
@@ -281,6 +275,7 @@ void ICloudDiskBase::mountAddToDownQueue(const QVector<int>& ids) { mountAddToUp
 void ICloudDiskBase::mountAddToUploadQueue(const QVector<FilePtr>& tasks) {
     QVector<int> ids;
     for (const FilePtr& task : tasks) {
+        if (!task) continue;
         if (task->id != -1)
             ids.append(task->id);
         else

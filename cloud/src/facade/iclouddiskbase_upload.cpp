@@ -1,6 +1,7 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QHash>
+#include <algorithm>
 #include <optional>
 
 #include "account/accountmanager.h"
@@ -8,6 +9,7 @@
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/cache.h"
+#include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
@@ -129,7 +131,8 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
     }
     CloudDiskPDSManager::instance()->takeSboxSession(businessType, sessionId);
     CLOUD_LOG_PLAIN(level::info) << "count limit start, paths = " << paths.size();
-    if (const int code = refuseAboveLimit(paths)) return code;
+    const int active = cache().activeUploadFileCountForLimit(cache().accountId());
+    if (const int code = upload::refuseAboveLimit(paths, active, pages::Dialect::Disk)) return code;
     CLOUD_LOG_PLAIN(level::info) << "count limit end, paths = " << paths.size();
     const int refusal = dropUselessPaths(request);
     if (request.paths.isEmpty()) {
@@ -157,8 +160,17 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
         if (!upload::refuse(task, isFolder ? upload::FolderNameTooLong : upload::FileNameTooLong))
             (isFolder ? folders : files).append(task);
     }
-    upload::storeOrigin(made);
-    cache().rows().addForGood(made);
+    const int stored = cache().rows().addForGood(made).size();
+    if (stored < made.size()) {  // the disk is full: they are no tasks, and nobody is to take them for some
+        const auto isLost = [](const FilePtr& task) { return task->id == -1; };
+        for (const FilePtr& task : qAsConst(made)) {
+            if (!isLost(task)) continue;
+            cache().deleteCache(task->getlsid());
+            if (notifyFlag > 0) NotifyUploadResult({}, task->getlocalPath(), task::DiskFull, {});
+        }
+        files.erase(std::remove_if(files.begin(), files.end(), isLost), files.end());
+        folders.erase(std::remove_if(folders.begin(), folders.end(), isLost), folders.end());
+    }
     rememberUploads(files);
     addToUploadQueue(files);
     for (const FilePtr& folder : qAsConst(folders)) queues().addScanTask(folder->getlsid());
@@ -167,28 +179,10 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
     batch.reset();  // whoever hears of it may stop everything there and then
     if (!results.isEmpty()) return 1;
     h5PushTransferCount();
-    return 0;
+    return stored < made.size() ? int(task::DiskFull) : 0;
 }
 
 // ---- what may go up ----
-
-int ICloudDiskBase::refuseAboveLimit(const QVector<QString>& paths) {
-    const int vipLevel = AccountManager::instance()->getUserVipLevel(), limit = vipLevel == 3 ? 100000 : 50000;
-    CLOUD_LOG_PLAIN(level::info) << ", user vip level = " << vipLevel;
-    const int active = cache().activeUploadFileCountForLimit(cache().accountId());
-    int count = 0;
-    for (const QString& path : paths) {
-        const bool isTooMuchAlone = checkLimitNt(path.toStdWString(), count, limit);
-        if (!isTooMuchAlone && count + active <= limit) continue;
-        const int code = isTooMuchAlone ? upload::TooManyFiles : upload::TooManyTasks;
-        CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
-            << "| path = " << path << (isTooMuchAlone ? "| single upload num limit = " : "| upload list limit ")
-            << limit << "| pathCount = " << count << "| uplaodListCount = " << active;
-        pushTransferListError(code, active, count);
-        return code;
-    }
-    return 0;
-}
 
 // Paths that can't be read are dropped, and what is on its way already. Gives the reason of the last of the former.
 int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
@@ -201,8 +195,12 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
                 << "skip no-permission/no-exist dir or file path = " << local;
             if (request.notifyFlag > 0) NotifyUploadResult({}, path, problem, {});
             refusal = problem;
-        } else if (hasUploadingTaskByDirectoryAndName(request.psid, name, local, request.businessType,
-                                                      request.businessRootSid)) {
+        } else if (const FilePtr known =
+                       uploadUnderWay(request.psid, name, local, request.businessType, request.businessRootSid)) {
+            if (request.notifyFlag > 0 && known->notifyFlag == 0) {  // whoever asks now wants to hear of its end
+                known->notifyFlag = request.notifyFlag;
+                cache().rows().later({{known, {CloudDiskDb::notifyFlag}}});
+            }
             CLOUD_LOG_BAR(level::info, "CLOUD", "Upload")
                 << "skip duplicate uploading task by m_uploadingTask, psid = " << request.psid
                 << ", fileName = " << name;
@@ -211,7 +209,7 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
         }
     }
     request.paths = kept;
-    if (refusal == upload::Unreadable) pushTransferListError(refusal, 0, 0);
+    if (refusal != upload::NoCode) pushTransferListError(upload::Unreadable, 0, 0);
     return refusal;
 }
 
@@ -244,7 +242,7 @@ int ICloudDiskBase::postToGroup(UploadRequest& request) {
 FilePtr ICloudDiskBase::makeUpload(const UploadRequest& request, const QString& path) {
     const FilePtr task = cache().makeUploadNode(
         {}, path, request.psid, request.businessType, request.seqNo, request.serverParentPath, request.businessRootSid,
-        request.upSrvFilePath, {}, true, request.notifyFlag, request.dynamicId, request.era);
+        request.upSrvFilePath, {}, false, request.notifyFlag, request.dynamicId, request.era);
     if (!task) {
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
             << "| path = " << path << "| id = nullptr| makeUploadNode return failure. ";

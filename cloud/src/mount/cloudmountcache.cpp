@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "cache/clouddiskcache.h"
+#include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
 #include "cache/uploadrecord.h"
@@ -203,9 +204,10 @@ QSharedPointer<CloudFileBase> CloudMountCache::makeUploadNode(int pid, QString p
                                                               int businessType, const QString& seqNo,
                                                               const QString& serverParentPath,
                                                               const QString& businessRootSid,
-                                                              const QString& upSrvFilePath, bool store, Era era) {
+                                                              const QString& upSrvFilePath, bool store, Era era,
+                                                              qint64 failure) {
     const QFileInfo local(localPath);
-    if (local.fileName().trimmed().isEmpty() || (!local.isFile() && !local.isDir())) return {};
+    if (!failure && (local.fileName().trimmed().isEmpty() || (!local.isFile() && !local.isDir()))) return {};
     const FilePtr task = newUpload(local, accountId());
     task->setlsid(newTaskLsid());
     task->pid = pid;
@@ -216,6 +218,10 @@ QSharedPointer<CloudFileBase> CloudMountCache::makeUploadNode(int pid, QString p
     task->setserverParentPath(serverParentPath);
     task->setbusinessRootSid(businessRootSid);
     if (isFile(*task)) task->setupSrvFilePath(upSrvFilePath);
+    if (failure) {
+        task->error = failure;
+        task->status = STATUS_UP_PAUSE;
+    }
     if (store) addNodetoDB({task}, era);
     return task;
 }
@@ -243,7 +249,7 @@ QSharedPointer<CloudFileBase> CloudMountCache::makeBlockUploadNode(int pid, QStr
 // Under the database's lock: a login that comes between must not load a row that is refused here, and is about to go.
 void CloudMountCache::addNodetoDB(const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era) {
     const auto step = db().hold();
-    addFlat(tasks, era);
+    addFlat(filtered(tasks, [](const FilePtr& task) { return !task.isNull(); }), era);
 }
 
 qint64 CloudMountCache::addBelow(const FilePtr& folder, const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era) {
@@ -334,14 +340,9 @@ bool CloudMountCache::delDirNode(int accountId) const {
 }
 
 bool CloudMountCache::isInDowning(QSharedPointer<CloudFileBase> task) const {
-    const auto revisionOf = [](const FilePtr& task) {
-        const auto file = task.dynamicCast<CloudFile>();
-        return file ? file->getrevisionId() : QString();
-    };
-    for (const FilePtr& known : m_book.downloadsOf(task->getname(), task->getsid())) {
-        const bool isSame = known->accountId == task->accountId && !task::isOver(known->status) &&
-                            known->getlocalPath() == task->getlocalPath() && revisionOf(known) == revisionOf(task);
-        if (!isSame) continue;
+    if (!task) return false;
+    for (const FilePtr& known : m_book.downloadsOf(task->getsid())) {
+        if (!same::isAskedFor(*known, *task)) continue;
         task->id = known->id.loadAcquire();
         task->setlsid(known->getlsid());
         task->status = known->status.loadAcquire();

@@ -4,15 +4,16 @@
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/taskcodes.h"
-#include "lostfolders.h"
 #include "mount/cloudmountpdsmanager.h"
 #include "mount/drive.h"
 #include "mount/mounttaskqueuemanager.h"
 #include "mount/taskmountprocessthread.h"
+#include "mounteddownloads.h"
 #include "net/businesstype.h"
 #include "schedule/downloadplace.h"
 #include "schedule/transferfacade.h"
 #include "schedule/transfernotices.h"
+#include "transfer/targetfolder.h"
 
 using FilePtr = QSharedPointer<CloudFileBase>;
 
@@ -26,14 +27,15 @@ enum BatchToast { AllDownloaded = 1005, SomeFailed = 1006, AllFailed = 1007 };
 
 TransferFacade& facade() { return TransferFacade::current(); }
 
-// What the failure of its folder means for a file; 0: nothing.
-qint64 codeFromFolder(const CloudFileBase& file) {
-    const FilePtr folder = file.getpsid().isEmpty() ? drive().at(file.pid) : nullptr;
-    if (!folder || !isLost(*folder)) return task::Ok;
-    const int error = int(folder->error);
+// Why a file can't go up; 0: it can. What its folder has failed with means something of its own for it.
+qint64 codeBefore(const CloudFileBase& file) {
+    qint64 code;
+    if (drive().book().wayOf(file.getlsid(), code) != TaskBook::Way::Closed) return task::Ok;
+    if (task::isFinalOwnError(file.error)) return code;
+    const int error = int(code);
     if (task::isForbiddenName(error)) return task::ParentNameForbidden;
     if (task::isInvalidName(error)) return task::ParentNameInvalid;
-    return task::isTooDeep(error) ? int(task::TooDeep) : error;
+    return task::isTooDeep(error) ? qint64(task::TooDeep) : code;
 }
 
 // This drive names the folder, and the file in it.
@@ -60,7 +62,7 @@ int TaskMountProcessThread::upload(QSharedPointer<CloudFileBase> task) {
     if (!run) return task::StopRequested;
 
     const int id = file->id;
-    qint64 code = task::isFinalOwnError(file->error) ? file->error.loadAcquire() : codeFromFolder(*file);
+    qint64 code = codeBefore(*file);
     const bool isTransferred = code == task::Ok;
     if (isTransferred) code = CloudMountPDSManager::instance()->uploadEx(id);
     if (code == task::UploadStopped) {
@@ -68,6 +70,7 @@ int TaskMountProcessThread::upload(QSharedPointer<CloudFileBase> task) {
         drive().deleteDB(id);
         return task::Ok;
     }
+    if (isTransferred && waitsForNewFolder(run, code)) return task::Ok;
     if (code == task::RapidUpload) code = task::Ok;
     if (code == NameRefused && isNameExceedMaxLength(file->getname())) code = task::NameTooLong;
     const Ending ending = drive().end(run, code);
@@ -101,19 +104,35 @@ int TaskMountProcessThread::download(QSharedPointer<CloudFileBase> task) {
     const TaskRunPtr run = file ? TaskRun::take(drive(), file->getlsid()) : nullptr;
     if (!run) return file ? int(task::StopRequested) : int(task::Failed);
 
-    const int id = file->id;
     drive().goOnWithBatch(file->getseqNo());
-    qint64 code = preparePlace(*file);
-    if (code == task::Ok) code = CloudMountPDSManager::instance()->download(id, [](unsigned int, unsigned int) {});
+    const bool isKnown = takesSmallFiles(QFileInfo(file->getlocalPath()).absolutePath());
+    qint64 code = isKnown ? qint64(task::Ok) : preparePlace(drive(), *file);
+    if (code == task::Ok)
+        code = CloudMountPDSManager::instance()->download(file->id, [](unsigned int, unsigned int) {});
+    if (code == result::NoRoomForFile)
+        if (const qint64 reason = preparePlace(drive(), *file)) code = reason;
+    if (code == task::Ok && !run->isMine()) return task::Ok;  // handed over to those who see it through to the disk
     const Ending ending = drive().end(run, code);
-    const int openMode = ending == Ending::Released ? 0 : file->openMode.fetchAndStoreOrdered(0);
-    if (ending == Ending::Failed) logFailure(", downloading file failed. error = ", *file, code);
-    if (ending == Ending::Finished && openMode) facade().notifyOpenFile(openMode, file->getlocalPath());
-    if (ending != Ending::Released) tellOfBatch(file->getseqNo());
-    if (ending == Ending::Finished && file->businessType == SafeBoxSpace) drive().deleteDB(id);
-    if (ending == Ending::Finished) RefreshCloudFolderUI();
-    if (ending != Ending::Released) facade().h5PushTransferCount();
+    tellMountedDownloads({run}, {ending}, code);
     return ending == Ending::Failed ? int(code) : int(task::Ok);
+}
+
+void tellMountedDownloads(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings, qint64 code) {
+    QSet<QString> batches;
+    for (int i = 0; i < runs.size(); i++) {
+        if (endings[i] == Ending::Released) continue;
+        const auto file = runs[i]->task().staticCast<CloudFile>();
+        const int openMode = file->openMode.fetchAndStoreOrdered(0);
+        if (endings[i] == Ending::Failed) logFailure(", downloading file failed. error = ", *file, code);
+        if (endings[i] == Ending::Finished && openMode) facade().notifyOpenFile(openMode, file->getlocalPath());
+        batches.insert(file->getseqNo());
+    }
+    for (const QString& batch : qAsConst(batches)) TaskMountProcessThread::tellOfBatch(batch);
+    for (int i = 0; i < runs.size(); i++)
+        if (endings[i] == Ending::Finished && runs[i]->task()->businessType == SafeBoxSpace)
+            drive().deleteDB(runs[i]->task()->id);
+    if (endings.contains(Ending::Finished)) RefreshCloudFolderUI();
+    if (!batches.isEmpty()) facade().h5PushTransferCount();
 }
 
 void TaskMountProcessThread::tellOfBatch(const QString& seqNo) {

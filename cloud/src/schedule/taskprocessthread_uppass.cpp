@@ -1,6 +1,7 @@
 #include <chrono>
 #include <numeric>
 
+#include "base/limits.h"
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
@@ -19,7 +20,6 @@ using Files = QVector<FilePtr>;
 constexpr auto LongestWait = std::chrono::milliseconds(500);
 constexpr auto LongestWaitForLarge = std::chrono::milliseconds(5000);
 constexpr auto TimeForMore = std::chrono::milliseconds(10);  // for another file of the batch, when the queue is empty
-constexpr qint64 SmallestDirect = 5242880;                   // is never created in a batch
 constexpr int MostInABatch = 30;
 constexpr int MostAhead = 4 * MostInABatch;
 constexpr qint64 LargestAhead = 256 * 1024;  // on average
@@ -59,16 +59,13 @@ bool awaitWorkerForLarge(const FilePtr& task, const std::function<bool()>& mustS
 // Whether it is to be created at the service together with others. If not, it has gone to its pool or was settled.
 bool isForBatch(TaskProcessThread& tests, const FilePtr& task, bool isSmall) {
     const auto file = task.dynamicCast<CloudFile>();
-    if (task->size >= SmallestDirect || (file && !file->gettransferUrl().isEmpty())) {
+    if (task->size >= limits::SmallestSlicedUpload || (file && !file->gettransferUrl().isEmpty())) {
         schedule(task, isSmall);
         return false;
     }
     int code = 0;
     const auto can = tests.mayRun(task, code);
-    if (can == TaskProcessThread::CanRun::WaitForFolder) {
-        tests.requestBlockFolderRepair(task, "early add batch task to m_blockFolders");
-        schedule(task, isSmall);
-    }
+    if (can == TaskProcessThread::CanRun::WaitForFolder) queues().enqueueWaitDir(task->getlsid());
     return can == TaskProcessThread::CanRun::Run;
 }
 
@@ -215,18 +212,13 @@ void TaskProcessThread::upHandle() {
     }
 }
 
-// Its key stays in the set of uploads in hand. Whatever its test waits for may have come between the test and
-// the parking.
-void TaskProcessThread::park(const QSharedPointer<CloudFileBase>& task) {
-    const QString lsid = task->getlsid();
-    queues().enqueueWaitDir(lsid);
-    CLOUD_LOG_PLAIN(level::info) << "[PERF] wait-dir enqueue |lsid=" << lsid << " |name=" << task->getname()
-                                 << " |plsid=" << task->getplsid();
-    int code = 0;
-    if (mayRun(task, code) == CanRun::WaitForFolder) return;
-    queues().releaseWaitDir(lsid);
-    UploadingTaskCache::instance()->remove(lsid);
-    queues().pushUploadTask(lsid);
+void TaskProcessThread::park(const TaskRunPtr& run) {
+    const CloudFileBase& task = *run->task();
+    CLOUD_LOG_PLAIN(level::info) << "[PERF] wait-dir enqueue |lsid=" << task.getlsid() << " |name=" << task.getname()
+                                 << " |plsid=" << task.getplsid();
+    UploadingTaskCache::instance()->remove(task.getlsid());
+    run->park();
+    queues().bells.repairs.ring();  // its folder may have no task
 }
 
 void TaskProcessThread::excUpHandle(QSharedPointer<CloudFileBase> task) {
@@ -240,10 +232,7 @@ void TaskProcessThread::excUpHandle(QSharedPointer<CloudFileBase> task) {
     UploadingTaskCache::instance()->add(lsid);
     int code = 0;
     const CanRun can = mayRun(task, code);
-    if (can == CanRun::WaitForFolder) {
-        run->giveBack();
-        return park(task);
-    }
+    if (can == CanRun::WaitForFolder) return park(run);
     if (can == CanRun::Run) handleTask(task);
     if (run->isMine()) run->giveBack();
     UploadingTaskCache::instance()->remove(lsid);

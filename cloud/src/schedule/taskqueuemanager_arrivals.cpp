@@ -7,7 +7,8 @@
 #include "base/host/hooks.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
-#include "downloadends.h"
+#include "schedule/downloadends.h"
+#include "schedule/downloadplace.h"
 #include "schedule/taskqueuemanager.h"
 #include "transfer/slicetiming.h"
 #include "transfer/taskresult.h"
@@ -22,28 +23,38 @@ namespace {
 constexpr int MostWaiting = 100;  // each holds its file open
 constexpr int MostTries = 3;
 
-void end(const Arrivals& arrivals, qint64 code) {
+void endOfOneDrive(const Arrivals& arrivals, qint64 code) {
     QVector<TaskRunPtr> runs;
     for (const ArrivalPtr& arrival : arrivals) {
         arrival->run->adopt();
-        arrival->file.reset();  // whoever starts the task again needs the partial file
-        const QString lsid = arrival->run->task()->getlsid();
-        // Its row gets this together with the task's end: one that still named the partial file could never be opened.
+        const auto file = arrival->run->task().staticCast<CloudFile>();
         if (code == task::Ok)
-            cache().modify(lsid, CloudDiskDb::localPath, arrival->finalPath, true, false);
+            keepPlace(arrival->run->store(), file, *arrival->file);
         else if (code != TransferResult::MoveFailed)
-            cache().modify(lsid, CloudDiskDb::currentSize, 0, true, false);
+            arrival->run->store().modify(file->getlsid(), CloudDiskDb::currentSize, 0, true, false);
+        arrival->file.reset();  // whoever starts the task again needs the partial file
         runs.append(arrival->run);
     }
     const QVector<Ending> endings = endDownloads(runs, code);
     // Elsewhere, since the ends of others need this thread.
-    const auto tell = [runs, endings, code] {
-        tellDownloadEnds(runs, endings, code);
+    const auto tell = [runs, endings, code, tellEnds = arrivals.front()->tell] {
+        tellEnds(runs, endings, code);
         for (const TaskRunPtr& run : runs)
             if (const CloudFileBase& task = *run->task(); task.notifyFlag > 0)
                 NotifyDownloadResult(task.getsid(), task.getlocalPath(), int(code), {});
     };
     TaskQueueManager::instance()->scheduleGenericTask(tell, "endDownloads");
+}
+
+void end(Arrivals arrivals, qint64 code) {
+    while (!arrivals.empty()) {
+        const TaskStore* const store = &arrivals.front()->run->store();
+        const auto others = std::stable_partition(arrivals.begin(), arrivals.end(), [store](const ArrivalPtr& arrival) {
+            return &arrival->run->store() == store;
+        });
+        endOfOneDrive(Arrivals(arrivals.begin(), others), code);
+        arrivals.erase(arrivals.begin(), others);
+    }
 }
 
 }  // namespace
@@ -92,7 +103,6 @@ Arrivals TaskQueueManager::placeOnce(const Arrivals& arrivals, bool isRepeated) 
     for (int i = 0; i < codes.size(); i++) {
         const ArrivalPtr& arrival = arrivals[size_t(i)];
         if (codes[i] == TransferResult::Success) {
-            arrival->finalPath = arrival->file->placedPath();
             placed->push_back(arrival);
         } else if (codes[i] == TransferResult::MoveFailed && isRepeated) {
             blocked.push_back(arrival);

@@ -1,6 +1,5 @@
 #include "transfer/downloadinprogress.h"
 
-#include <QDateTime>
 #include <QFileInfo>
 #include <QThread>
 #include <optional>
@@ -12,6 +11,7 @@
 #include "platform/fileattributes.h"
 #include "platform/filebytes.h"
 #include "platform/filetruth.h"
+#include "platform/privacy.h"
 #include "platform/systemerror.h"
 #include "transfer/slicecheckpoints.h"
 #include "transfer/sliceplan.h"
@@ -59,10 +59,13 @@ bool DownloadSource::operator==(const DownloadSource& other) const { return note
 
 DownloadInProgress::DownloadInProgress(const QString& partialPath, const QString& sid, const QString& lsid,
                                        const DownloadSource& source)
-    : sid(sid), lsid(lsid), source(source), begunMs(QDateTime::currentMSecsSinceEpoch()) {
-    // A text of its own: another thread may close the file, and the thread sanitizer can't see how Qt counts
-    // who shares one.
-    file.setFileName(QString(partialPath.constData(), partialPath.size()));
+    : sid(sid),
+      lsid(lsid),
+      source(source),
+      // A text of its own: another thread may close the file, and the thread sanitizer can't see how Qt counts
+      // who shares one.
+      partialPath(partialPath.constData(), partialPath.size()) {
+    file.setFileName(this->partialPath);
 }
 
 int DownloadInProgress::prepareSlices(SliceDownloadQueue& queue, qint64 sliceSize) {
@@ -112,14 +115,18 @@ void DownloadInProgress::read(qint64 offset, const FileBytes& bytes) {
 int DownloadInProgress::open() {
     for (int tries = 0; tries < openTries; ++tries) {
         if (file.isOpen()) return TransferResult::Success;
-        if (!file.open(QIODevice::ReadWrite | QIODevice::Unbuffered)) {
+        file.setFileName(ownFileName(partialPath));
+        if (!openDirectly(file, QIODevice::ReadWrite | QIODevice::Unbuffered)) {
             CLOUD_LOG(level::critical) << " can't open the partial file, path = " << file.fileName()
-                                       << ", error = " << file.errorString();
+                                       << ", error = " << systemErrorText(lastSystemError());
             return TransferResult::NoRoomForFile;
         }
         // Whoever had it may have finished just now: then this is the finished file, and not ours to touch.
         const bool isTaken = takeForMyself(file);
-        if (isTaken && isInPlace(file)) return TransferResult::Success;
+        if (isTaken && isInPlace(file)) {
+            makePrivate(file);  // an older version left it open to others
+            return TransferResult::Success;
+        }
         file.close();
         if (!isTaken) break;
     }
@@ -233,6 +240,8 @@ int DownloadInProgress::place(const QString& finalPath, int tries, bool isOnDisk
     // A stop may have removed it meanwhile, and another download begun one of that name.
     if (!isInPlace(file)) return TransferResult::Failed;
     placedAt = finalPath;
+    makeUsual(file);
+    placedAs = fileStamp(partialPath);
     // Hardly ever has a file the name already.
     const bool isPlaced = partialPath == finalPath || CXFileInfo::CXMoveFile(partialPath, finalPath);
     for (int number = 1; !isPlaced && !takeName(finalPath); ++number) {
@@ -253,32 +262,38 @@ int DownloadInProgress::place(const QString& finalPath, int tries, bool isOnDisk
 bool DownloadInProgress::takeName(const QString& wanted) {
     const QString partialPath = file.fileName();
     const QFileInfo old(wanted);
-    if (old.isFile() && isLockedByOther(wanted))
-        return false;  // whoever works on it would go on in a file without a name
-    if (old.isFile() && hasOnlyCopy(wanted)) {
-        const QString folder = old.absolutePath() + '/', name = old.fileName();
+    placedAt = wanted;
+    const bool isFree = !old.isFile() || (isReplaceable && isReplaceable(fileStamp(wanted)));
+    const bool isTheirs = isSomebodyElses(wanted);
+    if (isTheirs || !isFree) {
+        if (!isTheirs && hasThisName(wanted) && isThereAlready(wanted)) return QFile::remove(partialPath);
+        const QString folder = old.absolutePath() + '/';
         const auto isTaken = [&](const QString& local) { return QFileInfo::exists(folder + local); };
-        placedAt = folder + safeLocalName(freeLocalName(name, NodeFile, isTaken));
+        placedAt = folder + safeLocalName(freeLocalName(old.fileName(), NodeFile, isTaken));
         return CXFileInfo::CXMoveFile(partialPath, placedAt);
     }
-    const QFile::Permissions permissions = old.isFile() ? old.permissions() : file.permissions();
+    if (old.isFile() && isLockedByOther(wanted))
+        return false;  // whoever works on it would go on in a file without a name
+    const bool hasOld = old.isFile();
+    const QFile::Permissions permissions = old.permissions();
     if (!CXFileInfo::CXMoveFile(partialPath, wanted, true)) return false;
-    QFile::setPermissions(wanted, permissions);  // as private as the old one was
+    if (hasOld) QFile::setPermissions(wanted, permissions);  // as private as the old one was
     return true;
 }
 
-// Of what somebody has saved there since this download began, maybe in an earlier run; unless it's the same as what has
-// come, as another download may have put it there.
-bool DownloadInProgress::hasOnlyCopy(const QString& path) const {
-    constexpr qint64 Millisecond = 1'000'000;
-    const qint64 born = createdNs(file.fileName()), begun = (begunMs + 1) * Millisecond;
-    if (touchedNs(path) <= (born > 0 ? qMin(born, begun) : begun)) return false;
+// As an earlier run or another download may have put it there. Then it isn't touched: a person may have it open.
+bool DownloadInProgress::isThereAlready(const QString& path) {
     const auto digestOf = [](const QString& path) {
         FileDigestRequest request;
         request.path = path;
         return digestFile(request).text;
     };
-    return getFileSize(path) != source.size || digestOf(path) != digestOf(file.fileName());
+    const FileStamp there = fileStamp(path);
+    if (there.size != source.size) return false;
+    const QString digest = digestOf(file.fileName());
+    if (digest.isEmpty() || digestOf(path) != digest || fileStamp(path) != there) return false;
+    placedAs = there;
+    return isOld = true;
 }
 
 int DownloadInProgress::compareHash(const std::function<bool()>& isStopped) {

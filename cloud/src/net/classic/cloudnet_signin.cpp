@@ -17,11 +17,7 @@
 namespace {
 
 Request tokenRequest(const char* name, const char* path) {
-    return Request(name, path)
-        .login(Request::Login::HasToken)
-        .headers(Request::HeaderSet::LoginOnly)
-        .noticeAtOnce()
-        .confidential();
+    return Request(name, path).login(Request::Login::HasToken).headers(Request::HeaderSet::LoginOnly).confidential();
 }
 const Request SpecialToken = tokenRequest("CloudNet::queryTempTicketV2", "/user/querySpecTokenV2")
                                  .header("Accept", "*/*")
@@ -131,7 +127,7 @@ QString CloudNet::cloudDynamicAuthentication(QString text) { return net::hexDige
 
 qint64 CloudNet::docPreviewLoginReport(bool online) {
     return send(presence::Report,
-                presence::report(online, cloudDynamicEncryptPwd(getAccountName()),
+                presence::report(online, presence::PlainClientId, cloudDynamicEncryptPwd(getAccountName()),
                                  AccountNetConfig::instance()->values().presenceClientKey, UpperHexadecimal));
 }
 

@@ -39,9 +39,11 @@ void endOfOneDrive(const Arrivals& arrivals, qint64 code) {
     // Elsewhere, since the ends of others need this thread.
     const auto tell = [runs, endings, code, tellEnds = arrivals.front()->tell] {
         tellEnds(runs, endings, code);
-        for (const TaskRunPtr& run : runs)
-            if (const CloudFileBase& task = *run->task(); task.notifyFlag > 0)
-                NotifyDownloadResult(task.getsid(), task.getlocalPath(), int(code), {});
+        for (int i = 0; i < runs.size(); i++) {
+            const CloudFileBase& task = *runs[i]->task();
+            const bool goesOn = code == task::Ok && endings[i] == Ending::Released;  // it has been asked for again
+            if (task.notifyFlag > 0 && !goesOn) NotifyDownloadResult(task.getsid(), task.getlocalPath(), int(code), {});
+        }
     };
     TaskQueueManager::instance()->scheduleGenericTask(tell, "endDownloads");
 }

@@ -4,10 +4,12 @@
 #include <optional>
 
 #include "account/accountmanager.h"
+#include "account/accountwatch.h"
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/cache.h"
+#include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
@@ -60,6 +62,17 @@ QString normalized(const QString& chosen) {
     return path.size() > 1 && path.endsWith('/') ? path.chopped(1) : path;
 }
 QString lastName(const QString& path) { return path.mid(path.lastIndexOf('/') + 1); }
+
+// Whether any has no task.
+bool tellLost(const QVector<QString>& paths, const QSet<QString>& kept, int notifyFlag) {
+    bool isAnyLost = false;
+    for (const QString& path : paths) {
+        if (kept.contains(normalized(path))) continue;
+        isAnyLost = true;
+        if (notifyFlag > 0) NotifyUploadResult({}, path, task::StopRequested, {});
+    }
+    return isAnyLost;
+}
 
 }  // namespace
 
@@ -137,6 +150,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
         return refusal;
     }
 
+    const AccountWatch watch;
     queues().setPauseUploadAll(false);
     queues().setClearUp(false);
     std::optional<OpenBatch> batch(std::in_place, seqNo);
@@ -158,7 +172,13 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
             (isFolder ? folders : files).append(task);
     }
     upload::storeOrigin(made);
-    cache().rows().addForGood(made);
+    cache().keepRequested(made, request.era);
+    if (watch.hasLeft()) {  // the next one gets none of these
+        QSet<QString> kept;
+        for (const FilePtr& task : qAsConst(made))
+            if (task->id != -1) kept.insert(task->getlocalPath());
+        if (tellLost(request.paths, kept, notifyFlag)) return task::StopRequested;
+    }
     rememberUploads(files);
     addToUploadQueue(files);
     for (const FilePtr& folder : qAsConst(folders)) queues().addScanTask(folder->getlsid());

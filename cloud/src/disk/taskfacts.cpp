@@ -3,8 +3,8 @@
 #include <QRegularExpression>
 #include <algorithm>
 
+#include "cache/sameness.h"
 #include "net/businesstype.h"
-#include "transfer/uploadsource.h"
 
 TaskRows::Due putFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& facts) {
     const QString lsid = task->getlsid();
@@ -32,7 +32,7 @@ QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload
             unheard.append(upload.key());
             continue;
         }
-        keepUploadSource(*file, upload->source);
+        same::noteStamp(*file, upload->source);
         file->setHASH(upload->contentHash);
         store.rows().note(file, {CloudDiskDb::HASH, CloudDiskDb::localStamp});
         noted.append(file);
@@ -47,7 +47,7 @@ void forgetAnnounced(TaskStore& store, const CloudFileBasePtr& task) {
 
 bool mayBeUnheard(const CloudFile& file, const FileStamp& now) {
     const bool hasNoUpload = !file.getsid().isEmpty() && file.gettaskId().isEmpty();
-    return !file.getHASH().isEmpty() && (hasNoUpload || !isUploadSource(file, now));
+    return !file.getHASH().isEmpty() && (hasNoUpload || !same::isStampOf(file, now));
 }
 
 QString withoutNumber(const QString& name) {

@@ -1,10 +1,12 @@
 // The way down: from what a person has chosen, through the listings of its folders, to the workers.
 #include <QFileInfo>
+#include <climits>
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/freelocalname.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
+#include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "classictree.h"
 #include "downloadtasks.h"
@@ -87,7 +89,7 @@ static QString nameOfChosen(const CloudFileBasePtr& node, const QString& dir, do
 // Whatever can't be had is left out, and the first reason told: else a person takes what has come for all of it.
 int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
     OpenRequest request(Direction::Down);
-    const qint64 now = QDateTime::currentMSecsSinceEpoch();
+    const qint64 now = download::timeOfDisk(dir).toMSecsSinceEpoch();
     download::Owners owners;
     OpenRequest::Scans scans;
     int firstFailure = 0;
@@ -112,8 +114,11 @@ int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
     return firstFailure;
 }
 
-// Maybe long before its file is found: what somebody has saved in its place since then stays.
+// It may have been asked for long before its file is found: what somebody has saved in its place since then stays.
 static QDateTime askedAt(const OpenScan& due) { return QDateTime::fromMSecsSinceEpoch(due.asked, Qt::UTC); }
+static void mayReplaceOlder(const OpenScan& due, const QString& folder, const CloudFileBasePtr& entry) {
+    if (const auto file = entry.dynamicCast<CloudFile>()) download::mayReplaceOlder(folder, *file, askedAt(due));
+}
 
 int ICloudBase::comeDown(const OpenScan& due, OpenRequest& request) {
     const FilePtr node = tree().at(due.nodeId);
@@ -122,7 +127,7 @@ int ICloudBase::comeDown(const OpenScan& due, OpenRequest& request) {
     const int code = makeDownload(node, due.localPath, due.root, 0, entry);
     if (!entry) return code;
     entry->setname(due.name);
-    entry->settaskStartTime(askedAt(due));
+    mayReplaceOlder(due, due.localPath, entry);
     OpenRequest::Scans nothing;
     return addDownloads({entry}, request, due, nothing);
 }
@@ -143,9 +148,55 @@ void ICloudBase::goOnWithDownloads(int account, Era era) {
 int ICloudBase::addDownloadFolder(QSharedPointer<CloudFolder> folder, const QString& dir, const QString& rootDir) {
     OpenRequest request(Direction::Down);
     OpenRequest::Scans scans;
-    if (folder) scans << OpenScan{folder->id, dir, folder->getname(), rootDir, QDateTime::currentMSecsSinceEpoch()};
+    if (folder)
+        scans << OpenScan{folder->id, dir, folder->getname(), rootDir, download::timeOfDisk(dir).toMSecsSinceEpoch()};
     request.goOn({}, scans);
     return walk(scans.value(0), request);
+}
+
+// A folder that couldn't be looked into stands in the list as failed until somebody clears it, or starts it: then it is
+// listed once more.
+static constexpr int NotListed = -1;  // in place of its number of children
+
+int ICloudBase::makeUnlisted(const OpenScan& due, qint64 failure, FilePtr& entry) {
+    const int code = makeDownload(tree().at(due.nodeId), due.localPath, due.root, 0, entry);
+    const auto folder = entry.dynamicCast<CloudFolder>();
+    if (!folder) return code;
+    folder->setname(due.name);
+    folder->setlocalPath(placeIn(due.localPath, due.name));
+    folder->settaskStartTime(askedAt(due));
+    folder->totalRecord = NotListed;
+    folder->status = STATUS_DOWN_PAUSE;
+    folder->error = failure;
+    return code;
+}
+
+int ICloudBase::leaveOut(const OpenScan& due, qint64 failure, OpenRequest& request) {
+    CLOUD_LOG(level::critical) << " id = " << due.nodeId << ", name = " << due.name << ", err = " << failure
+                               << ", directory refresh failure.";
+    if (!request.isWanted()) return download::Refused;
+    OpenRequest::Scans nothing;
+    if (const FilePtr known = tree().downloadOf(due.nodeId, placeIn(due.localPath, due.name))) {
+        tree().modify(known->id, CloudDb::error, failure, true, true, true);
+        request.goOn(due, nothing);
+        return download::Refused;
+    }
+    FilePtr entry;
+    int code = makeUnlisted(due, failure, entry);
+    if (entry) code = addDownloads({entry}, request, due, nothing);
+    request.hasFailed(code != 0 ? code : failure);
+    return code != 0 ? code : int(download::Refused);
+}
+
+// Why the folder can't come to that place, whatever the service says.
+static qint64 whyRefused(const CloudFolder& folder, const QString& path) {
+    if (QFile::encodeName(path).size() >= PATH_MAX) return task::LocalPathTooLong;
+    const auto isIt = [&folder](int id) {
+        const CloudFileBasePtr above = tree().at(id);
+        return above && !above->getsid().isEmpty() && same::isNode(*above, folder);
+    };
+    const QList<int> above = tree().parentList(folder.id);
+    return std::any_of(above.begin(), above.end(), isIt) ? qint64(task::TooDeep) : 0;  // it contains itself
 }
 
 // One listing and one transaction a folder. Its files are on their way before its folders are looked at. Only a folder
@@ -158,12 +209,13 @@ int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
         return download::Refused;
     }
     if (!request.isWanted()) return download::Refused;
-    if (const qint64 code = manager().refreshDirInfo(folder->id)) {
-        CLOUD_LOG(level::critical) << " psid = " << folder->getsid() << ", parentName = " << folder->getname()
-                                   << ", err = " << code << ", directory refresh failure.";
-        request.hasFailed(code);
-        return code == task::DiskFull ? int(code) : int(download::Refused);
-    }
+    qint64 failure = request.outOfReach();
+    if (failure == 0) failure = whyRefused(*folder, path);
+    if (failure == 0) failure = manager().refreshWhole(folder->id);
+    const bool isPart = failure == CloudNetBase::MorePages;
+    if (failure != 0 && !isPart) return leaveOut(due, failure, request);
+    if (const FilePtr former = tree().downloadOf(folder->id, path)) tree().delDownloadList(former->id);
+
     QList<FilePtr> children = tree().at(tree().childrenOf(folder->id));
     // Whoever asks again gets the same names.
     std::sort(children.begin(), children.end(), [](const FilePtr& a, const FilePtr& b) { return a->id < b->id; });
@@ -186,17 +238,21 @@ int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
             return download::ListFull;
         } else {
             entry->setname(name);
-            entry->settaskStartTime(askedAt(due));
+            mayReplaceOlder(due, path, entry);
             entries << entry;
         }
     }
-    if (children.isEmpty()) {
+    if (children.isEmpty() || isPart) {
         FilePtr entry;
-        if (const int code = makeDownload(folder, path, rootDir, 0, entry)) return code;
-        entry->setlocalPath(path);
+        if (const int code = makeUnlisted(due, failure, entry)) return code;
+        if (!isPart) {
+            entry.staticCast<CloudFolder>()->totalRecord = 0;
+            entry->status = STATUS_DOWN_WAIT;
+        }
         entries << entry;
     }
     int code = addDownloads(entries, request, due, folders);
+    if (code == 0 && isPart) code = download::Refused;
     pages::resetLists();
     for (const OpenScan& below : qAsConst(folders)) {
         const int result = walk(below, request);
@@ -232,6 +288,7 @@ int ICloudBase::makeDownload(const FilePtr& node, const QString& dir, const QStr
         const auto file = QSharedPointer<CloudFile>::create(*source);
         file->openMode = mode;
         if (openLocalExistFile(file, place) == 0) return download::Admitted;
+        if (file->openMode == 0) download::mayReplaceNow(dir, *file);
         download::sendTo(dir, *file);
         entry = file;
     } else {
@@ -312,11 +369,34 @@ int ICloudBase::doDownload(int id) {
     return 0;
 }
 
+int ICloudBase::listAgain(const QSharedPointer<CloudFolder>& entry) {
+    OpenRequest request(Direction::Down);  // before the run: whoever stops everything means one of them
+    TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(entry->id));
+    if (!run || !run->begin()) return 0;
+    const QString path = entry->getlocalPath();
+    const qint64 asked = entry->gettaskStartTime().toMSecsSinceEpoch();
+    OpenRequest::Scans scans{
+        {entry->realDownloadId, path.left(path.lastIndexOf('/')), entry->getname(), entry->getdownRootDir(), asked}};
+    {
+        DbTransaction transaction(*CloudDb::instance());
+        request.goOn({}, scans);
+        tree().delDownloadList(entry->id);
+        tree().refreshModifyCache();
+        transaction.commit();
+    }
+    run.reset();
+    const int code = walk(scans.first(), request);
+    pages::resetLists();
+    return code;
+}
+
 int ICloudBase::doDownloadFolder(QSharedPointer<CloudFolder> folder) {
     if (!folder) {
         CLOUD_LOG(level::critical) << " parameter inputed is empty.";
         return 1;
     }
+    const bool canBeListed = CXDir::exists(folder->getdownRootDir()) && tree().at(folder->realDownloadId);
+    if (folder->totalRecord == NotListed && canBeListed) return listAgain(folder);
     const TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(folder->id));
     if (!run || !run->begin()) return 0;
     const bool hasRoot = CXDir::exists(folder->getdownRootDir());

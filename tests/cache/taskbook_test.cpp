@@ -195,15 +195,14 @@ TEST_F(TaskBookTest, WhatHadArrivedInAVanishedFolderGoesUpOnceMore) {
     addScannedFolder();
     const auto sub = add<CloudFolder>("sub", "root"), below = add("below", "sub"), stopped = add("stopped", "sub");
     book().folderExists("root", "r");
-    TaskRun::take("root")->end(0);
     book().folderExists("sub", "s");
     for (const CloudFileBasePtr& task : {sub, file, below}) {
         task->setpsid("old");
         if (task != sub) task->setsid("arrived");
         EXPECT_EQ(TaskRun::take(task->getlsid())->end(0), Ending::Finished);
     }
-    book().stop({"stopped"});
     add("last", "root");  // else all would be over
+    book().stop({"stopped"});
     book().folderIsGone("root", "r");
     EXPECT_EQ(stopped->status, STATUS_UP_STOP);
     for (const CloudFileBasePtr& task : {sub, file, below}) {
@@ -214,7 +213,8 @@ TEST_F(TaskBookTest, WhatHadArrivedInAVanishedFolderGoesUpOnceMore) {
     book().folderExists("root", "new");
     EXPECT_EQ(file->getpsid(), "new");
     EXPECT_EQ(sub->getpsid(), "new");
-    EXPECT_TRUE(queued.take().toSet().contains(QSet<QString>{"file", "sub"}));
+    const QStringList called = queued.take();
+    EXPECT_TRUE(called.contains("file") && called.contains("sub"));
     book().folderExists("sub", "newer");
     EXPECT_EQ(below->getpsid(), "newer");
     EXPECT_TRUE(queued.take().contains("below"));

@@ -321,6 +321,7 @@ TEST_F(TransferLoopsTest, AFolderThatIsStoppedWhileItIsMadeOnTheDiskStaysSo) {
     root->operType = OperDownload;
     root->status = STATUS_DOWN_WAIT;
     book().add(root);
+    book().call({"root"});
     const TaskRunPtr run = TaskRun::take("root");
     ASSERT_TRUE(run);
     book().stop({"root"});

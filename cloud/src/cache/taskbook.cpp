@@ -319,7 +319,7 @@ void TaskBook::folderIsGone(const QString& lsid, const QString& sid) {
     if (!e->isRoot() && e->state() == task::State::Finished) step.backToWaiting(*e);
     step.s.count(*e);
     step.due(*e, {CloudDiskDb::sid, CloudDiskDb::status, CloudDiskDb::status2}, true);
-    step.loseBelow(*e);
+    if (!step.s.topOf(*e).isOver()) step.loseBelow(*e);
     step.changed(*e);
 }
 

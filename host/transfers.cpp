@@ -4,6 +4,7 @@
 #include <QElapsedTimer>
 #include <QThread>
 
+#include "base/files/cxfileinfo.h"
 #include "db/clouddiskdb.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "host/classictasks.h"
@@ -145,7 +146,10 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
     }
     goOn();
     watchAgain(drive, known);
-    const auto ask = [&] { require(drive.upload(wanted, folder), paths.join(", ")); };
+    const auto ask = [&] {
+        const EndsWhenInterrupted meanwhile;
+        require(drive.upload(wanted, folder), paths.join(", "));
+    };
     if (drive.keeper() == TaskKeeper::Classic) return watchClassic(wanted.toList(), ask);
     watchNew(wanted.size(), ask);
 }
@@ -183,7 +187,10 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
     }
     goOn();
     watchAgain(drive, known);
-    const auto ask = [&] { require(drive.download(requests, target), folder); };
+    const auto ask = [&] {
+        const EndsWhenInterrupted meanwhile;
+        require(drive.download(requests, target), folder);
+    };
     if (drive.keeper() == TaskKeeper::Classic) {
         QStringList paths;
         for (const QString& name : names) paths << target + '/' + name;
@@ -270,10 +277,12 @@ void Transfers::report(const Task& task) {
     }
     if (!standingOf(task).hasFailed) {
         missing.remove(task->getlsid());
-        if (task->operType != OperUpload) return tell("downloaded", name);
-        const bool isAsked = asked.contains(task->getlsid());
-        const QString arrived = isAsked ? targetDrive->nameAtService(*task, targetFolder) : name;
-        return tell("uploaded", arrived == name ? name : name + " as " + arrived);
+        const bool isUpload = task->operType == OperUpload, isAsked = asked.contains(task->getlsid());
+        const QString arrived = !isUpload ? QFileInfo(task->getlocalPath()).fileName()
+                                : isAsked ? targetDrive->nameAtService(*task, targetFolder)
+                                          : name;
+        return tell(isUpload ? "uploaded" : "downloaded",
+                    arrived == (isUpload ? name : safeLocalName(name)) ? name : name + " as " + arrived);
     }
     const QVector<Task> reasons = reasonsOf(task);
     for (const Task& failed : reasons.mid(0, MostReasons)) {
@@ -307,8 +316,7 @@ void Transfers::follow() {
     while (!reportEnded()) {
         if (isInterrupted()) {
             terminal::showStatus({});
-            throw Failure{Failure::Interrupted,
-                          "Stopped. The next transfer goes on from here, and so does \"cloud-host tasks\"."};
+            throw stoppedTransfers();
         }
         CloudDiskDb::instance()->excTask();
         const QStringList lines = tasklist::unfinished(tasklist::read());

@@ -31,6 +31,7 @@ enum class Kind {
     Unknown,          // to the service: the folder, the file or the upload that it was asked about
     ForgottenUpload,  // where an upload was to go on
     LoginEnded,       // a new one may come between two tries
+    Unreachable,      // no answer has come
     OfMachine,        // nothing that the service has said, in spite of its number
 };
 
@@ -84,7 +85,8 @@ const Meaning meanings[] = {
     {QT_TRANSLATE_NOOP("CloudError", "The service has blocked this file."), Tries, Kind::Other, {6001}},
     {textOfGoneFile, Tries, Kind::ForgottenUpload, {NotInCloud}},
     {textOfGoneFile, Tries, Kind::Other, {9438}},
-    {nullptr, Tries, Kind::Other, {1909011532, 4000012, UnknownToClassic, 1809011607, 1809010082, 519, 9406}},
+    {QT_TRANSLATE_NOOP("CloudError", "It no longer exists in the cloud."), Tries, Kind::Other, {UnknownToClassic}},
+    {nullptr, Tries, Kind::Other, {1909011532, 4000012, 1809011607, 1809010082, 519, 9406}},
 
     {QT_TRANSLATE_NOOP("CloudError", "The local path is too long."),
      Tries,
@@ -100,7 +102,7 @@ const Meaning meanings[] = {
      Tries,
      Kind::OfMachine,
      {NoPermission}},
-    {QT_TRANSLATE_NOOP("CloudError", "The file can't be written. Is the disk full?"),
+    {QT_TRANSLATE_NOOP("CloudError", "The file can't be written. Is the disk full, or closed to you?"),
      Tries,
      Kind::Other,
      {NoRoomForFile, DiskWriteFailed}},
@@ -129,7 +131,7 @@ const Meaning meanings[] = {
     {QT_TRANSLATE_NOOP("CloudError", "Only part of the folder was transferred."), Nothing, Kind::Other, {OnlyPartDone}},
     {QT_TRANSLATE_NOOP("CloudError", "The network connection failed."),
      Nothing,
-     Kind::Other,
+     Kind::Unreachable,
      {4, 5, 6, 7, 28, 52, 55, 56}},
     {QT_TRANSLATE_NOOP("CloudError", "The service's certificate isn't trusted."), Nothing, Kind::Other, {60}},
     {QT_TRANSLATE_NOOP("CloudError", "The transfer's address has expired."), Nothing, Kind::Other, {UrlExpired}},
@@ -221,6 +223,8 @@ namespace result {
 bool isUnknown(qint64 code) { return isOfKind(code, Kind::Unknown); }
 bool isLasting(qint64 code) { return isUnknown(code) || doesEnd(code, Tries); }
 bool isForgottenUpload(qint64 code) { return isUnknown(code) || isOfKind(code, Kind::ForgottenUpload); }
+
+bool isUnreachable(qint64 code) { return isOfKind(code, Kind::Unreachable); }
 
 bool isOfService(qint64 code) {
     constexpr qint64 SmallestOfService = 1000000;

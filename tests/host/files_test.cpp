@@ -3,6 +3,7 @@
 
 #include <QThread>
 #include <fstream>
+#include <future>
 
 #include "hosttest.h"
 
@@ -72,6 +73,7 @@ TEST_F(HostFiles, AnInterruptedUploadGoesOn) {
 
     EXPECT_EQ(interruptAfter(300_MiB, {"put", "film"}).code, Failure::Interrupted);
     service.clearFaults();
+    succeed({"clear"}, "film");  // it stays
     service.forgetRequests();
     succeed({"put", "film"}, "uploaded");
     EXPECT_LT(service.requests("/upload/"), 90);
@@ -192,6 +194,12 @@ TEST_F(HostFiles, AnotherTerminalPausesAndStarts) {
     EXPECT_EQ(host({"pause", "another"}).code, Failure::General);
     succeed({"pause", "film"}, "film");
     ASSERT_TRUE(awaitInList("paused"));
+    succeed({"clear"}, "film");  // which is for what has ended
+    for (const char* verb : {"tasks", "start", "stop"}) {
+        const Outcome refused = host({"--account", "13900005678", verb});
+        EXPECT_EQ(refused.code, Failure::General) << verb;
+        EXPECT_TRUE(refused.output.isEmpty() && refused.problems.contains("another account")) << verb;
+    }
     EXPECT_EQ(process.state(), QProcess::Running);
     EXPECT_TRUE(service.tree().empty());
     service.clearFaults();
@@ -226,6 +234,35 @@ TEST_F(HostFiles, WhatHasNotArrivedIsNoSuccess) {
     service.clearFaults();
     succeed({"start", "all"}, "uploaded");
     succeed({"tasks"});
+}
+
+TEST_F(HostFiles, WhatHasFailedOnTheMountedDriveStartsAgain) {
+    write("a", "text");
+    service.refuse("01000001", {"/file/create", {}, 1, Requests::Always});
+    for (const QStringList& arguments : {QStringList{"--space", "mount", "put", "a"}, QStringList{"start"}})
+        EXPECT_EQ(host(arguments).code, Failure::General) << arguments[0].toStdString();
+    service.clearFaults();
+    succeed({"start"}, "uploaded");
+    EXPECT_EQ(service.mounted().read("a"), "text");
+}
+
+// Which may be silent for as long as it has folders.
+TEST_F(HostFiles, ControlCWorksWhileTheServiceIsAskedForAFolder) {
+    for (int i = 0; i < 3; ++i) service.mounted().put(QString("a/%1/file").arg(i), QByteArray::number(i));
+    QDir().mkpath(path("back"));
+    std::promise<void> isAsked, isOver;
+    service.before({"/file/list", {}, 4, 1}, [&] {
+        isAsked.set_value();
+        isOver.get_future().wait();
+    });
+    QProcess process;
+    start(process, {"--space", "mount", "get", "a", "back"}, config);
+    isAsked.get_future().wait();
+    EXPECT_EQ(kill(pid_t(process.processId()), SIGINT), 0);
+    EXPECT_EQ(finish(process).code, Failure::Interrupted);
+    isOver.set_value();
+    succeed({"tasks"});
+    EXPECT_EQ(localTree(path("back")), service.mounted().tree());
 }
 
 TEST_F(HostFiles, NamesAreNothingElse) {
@@ -322,6 +359,16 @@ TEST_F(HostTest, TheDemoWithstandsTroubleAndLeavesNothing) {
     EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
     EXPECT_TRUE(outcome.output.contains("every byte is the same")) << outcome.output.toStdString();
     EXPECT_EQ(localTree(home.path()).size(), 1u) << "the folder for temporary files";
+}
+
+TEST_F(HostFiles, ANumberedFileIsCalledWhatTheServiceCallsIt) {
+    for (const char* space : {"personal", "classic", "mount"}) {
+        const QString name = QString("of ") + space;
+        write(name, "first");
+        succeed({"--space", space, "put", name});
+        write(name, "another");
+        succeed({"--space", space, "put", name}, name + " as " + name + "(1)");
+    }
 }
 
 TEST_F(HostFiles, AnOldVersionComesBack) {

@@ -63,7 +63,9 @@ void TaskBook::Step::DownloadEnd::log() const {
 
 void TaskBook::Step::due(const Entry& e, const QVector<int>& fields, bool atOnce) {
     s.store.rows().note(e.record, fields);  // in either case: a flush may come before the step is delivered
-    if (atOnce || s.isFlat || m_isByPerson) m_now.append(e.record);  // a kill must not take a click back
+    // That somebody works on a task is worth no write of its own: a restart makes nothing else of one that waits. A kill
+    // must not take a click back.
+    if (atOnce || m_isByPerson || (s.isFlat && e.state() != State::Running)) m_now.append(e.record);
     m_hasRowsDue = true;
 }
 

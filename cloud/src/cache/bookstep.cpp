@@ -240,9 +240,10 @@ void TaskBook::Step::loseBelow(Entry& folder) {
     }
     for (Entry* e : qAsConst(lost)) {
         CloudFileBase& task = *e->record;
-        if (e->state() == State::Stopped || s.runs.contains(e->lsid)) continue;  // a worker finds out by itself
+        const bool hadArrived = e->folder ? e->isMade : e->state() == State::Finished;
+        if (!hadArrived || e->state() == State::Stopped || s.runs.contains(e->lsid)) continue;  // who begins finds out
         task.setpsid({});
-        task.setsid({});  // also of what had only begun: it would end where the folder went
+        task.setsid({});
         task.status2 = e->folder ? int(STAGE_BEGUN) : int(STAGE_NONE);
         task.currentSize = 0;
         if (const auto file = e->record.dynamicCast<CloudFile>()) {

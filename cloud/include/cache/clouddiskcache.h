@@ -61,7 +61,8 @@ public:
     bool hasDownloadTaskSeqNo() const;
 
     // ---- making tasks ----
-    // The era is that of the request or scan that makes the task; a closed one gives null or 1.
+    // The era is that of the request or scan that makes the task; a closed one gives null or 1. Without the flag whoever asks
+    // stores the row.
     QSharedPointer<CloudFileBase> makeUploadNode(const QString& plsid, const QString& localPath, const QString& psid,
                                                  int businessType, const QString& seqNo,
                                                  const QString& serverParentPath, const QString& businessRootSid,

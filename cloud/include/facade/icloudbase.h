@@ -279,11 +279,11 @@ private:
     int h5Upload(const QString& psid, int accountId, const QVector<QString>& paths, QVector<QString>* failedFolders,
                  int businessType, int catalogKind, const QString& serverFilePath, const QString& businessRootSid,
                  const QString& seqNo);
-    int refuseAboveLimit(int account, const QVector<QString>& paths);
     int upload(int parentId, const QVector<QString>& paths, UploadScan& scan);
     int scanForUpload(const OpenScan& due, UploadScan& scan);
     int scanFolder(const OpenScan& due, const QString& localPath, UploadScan& scan);
-    int collectUploads(int parentId, const QString& localPath, QVector<FilePtr>& nodes, UploadScan& scan);
+    int leaveOut(const OpenScan& due, const QString& localPath, int failure, UploadScan& scan);
+    int scanAgain(const FilePtr& entry);
     int addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, const OpenScan& done, QVector<OpenScan>& below);
     // With what was being looked into when the process ended or the account left, until the era ends.
     void goOnWithUploads(int account, Era era);

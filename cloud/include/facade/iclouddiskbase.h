@@ -370,8 +370,9 @@ private:
     void signalTransferThreads();
     bool awaitTransferThreads();
     struct UploadRequest;
-    int refuseAboveLimit(const QVector<QString>& paths);
     int dropUselessPaths(UploadRequest& request);
+    QSharedPointer<CloudFileBase> uploadUnderWay(const QString& psid, const QString& name, const QString& localPath,
+                                                 int businessType, const QString& businessRootSid);
     int postToGroup(UploadRequest& request);
     QSharedPointer<CloudFileBase> makeUpload(const UploadRequest& request, const QString& path);
 

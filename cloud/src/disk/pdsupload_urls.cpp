@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "base/files/cxfileinfo.h"
+#include "base/limits.h"
 #include "base/log.h"
 #include "base/settings.h"
 #include "base/text/errorcodemanagement.h"
@@ -24,7 +25,6 @@
 
 namespace {
 
-constexpr qint64 SmallestSlicedFile = 5 * 1024 * 1024;
 constexpr int AddressesAtOnce = 100;
 constexpr int KeepName = 3;
 
@@ -38,7 +38,7 @@ bool isAnswer(qint64 code) { return task::isOfService(code) || ErrorCodeManageme
 // Anew with each attempt: the local file may have grown.
 void PdsUpload::chooseForm() {
     const bool mayBeSliced = !SettingsSingleton::instance()->getValue("NotSupportsSliceUpload", false).toBool();
-    m_isSliced = mayBeSliced && m_stamp.size >= SmallestSlicedFile;
+    m_isSliced = mayBeSliced && m_stamp.size >= limits::SmallestSlicedUpload;
 }
 
 // ---- The upload that was begun

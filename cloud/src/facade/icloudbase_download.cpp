@@ -5,6 +5,7 @@
 #include "base/files/cxfileinfo.h"
 #include "base/files/freelocalname.h"
 #include "base/host/hooks.h"
+#include "base/limits.h"
 #include "base/log.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
@@ -18,8 +19,6 @@
 
 using classic::manager;
 using classic::tree;
-
-static constexpr int MostDownloads = 50000;
 
 static TaskBook& book() { return tree().entries().book(); }
 
@@ -222,7 +221,7 @@ int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
     QVector<FilePtr> entries;
     OpenRequest::Scans folders;
     QSet<QString> names;
-    const int room = MostDownloads + 1 - tree().downloadNumber(folder->id);
+    const int room = limits::MostTransfers + 1 - tree().downloadNumber(folder->id);
     for (const FilePtr& child : qAsConst(children)) {
         // Two names at the service may be one on this disk, where the later file would replace the other.
         const auto isTaken = [&](const QString& local) {
@@ -278,9 +277,9 @@ int ICloudBase::makeDownload(const FilePtr& node, const QString& dir, const QStr
         CLOUD_LOG(level::critical) << (node ? " local dir is empty." : " parameter inputed is error.");
         return download::Refused;
     }
-    if (tree().downloadNumber(node->id) > MostDownloads) {
+    if (tree().downloadNumber(node->id) > limits::MostTransfers) {
         CLOUD_LOG(level::critical) << " sid = " << node->getsid() << ", name = " << node->getname()
-                                   << " number downloaded is bigger than " << MostDownloads;
+                                   << " number downloaded is bigger than " << limits::MostTransfers;
         return download::ListFull;
     }
     const QString place = placeIn(dir, node->getname());

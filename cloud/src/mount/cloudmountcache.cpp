@@ -204,9 +204,10 @@ QSharedPointer<CloudFileBase> CloudMountCache::makeUploadNode(int pid, QString p
                                                               int businessType, const QString& seqNo,
                                                               const QString& serverParentPath,
                                                               const QString& businessRootSid,
-                                                              const QString& upSrvFilePath, bool store, Era era) {
+                                                              const QString& upSrvFilePath, bool store, Era era,
+                                                              qint64 failure) {
     const QFileInfo local(localPath);
-    if (local.fileName().trimmed().isEmpty() || (!local.isFile() && !local.isDir())) return {};
+    if (!failure && (local.fileName().trimmed().isEmpty() || (!local.isFile() && !local.isDir()))) return {};
     const FilePtr task = newUpload(local, accountId());
     task->setlsid(newTaskLsid());
     task->pid = pid;
@@ -217,6 +218,10 @@ QSharedPointer<CloudFileBase> CloudMountCache::makeUploadNode(int pid, QString p
     task->setserverParentPath(serverParentPath);
     task->setbusinessRootSid(businessRootSid);
     if (isFile(*task)) task->setupSrvFilePath(upSrvFilePath);
+    if (failure) {
+        task->error = failure;
+        task->status = STATUS_UP_PAUSE;
+    }
     if (store) addNodetoDB({task}, era);
     return task;
 }

@@ -1,6 +1,7 @@
 #include <QElapsedTimer>
 #include <chrono>
 
+#include "base/limits.h"
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskidsets.h"
@@ -32,8 +33,7 @@ static void scheduleOrDefer(const FilePtr& task, const char* caller) {
 }
 
 bool isSmallDownloadTask(const QSharedPointer<CloudFileBase>& task) {
-    constexpr qint64 smallestLarge = 34 * 1024 * 1024;
-    return task && task->size < smallestLarge;
+    return task && task->size < limits::SmallestSlicedDownload;
 }
 
 namespace {

@@ -1,6 +1,7 @@
 #include <chrono>
 #include <numeric>
 
+#include "base/limits.h"
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
@@ -18,7 +19,6 @@ using Files = QVector<FilePtr>;
 
 constexpr auto LongestWait = std::chrono::milliseconds(500);
 constexpr auto TimeForMore = std::chrono::milliseconds(10);  // for another file of the batch, when the queue is empty
-constexpr qint64 SmallestDirect = 5242880;                   // is never created in a batch
 constexpr int MostInABatch = 30;
 constexpr int MostAhead = 4 * MostInABatch;
 constexpr qint64 LargestAhead = 256 * 1024;  // on average
@@ -56,7 +56,7 @@ private:
 // Whether it is to be created at the service together with others. If not, it has gone to its pool or was settled.
 bool isForBatch(TaskProcessThread& tests, const FilePtr& task, bool isSmall) {
     const auto file = task.dynamicCast<CloudFile>();
-    if (task->size >= SmallestDirect || (file && !file->gettransferUrl().isEmpty())) {
+    if (task->size >= limits::SmallestSlicedUpload || (file && !file->gettransferUrl().isEmpty())) {
         schedule(task, isSmall);
         return false;
     }

@@ -786,6 +786,20 @@ TEST_F(ClassicFacade, AStopHoldsAlsoWhileTheServiceCantHearOfIt) {
     EXPECT_TRUE(service.tree().empty());
 }
 
+// Whenever it comes: while a partial file is made, written or put in its place.
+TEST_F(ClassicFacade, AStopLeavesNoPartialFile) {
+    for (int i = 0; i < 20; ++i) service.put(QString("a/%1").arg(i), QByteArray(i % 2 ? 300'000 : 3'000'000, 'x'));
+    service.slow(4 << 20);
+    for (int round = 0; round < 6; ++round) {
+        ASSERT_EQ(download({"a"}), 0);
+        service.forgetRequests();
+        ASSERT_TRUE(eventually([&] { return isIdle() || service.requests("/download") >= 3 * round; }));
+        classic().stopAll(2, {});
+        ASSERT_TRUE(tree().entries().book().awaitRuns(Direction::Down, std::chrono::seconds(30)));
+        EXPECT_TRUE(QDir(path("down/a")).entryList({"*.CloudDownload"}, QDir::Files | QDir::Hidden).isEmpty()) << round;
+    }
+}
+
 TEST_F(ClassicFacade, SecondThoughtsAndTroubleLoseNothing) {
     std::mt19937 dice(testing::UnitTest::GetInstance()->random_seed());
     makeFolder(60);

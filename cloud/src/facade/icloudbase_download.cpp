@@ -7,6 +7,7 @@
 #include "base/host/hooks.h"
 #include "base/limits.h"
 #include "base/log.h"
+#include "cache/clouddiskcache.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "classictree.h"
@@ -369,20 +370,21 @@ int ICloudBase::doDownload(int id) {
 }
 
 int ICloudBase::listAgain(const QSharedPointer<CloudFolder>& entry) {
-    OpenRequest request(Direction::Down);  // before the run: whoever stops everything means one of them
+    // Before the run: whoever stops everything means one of them. Nobody hears how it ends.
+    OpenRequest request(Direction::Down, newTaskLsid(), book().era(Direction::Down));
     TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(entry->id));
     if (!run || !run->begin()) return 0;
     const QString path = entry->getlocalPath();
     const qint64 asked = entry->gettaskStartTime().toMSecsSinceEpoch();
     OpenRequest::Scans scans{
         {entry->realDownloadId, path.left(path.lastIndexOf('/')), entry->getname(), entry->getdownRootDir(), asked}};
-    {
-        DbTransaction transaction(*CloudDb::instance());
-        request.goOn({}, scans);
-        tree().delDownloadList(entry->id);
-        tree().refreshModifyCache();
-        transaction.commit();
+    request.goOn({}, scans);
+    if (scans.first().id == NoNode) {  // no room for the note, or it has been stopped
+        tree().entries().end(run, task::DiskFull);
+        RefreshListUI(41, 7);
+        return task::DiskFull;
     }
+    tree().delDownloadList(entry->id);  // after a kill in between both look into it, and what they find is one
     run.reset();
     const int code = walk(scans.first(), request);
     pages::resetLists();

@@ -134,8 +134,10 @@ void CloudMountCache::load(int accountId) {
     TaskBook::Keys toStart;
     for (const FilePtr& task : rows) {
         (isSpent(*task, inUse) ? spent : tasks).append(task);
-        const bool isHeldByPerson = task::state(task->status) == State::Held && !task->error;
-        if (!isHeldByPerson && !task::isOver(task->status)) toStart << task->getlsid();
+        // By a person, or for a reason that no further try can mend.
+        const bool isHeld =
+            task::state(task->status) == State::Held && (!task->error || task::isFinalOwnError(task->error));
+        if (!isHeld && !task::isOver(task->status)) toStart << task->getlsid();
     }
     removeForgottenPartialFiles(rows);
     deleteAll(spent);

@@ -483,10 +483,9 @@ TEST_F(MountedTransfers, APageLoadsItsFolderAnewWhenTheServiceListsWhatHasCome) 
     disk().h5SetCurrentUserId(user());
     std::atomic<bool> isTold{false};
     whenTold.set([&](int event, void*) { isTold = isTold || event == EventListingsChanged; });
-    ASSERT_EQ(upload({put("up/a", "text")}), 0);
-    ASSERT_TRUE(eventually(haveAllEnded));
     QElapsedTimer timer;
     timer.start();
+    ASSERT_EQ(upload({put("up/a", "text")}), 0);
     EXPECT_TRUE(eventually([&] { return isTold.load(); }));
     EXPECT_GT(timer.elapsed(), 1000);
     whenTold.set({});

@@ -49,8 +49,7 @@ QJsonValue copy(JsonCall& call) {
     const QString target = call.text("toParentFileId");
     Space& to = spaceWith(target, Member::Writer);
     const QString folder = to.find(target) ? to.getFolder(target).id : QString(Space::Root);
-    return run(call, ids(call),
-               [&](const QString& id) { copyBetween(spaceWith(id, Member::Reader), id, to, folder); });
+    return run(call, ids(call), [&](const QString& id) { copyBetween(spaceWith(id, Member::Reader), id, to, folder); });
 }
 
 QJsonValue clearBin(JsonCall& call) {

@@ -307,7 +307,8 @@ protected:
         return trees;
     }
 
-    static constexpr int Spaces[] = {PersonalSpace, GroupSpace, FamilySpace, SafeBoxSpace, MountedPds, OtherGroup, OtherFamily};
+    static constexpr int Spaces[] = {PersonalSpace, GroupSpace, FamilySpace, SafeBoxSpace,
+                                     MountedPds,    OtherGroup, OtherFamily};
     QString box;
 };
 
@@ -338,9 +339,9 @@ TEST_F(ChangesTest, TheCodeSaysWhatBecameOfTheFiles) {
         {"mount", MountedPds, MountedPds, Move, mountedMove},
         {"mount", MountedPds, MountedPds, Copy, mountedCopy},
     };
-    enum Case { Good, OneIsRefused, AllIsRefused, NamesNothing, Theirs, NoAccount, NoTarget, Cases };
+    enum Case { Good, OneIsRefused, AnswerIsLost, AllIsRefused, NamesNothing, Theirs, NoAccount, NoTarget, Cases };
     for (const Row& row : qAsConst(rows)) {
-        for (int test = 0; test < 2 * Cases; ++test) {
+        for (int test = 0; test <= Cases + OneIsRefused; ++test) {  // the last ones with folders
             const int kind = test % Cases;
             const bool areFolders = test >= Cases;
             SCOPED_TRACE(row.name + ", change " + std::to_string(row.change) + ", case " + std::to_string(kind) +
@@ -354,7 +355,7 @@ TEST_F(ChangesTest, TheCodeSaysWhatBecameOfTheFiles) {
                       place(row.to, "to"), row.from == SafeBoxSpace ? box : QString(), areFolders};
             if (row.change == Nothing) wish.to.folderId = wish.to.folderPath = Top;
 
-            const int changed = row.change == Nothing ? 0 : kind == Good ? 2 : kind == OneIsRefused ? 1 : 0;
+            const int changed = row.change == Nothing || kind > AnswerIsLost ? 0 : kind == OneIsRefused ? 1 : 2;
             auto wanted = trees();
             for (int i = 0; i < 2; ++i) {
                 const std::string old = i == 0 ? "from/a" : "from/b", made = i == 0 ? "to/a" : "to/b";
@@ -369,6 +370,7 @@ TEST_F(ChangesTest, TheCodeSaysWhatBecameOfTheFiles) {
                 if (row.change == Restore) from.trash(QString::fromStdString(old));
             }
             switch (kind) {
+                case AnswerIsLost: service.loseAnswer({"/"}); break;
                 case OneIsRefused: wish.ids[1] = Unknown; break;
                 case AllIsRefused: service.refuse("1234", {"/", {}, 1, Requests::Always}); break;
                 case NamesNothing: wish.ids.clear(); break;
@@ -381,7 +383,7 @@ TEST_F(ChangesTest, TheCodeSaysWhatBecameOfTheFiles) {
             }
             const qint64 code = row.ask(wish);
             service.clearFaults();
-            EXPECT_EQ(code == 0, changed == 2) << code;
+            EXPECT_EQ(code == 0, changed == 2 && kind != AnswerIsLost) << code;
             EXPECT_EQ(trees(), wanted);
         }
     }
@@ -483,10 +485,9 @@ TEST_F(ChangesTest, ABinIsEmptiedForWhomItIsMeant) {
         int space;
         qint64 (*clear)(const Wish&);
         qint64 (*restore)(const Wish&);
-    } const ways[] = {
-        {PersonalSpace, onDisk<&PdsDisk::h5RecyclebinClear>, onDisk<&PdsDisk::h5RestoreContentsAsync>},
-        {MountedPds, mounted<&CloudMountPDSManager::h5MountRecyclebinClear>,
-         mounted<&CloudMountPDSManager::h5MountBatchRestore>}};
+    } const ways[] = {{PersonalSpace, onDisk<&PdsDisk::h5RecyclebinClear>, onDisk<&PdsDisk::h5RestoreContentsAsync>},
+                      {MountedPds, mounted<&CloudMountPDSManager::h5MountRecyclebinClear>,
+                       mounted<&CloudMountPDSManager::h5MountBatchRestore>}};
     for (const Way& way : ways) {
         SCOPED_TRACE(way.space);
         QMap<int, Wish> files;

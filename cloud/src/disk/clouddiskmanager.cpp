@@ -72,6 +72,8 @@ qint64 CloudDiskManager::h5RestoreContentsAsync(const H5RestoreContentsParam& pa
     opCloudContentReq request;
     request.taskType = 4;
     request.cloudID = param.cloudID;
+    request.sourceType = request.destType =
+        param.businessType;  // else a family's files are looked for on the own drive
     request.catalogList = param.directoryIds;
     request.contentList = param.fileIds;
     request.actionType = -1;

@@ -65,7 +65,7 @@ Transfers::Transfers() {
     timing.speedMs = TickMs;
     timing.checkpointMs = CheckpointMs;
     SliceTiming::set(timing);
-    // Until somebody starts something: else a task could end while it is compared with what is asked for.
+    // Until they go on, or somebody starts something: else a task could end while it is compared with what is asked for.
     TaskQueueManager::instance()->setClearUp(true);
     TaskQueueManager::instance()->setClearDown(true);
     for (TaskKeeper* keeper : TaskKeeper::all()) keeper->load();
@@ -73,6 +73,8 @@ Transfers::Transfers() {
 
 void Transfers::goOn() {
     for (TaskKeeper* keeper : TaskKeeper::all()) keeper->goOn();
+    TaskQueueManager::instance()->setClearUp(false);
+    TaskQueueManager::instance()->setClearDown(false);
 }
 
 void Transfers::watch(const Task& task) {

@@ -163,7 +163,7 @@ TEST_F(HostAtWork, WhatIsStillToBeFoundIsWaitedFor) {
 
     // One that the service refuses is tried once more, and then stands in the list.
     write("other/in/deep", "other");
-    service.refuse("9424", {"ICatalog", {}, 2, Requests::Always});
+    service.refuse("200000650", {"ICatalog", {}, 2, Requests::Always});
     EXPECT_NE(run({"--space", "classic", "put", "other"}, config).code, 0);
     EXPECT_NE(run({"tasks"}, config).code, 0);
     service.clearFaults();

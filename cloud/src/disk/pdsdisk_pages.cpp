@@ -7,6 +7,7 @@
 #include "base/text/redact.h"
 #include "disk/pdsdisk.h"
 #include "net/pds/cloudpdsnet.h"
+#include "net/pds/pdsrequests.h"
 
 namespace {
 
@@ -25,6 +26,13 @@ int spaceThatCopies(const H5TransferContentsPDSParam& request) {
 }
 
 }  // namespace
+
+bool PdsDisk::missesSpace(int client, int target, const QString& folder) {
+    const auto numberOf = [](int space) { return space >= PersonalPds ? space - PersonalPds : space; };
+    const int space = numberOf(target);
+    const bool isTop = folder.isEmpty() || pds::parentId(folder) == "/";
+    return isTop && space >= GroupSpace && space <= SafeBoxSpace && space != numberOf(client);
+}
 
 PdsDisk::Client PdsDisk::clientFor(const char* operation, const QString& account, int businessType,
                                    const QString& sessionId) {
@@ -70,6 +78,7 @@ qint64 PdsDisk::h5RecyclebinClear(const batchTrashData& request, QString& taskId
 
 // The client only brings the service's answer, which may be a refusal: then there is no task to wait for.
 qint64 PdsDisk::h5TransferContentsAsync(const H5TransferContentsPDSParam& request, QString& taskId) {
+    if (missesSpace(PersonalPds, request.dstBusinessType, request.toParentFileId)) return net::Failed;
     const Client client = clientFor(Q_FUNC_INFO, request.userId, spaceThatCopies(request));
     if (!client) return NoClient;
     QString text;

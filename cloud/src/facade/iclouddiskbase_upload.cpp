@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "account/accountmanager.h"
+#include "account/accountwatch.h"
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
@@ -62,6 +63,17 @@ QString normalized(const QString& chosen) {
     return path.size() > 1 && path.endsWith('/') ? path.chopped(1) : path;
 }
 QString lastName(const QString& path) { return path.mid(path.lastIndexOf('/') + 1); }
+
+// Whether any has no task.
+bool tellLost(const QVector<QString>& paths, const QSet<QString>& kept, int notifyFlag) {
+    bool isAnyLost = false;
+    for (const QString& path : paths) {
+        if (kept.contains(normalized(path))) continue;
+        isAnyLost = true;
+        if (notifyFlag > 0) NotifyUploadResult({}, path, task::StopRequested, {});
+    }
+    return isAnyLost;
+}
 
 }  // namespace
 
@@ -140,6 +152,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
         return refusal;
     }
 
+    const AccountWatch watch;
     queues().setPauseUploadAll(false);
     queues().setClearUp(false);
     std::optional<OpenBatch> batch(std::in_place, seqNo);
@@ -160,13 +173,22 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
         if (!upload::refuse(task, isFolder ? upload::FolderNameTooLong : upload::FileNameTooLong))
             (isFolder ? folders : files).append(task);
     }
-    const int stored = cache().rows().addForGood(made).size();
-    if (stored < made.size()) {  // the disk is full: they are no tasks, and nobody is to take them for some
-        const auto isLost = [](const FilePtr& task) { return task->id == -1; };
+    cache().keepRequested(made, request.era);
+    if (watch.hasLeft()) {  // the next one gets none of these
+        QSet<QString> kept;
+        for (const FilePtr& task : qAsConst(made))
+            if (task->id != -1) kept.insert(task->getlocalPath());
+        if (tellLost(request.paths, kept, notifyFlag)) return task::StopRequested;
+    }
+    const auto isLost = [](const FilePtr& task) { return task->id == -1; };
+    const int stored = made.size() - int(std::count_if(made.begin(), made.end(), isLost));
+    const bool isOver = !(cache().book().era(Direction::Up) == request.era);  // the account has logged out and in again
+    const int reason = stored == made.size() ? 0 : isOver ? int(task::StopRequested) : int(task::DiskFull);
+    if (reason) {  // they are no tasks, and nobody is to take them for some
         for (const FilePtr& task : qAsConst(made)) {
             if (!isLost(task)) continue;
             cache().deleteCache(task->getlsid());
-            if (notifyFlag > 0) NotifyUploadResult({}, task->getlocalPath(), task::DiskFull, {});
+            if (notifyFlag > 0) NotifyUploadResult({}, task->getlocalPath(), reason, {});
         }
         files.erase(std::remove_if(files.begin(), files.end(), isLost), files.end());
         folders.erase(std::remove_if(folders.begin(), folders.end(), isLost), folders.end());
@@ -179,7 +201,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
     batch.reset();  // whoever hears of it may stop everything there and then
     if (!results.isEmpty()) return 1;
     h5PushTransferCount();
-    return stored < made.size() ? int(task::DiskFull) : 0;
+    return reason;
 }
 
 // ---- what may go up ----

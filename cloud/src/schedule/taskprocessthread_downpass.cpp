@@ -195,7 +195,7 @@ void TaskQueueManager::scheduleDownTask(QSharedPointer<CloudFileBase> task, bool
                                      << "|totalActive=" << totalActiveDownloads();
         return;
     }
-    const bool fastIsFull = downloadPoolWaiting(true) > downloadPoolSize(true);
+    const bool fastIsFull = downloadPool(true).activeCount() >= downloadPoolSize(true);  // maybe of large ones
     if (fast && fastIsFull && downloadPool(false).activeCount() < downloadPoolSize(false)) fast = false;
     downloadPool(fast).enqueue(task);
 }

@@ -4,12 +4,12 @@
 #include <functional>
 
 #include "base/async/processend.h"
-#include "base/host/hooks.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "schedule/downloadends.h"
 #include "schedule/downloadplace.h"
 #include "schedule/taskqueuemanager.h"
+#include "schedule/transfernotices.h"
 #include "transfer/slicetiming.h"
 #include "transfer/taskresult.h"
 #include "transfer/transferresult.h"
@@ -40,9 +40,8 @@ void endOfOneDrive(const Arrivals& arrivals, qint64 code) {
     const auto tell = [runs, endings, code, tellEnds = arrivals.front()->tell] {
         tellEnds(runs, endings, code);
         for (int i = 0; i < runs.size(); i++) {
-            const CloudFileBase& task = *runs[i]->task();
             const bool goesOn = code == task::Ok && endings[i] == Ending::Released;  // it has been asked for again
-            if (task.notifyFlag > 0 && !goesOn) NotifyDownloadResult(task.getsid(), task.getlocalPath(), int(code), {});
+            if (!goesOn) tellResult(*runs[i]->task(), int(code));
         }
     };
     TaskQueueManager::instance()->scheduleGenericTask(tell, "endDownloads");

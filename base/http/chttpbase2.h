@@ -8,6 +8,8 @@
 #include <QByteArray>
 #include <QMap>
 #include <QString>
+#include <functional>
+#include <utility>
 
 #include "base/api.h"
 
@@ -21,6 +23,9 @@ public:
     // The port of the next requests, whatever the address says; -1 and 0 leave it to the address. A port
     // above 32767 may come as the negative number that a short makes of it.
     void SetReqPort(int port);
+
+    // Asked all the while, about once a second when nothing comes: true ends the exchange with transport::Ended.
+    void endWhen(std::function<bool()> isUseless) { mustEnd = std::move(isUseless); }
 
     int post(const QString& url, const QByteArray& body, const Headers& headers, QString& responseHead,
              QString& responseBody);
@@ -39,6 +44,7 @@ private:
                  QByteArray& responseBody);
 
     int timeoutMs;
+    std::function<bool()> mustEnd;
     quint16 port = 0;
     QString networkError;
 };

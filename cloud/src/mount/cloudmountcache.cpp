@@ -135,8 +135,7 @@ void CloudMountCache::load(int accountId) {
     for (const FilePtr& task : rows) {
         (isSpent(*task, inUse) ? spent : tasks).append(task);
         // By a person, or for a reason that no further try can mend.
-        const bool isHeld =
-            task::state(task->status) == State::Held && (!task->error || task::isFinalOwnError(task->error));
+        const bool isHeld = task::state(task->status) == State::Held && (!task->error || task::isLasting(task->error));
         if (!isHeld && !task::isOver(task->status)) toStart << task->getlsid();
     }
     removeForgottenPartialFiles(rows);

@@ -334,6 +334,8 @@ bool NetClient::attempt(Exchange& exchange, Reply& reply) {
     const Call& call = exchange.call;
     CHttpBase2 http(m_httpClientParam, call.timeoutMs);
     http.SetReqPort(exchange.port);
+    const Patience* const patience = Patience::ofThread();
+    if (patience && type.mayRepeat && !type.mustBeHeard) http.endWhen([patience] { return patience->isOver(); });
     reply.sent = true;
     reply.code = call.isGet ? http.get(exchange.url, exchange.headers, reply.head, reply.bytes)
                             : http.post(exchange.url, exchange.body, exchange.headers, reply.head, reply.bytes);

@@ -135,7 +135,10 @@ void CloudMountCache::load(int accountId) {
     for (const FilePtr& task : rows) {
         (isSpent(*task, inUse) ? spent : tasks).append(task);
         // By a person, or for a reason that no further try can mend.
-        const bool isHeld = task::state(task->status) == State::Held && (!task->error || task::isLasting(task->error));
+        const qint64 error = task->error;
+        const bool isGone = task->operType == OperDownload && task::isUnknown(error);
+        const bool isHeld =
+            task::state(task->status) == State::Held && (!error || isGone || task::isFinalOwnError(error));
         if (!isHeld && !task::isOver(task->status)) toStart << task->getlsid();
     }
     removeForgottenPartialFiles(rows);

@@ -40,7 +40,7 @@ struct Wish {
     template <class Request>
     void nameIn(Request& request) const {
         QStringList paths;
-        for (const QString& id : ids) paths += from.folderPath + '/' + id;
+        for (const QString& id : ids) paths += id.isEmpty() ? id : from.folderPath + '/' + id;
         (areFolders ? request.directoryIds : request.fileIds) = ids;
         (areFolders ? request.directoryPaths : request.filePaths) = paths;
     }
@@ -410,7 +410,7 @@ TEST_F(ChangesTest, TheCodeSaysWhatBecameOfTheFiles) {
                 case AnswerIsLost: service.loseAnswer({"/"}); break;
                 case OneIsRefused: wish.ids[1] = Unknown; break;
                 case AllIsRefused: service.refuse("1234", {"/", {}, 1, Requests::Always}); break;
-                case NamesNothing: wish.ids.clear(); break;
+                case NamesNothing: wish.ids = QStringList{QString()}; break;
                 case Theirs: wish.ids = QStringList{service.drive(Neighbour).id("theirs")}; break;
                 case NoAccount: wish.account = Nobody; break;
                 case NoTarget:
@@ -418,8 +418,10 @@ TEST_F(ChangesTest, TheCodeSaysWhatBecameOfTheFiles) {
                     wish.to.folderId = Unknown;
                     wish.to.folderPath = wish.to.folderPath.section('/', 0, -2) + '/' + Unknown;
             }
+            service.forgetRequests();
             const qint64 code = row.ask(wish);
             service.clearFaults();
+            EXPECT_TRUE(kind != NamesNothing || service.requests("BatchOprTask") == 0) << "who knows what it'd do";
             EXPECT_EQ(code == 0, changed == 2 && kind != AnswerIsLost) << code;
             EXPECT_EQ(trees(), wanted);
         }

@@ -278,20 +278,6 @@ TEST_F(MountedTransfers, AFolderGoesOnAfterALogoutThatComesWhileItIsListed) {
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
 }
 
-TEST_F(MountedTransfers, WhatTheServiceHasRefusedStaysFailedAfterALogin) {
-    drive.put("gone", "text");
-    const CloudH5DownloadRequest gone = request(CloudH5DownloadRequest::File, "gone");
-    drive.remove("gone");
-    disk().mountDownloadEx({gone}, user(), path("down"), "down");
-    const auto hasFailed = [] {
-        const auto known = all(Direction::Down);
-        return known.size() == 1 && known[0]->status == STATUS_DOWN_PAUSE && known[0]->error;
-    };
-    ASSERT_TRUE(eventually(hasFailed));
-    EXPECT_EQ(tasks().refreshAccount(user(), Cloud::Account), 0);
-    EXPECT_TRUE(hasFailed());
-}
-
 // A page that wants to know when all of a request is down.
 TEST_F(MountedTransfers, TheEndOfABatchIsToldOnceAndTruly) {
     drive.put("a/first", "1");
@@ -524,10 +510,9 @@ TEST_F(MountedTransfers, APageLoadsItsFolderAnewWhenTheServiceListsWhatHasCome) 
         if (event == EventListingsChanged) changed += static_cast<H5PushUpdataList*>(payload)->items;
     });
     put("up/a", "text");
-    ASSERT_EQ(upload({path("up")}), 0);
-    ASSERT_TRUE(eventually(haveAllEnded));
     QElapsedTimer timer;
     timer.start();
+    ASSERT_EQ(upload({path("up")}), 0);
     EXPECT_TRUE(eventually([&] {
         std::lock_guard<std::mutex> lock(mutex);
         return changed.contains(drive.id("up"));

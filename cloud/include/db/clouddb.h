@@ -59,6 +59,7 @@ public:
         uploadPsid,
         HASH,
         localStamp,
+        askedAt,
     };
 
     // The row's id, which the record doesn't get, or -1. With reuse the node's namesake stays as it is and gives

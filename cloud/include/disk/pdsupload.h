@@ -48,9 +48,9 @@ private:
     qint64 askForEnd();
     qint64 findGroupPost(CloudNetUploadRequestPDSParam& request);
     qint64 askForUpload(CloudNetUploadRequestPDSParam& request);
-    qint64 lookAt(const CloudNetUploadRequestPDSParam& request, CloudNetDownloadRequestPDSParam& found,
-                  CloudNetDownloadPDSResponse& details);
-    qint64 findRenamed(const CloudNetUploadRequestPDSParam& request);
+    qint64 findOutcome(const QString& folder, QString& sid);
+    qint64 lookAtBegun(bool& isOurs);
+    bool canLook() const;
     void keepUpload();
     void finishWithoutTransfer(int stage);
     qint64 fetchAddresses(bool allExpired);

@@ -76,12 +76,15 @@ bool isStampOf(const CloudFile& task, const FileStamp& now) {
 
 bool isOutcome(const CloudFileBase& found, const Request& request) {
     const auto* const file = dynamic_cast<const CloudFile*>(&found);
-    const bool isOfKind =
-        request.digest.isEmpty() ? !file : file && file->getHASH().compare(request.digest, Qt::CaseInsensitive) == 0;
-    // Its clock is told in whole seconds.
-    const bool isNew = request.asked.isValid() && found.getcreateTime().isValid() &&
-                       found.getcreateTime().toSecsSinceEpoch() >= request.asked.toSecsSinceEpoch();
-    return isOfKind && isNew && isNameOrNumbered(found.getname(), request.name);
+    const auto isDigest = [&](const QString& text) { return text.compare(request.digest, Qt::CaseInsensitive) == 0; };
+    const bool isOfKind = request.digest.isEmpty() ? !file : file && (isDigest(file->getHASH()) || isDigest(file->getMD5()));
+    if (!isOfKind || !isNameOrNumbered(found.getname(), request.name) || request.asked <= 0) return false;
+    // Lists of shared spaces tell a picture's time in the place of the file's.
+    const QDateTime uploaded = found.getuploadTime(), made = uploaded.isValid() ? uploaded : found.getcreateTime();
+    // They tell no time zone. What seems to come from the future is of another one, and may be older than it looks.
+    constexpr qint64 Tolerance = 60;
+    return made.isValid() && made.toSecsSinceEpoch() >= request.asked &&
+           made.toSecsSinceEpoch() <= request.now + Tolerance;
 }
 
 bool isNameOrNumbered(const QString& found, const QString& asked) {

@@ -62,7 +62,9 @@ protected:
 
     int upload(const QString& name) {
         QVector<QString> paths{path(name)}, results;
-        const QString top = isShared() && !isFamily() ? QString("/") : QString(Root);
+        const QString top = GetParam() == Road::NewFamily ? id
+                            : isShared() && !isFamily()   ? QString("/")
+                                                          : QString(Root);
         if (GetParam() == Road::ClassicTree)
             return ICloud::instance()->h5UploadEx(top, account, paths, PersonalSpace, 0, {}, {}, 0, name);
         if (GetParam() == Road::Mounted)
@@ -146,7 +148,11 @@ TEST_P(LostAnswers, LeaveEachFileOnce) {
         mine.erase(added.toStdString());
         std::string all;
         for (const auto& [there, content] : mine) all += there + " = " + content + "; ";
-        EXPECT_EQ(mine.size(), 1u) << all;
+        // Only the personal drive gives a file that was made unheard its new content; elsewhere that comes beside it. And
+        // only the mounted one makes a second file of what is there already.
+        const bool isReplaced = GetParam() == Road::Personal || GetParam() == Road::SafeBox;
+        const bool isKnown = each.before && !strcmp(each.before, "known") && GetParam() != Road::Mounted;
+        EXPECT_EQ(mine.size(), (isKnown ? 0u : 1u) + (each.isEdited && (isKnown || !isReplaced))) << all;
         EXPECT_GE(count(local), 1) << all;
     }
 }

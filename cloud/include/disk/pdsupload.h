@@ -50,7 +50,7 @@ private:
     qint64 askForUpload(CloudNetUploadRequestPDSParam& request);
     qint64 findOutcome(const QString& folder, QString& sid);
     qint64 lookAtBegun(bool& isOurs);
-    bool canLook() const;
+    QString listedDigest();
     void keepUpload();
     void finishWithoutTransfer(int stage);
     qint64 fetchAddresses(bool allExpired);
@@ -63,4 +63,5 @@ private:
     CloudNetUploadPDSResponse m_response;
     SliceUploadQueue m_parts;
     bool m_isSliced = false;
+    QPair<FileStamp, QString> m_md5;  // of the file as it was then
 };

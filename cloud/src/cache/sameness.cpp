@@ -77,7 +77,8 @@ bool isStampOf(const CloudFile& task, const FileStamp& now) {
 bool isOutcome(const CloudFileBase& found, const Request& request) {
     const auto* const file = dynamic_cast<const CloudFile*>(&found);
     const auto isDigest = [&](const QString& text) { return text.compare(request.digest, Qt::CaseInsensitive) == 0; };
-    const bool isOfKind = request.digest.isEmpty() ? !file : file && (isDigest(file->getHASH()) || isDigest(file->getMD5()));
+    const bool isOfKind =
+        request.digest.isEmpty() ? !file : file && (isDigest(file->getHASH()) || isDigest(file->getMD5()));
     if (!isOfKind || !isNameOrNumbered(found.getname(), request.name) || request.asked <= 0) return false;
     // Lists of shared spaces tell a picture's time in the place of the file's.
     const QDateTime uploaded = found.getuploadTime(), made = uploaded.isValid() ? uploaded : found.getcreateTime();

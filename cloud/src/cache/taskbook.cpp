@@ -320,7 +320,7 @@ void TaskBook::folderIsGone(const QString& lsid, const QString& sid) {
     if (TaskRun* run = step.s.runs.value(lsid)) run->m_isGone = true;
     e->isMade = false;
     e->record->setsid({});
-    e->record->askedAt = 0;  // the next one hasn't been asked for yet
+    e->record->askedAt = 0;                                                  // the next one hasn't been asked for yet
     if (e->record->status2 == STAGE_DONE) e->record->status2 = STAGE_BEGUN;  // else its id would count as lost only
     if (!e->isRoot() && e->state() == task::State::Finished) step.backToWaiting(*e);
     step.s.count(*e);

@@ -39,8 +39,8 @@ const AllColumns& columns() {
             shared + QStringList{"businessType", "businessRootSid", "modifier", "taskStartTime"};
         const QStringList folder = business + QStringList{"totalRecord"};
         const QStringList file =
-            business + QStringList{"size",        "currentSize", "taskId",    "thumbnailPath", "thumbnailUrl",
-                                   "transferUrl", "uploadPsid",  "MD5",       "isOfficeFile",  "version",
+            business + QStringList{"size",        "currentSize", "taskId",     "thumbnailPath", "thumbnailUrl",
+                                   "transferUrl", "uploadPsid",  "MD5",        "isOfficeFile",  "version",
                                    "currentSid",  "HASH",        "localStamp", "askedAt"};
         const QStringList id{"id"};
         return *new AllColumns{{common, shared + id}, {folder, folder + id}, {file, file + id}};

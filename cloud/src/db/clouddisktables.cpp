@@ -21,7 +21,7 @@ QStringList sideFileInsert() {
 QStringList sideLookup() { return QStringList{"id"} + commonTaskColumns(); }
 // Everything that a folder has: its error and its progress outlive a restart, too.
 QStringList mountRead() {
-    return sideLookup() + QStringList{"serverFilePath", "size",          "currentSize",    "taskStartTime",
+    return sideLookup() + QStringList{"serverFilePath", "size",          "currentSize",     "taskStartTime",
                                       "error",          "upSrvFilePath", "localUpdateTime", "askedAt"};
 }
 }  // namespace
@@ -50,7 +50,7 @@ const TaskTable& downUpTasks() {
                 all + ofFolders + QStringList{"error", "askedAt"},
                 // A transfer may have begun before its row is there.
                 all + ofFiles +
-                    QStringList{"error", "currentSize", "taskId",  "MD5", "HASH", "localStamp", "revisionId", "askedAt"},
+                    QStringList{"error", "currentSize", "taskId", "MD5", "HASH", "localStamp", "revisionId", "askedAt"},
                 all + ofFolders + alsoRead,
                 all + ofFiles + alsoRead +
                     QStringList{"taskId", "localUpdateTime", "MD5", "HASH", "localStamp", "revisionId"},

@@ -151,8 +151,8 @@ qint64 ClassicUpload::ask(CloudNetUploadResponse& response) {
 }
 
 void ClassicUpload::keepOffer(const QString& digest) {
-    const TaskRows::Due row = putFacts(
-        store(), m_file, {{CloudDiskDb::MD5, digest}, {CloudDiskDb::askedAt, ServiceClock::instance().now()}});
+    const TaskRows::Due row =
+        putFacts(store(), m_file, {{CloudDiskDb::MD5, digest}, {CloudDiskDb::askedAt, ServiceClock::instance().now()}});
     if (!row.task) return;
     store().rows().note(row.task, row.fields);
     store().rows().nowNoted({row.task});  // with those of others: many files begin at a time

@@ -41,7 +41,7 @@ qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString
         return same::isOutcome(node, request) && !isOfOtherUpload(store, node.getsid(), *task);
     };
     const qint64 code = search(fits, found);
-    if (code == task::ParentMissing || pds::isLasting(code)) return task::Ok;  // the next request will say so, too
+    if (task::isOfService(code) || pds::isLasting(code)) return task::Ok;  // the next request will say so, too
     if (code != task::Ok || !found) return code;
 
     static std::mutex claiming;  // two uploads may have found it at once

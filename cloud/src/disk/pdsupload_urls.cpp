@@ -3,12 +3,14 @@
 #include <mutex>
 
 #include "base/files/cxfileinfo.h"
+#include "base/files/filedigest.h"
 #include "base/log.h"
 #include "base/settings.h"
 #include "base/text/errorcodemanagement.h"
 #include "cache/clouddiskcache.h"
 #include "cache/folderstatscounter.h"
 #include "cache/taskcodes.h"
+#include "disk/clouddiskmanager.h"
 #include "disk/foldersearch.h"
 #include "disk/pdsupload.h"
 #include "disk/taskfacts.h"
@@ -249,7 +251,7 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
     bool isFound = false;
     request.mayRepeatFunc = [&] {
         m_response.m_bExist = false;
-        if (canLook() && request.fileId.isEmpty()) looked = findCopy(request.folderID);
+        if (request.fileId.isEmpty()) looked = findCopy(request.folderID);
         isFound = m_response.m_bExist;
         return looked == task::Ok && !isFound;
     };
@@ -257,6 +259,7 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
         const qint64 code = m_client->getUploadFilePDSUrl(request, m_response);
         if (task::isOfService(code)) forgetAnnounced(store(), m_file);
         if (isFound) return qint64(task::Ok);
+        if (m_response.m_bExist) keepFacts(store(), m_file, {{CloudDiskDb::askedAt, 0}});  // it is somebody else's
         if (code != task::Ok && request.renamePolicy == CloudNetUploadRequestPDSParam::RenameAutomatically)
             m_file->uploadCompleteFailed = 1;  // and the next attempt asks for the same
         return looked == task::Ok ? code : std::exchange(looked, qint64(task::Ok));
@@ -272,14 +275,28 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
     return again == task::ParentMissing ? task::ParentNotRepaired : again;
 }
 
-// Lists of shared spaces don't tell the digest by which a file goes up there.
-bool PdsUpload::canLook() const { return m_client.dynamicCast<CloudPDSNet>() && !isSharedSpace(m_space); }
+// Shared spaces list their files with another digest than the one by which these go up. That of an older content is lost.
+QString PdsUpload::listedDigest() {
+    if (!isSharedSpace(m_space)) return m_file->getHASH();
+    if (m_md5.first == m_stamp) return m_md5.second;
+    FileDigestRequest request;
+    request.path = m_path;
+    request.algorithm = QCryptographicHash::Md5;
+    request.stop = [this] { return isStopped(); };
+    const FileDigest made = digestFile(request);
+    if (made.outcome != FileDigest::Made || fileStamp(m_path) != m_stamp) return {};
+    m_md5 = {m_stamp, made.text};
+    return made.text;
+}
 
 qint64 PdsUpload::findOutcome(const QString& folder, QString& sid) {
+    const QString digest = m_file->askedAt != 0 ? listedDigest() : QString();
+    if (digest.isEmpty()) return isStopped() ? task::StopRequested : task::Ok;
     const auto search = [&](const NodeTest& fits, CloudFileBasePtr& found) {
+        if (isSharedSpace(m_space)) return CloudDiskManager::instance()->findBeside(*m_file, fits, found);
         return findInFolder(*m_client, m_space, folder, m_file->askedAt, fits, found);
     };
-    return ::findOutcome(store(), m_file, m_file->getHASH(), search, sid);
+    return ::findOutcome(store(), m_file, digest, search, sid);
 }
 
 qint64 PdsUpload::findCopy(const QString& folder) {
@@ -309,11 +326,14 @@ qint64 PdsUpload::lookAtBegun(bool& isOurs) {
 
 // One that has changed since takes the place of what was made of it: else there would be a second file beside it.
 qint64 PdsUpload::findUnheard(CloudNetUploadRequestPDSParam& request) {
-    if (m_file->getHASH().isEmpty() || !canLook()) return task::Ok;
+    if (m_file->getHASH().isEmpty()) return task::Ok;
     const bool isBegun = !request.fileId.isEmpty() && !m_file->gettaskId().isEmpty();
     if (!mayBeUnheard(*m_file, m_stamp)) return isBegun ? qint64(task::Ok) : findCopy(request.folderID);
     QString ours;
-    if (isBegun) {
+    if (isSharedSpace(m_space)) {
+        if (isBegun || request.fileId.isEmpty()) return task::Ok;
+        if (m_file->askedAt != 0) ours = request.fileId;
+    } else if (isBegun) {
         bool isOurs = false;
         const qint64 code = lookAtBegun(isOurs);
         if (code != task::Ok || isOurs) return code;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "net/businesstype.h"
 #include "net/serviceclock.h"
 #include "transfer/uploadsource.h"
 
@@ -26,8 +25,8 @@ QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload
     QVector<CloudFileBasePtr> noted;
     for (auto upload = uploads.begin(); upload != uploads.end(); ++upload) {
         const auto file = store.at(upload.key()).dynamicCast<CloudFile>();
-        // One that replaces a file keeps the hash of what it replaces; in shared spaces none is looked for.
-        if (!file || !file->getsid().isEmpty() || isSharedSpace(store.spaceOf(*file))) continue;
+        if (!file || !file->getsid().isEmpty())
+            continue;                               // one that replaces a file keeps the hash of what it replaces
         if (mayBeUnheard(*file, upload->source)) {  // it was as before when somebody last looked
             unheard.append(upload.key());
             continue;

@@ -65,7 +65,8 @@ bool ICloudDiskBase::hasUploadingTaskByDirectoryAndName(const QString& psid, con
 bool ICloudDiskBase::delOfficeSameUploadTask(const QString& psid, const QString& name) {
     for (int id : cache().uploadList(m_h5currentUserId, false, false)) {
         const auto task = cache().getCloudFileById(id);
-        const bool isOfDrive = task && task->businessType == PersonalSpace;  // the tops of other spaces have the same id
+        const bool isOfDrive =
+            task && task->businessType == PersonalSpace;  // the tops of other spaces have the same id
         if (!isOfDrive || task->getname() != name || task->getpsid() != psid) continue;
         const int status = task->status;
         if (status != STATUS_UP_RUN && status != STATUS_UP_WAIT && status != STATUS_UP_PAUSE) continue;

@@ -52,5 +52,5 @@ bool writeFileAt(int file, const FileBytes* pieces, int count, qint64 offset) {
 
 bool reserveFileSpace(int file, qint64 offset, qint64 size) {
     if (size <= 0 || ::fallocate(file, FALLOC_FL_KEEP_SIZE, offset, size) == 0) return true;
-    return errno != ENOSPC && errno != EDQUOT;  // other file systems just don't know how
+    return errno != ENOSPC && errno != EDQUOT && errno != EFBIG;  // other file systems just don't know how
 }

@@ -13,5 +13,6 @@ qint64 readFileAt(int file, char* data, qint64 size,
 // One piece behind the other from offset on. All of it or false.
 bool writeFileAt(int file, const FileBytes* pieces, int count, qint64 offset);
 
-// Sets room aside for bytes to come; the file's length stays as it is. False only when the disk is too full.
+// Sets room aside for bytes to come; the file's length stays as it is. False only when the disk is too full,
+// or keeps no files of that length.
 bool reserveFileSpace(int file, qint64 offset, qint64 size);

@@ -1,10 +1,15 @@
 #pragma once
+// What becomes of a name that is taken: "a.txt" -> "a (1).txt". A folder has no extension: "v1.2" -> "v1.2 (1)". The node
+// type is that of the record (NodeFile, NodeFolder).
 #include <QString>
 #include <functional>
 
 #include "base/api.h"
 
-// The name, or else the first one with a number that is free on this disk. The number is put in at this place; -1: at
-// the end.
-CLOUD_API QString freeLocalName(const QString& wanted, int place,
+// The name, or else the first one with a number that is free on this disk.
+CLOUD_API QString freeLocalName(const QString& wanted, int nodeType,
                                 const std::function<bool(const QString& localName)>& isTaken);
+
+// Whether whoever asked for a name may have got this one: the same, or with one number, as this library or the service
+// ("a(1).txt") puts it in.
+CLOUD_API bool isNameOrNumbered(const QString& name, const QString& wanted, int nodeType);

@@ -11,103 +11,167 @@
 #include "base/text/redact.h"
 
 namespace {
+using namespace result;
+
+// What a failure ends, from the mildest to the hardest. Each includes those before it.
+enum Ends {
+    Nothing,  // the next try may go better
+    Tries,    // another one can't help until the name, the place, the file or the person's wish has changed
+    Upload,   // a file that has failed with it isn't sent again by itself
+    Task,     // nor is a folder made
+    Below,    // nor does anything go into that folder
+};
+
+enum class Kind {
+    Other,
+    TooDeep,
+    ForbiddenWords,
+    InvalidName,
+    TooLarge,
+    Unknown,          // to the service: the folder, the file or the upload that it was asked about
+    ForgottenUpload,  // where an upload was to go on
+    LoginEnded,       // a new one may come between two tries
+    OfMachine,        // nothing that the service has said, in spite of its number
+};
+
 struct Meaning {
     const char* text;  // null: the service's own reason, which the user gets as a number
+    Ends ends;
+    Kind kind;
     std::initializer_list<qint64> codes;
 };
 
-// What stays refused for as long as the name, the place, the file or the user's wish is what it is.
-const Meaning lasting[] = {
+const char* const textOfTooLarge = QT_TRANSLATE_NOOP("CloudError", "The file is larger than your membership allows.");
+const char* const textOfForbidden = QT_TRANSLATE_NOOP("CloudError", "The name contains words that aren't allowed.");
+const char* const textOfGoneFile = QT_TRANSLATE_NOOP("CloudError", "The file no longer exists in the cloud.");
+const char* const textOfGoneTarget =
+    QT_TRANSLATE_NOOP("CloudError", "The target folder no longer exists in the cloud.");
+const char* const textOfLogin = QT_TRANSLATE_NOOP("CloudError", "Your login is no longer valid. Please log in again.");
+
+const Meaning meanings[] = {
     {QT_TRANSLATE_NOOP("CloudError", "The folders are nested too deeply."),
-     {200000650, 1809011800, 1909011536, 4010316}},
-    {QT_TRANSLATE_NOOP("CloudError", "The name contains words that aren't allowed."),
-     {9470, 1809012000, 1909011520, 1909011504, 200002400}},
+     Below,
+     Kind::TooDeep,
+     {TooDeep, 1809011800, TooDeepInSpace, NothingToDownload}},
+    {textOfForbidden, Below, Kind::ForbiddenWords, {9470, 1809012000, 1909011520, 1909011504}},
     {QT_TRANSLATE_NOOP("CloudError", "The name isn't valid."),
-     {200000400, 1809010001, 1909011999, 4000002, 1909011529}},
-    {QT_TRANSLATE_NOOP("CloudError", "The name of a folder above contains words that aren't allowed."), {202259470}},
-    {QT_TRANSLATE_NOOP("CloudError", "The name of a folder above isn't valid."), {202250400}},
-    {QT_TRANSLATE_NOOP("CloudError", "The name is too long."), {527, 200001400, 300000005}},
-    {QT_TRANSLATE_NOOP("CloudError", "The file is larger than your membership allows."),
-     {208000516, 4010319, 2080005150, 2080005151, 2080005152, 2080005153}},
-    {QT_TRANSLATE_NOOP("CloudError", "The service has blocked this file."), {6001}},
-    {QT_TRANSLATE_NOOP("CloudError", "The file no longer exists in the cloud."), {result::NotInCloud, 9438}},
-    {nullptr, {1909011543, 1909011500, 1909011532, 1000001, 4000012, 9149, 1809011607, 1809010082, 519, 9406}},
+     Below,
+     Kind::InvalidName,
+     {NameInvalid, 1809010001, 1909011999, ParameterRefused, 1909011529}},
+    {nullptr, Below, Kind::Other, {SpaceIsGone, 1909011500}},
+    {QT_TRANSLATE_NOOP("CloudError", "The name of a folder above contains words that aren't allowed."),
+     Task,
+     Kind::Other,
+     {ParentNameForbidden}},
+    {QT_TRANSLATE_NOOP("CloudError", "The name of a folder above isn't valid."),
+     Task,
+     Kind::Other,
+     {ParentNameInvalid}},
+    // The request has been sent once more without the file that it was to replace.
+    {textOfGoneTarget, Upload, Kind::Unknown, {UnknownFile}},
+    {nullptr, Upload, Kind::Other, {1000001}},
 
-    {QT_TRANSLATE_NOOP("CloudError", "The local path is too long."), {200003400, 200003401}},
-    {QT_TRANSLATE_NOOP("CloudError", "The local file doesn't exist."), {result::FileMissing, 508, 9508}},
-    {QT_TRANSLATE_NOOP("CloudError", "The local file can't be read."), {result::FileUnreadable}},
-    {QT_TRANSLATE_NOOP("CloudError", "The local file has changed meanwhile."), {result::FileChanged}},
-    {QT_TRANSLATE_NOOP("CloudError", "You have no permission for this folder or file."), {result::NoPermission}},
+    {textOfForbidden, Tries, Kind::Other, {FolderNameForbidden}},
+    {QT_TRANSLATE_NOOP("CloudError", "The name is too long."),
+     Tries,
+     Kind::Other,
+     {NameTooLong, FileNameTooLong, FolderNameTooLong}},
+    {textOfTooLarge, Tries, Kind::TooLarge, {FileTooLarge, 4010319}},
+    {textOfTooLarge,
+     Tries,
+     Kind::Other,
+     {TooLargeForLowestVip, TooLargeForLowestVip + 1, TooLargeForLowestVip + 2, TooLargeForHighestVip}},
+    {QT_TRANSLATE_NOOP("CloudError", "The service has blocked this file."), Tries, Kind::Other, {6001}},
+    {textOfGoneFile, Tries, Kind::ForgottenUpload, {NotInCloud}},
+    {textOfGoneFile, Tries, Kind::Other, {9438}},
+    {nullptr, Tries, Kind::Other, {1909011532, 4000012, UnknownToClassic, 1809011607, 1809010082, 519, 9406}},
+
+    {QT_TRANSLATE_NOOP("CloudError", "The local path is too long."),
+     Tries,
+     Kind::Other,
+     {LocalPathTooLong, UploadPathTooLong}},
+    {QT_TRANSLATE_NOOP("CloudError", "The local file doesn't exist."),
+     Tries,
+     Kind::Other,
+     {FileMissing, 508, LocalFileMissing}},
+    {QT_TRANSLATE_NOOP("CloudError", "The local file can't be read."), Tries, Kind::Other, {FileUnreadable}},
+    {QT_TRANSLATE_NOOP("CloudError", "The local file has changed meanwhile."), Tries, Kind::Other, {FileChanged}},
+    {QT_TRANSLATE_NOOP("CloudError", "You have no permission for this folder or file."),
+     Tries,
+     Kind::OfMachine,
+     {NoPermission}},
     {QT_TRANSLATE_NOOP("CloudError", "The file can't be written. Is the disk full?"),
-     {result::NoRoomForFile, result::DiskWriteFailed}},
+     Tries,
+     Kind::Other,
+     {NoRoomForFile, DiskWriteFailed}},
+    {QT_TRANSLATE_NOOP("CloudError", "The transfer was stopped."), Tries, Kind::Other, {StopRequested, UploadStopped}},
+    {QT_TRANSLATE_NOOP("CloudError", "The transfer list is full."), Tries, Kind::Other, {ListFull, TooManyTasks}},
+    {QT_TRANSLATE_NOOP("CloudError", "These are too many files for one upload."), Tries, Kind::Other, {TooManyFiles}},
+    {QT_TRANSLATE_NOOP("CloudError", "Files can't be uploaded to this page."), Tries, Kind::Other, {504}},
 
-    {QT_TRANSLATE_NOOP("CloudError", "The transfer was stopped."), {result::StopRequested, 522}},
-    {QT_TRANSLATE_NOOP("CloudError", "The transfer list is full."), {500, 502}},
-    {QT_TRANSLATE_NOOP("CloudError", "These are too many files for one upload."), {507}},
-    {QT_TRANSLATE_NOOP("CloudError", "Files can't be uploaded to this page."), {504}},
-};
-
-const char* const loginEnded = QT_TRANSLATE_NOOP("CloudError", "Your login is no longer valid. Please log in again.");
-
-// A new login may arrive between two tries.
-const Meaning tokenRefused[] = {
-    {loginEnded,
-     {100,       419,       1000,      1042,      4006,       4031,       999833,     999881,     1000002,
-      1000003,   2010006,   2010013,   2010051,   4000005,    5050006,    11000005,   200000401,  200000413,
-      200000415, 200000507, 200050443, 204020401, 1809010032, 1809010036, 1809111401, 1909011501, 1909011531}},
-};
-
-const Meaning passing[] = {
-    {QT_TRANSLATE_NOOP("CloudError", "%1 files could not be uploaded."), {FilesNotUploaded}},
-    {QT_TRANSLATE_NOOP("CloudError", "%1 files could not be downloaded."), {FilesNotDownloaded}},
-    {QT_TRANSLATE_NOOP("CloudError", "The folder could not be downloaded."), {300000004}},
-    {QT_TRANSLATE_NOOP("CloudError", "Only part of the folder was transferred."), {1809011902}},
-
+    {textOfLogin, Nothing, Kind::LoginEnded, {100,        419,        1000,      1042,      4006,       4031,
+                                              999833,     999881,     1000002,   1000003,   2010006,    2010013,
+                                              2010051,    4000005,    5050006,   11000005,  200000401,  200000413,
+                                              200000415,  200000507,  200050443, 204020401, 1809010032, 1809010036,
+                                              1809111401, 1909011501, 1909011531}},
+    {textOfLogin, Nothing, Kind::Other, {LoginNeeded}},
     // The callers make a missing parent again and go on with the same task.
-    {QT_TRANSLATE_NOOP("CloudError", "The target folder no longer exists in the cloud."),
-     {4000010, 2010105, 202250401, 300000011}},
-    {loginEnded, {result::LoginNeeded}},
-    {QT_TRANSLATE_NOOP("CloudError", "The network connection failed."), {4, 5, 6, 7, 28, 52, 55, 56}},
-    {QT_TRANSLATE_NOOP("CloudError", "The service's certificate isn't trusted."), {60}},
-    {QT_TRANSLATE_NOOP("CloudError", "The transfer's address has expired."), {result::UrlExpired}},
-    {QT_TRANSLATE_NOOP("CloudError", "The file has changed in the cloud meanwhile."), {606}},
-    {QT_TRANSLATE_NOOP("CloudError", "The file was damaged on its way."), {617}},
-    {QT_TRANSLATE_NOOP("CloudError", "The file is empty."), {9153}},
-    {QT_TRANSLATE_NOOP("CloudError", "The mounted drive is switched off for this account."), {11020010}},
-
-    {QT_TRANSLATE_NOOP("CloudError", "The local file is in use by another program."), {result::FileInUse}},
-    {QT_TRANSLATE_NOOP("CloudError", "The local folder can't be created."), {300000009}},
-    {QT_TRANSLATE_NOOP("CloudError", "The finished file can't be moved to its folder."), {result::MoveFailed}},
+    {textOfGoneTarget, Nothing, Kind::Unknown, {ParentMissing}},
+    {textOfGoneTarget, Nothing, Kind::Other, {ParentNotRepaired}},
+    {textOfGoneTarget, Nothing, Kind::OfMachine, {StaleParent}},
+    {nullptr, Nothing, Kind::ForgottenUpload, {BadRequest}},
+    {QT_TRANSLATE_NOOP("CloudError", "%1 files could not be uploaded."), Nothing, Kind::OfMachine, {FilesFailedUp}},
+    {QT_TRANSLATE_NOOP("CloudError", "%1 files could not be downloaded."), Nothing, Kind::OfMachine, {FilesFailedDown}},
+    {QT_TRANSLATE_NOOP("CloudError", "The folder could not be downloaded."),
+     Nothing,
+     Kind::OfMachine,
+     {FolderNotDownloaded}},
+    {QT_TRANSLATE_NOOP("CloudError", "Only part of the folder was transferred."), Nothing, Kind::Other, {OnlyPartDone}},
+    {QT_TRANSLATE_NOOP("CloudError", "The network connection failed."),
+     Nothing,
+     Kind::Other,
+     {4, 5, 6, 7, 28, 52, 55, 56}},
+    {QT_TRANSLATE_NOOP("CloudError", "The service's certificate isn't trusted."), Nothing, Kind::Other, {60}},
+    {QT_TRANSLATE_NOOP("CloudError", "The transfer's address has expired."), Nothing, Kind::Other, {UrlExpired}},
+    {QT_TRANSLATE_NOOP("CloudError", "The file has changed in the cloud meanwhile."), Nothing, Kind::Other, {606}},
+    {QT_TRANSLATE_NOOP("CloudError", "The file was damaged on its way."), Nothing, Kind::Other, {617}},
+    {QT_TRANSLATE_NOOP("CloudError", "The file is empty."), Nothing, Kind::Other, {FileEmpty}},
+    {QT_TRANSLATE_NOOP("CloudError", "The mounted drive is switched off for this account."),
+     Nothing,
+     Kind::Other,
+     {11020010}},
+    {QT_TRANSLATE_NOOP("CloudError", "The local file is in use by another program."),
+     Nothing,
+     Kind::Other,
+     {FileInUse}},
+    {QT_TRANSLATE_NOOP("CloudError", "The local folder can't be created."),
+     Nothing,
+     Kind::OfMachine,
+     {LocalParentMissing}},
+    {QT_TRANSLATE_NOOP("CloudError", "The finished file can't be moved to its folder."),
+     Nothing,
+     Kind::Other,
+     {MoveFailed}},
 };
-
-using MeaningByCode = QHash<qint64, const Meaning*>;
-
-template <std::size_t Size>
-MeaningByCode byCode(const Meaning (&meanings)[Size]) {
-    MeaningByCode table;
-    for (const Meaning& meaning : meanings)
-        for (const qint64 code : meaning.codes) table.insert(code, &meaning);
-    return table;
-}
-
-const MeaningByCode& lastingByCode() {
-    static const MeaningByCode table = byCode(lasting);
-    return table;
-}
-const MeaningByCode& passingByCode() {
-    static const MeaningByCode table = byCode(passing);
-    return table;
-}
-
-const MeaningByCode& tokenRefusedByCode() {
-    static const MeaningByCode table = byCode(tokenRefused);
-    return table;
-}
 
 const Meaning* meaningOf(qint64 code) {
-    for (const MeaningByCode* table : {&lastingByCode(), &passingByCode(), &tokenRefusedByCode()})
-        if (const Meaning* meaning = table->value(code)) return meaning;
-    return nullptr;
+    static const QHash<qint64, const Meaning*> byCode = [] {
+        QHash<qint64, const Meaning*> table;
+        for (const Meaning& meaning : meanings)
+            for (const qint64 each : meaning.codes) table.insert(each, &meaning);
+        return table;
+    }();
+    return byCode.value(code);
+}
+
+bool doesEnd(qint64 code, Ends what) {
+    const Meaning* const meaning = meaningOf(code);
+    return meaning && meaning->ends >= what;
+}
+
+bool isOfKind(qint64 code, Kind kind) {
+    const Meaning* const meaning = meaningOf(code);
+    return meaning && meaning->kind == kind;
 }
 
 const char* generalText(ErrOpType kind, bool isFolder) {
@@ -142,22 +206,46 @@ QString serviceReason(qint64 code) {
 void rememberServiceReason(qint64 code, const QString& reason) {
     constexpr int LongestReason = 300, MostReasons = 200;
     const QString words = bodyForLog(reason.simplified()).left(LongestReason);
-    if (code == result::Success || words.isEmpty()) return;
+    if (code == Success || words.isEmpty()) return;
     QMutexLocker lock(&serviceReasons().mutex);
     QHash<qint64, QString>& reasons = serviceReasons().byCode;
     if (reasons.size() >= MostReasons && !reasons.contains(code)) reasons.clear();
     reasons[code] = words;
 }
 
-bool ErrorCodeManagement::isNoRetryErrorCode(qint64 code) { return lastingByCode().contains(code); }
+bool ErrorCodeManagement::isNoRetryErrorCode(qint64 code) { return doesEnd(code, Tries); }
+bool ErrorCodeManagement::isInvalidLoginCode(qint64 code) { return isOfKind(code, Kind::LoginEnded); }
 
-bool ErrorCodeManagement::isInvalidLoginCode(qint64 code) { return tokenRefusedByCode().contains(code); }
+namespace result {
+
+bool isUnknown(qint64 code) { return isOfKind(code, Kind::Unknown); }
+bool isLasting(qint64 code) { return isUnknown(code) || doesEnd(code, Tries); }
+bool isForgottenUpload(qint64 code) { return isUnknown(code) || isOfKind(code, Kind::ForgottenUpload); }
+
+bool isOfService(qint64 code) {
+    constexpr qint64 SmallestOfService = 1000000;
+    return code >= SmallestOfService && !isOfKind(code, Kind::OfMachine) && !isOfKind(code, Kind::LoginEnded);
+}
+
+bool isFinalUploadError(qint64 code) { return doesEnd(code, Upload); }
+bool isFinalOwnError(qint64 code) { return doesEnd(code, Task); }
+bool isFinalParentError(qint64 code) { return doesEnd(code, Below); }
+
+bool isTooDeep(qint64 code) { return isOfKind(code, Kind::TooDeep); }
+bool isForbiddenName(qint64 code) { return isOfKind(code, Kind::ForbiddenWords); }
+bool isInvalidName(qint64 code) { return isOfKind(code, Kind::InvalidName); }
+
+bool isOverSizeCode(qint64 code) { return isOfKind(code, Kind::TooLarge); }
+bool hasOverSizeCode(int vipLevel) { return vipLevel >= 0 && vipLevel <= 3; }
+qint64 overSizeCode(int vipLevel) { return TooLargeForLowestVip + (hasOverSizeCode(vipLevel) ? vipLevel : 0); }
+
+}  // namespace result
 
 QString CloudErrorDescription(qint64 code, ErrOpType kind, int nodeType) {
     if (code == 0) return {};
     // A download misses the file itself, not the folder that it goes to.
-    const bool isSourceGone = kind == ErrOpDownload && (code == 4000010 || code == 2010105);
-    const Meaning* meaning = meaningOf(isSourceGone ? qint64(result::NotInCloud) : code);
+    const bool isSourceGone = kind == ErrOpDownload && result::isUnknown(code);
+    const Meaning* const meaning = meaningOf(isSourceGone ? qint64(NotInCloud) : code);
     if (meaning && meaning->text) return QCoreApplication::translate("CloudError", meaning->text);
     const QString text = QCoreApplication::translate("CloudError", generalText(kind, nodeType == NodeFolder)).arg(code);
     const QString reason = serviceReason(code);
@@ -165,9 +253,9 @@ QString CloudErrorDescription(qint64 code, ErrOpType kind, int nodeType) {
 }
 
 qint64 errorCodeInText(const QString& answer, bool isCatalog) {
-    if (answer.contains("The size of the content is over the maximum")) return 208000516;
-    if (answer.contains("content is sensitive words")) return isCatalog ? 200002400 : 9470;
-    if (answer.contains("its length exceeds the maximum 255")) return 200001400;
+    if (answer.contains("The size of the content is over the maximum")) return FileTooLarge;
+    if (answer.contains("content is sensitive words")) return isCatalog ? qint64(FolderNameForbidden) : 9470;
+    if (answer.contains("its length exceeds the maximum 255")) return FileNameTooLong;
     return 0;
 }
 
@@ -175,5 +263,5 @@ qint64 getErrCode(const QString& reason) {
     if (reason.isEmpty()) return 0;
     if (const qint64 number = reason.trimmed().toLongLong()) return number;
     const qint64 known = errorCodeInText(reason, false);
-    return known ? known : qint64(result::Failed);
+    return known ? known : qint64(Failed);
 }

@@ -327,6 +327,7 @@ private:
             return nodes;
         };
         const auto uploads = makeNodes(0, drive), finished = makeNodes(m_count, tree.getFinishList(account));
+        for (const CloudFileBasePtr& node : finished) node->status = STATUS_UP_FINISH;
         const double plain = microsecondsOf([&] { check(tree.add(finished) == 0, "finished entries"); });
         const double ours = microsecondsOf([&] { check(tree.addUploadNode(uploads) == 0, "uploads"); });
         add("a new upload of the classic tree | a new node of it", 0, ours / m_count, plain / m_count);
@@ -340,6 +341,28 @@ private:
         add("its list's page | look-ups of its tasks", 5000, each([&](int) { showPage(1, 1); }, 20), lookUps);
         add("that of the finished ones, the last", 5000, each([&](int) { showPage(3, m_count - PageSize); }, 20),
             lookUps);
+
+        const auto ofEach = [&](const std::function<void()>& work) { return microsecondsOf(work) / m_count; };
+        tree.clearAll();
+        const double load = ofEach([&] { check(tree.entries().load(account), "loading"); });
+        add("its lists are loaded, an entry | a new node", 0, load, plain / m_count);
+        add("stop of everything", 0, ofEach([&] { facade.stop(tree.uploadList(account)); }), plain / m_count);
+        check(tree.uploadList(account).isEmpty(), "stop");
+        add("clearing of what has finished", 0, ofEach([&] { facade.stop(tree.finishList(account)); }),
+            plain / m_count);
+        check(tree.finishList(account).isEmpty(), "clear");
+        add("the rows that this has made due", 0, ofEach([&] { tree.refreshModifyCache(); }), plain / m_count);
+
+        QVector<CloudFileBasePtr> folders;
+        for (int i = 0; i < m_count; i++) {
+            folders.append(CloudFileBasePtr(new CloudFolder));
+            folders.last()->setname(nameOf(i));
+            folders.last()->pid = drive;
+        }
+        check(tree.add(folders) == 0, "folders");
+        add("one of many sub-folders by its name | a look-up", 0,
+            each([&](int i) { check(tree.childFolder(drive, nameOf(i)) == folders[i]->id, "a sub-folder"); }),
+            plainLookUp());
     }
 
     const int m_count;

@@ -18,8 +18,8 @@ TEST(ErrorCodes, TellTheUserWhatWentWrong) {
         return CloudErrorDescription(code, kind, node);
     };
     EXPECT_EQ(text(0), "");
-    EXPECT_EQ(text(FilesNotUploaded).arg(3), "3 files could not be uploaded.");
-    EXPECT_EQ(text(FilesNotDownloaded).arg(2), "2 files could not be downloaded.");
+    EXPECT_EQ(text(result::FilesFailedUp).arg(3), "3 files could not be uploaded.");
+    EXPECT_EQ(text(result::FilesFailedDown).arg(2), "2 files could not be downloaded.");
     EXPECT_EQ(text(200000650), "The folders are nested too deeply.");
     EXPECT_EQ(text(4000010), "The target folder no longer exists in the cloud.");
     EXPECT_EQ(text(4000010, ErrOpDownload), "The file no longer exists in the cloud.");

@@ -10,6 +10,8 @@
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/disks.h"
+#include "base/files/freelocalname.h"
+#include "base/records/cloudfilebase.h"
 #include "base/regutil.h"
 #include "base/text/convert.h"
 #include "platform/systemerror.h"
@@ -68,6 +70,30 @@ TEST(SafeLocalName, ShortensLongNamesAndKeepsThemApart) {
     EXPECT_EQ(names.size(), 6);
     const QString longest = QString(251, 'a') + ".txt";
     EXPECT_EQ(safeLocalName(longest), longest);
+}
+
+TEST(TakenNames, GetANumberBeforeTheExtensionAndFoldersHaveNone) {
+    const struct {
+        QString wanted, file, folder;
+    } cases[] = {
+        {"a.txt"_q, "a (2).txt"_q, "a.txt (2)"_q},
+        {"a.tar.gz"_q, "a.tar (2).gz"_q, "a.tar.gz (2)"_q},
+        {"a"_q, "a (2)"_q, "a (2)"_q},
+        {".env"_q, ".env (2)"_q, ".env (2)"_q},
+        {"a/b"_q, "a/b (2)"_q, "a/b (2)"_q},
+    };
+    for (const auto& [wanted, file, folder] : cases) {
+        int asked = 0;
+        const auto isTaken = [&asked](const QString& local) { return !local.contains('/') && ++asked % 3 != 0; };
+        EXPECT_EQ(freeLocalName(wanted, NodeFile, isTaken), file);
+        EXPECT_EQ(freeLocalName(wanted, NodeFolder, isTaken), folder);
+        EXPECT_TRUE(isNameOrNumbered(file, wanted, NodeFile) && isNameOrNumbered(wanted, wanted, NodeFile));
+        EXPECT_TRUE(isNameOrNumbered(folder, wanted, NodeFolder));
+    }
+    EXPECT_TRUE(isNameOrNumbered("a(12).txt"_q, "a.txt"_q, NodeFile));
+    for (const QString& other : {"a (2025).txt"_q, "a (2024)(x).txt"_q, "a (2024).txt"_q.chopped(1), "a ().txt"_q,
+                                 "b (2024).txt"_q, "a.txt"_q, "a (2024) ((1)).txt"_q})
+        EXPECT_FALSE(isNameOrNumbered(other, "a (2024).txt"_q, NodeFile)) << other.toStdString();
 }
 
 TEST(Files, AFailedOpenLeavesItsReason) {

@@ -29,17 +29,19 @@ TEST(Sameness, OnlyWhatCameIntoBeingAfterTheRequestIsItsOutcome) {
     CloudFile found;
     found.setname("notes(1).txt");
     found.setHASH("AB");
-    const same::Request request{"notes.txt", "ab", Asked, Asked + Hour};
+    const same::Request request{"notes.txt", "ab", Asked};
     EXPECT_FALSE(same::isOutcome(found, request)) << "nobody knows how old it is";
     for (const auto& [made, isOurs] :
-         {std::pair(Asked - 1, false), {Asked, true}, {Asked + Hour, true}, {Asked + 2 * Hour, false}}) {
+         {std::pair(Asked - 1, false), {Asked, true}, {Asked + 60, true}, {Asked + Hour, false}}) {
         found.setcreateTime(at(made));
         EXPECT_EQ(same::isOutcome(found, request), isOurs) << made - Asked;
     }
     found.setuploadTime(at(Asked));
     EXPECT_TRUE(same::isOutcome(found, request)) << "the other is the time of a picture";
-    EXPECT_FALSE(same::isOutcome(found, {"notes.txt", {}, Asked, Asked})) << "a file for a folder";
-    EXPECT_FALSE(same::isOutcome(found, {"notes.txt", "ab", 0, Asked}));
+    EXPECT_FALSE(same::isOutcome(found, {"notes.txt", {}, Asked})) << "a file for a folder";
+    EXPECT_FALSE(same::isOutcome(found, {"notes.txt", "ab", 0}));
+    EXPECT_FALSE(same::isSettled(Asked, Asked + 60));
+    EXPECT_TRUE(same::isSettled(Asked, Asked + Hour));
 }
 
 TEST(Sameness, ALocalCopyIsJudgedByWhatItsTaskHasBrought) {

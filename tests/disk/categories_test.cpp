@@ -2,7 +2,6 @@
 #include <thread>
 
 #include "cache/cloudclassifiedquery.h"
-#include "db/classifiedquerydb.h"
 #include "disktest.h"
 
 namespace {

@@ -1,5 +1,4 @@
 // What uploads to other spaces need: a post in the group, the session of the safe box.
-#include "base/host/hooks.h"
 #include "cloud/src/disk/groupposts.h"
 #include "cloud/src/disk/safeboxkeepalive.h"
 #include "disktest.h"

@@ -8,6 +8,7 @@
 #include "cache/cloudcache.h"
 #include "cache/cloudfoldercache.h"
 #include "cache/taskcodes.h"
+#include "disk/cloudmanager.h"
 #include "facade/icloudfolder.h"
 #include "facadetest.h"
 #include "net/netclient.h"
@@ -431,6 +432,9 @@ TEST_F(ClassicFacade, ACommandForAMixedListGivesEachItsOwn) {
     const QString partial = tree().at(down)->getlocalPath();
     ASSERT_TRUE(eventually([&] { return QFile::exists(partial) && tree().at(up)->currentSize > 0; }));
     const QVector<int> all{finished, up, down};
+    for (const int click : {1, 2, 3}) classic().h5OperateTransfer(user(), 3, click, {up, down});
+    EXPECT_EQ(tree().at(up)->status, STATUS_UP_RUN) << "a click on the finished ones is for them";
+    EXPECT_TRUE(QFile::exists(partial));
     EXPECT_EQ(classic().pause(all), 0);
     EXPECT_EQ(tree().at(up)->status, STATUS_UP_PAUSE);
     EXPECT_EQ(tree().at(down)->status, STATUS_DOWN_PAUSE);
@@ -600,6 +604,114 @@ TEST_F(ClassicFacade, AFolderGoesIntoEverySpaceAndComesBack) {
 }
 
 // Whatever somebody does while files go up or come down, with a service in trouble: in the end each is there, and once.
+// The tops of all spaces have one id, and so have all versions of a file.
+TEST_F(ClassicFacade, WhatHasOneIdButIsntTheSameAllArrives) {
+    Drive home = service.family("Home"), away = service.family("Away");
+    const QString file = put("up/f", "text");
+    const auto send = [&](int type, const QString& space) {
+        return classic().h5UploadEx(Root, account, {file}, type, 0, {}, space, 0, "batch");
+    };
+    service.slow(1);  // they are all on their way at once
+    for (const char* family : {"Home", "Away"}) EXPECT_EQ(send(FamilySpace, service.familyId(family)), 0);
+    EXPECT_EQ(send(PersonalSpace, {}), 0);
+    EXPECT_EQ(uploads().size(), 3);
+    service.clearFaults();
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    for (const Drive& drive : {home, away, service.drive()}) EXPECT_EQ(drive.tree(), localTree(path("up")));
+
+    home.put("g", "of Home");
+    away.put("g", "of Away");
+    service.put("a.txt", "old");
+    service.put("a.txt", "newer");
+    QVector<CloudH5DownloadRequest> requests(2, request("a.txt"));
+    CloudContentReqBase ofVersions;
+    ofVersions.account = Cloud::Account;
+    ofVersions.contentID = requests[0].sid;
+    QVector<CloudFile> versions;
+    ASSERT_EQ(CloudManager::instance()->h5GetFileVerInfo(ofVersions, versions), 0);
+    ASSERT_EQ(versions.size(), 2);
+    requests[1].version = versions[1].getversion();
+    requests[1].size = 3;
+    for (const char* family : {"Home", "Away"}) {
+        CloudH5DownloadRequest top;
+        top.sid = Root;
+        top.name = "family";
+        top.type = CloudH5DownloadRequest::Folder;
+        top.businessType = FamilySpace;
+        top.businessRootSid = service.familyId(family);
+        requests << top;
+    }
+    QDir().mkpath(path("down"));
+    EXPECT_EQ(classic().downloadEx(requests, account, path("down")), 0);
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_EQ(readFile(path("down/a.txt")), "newer");
+    EXPECT_EQ(readFile(path("down/a (1).txt")), "old");
+    EXPECT_EQ(readFile(path("down/family/g")), "of Home");
+    EXPECT_EQ(readFile(path("down/family (1)/g")), "of Away");
+}
+
+// The former entry is still being given up at the service then.
+TEST_F(ClassicFacade, WhatIsStoppedAndAtOnceAskedForAgainArrives) {
+    for (int i = 0; i < 10; ++i) put(QString("up/a/%1").arg(i), QByteArray(200'000, char('a' + i)));
+    service.slow(1 << 18);
+    ASSERT_EQ(upload({path("up/a")}), 0);
+    ASSERT_TRUE(eventually([&] {
+        const auto ids = uploads();
+        return std::any_of(ids.begin(), ids.end(),
+                           [&](int id) { return tree().at(id) && tree().at(id)->currentSize > 0; });
+    }));
+    EXPECT_EQ(classic().stopAll(1, {}), 0);
+    ASSERT_EQ(upload({path("up/a")}), 0);
+    service.clearFaults();
+    EXPECT_TRUE(eventually([&] { return hasArrived(); }));
+}
+
+TEST_F(ClassicFacade, APauseOfEverythingHoldsWhatAScanStillFinds) {
+    enum { Uploads = 1, Downloads = 2 };
+    for (int i = 0; i < 20; ++i) put(QString("up/a/%1/f").arg(i), "x");
+    const auto pauseInScan = [&](int list) {
+        service.before({"/ICatalog", {}, 10}, [this, list] { classic().pauseAll(list); });
+    };
+    pauseInScan(Uploads);
+    EXPECT_EQ(upload({path("up/a")}), 0);
+    restart();
+    ASSERT_TRUE(eventually([&] { return uploads().size() > 5 && tree().openScanNumber(account) == 0; }));
+    const auto areHeld = [](const QVector<int>& ids, int status) {
+        return std::all_of(ids.begin(), ids.end(), [&](int id) { return tree().at(id)->status == status; });
+    };
+    EXPECT_TRUE(areHeld(uploads(), STATUS_UP_PAUSE));
+    classic().startAll(Uploads);
+    EXPECT_TRUE(eventually([&] { return hasArrived(); }));
+
+    pauseInScan(Downloads);
+    EXPECT_EQ(download({"a"}), 0);
+    EXPECT_GT(tree().downloadNumber(account), 5);
+    EXPECT_TRUE(areHeld(tree().downloadList(account), STATUS_DOWN_PAUSE));
+    classic().startAll(Downloads);
+    EXPECT_TRUE(eventually([&] { return isIdle() && localTree(path("down")) == localTree(path("up")); }));
+}
+
+TEST_F(ClassicFacade, AStopHoldsAlsoWhileTheServiceCantHearOfIt) {
+    const QString file = put("up/large", QByteArray(8'000'000, 'x'));
+    service.slow(1 << 20);
+    ASSERT_EQ(upload({file}), 0);
+    const auto task = tree().at(uploads().value(0));
+    ASSERT_TRUE(task);
+    ASSERT_TRUE(eventually([&] { return task->currentSize > 0; }));
+    service.fail(500, {"/IUploadAndDownload", {}, 1, Requests::Always});
+    EXPECT_EQ(classic().stop(task->id), 0);
+    EXPECT_TRUE(uploads().isEmpty());
+    service.forgetRequests();
+    ASSERT_TRUE(eventually([&] { return service.requests("/IUploadAndDownload") > 0; }));
+    restart();
+    classic().startAll(1);
+    EXPECT_EQ(tree().setAsideOf(account).size(), 1);
+    EXPECT_TRUE(uploads().isEmpty());
+    service.clearFaults();
+    EXPECT_TRUE(eventually([&] { return tree().setAsideOf(account).isEmpty(); }));
+    EXPECT_TRUE(service.tree().empty());
+}
+
 TEST_F(ClassicFacade, SecondThoughtsAndTroubleLoseNothing) {
     std::mt19937 dice(testing::UnitTest::GetInstance()->random_seed());
     makeFolder(60);

@@ -132,9 +132,18 @@ TEST_F(Commands, OfManyClicksForAllTheLastOneCounts) {
 
 TEST_F(Commands, ASingleCommandTakesThePlaceOfAClickForAll) {
     beginUpload("a.txt");
+    const auto download = QSharedPointer<CloudFile>::create();
+    download->setlsid(newTaskLsid());
+    download->setname("witness");
+    download->operType = OperDownload;
+    download->accountId = user();
+    download->status = STATUS_DOWN_WAIT;
+    book().add(download);
     click(PauseAll);
     click(Start, {lsid("a.txt")});
-    std::this_thread::sleep_for(std::chrono::milliseconds(300));  // time for the first click to do harm
+    click(PauseAll, {}, Downloads);  // its turn comes after the first one's
+    EXPECT_TRUE(eventually([&] { return status("witness") == STATUS_DOWN_PAUSE; }));
+    EXPECT_FALSE(TaskQueueManager::instance()->isPauseUploadAll());
     EXPECT_TRUE(eventually([&] { return status("a.txt") == STATUS_UP_RUN; }));
     transfers.letGo();
     EXPECT_TRUE(eventually([&] { return status("a.txt") == STATUS_UP_FINISH; }));

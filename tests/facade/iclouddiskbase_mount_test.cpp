@@ -3,6 +3,7 @@
 #include <future>
 #include <optional>
 
+#include "base/records/notify.h"
 #include "cache/taskcodes.h"
 #include "cloud/src/facade/mountedfolders.h"
 #include "mount/cloudmountcache.h"
@@ -34,6 +35,17 @@ protected:
         request.businessType = space;
         request.sessionId = session;
         return request;
+    }
+    // What a page shows of one of the lists.
+    static QJsonArray rows(int list) {
+        QJsonValue page;
+        disk().h5transferListNew(user(), list, {}, 1, 100, page, 0, {}, 0);
+        return page.toObject()["records"].toArray();
+    }
+    static void stopListed(int list) {
+        QVector<int> ids;
+        for (const QJsonValue& row : rows(list)) ids.append(row.toObject()["ID"].toInt());
+        disk().stop(ids, list, true);
     }
     int download(int type, const QString& name, const QString& to) {
         return disk().mountDownloadEx({request(type, name)}, user(), path(to), "down");
@@ -154,22 +166,119 @@ TEST_F(MountedTransfers, NothingWaitsForAFolderThatHasGone) {
     }));
 }
 
-// No list shows them: a person who has stopped all that he sees would hear of them at each login.
-TEST_F(MountedTransfers, FoldersThatCantBeHadGoWithWhatWasInThem) {
+// Whoever takes them for transferred may delete the only copy.
+TEST_F(MountedTransfers, FoldersThatCantBeHadStandInTheListUntilSomebodyStopsThem) {
     put("up/a/b/file", "text");
     QDir().mkpath(path("up/a/empty"));
     uploadWhatGoes();
-    const auto listed = [] { return tasks().uploadList(user(), false, false); };
-    ASSERT_TRUE(
-        eventually([&] { return listed().size() == 1 && tasks().at(listed().first())->status == STATUS_UP_PAUSE; }));
-    disk().stop(listed(), 1, true);
+    EXPECT_TRUE(eventually([] { return rows(1).size() == 3; })) << "two folders and the file";
+    stopListed(1);
     EXPECT_TRUE(eventually(haveAllEnded));
+    EXPECT_TRUE(rows(1).isEmpty());
 
     drive.put("gone/file", "text");
     const CloudH5DownloadRequest gone = request(CloudH5DownloadRequest::Folder, "gone");
     drive.remove("gone");
     EXPECT_NE(disk().mountDownloadEx({gone}, user(), path("down"), "down"), 0);
+    for (const bool isNextLogin : {false, true}) {
+        SCOPED_TRACE(isNextLogin);
+        if (isNextLogin) disk().loadListData();
+        EXPECT_TRUE(eventually([] {
+            const QJsonObject row = rows(2)[0].toObject();
+            return row["name"] == "gone" && !row["errorStr"].toString().isEmpty();
+        }));
+    }
+    stopListed(2);
     EXPECT_TRUE(eventually([] { return all(Direction::Down).isEmpty(); }));
+}
+
+TEST_F(MountedTransfers, AFolderThatHasGoneWhileItIsMadeHasFailed) {
+    ASSERT_EQ(upload({put("up/first", "text")}), 0);  // the loops run from here on
+    ASSERT_TRUE(eventually(haveAllEnded));
+    put("up/a/b/file", "text");
+    const auto top =
+        tasks().makeUploadNode(-1, {}, path("up/a"), Root, space, "a", {}, {}, {}, false).dynamicCast<CloudFolder>();
+    const Era era = tasks().book().era(Direction::Up);
+    tasks().addNodetoDB({top}, era);
+    tasks().book().call({top->getlsid()});
+    ASSERT_TRUE(eventually([&] { return !top->getsid().isEmpty(); }));
+    std::promise<void> isAsked, hasFailed;
+    service.before({"/file/create"}, [&] {
+        isAsked.set_value();
+        hasFailed.get_future().wait();
+    });
+    CloudFileBasePtr in;
+    const auto added = [&](const mounted::Tasks& found) {
+        in = found.first();
+        tasks().book().call({in->getlsid()});
+        isAsked.get_future().wait();
+        QDir(path("up/a/b")).removeRecursively();
+    };
+    EXPECT_NE(mounted::goThrough(top, {era, added}), 0);
+    hasFailed.set_value();
+    EXPECT_TRUE(eventually([&] { return !in->getsid().isEmpty() && in->status == STATUS_UP_PAUSE && in->error; }));
+    EXPECT_EQ(rows(1).size(), 1);
+}
+
+// Each sub-folder would wait as long as the first.
+TEST_F(MountedTransfers, ASilentServiceIsNotAskedForEachFolder) {
+    for (int i = 0; i < 20; i++) drive.put(QString("a/%1/file").arg(i), QByteArray::number(i));
+    disk().h5SetCurrentUserId(user());
+    service.loseAnswer({"/file/list", {}, 4, Requests::Always});
+    EXPECT_NE(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    EXPECT_LT(service.requests("/file/list"), 20);
+    const QJsonArray listed = rows(2);
+    const auto hasFailed = [](const QJsonValue& row) { return !row.toObject()["errorStr"].toString().isEmpty(); };
+    EXPECT_EQ(std::count_if(listed.begin(), listed.end(), hasFailed), 18) << "all that hadn't been listed";
+    service.clearFaults();
+    disk().startAll(2);
+    EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
+}
+
+// A page that wants to know when all of a request is down.
+TEST_F(MountedTransfers, TheEndOfABatchIsToldOnceAndTruly) {
+    drive.put("a/first", "1");
+    for (int i = 0; i < 5; i++) drive.put(QString("a/%1/file").arg(i), QByteArray::number(i));
+    disk().h5SetCurrentUserId(user());
+    std::mutex mutex;
+    QVector<int> toasts;
+    whenTold.set([&](int event, void* payload) {
+        std::lock_guard<std::mutex> lock(mutex);
+        if (event == EventToast) toasts.append(*static_cast<int*>(payload));
+    });
+    const auto told = [&] {
+        std::lock_guard<std::mutex> lock(mutex);
+        return toasts;
+    };
+    tasks().addDownLoadSeqNo("down");
+    const auto isFirstThere = [this] {
+        EXPECT_TRUE(eventually([this] { return QFile::exists(path("down/a/first")); }));
+    };
+    service.before({"/file/list", {}, 2}, isFirstThere);
+    service.fail(503, {"/file/list", {}, 4, Requests::Always});
+    EXPECT_NE(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    EXPECT_TRUE(eventually([&] { return told() == QVector<int>{1006}; }));
+    service.clearFaults();
+    disk().startAll(2);
+    EXPECT_TRUE(eventually([&] { return haveAllEnded() && told() == QVector<int>({1006, 1005}); }));
+    whenTold.set({});
+}
+
+// Whatever an old page names.
+TEST_F(MountedTransfers, ClearingTheFinishedOnesTouchesNoOthers) {
+    drive.put("big", QByteArray(8 << 20, 'x'));
+    service.slow(1 << 20);
+    ASSERT_EQ(download(CloudH5DownloadRequest::File, "big", "down"), 0);
+    const auto task = all(Direction::Down).first();
+    const QVector<int> ids{task->id};
+    ASSERT_TRUE(eventually([&] { return task->currentSize > 0; }));
+    disk().pause(ids, 2, true);
+    disk().stop(ids, 3, true);
+    EXPECT_EQ(all(Direction::Down).size(), 1);
+    disk().stop(ids, 2, true);
+    EXPECT_TRUE(eventually([&] {
+        return all(Direction::Down).isEmpty() && QDir(path("down")).entryList(QDir::Files | QDir::Hidden).isEmpty();
+    }));
 }
 
 // The service may refuse one while the request still makes tasks of what is in the others.
@@ -194,7 +303,6 @@ TEST_F(MountedTransfers, ARefusedFolderTakesNoneBesideItAlong) {
             tasks().book().call({task->getlsid()});
             EXPECT_TRUE(eventually([&] { return isNext ? task->error != 0 : !task->getsid().isEmpty(); }));
         }
-        tasks().dropFailedFolders();
     };
     mounted::goThrough(top, {era, added});
     EXPECT_TRUE(eventually([&] { return drive.tree().size() == 6; })) << "two folders with a file each";
@@ -348,6 +456,39 @@ TEST_F(MountedTransfers, AFolderForAFullListComesWhenThereIsRoom) {
     tasks().deleteDB(held.first()->id);
     disk().loadListData();
     EXPECT_TRUE(eventually([&] { return QFile::exists(path("down/a/b")); }));
+}
+
+TEST_F(MountedTransfers, APageLoadsItsFolderAnewWhenTheServiceListsWhatHasCome) {
+    disk().h5SetCurrentUserId(user());
+    std::atomic<bool> isTold{false};
+    whenTold.set([&](int event, void*) { isTold = isTold || event == EventListingsChanged; });
+    ASSERT_EQ(upload({put("up/a", "text")}), 0);
+    ASSERT_TRUE(eventually(haveAllEnded));
+    QElapsedTimer timer;
+    timer.start();
+    EXPECT_TRUE(eventually([&] { return isTold.load(); }));
+    EXPECT_GT(timer.elapsed(), 1000);
+    whenTold.set({});
+}
+
+TEST_F(MountedTransfers, TheNoticeOfALargeFileNamesItsFolder) {
+    QFile large(put("up/large", {}));
+    ASSERT_TRUE(large.resize(501 << 20));
+    service.refuse("1909011500", {"/file/create"});
+    std::mutex mutex;
+    QStringList notice;
+    whenTold.set([&](int event, void* payload) {
+        std::lock_guard<std::mutex> lock(mutex);
+        if (event != EventTransferNotice) return;
+        const auto& record = *static_cast<NotifyRecord*>(payload);
+        notice = QStringList{record.operation, record.path, record.head, record.body};
+    });
+    ASSERT_EQ(upload({large.fileName()}), 0);
+    EXPECT_TRUE(eventually([&] {
+        std::lock_guard<std::mutex> lock(mutex);
+        return notice == QStringList{"OP_UPLOAD", path("up"), "large", "1909011500"};
+    }));
+    whenTold.set({});
 }
 
 TEST_F(MountedTransfers, APauseAndAStartInOneBreathLeaveItRunning) {

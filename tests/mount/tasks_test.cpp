@@ -89,4 +89,21 @@ TEST_F(MountTasks, AStoppedDownloadsPartialFileGoesAtTheNextLogin) {
     EXPECT_EQ(rows(), 1);
 }
 
+// Whoever asks for the folder again finds it by its task at the top.
+TEST_F(MountTasks, AFolderStaysAsLongAsSomethingDeepInItIsUnfinished) {
+    put("up/in/deep/file", "text");
+    QVector<CloudFileBasePtr> folders;
+    for (const char* name : {"up", "up/in", "up/in/deep"}) {
+        folders.append(addUpload(dir.filePath(name), folders.value(folders.size() - 1)));
+        cache().modify(folders.last()->getlsid(), CloudDiskDb::scanFinished, 1, true, true);
+        cache().modify(folders.last()->getlsid(), CloudDiskDb::status, STATUS_UP_FINISH, true, true);
+    }
+    const auto file = addUpload(dir.filePath("up/in/deep/file"), folders.last());
+    for (const int left : {4, 1}) {
+        cache().refreshAccount(User, Cloud::Account);
+        EXPECT_EQ(cache().book().all().size(), left);
+        cache().modify(file->getlsid(), CloudDiskDb::status, STATUS_UP_FINISH, true, true);
+    }
+}
+
 }  // namespace

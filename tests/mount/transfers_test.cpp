@@ -163,6 +163,19 @@ TEST_F(MountTransfers, LostAnswersMakeNoSecondFile) {
     EXPECT_EQ(service.mounted().tree().size(), 9u);
 }
 
+// As one that was copied or unpacked with its date.
+TEST_F(MountTransfers, AFileChangedBeforeItWasMadeSaysItWasMadeThen) {
+    const auto task = addUpload(put("old", "text"));
+    QFile file(task->getlocalPath());
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+    ASSERT_TRUE(file.setFileTime(QDateTime(QDate(2001, 2, 3), {}), QFileDevice::FileModificationTime));
+    file.close();
+    EXPECT_EQ(disk().uploadEx(task->id), 0);
+    const QJsonObject body = QJsonDocument::fromJson(service.seen("/file/create").last().body).object();
+    EXPECT_FALSE(body["localCreatedAt"].toString().isEmpty());
+    EXPECT_EQ(body["localUpdatedAt"], body["localCreatedAt"]);
+}
+
 // What the service has under that name may be of another task, or of another time.
 TEST_F(MountTransfers, AndNoFileTooFew) {
     service.mounted().put("there.txt", "known");
@@ -349,14 +362,33 @@ TEST_F(MountTransfers, AnEarlierVersionComesDownBesideTheNewest) {
     EXPECT_EQ(service.mounted().read("a.txt"), "old text");
 }
 
-TEST_F(MountTransfers, APathOfAnotherSystemsLengthIsRefused) {
-    const int longest = 259;
-    const int left = longest - dir.filePath("down/").size();
-    for (const int length : {left, left + 1}) {
-        QString folder = "f" + QString(qMax(0, left - 100), 'f'), name = QString(length - folder.size() - 1, 'n');
-        service.mounted().put(name, "text");
-        const auto task = want<CloudFile>(service.mounted().id(name), name, dir.filePath("down/" + folder));
-        EXPECT_EQ(disk().download(task->id, {}), length == left ? 0 : 200003400);
+TEST_F(MountTransfers, ALongPathIsNoTrouble) {
+    const QString folder = dir.filePath("down/" + QString(200, 'f') + '/' + QString(200, 'f')), name(200, 'n');
+    service.mounted().put(name, "text");
+    fetch(want<CloudFile>(service.mounted().id(name), name, folder));
+    EXPECT_EQ(readFile(folder + '/' + name), "text");
+}
+
+// Also when it is so large that nobody would like to read it twice.
+TEST_F(MountTransfers, ADamagedFileNeverTakesAnothersPlace) {
+    const QByteArray content = noise(101_MiB), own = "the person's own";
+    service.mounted().put("big", content);
+    for (const bool isPaused : {false, true}) {
+        SCOPED_TRACE(isPaused);
+        put("down/big", own);
+        const auto task = want("big");
+        service.damage({{}, {}, 1, isPaused ? 1 : Requests::Always});
+        if (isPaused) {  // behind the wrong byte
+            service.slow(200_MiB);
+            EXPECT_EQ(pauseAt(60_MiB, task, [&] { return disk().download(task->id, {}); }), task::StopRequested);
+        } else {
+            EXPECT_NE(disk().download(task->id, {}), 0);
+        }
+        EXPECT_EQ(readFile(dir.filePath("down/big")), own);
+        service.clearFaults();
+        startAgain(task);
+        fetch(task);
+        EXPECT_TRUE(readFile(dir.filePath("down/big")) == content);
     }
 }
 

@@ -1,4 +1,3 @@
-#include "base/files/disks.h"
 #include "companion/remote.h"
 #include "links/serviceipcmanager.h"
 #include "mount/cloudmountzone.h"

@@ -185,6 +185,10 @@ TEST_F(MountedDrive, RefusedTasksAreNoSuccess) {
     EXPECT_TRUE(task.isEmpty());
     EXPECT_EQ(client->queryTempTicket("001", task), 0);
     EXPECT_FALSE(task.isEmpty());
+    constexpr int Bottomless = 300000;
+    service.replaceAnswer(200, QByteArray("<a>").repeated(Bottomless) + QByteArray("</a>").repeated(Bottomless),
+                          {"querySpecToken"});
+    EXPECT_EQ(client->queryTempTicket("001", task), net::Unusable);
 }
 
 }  // namespace

@@ -83,6 +83,14 @@ TEST(MoveFileFailure, AFileMovedOntoItselfStays) {
     EXPECT_EQ(readFile(dir.filePath("a")), "only copy");
 }
 
+TEST(FileBytes, NoRoomIsSetAsideForMoreThanAFileCanHold) {
+    QTemporaryDir dir;
+    QFile file(dir.filePath("a"));
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+    EXPECT_TRUE(reserveFileSpace(file.handle(), 0, 4096));
+    EXPECT_FALSE(reserveFileSpace(file.handle(), 1, std::numeric_limits<qint64>::max()));
+}
+
 TEST(FileAttributes, ASparseLengthTakesNoSpace) {
     QTemporaryDir dir;
     QFile file(dir.filePath("a"));

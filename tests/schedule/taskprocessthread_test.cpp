@@ -347,10 +347,9 @@ TEST_F(TransferLoopsTest, OnlyACompleteSetOfFolderLoopsIsPaced) {
     }
     facade.all = {loops.front().get()};
     emit ConsumerManager::instance()->sigAddCreateCloudDir();
+    EXPECT_TRUE(loops.front()->isPaused());
     book().add(folder("a", "0"));
     queues().pushNonUpDownTask("a");
-    QThread::msleep(50);
-    EXPECT_FALSE(queues().isNonUpDownQueueEmpty());
 
     facade.all.clear();
     for (const auto& loop : loops) facade.all.push_back(loop.get());

@@ -44,7 +44,10 @@ public:
     QSharedPointer<CloudFile> getCloudFileById(int id) const;
     QSharedPointer<CloudFolder> getCloudFolderById(int id) const;
     QSharedPointer<CloudFile> getCloudFileBySid(const QString& sid, int parentId) const;
-    QSharedPointer<CloudFolder> getCloudFolderBySid(QString sid) const;
+    QSharedPointer<CloudFolder> getCloudFolderBySid(QString sid) const;  // never a transfer list's copy of it
+    // The child that stands for the same at the service, in the same revision.
+    NodePtr childLike(const CloudFileBase& node, int parentId) const;
+    int childFolder(int parentId, const QString& name) const;  // asks the table only, however many there are
 
     // ---- the folders that an account has by nature, for any node of it ----
     QSharedPointer<CloudAccount> getAccountFolder(int id) const;
@@ -103,6 +106,7 @@ public:
     int remove(const QVector<int>& ids, bool recursive);
     bool deleteCache(int id);
     bool deleteCache(NodePtr node);
+    void deleteNote(const QVector<int>& ids, bool recursive);
     void deleteNote(int id, bool recursive);  // for good; the rows go with the next refreshModifyCache()
     void deleteDB(int id, bool descendants, bool transaction, bool self);  // rows and nodes at once
     void clearAll();                                                       // the memory; refreshAccount() begins anew
@@ -141,6 +145,9 @@ public:
     int delUploadList(int id);
     int delUploadList(QVector<int> ids);
     QVector<int> uploadList(int id) const;
+    // Stopped uploads of which the service may still keep parts. No page sees them.
+    bool setAside(const QVector<int>& ids);
+    QVector<int> setAsideOf(int id) const;
     int openScanNumber(int id) const;       // what requests still have to look into (db/openscans.h)
     int addFinishList(int id, int status);  // 9 or 4
     int delFinishList(int id);
@@ -166,18 +173,23 @@ private:
     NodePtr newerThanRow(int id) const;  // null if the row says it all
     void complete(CloudFileBase& node) const;
     bool isBelow(const CloudFileBase& node, int parentId, bool anyDepth) const;
+    using Test = std::function<bool(const CloudFileBase&)>;
+    NodePtr findText(const QString& text, int field, int parentId, bool anyDepth, bool keep, const Test& fits) const;
     void write(const NodePtr& node, const QVector<int>& fields);
     QVector<int> merge(const NodePtr& known, const CloudFileBase& listed);
     bool settle(const NodePtr& node, bool checkName);
     void link(const CloudFileBase& node, Place place);
     void unlink(const CloudFileBase& node);
+    void unlink(const QSet<int>& ids);
+    QHash<int, int> parentsOf(const QVector<int>& ids) const;
     void drop(const QVector<int>& ids);
     void undo(const QVector<NodePtr>& added);
     int makeFolder(int parentId, int type, const QString& name);
     void forget(const QVector<int>& ids, bool withDescendants);
     void setUpAccount(int account);
     QVector<int> entriesOf(const QSharedPointer<CloudFolder>& list) const;
-    NodePtr entryLike(const CloudFileBase& entry, int list, Direction direction) const;
+    NodePtr entryLike(const CloudFileBase& entry) const;
+    void renew(CloudFileBase& known, const CloudFileBase& asked);
     int addEntries(const CloudFolder& list, Direction direction, const QVector<NodePtr>& entries, Era era,
                    const std::function<void()>& writeRest);
     void forgetDownload(const CloudFileBase& entry);

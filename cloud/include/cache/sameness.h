@@ -11,6 +11,8 @@ namespace same {
 
 // The same file or folder at the service: its id says little by itself, as the tops of several spaces share one.
 CLOUD_API bool isNode(const CloudFileBase& one, const CloudFileBase& other);
+// The same, and of a file the same revision: two of them are as different as two files.
+CLOUD_API bool isRevision(const CloudFileBase& one, const CloudFileBase& other);
 // The same content of one file: its revision, and its digest as far as both know it.
 CLOUD_API bool isContent(const CloudFile& one, const CloudFile& other);
 
@@ -39,14 +41,16 @@ CLOUD_API void noteStamp(CloudFile& task, const FileStamp& stamp);
 CLOUD_API bool isStampOf(const CloudFile& task, const FileStamp& now);
 
 // ---- Is what stands at the service the outcome of our request, whose answer got lost?
-// In the folder to which it was to go. Both times are by the service's clock, in seconds (net/serviceclock.h); 0: unknown.
+// In the folder to which it was to go. Times are by the service's clock, in seconds (net/serviceclock.h); 0: unknown.
 struct Request {
     QString name;      // as it was asked for
     QString digest;    // of a file's content, whichever the service tells; empty for a folder
     qint64 asked = 0;  // before the first request went out of which nobody knows what came
-    qint64 now = 0;
+    QString id{};      // if the service has told it: the bytes may have come hours later
 };
 CLOUD_API bool isOutcome(const CloudFileBase& found, const Request& request);
+// What hasn't come of a request by now never will: what other people put there later isn't its outcome.
+CLOUD_API bool isSettled(qint64 asked, qint64 now);
 // The name that was asked for, or what the service makes of it when that is taken: "a(1).txt".
 CLOUD_API bool isNameOrNumbered(const QString& found, const QString& asked);
 

@@ -8,46 +8,36 @@
 
 #include "base/api.h"
 
-class CLOUD_API UploadingTaskCache : public QObject {
+class CLOUD_API TaskIdSet : public QObject {
 public:
-    static UploadingTaskCache* instance();
-    void add(const QString& lsid);
-    void remove(const QString& lsid);  // a pausing task is held from now on
-    bool find(const QString& lsid) const;
-    QSet<QString> get() const;
-    void clear();
-
-private:
-    UploadingTaskCache() = default;
-    mutable QReadWriteLock m_lock;
-    QSet<QString> m_lsids;
-};
-
-class CLOUD_API DownloadingTaskCache : public QObject {
-public:
-    static DownloadingTaskCache* instance();
-    void add(const QString& lsid);
-    void remove(const QString& lsid);  // as above
-    bool find(const QString& lsid) const;
-    QSet<QString> get() const;
-
-private:
-    DownloadingTaskCache() = default;
-    mutable QReadWriteLock m_lock;
-    QSet<QString> m_lsids;
-};
-
-class CLOUD_API UploadLimitFailTaskCache : public QObject {
-public:
-    static UploadLimitFailTaskCache* instance();
     void add(const QString& lsid);
     void remove(const QString& lsid);
     bool find(const QString& lsid) const;
-    QSet<QString> getData() const;
+    QSet<QString> get() const;
     void clear();
 
+protected:
+    TaskIdSet() = default;
+
 private:
-    UploadLimitFailTaskCache() = default;
     mutable QReadWriteLock m_lock;
     QSet<QString> m_lsids;
+};
+
+class CLOUD_API UploadingTaskCache : public TaskIdSet {
+public:
+    static UploadingTaskCache* instance();
+    void remove(const QString& lsid);  // a pausing task is held from now on
+};
+
+class CLOUD_API DownloadingTaskCache : public TaskIdSet {
+public:
+    static DownloadingTaskCache* instance();
+    void remove(const QString& lsid);  // as above
+};
+
+class CLOUD_API UploadLimitFailTaskCache : public TaskIdSet {
+public:
+    static UploadLimitFailTaskCache* instance();
+    QSet<QString> getData() const { return get(); }
 };

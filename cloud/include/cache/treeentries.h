@@ -4,6 +4,8 @@
 // Each is a node of the tree (cache/cloudcache.h) and a task here, one record for both. Its key is its id as a text.
 // Finished transfers leave for another list and are nodes only. CloudCache adds and removes entries; commands go to
 // the book; whoever transfers takes the run: TaskRun::take(entries, TreeEntries::key(id)).
+#include <QQueue>
+
 #include "base/async/producequeue.h"
 #include "cache/taskstore.h"
 
@@ -42,9 +44,8 @@ private:
         Direction direction;
         void take(CloudFileBase& entry) const;
     };
-    Nodes add(const List& list, const Nodes& entries, Era era);
     void clear();
-    void load(const List& list);
+    bool loadPart();                         // false: all are here
     bool leave(const CloudFileBase& entry);  // a finished one. False: it belongs to the safe box, and no list keeps it
 
     int addRow(const CloudFileBasePtr& entry) override;
@@ -54,5 +55,7 @@ private:
     void queue(const TaskQueues::Ready& ready) override;
 
     CloudCache& tree;
-    QSet<int> loaded;  // accounts; guarded by the store's lock
+    // Guarded by the store's lock:
+    QSet<int> loaded;  // accounts
+    QQueue<QPair<List, QVector<int>>> unread;
 };

@@ -60,6 +60,7 @@ public:
         HASH,
         localStamp,
         askedAt,
+        revisionId,
     };
 
     // The row's id, which the record doesn't get, or -1. With reuse the node's namesake stays as it is and gives
@@ -85,7 +86,9 @@ public:
     QVector<int> children(int pid, int mode, QString order);
     // Whose field holds the value; under one parent, or with -1 under any. The oldest row first.
     QVector<int> fetchId(const QVariant& value, int pid, int field);
-    QVariant fetchField(int id, int field);          // invalid when there is no such row or field
+    QVector<int> foldersNamed(const QString& name, int pid);  // the oldest first
+    QVariant fetchField(int id, int field);                   // invalid when there is no such row or field
+    QHash<int, int> parents(const QVector<int>& ids);
     QSet<int> descendants(const QVector<int>& ids);  // all that lies below them
 
     // What decides a node's place among others, without the node.

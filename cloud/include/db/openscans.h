@@ -14,6 +14,7 @@ struct OpenScan {
     QString request = {};
     int accountId = -1;
     int operType = 0;
+    int isHeld = 0;  // everything has been paused since: what is found waits for a person
 };
 
 const Table<OpenScan>& openScans();  // a constant, made on first use

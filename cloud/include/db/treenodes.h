@@ -18,7 +18,8 @@ enum TreeNodeType {
 
 const Table<CloudFileBase>& treeNodes();  // a constant, made on first use; selectors are those of CloudDb::Field
 
-int nodeTypeOf(int treeType);  // a NodeType
+int nodeTypeOf(int treeType);       // a NodeType
+const QVector<int>& folderTypes();  // those of folders at the service
 
 // The list of finished transfers; all other folders give their oldest node first.
 bool isNewestFirst(const CloudFileBase& folder);

@@ -31,9 +31,7 @@ public:
         Alone,
         Together  // small files of the disk's: the end of the run may be left to the queue that waits for the disk
     };
-    static constexpr int LongestPath = 32766;
-    DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, DownloadOrigin& origin, Arrive arrive,
-                int longestPath = LongestPath);
+    DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, DownloadOrigin& origin, Arrive arrive);
 
     // 0: it stands in its place, and the task says where; whoever has the run ends it.
     qint64 go();
@@ -59,13 +57,12 @@ private:
     bool receiveAtOnce(DownloadInProgress& download);
     qint64 receiveSlices(DownloadInProgress& download);
     qint64 receiveStream(DownloadInProgress& download);
-    qint64 receiveFrom(qint64 offset);
+    qint64 receiveFrom(qint64 offset, DownloadInProgress& download);
 
     const TaskRunPtr m_run;
     const QSharedPointer<CloudFile> m_file;
     DownloadOrigin& m_origin;
     const Arrive m_arrive;
-    const int m_longestPath;
     const QString m_lsid, m_folder, m_partialPath, m_finalPath;
     const qint64 m_begunMs;
 

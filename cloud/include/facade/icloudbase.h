@@ -303,6 +303,7 @@ private:
     void notifyOpenFile(int notifyFlag, QString path);
 
     // ---- commands and pages ----
+    void deleteSetAside();  // uploads that have been stopped, but the service has kept
     int commandAll(const std::function<QVector<int>(int account)>& list,
                    int (ICloudBase::*command)(const QVector<int>&));
     qint64 answerWithList(const H5fileListParam& request);

@@ -108,7 +108,7 @@ public:
                QString dynamicId, const QString& content, int publishMode, const QString& serverParentPath);
     int uploadCreateDirEx(QSharedPointer<CloudFileBase> folderTask, int h5CatalogType, int uploadFlag,
                           const QString& sessionId, QSharedPointer<CloudFolder> parentFolder) override;
-    void scheduleToUploadQueue(QSharedPointer<CloudFileBase> task) override;
+    void scheduleToUploadQueue(QSharedPointer<CloudFileBase> task);
     bool checkLimit(const QString& localPath, int& count, int limit);  // true: over it
     bool checkLimitNt(const std::wstring& localPath, int& count, int limit);
     // Several spaces call their top by the same id, so a space counts unless it is AnySpace.
@@ -186,9 +186,9 @@ public:
     // ---- news for pages ----
     int h5PushMessage(int messageType);
     int h5PushTransferCount() override;
-    int h5PushTransferScanProgress(const QSharedPointer<CloudFolder>& folder) override;
+    int h5PushTransferScanProgress(const QSharedPointer<CloudFolder>& folder);
     void noticeH5PushListModify(int userId, int type, QStringList lsids) override;
-    int pushTransferListError(int err, int uploadIngCnt, int newAddCnt) override;
+    int pushTransferListError(int err, int uploadIngCnt, int newAddCnt);
     int onH5GetTransferCountEx(int userId, int type, QJsonValue& result, int tag, QString text);
     int onH5GetTransferCount(int, int, QJsonValue&);
     int pushH5LoadCurrentPage(int id);
@@ -330,7 +330,8 @@ protected:
     std::atomic<bool> m_mountTaskProcessStarted{false};
     std::mutex m_mountLoopLock;  // guards the loops' list
     std::vector<TaskMountProcessThread*> m_mountTaskProcess;
-    std::mutex m_powerRequestLock;  // guards the request
+    QVector<QSharedPointer<CloudFileBase>> mountedInHand();  // files that they are working on
+    std::mutex m_powerRequestLock;                           // guards the request
     std::unique_ptr<KeepAwake> m_powerRequest;
     std::mutex m_uploadingTaskLock;  // guards the batch
     const std::unique_ptr<TransferBatch> m_uploadingTask;

@@ -77,19 +77,22 @@ public:
     void deleteDB(int id);
     void deleteDB(QVector<int> ids);
     int remove(int id);
-    int delFinishList(int id);
+    int delFinishList(int id);  // only what has finished
     int delFinishList(const QVector<int>& ids);
     int delDownloadList(int id);
     int delDownloadList(const QVector<int>& ids);
     void clearAll();  // only here
-    // No list shows folders, so nobody could end one that has failed. It goes when nothing else of its request is left to
-    // do, and it either can't be made any more or a person has just stopped the rest.
-    void dropFailedFolders(const QVector<QSharedPointer<CloudFileBase>>& stopped = {});
 
     // ---- batches whose end a page wants to hear of; tasks that were removed while they went up ----
     bool addDownLoadSeqNo(const QString& seqNo);
     QVector<QString> getDownLoadSeqNo() const;
     bool hasBatchEnded(const QString& seqNo) const;  // asked at each end, so it seldom looks at all tasks
+    // A request keeps it open while it makes tasks. What it couldn't make one for has failed, too.
+    void beginRequest(const QString& seqNo);
+    void endRequest(const QString& seqNo, bool isWhole);
+    // An end is told once. Whoever goes on with something of the batch begins another.
+    void goOnWithBatch(const QString& seqNo);
+    bool takeBatchEnd(const QString& seqNo, bool& isWhole);
     void addDelRecord(const QVector<int>& ids);
     QSet<int> getDelRecord() const;
     bool isDeleted(int id) const override;
@@ -119,5 +122,10 @@ private:
     QHash<int, QVector<FilePtr>> m_unwritten;  // by account: on a full disk they know more than their rows
     QSet<int> m_deleted;
     QVector<QString> m_batches;
-    mutable QHash<QString, FilePtr> m_openOf;  // by batch: a download that was under way when somebody asked last
+    struct Batch {
+        int requests = 0;
+        bool isWhole = true, isTold = false;
+        FilePtr open;  // a download that was under way when somebody asked last
+    };
+    mutable QHash<QString, Batch> m_batchesUnderWay;
 };

@@ -40,6 +40,7 @@ public:
     int upload(QSharedPointer<CloudFileBase> task);
     void downHandle();
     int download(QSharedPointer<CloudFileBase> task);
+    static void tellOfBatch(const QString& seqNo);  // if all of it has ended, and a page wants to hear of that
 
     // ---- folders (taskmountprocessthread_folders.cpp) ----
     void nonUpDownHandle();
@@ -51,7 +52,6 @@ public:
 private:
     Duty duty() override;
     void work(int id);
-    void tellOfBatch(const CloudFile& file);
     void lookAfterParked();
 
     const int m_threadType;

@@ -31,6 +31,7 @@ public:
 
     // ---- the loop ----
     void setPaused(bool paused);
+    bool isPaused() const { return m_paused.loadAcquire() != 0; }
     QString currentTaskKey() const;
 
     // ---- may a task run? ----

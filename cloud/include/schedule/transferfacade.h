@@ -16,7 +16,6 @@ class CLOUD_API TransferFacade : public Port<TransferFacade> {
 public:
     virtual ~TransferFacade() = default;
 
-    virtual void scheduleToUploadQueue(QSharedPointer<CloudFileBase>) {}
     virtual int uploadCreateDirEx(QSharedPointer<CloudFileBase>, int /*h5CatalogType*/, int /*uploadFlag*/,
                                   const QString& /*sessionId*/, QSharedPointer<CloudFolder> /*parent*/) {
         return 1;
@@ -26,9 +25,7 @@ public:
     // News for the host's pages.
     virtual int pushH5LoadCurrentPage(QString /*lsid*/) { return 0; }
     virtual int h5PushTransferCount() { return 0; }
-    virtual int h5PushTransferScanProgress(const QSharedPointer<CloudFolder>&) { return 0; }
     virtual void noticeH5PushListModify(int /*userId*/, int /*type*/, QStringList /*sids*/) {}
-    virtual int pushTransferListError(int /*error*/, int /*uploadIngCnt*/, int /*newAddCnt*/) { return 0; }
     virtual void notifyOpenFile(int /*openMode*/, QString /*localPath*/) {}
 
     // The same of the mounted drive, whose tasks go by their ids; a toast, by its number.

@@ -14,10 +14,14 @@
 // Belongs to one thread. Nobody else changes the partial file's length or the rows while it lives.
 #include <QFile>
 #include <functional>
+#include <memory>
 
 #include "base/api.h"
+#include "base/files/chainedhash.h"
 #include "base/records/cloudfile.h"
 #include "transfer/slicequeue.h"
+
+struct FileBytes;
 
 // What tells one remote file, and one version of it, from another. All but the size may be unknown.
 struct CLOUD_API DownloadSource {
@@ -49,6 +53,8 @@ public:
     // For one stream, which begins at the offset. Of an earlier run's bytes the known ones are believed, and what else
     // the file has of them when the content's hash can tell.
     int prepareStream(qint64 knownBytes, qint64& offset);
+    // What the stream brings, piece by piece: its digest is then known when the last one has come.
+    void read(qint64 offset, const FileBytes& bytes);
     // Or takes the whole content at once, when it is the right one.
     int takeWhole(const QByteArray& content);
 
@@ -71,7 +77,7 @@ private:
     QByteArray note() const;
     bool restoreSlices(const QVector<SliceDownloadInfo>& rows, SliceDownloadQueue& queue);
     int beginAnew(qint64 length);
-    int compareHash(const std::function<bool()>& isStopped) const;  // like the next one a TransferResult::Code
+    int compareHash(const std::function<bool()>& isStopped);  // like the next one a TransferResult::Code
     int place(const QString& finalPath, int tries, bool isOnDisk);
     bool takeName(const QString& wanted);
     bool hasOnlyCopy(const QString& path) const;
@@ -80,8 +86,10 @@ private:
     const DownloadSource source;
     qint64 begunMs;
     QString placedAt;
-    QFile file;                // held open to know it again
-    bool isSliced = false;     // and has rows
-    bool isVouchedFor = true;  // the earlier bytes are known to be of this source
-    bool isChecked = false;    // the content is the right one
+    QFile file;                               // held open to know it again
+    bool isSliced = false;                    // and has rows
+    bool isVouchedFor = true;                 // the earlier bytes are known to be of this source
+    bool isChecked = false;                   // the content is the right one
+    std::unique_ptr<ChainedHash> streamHash;  // of the first so many bytes, as they came
+    qint64 streamed = 0;
 };

@@ -17,6 +17,7 @@
 class FileWriteRunnable;
 class TargetFile;
 struct ByteRange;
+struct FileBytes;
 
 class CLOUD_API FileDownloader : public SocketExchange {
     Q_OBJECT
@@ -34,6 +35,9 @@ public:
     // Asked for the remote file's length, as each answer tells it, before a byte of that answer is written.
     // False: it's another file than the user means, and the outcome is SizeMismatch.
     void setLengthTest(std::function<bool(qint64 length)> test) { lengthTest = std::move(test); }
+
+    // Gets all bytes and their places in the file, one after the other on this thread, before they are written.
+    void setReader(std::function<void(qint64 offset, const FileBytes& bytes)> reader) { readBytes = std::move(reader); }
 
     void startDownload();
     void startDownload(const QMap<QString, QString>& headers);  // its Range is the downloader's own affair
@@ -108,6 +112,7 @@ private:
     qint64 received;     // bytes of the part taken from the connection
     qint64 totalSize = -1;
     std::function<bool(qint64)> lengthTest;
+    std::function<void(qint64, const FileBytes&)> readBytes;
     Headers headers;
     int mediaType = 0, busType = 0;
     bool onSSD = false;

@@ -251,7 +251,11 @@ void TaskBook::Core::sumUpList(Entry& e, int sign) {
 
 bool TaskBook::Core::list(Entry& e) {
     if (!e.isAtTop) return false;
-    pages::Standing now = pages::standingOf(*e.record, e.folder, e.own && e.own->tally.pausing > 0);
+    pages::Standing now;
+    if (!isFlat || !e.folder)
+        now = pages::standingOf(*e.record, e.folder, e.own && e.own->tally.pausing > 0);
+    else if (e.hasFailed())
+        now = pages::standingOfFailed(*e.record);
     now.limited = e.own ? e.own->tally.limited : int(pages::countsForUploadLimit(*e.record, e.isFolder()));
     if (now.all() == e.standing.all()) return false;
     sumUpList(e, -1);

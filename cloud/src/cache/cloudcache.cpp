@@ -4,6 +4,7 @@
 
 #include "base/async/processend.h"
 #include "base/files/cxfileinfo.h"
+#include "cache/sameness.h"
 #include "cloudcache_state.h"
 
 namespace {
@@ -135,6 +136,11 @@ bool CloudCache::isBelow(const CloudFileBase& node, int parentId, bool anyDepth)
 }
 
 CloudCache::NodePtr CloudCache::atBySid(const QString& text, int parentId, bool keep, int field, bool anyDepth) const {
+    return findText(text, field, parentId, anyDepth, keep, [](const CloudFileBase&) { return true; });
+}
+
+CloudCache::NodePtr CloudCache::findText(const QString& text, int field, int parentId, bool anyDepth, bool keep,
+                                         const Test& fits) const {
     if (text.isEmpty() || (field != CloudDb::sid && field != CloudDb::MD5)) return {};
     // Neither the index nor the table hears at once of every change: the record decides.
     const auto holdsText = [&](const NodePtr& node) {
@@ -144,12 +150,24 @@ CloudCache::NodePtr CloudCache::atBySid(const QString& text, int parentId, bool 
     };
     const auto first = [&](const auto& ids) {
         for (const int id : ids)
-            if (const NodePtr node = at(id, false); node && holdsText(node) && isBelow(*node, parentId, anyDepth))
+            if (const NodePtr node = at(id, false);
+                node && holdsText(node) && isBelow(*node, parentId, anyDepth) && fits(*node))
                 return keep ? at(id) : node;
         return NodePtr();
     };
     if (const NodePtr known = first(m_state->candidates(text, field))) return known;
     return first(treeStore().fetchId(text, anyDepth ? NoNode : parentId, field));
+}
+
+CloudCache::NodePtr CloudCache::childLike(const CloudFileBase& node, int parentId) const {
+    const auto isLike = [&node](const CloudFileBase& known) { return same::isRevision(known, node); };
+    return findText(node.getsid(), CloudDb::sid, parentId, false, true, isLike);
+}
+
+int CloudCache::childFolder(int parentId, const QString& name) const {
+    for (const int id : treeStore().foldersNamed(name, parentId))
+        if (const auto folder = getCloudFolderById(id); folder && folder->getname() == name) return id;
+    return NoNode;
 }
 
 CloudCache::NodePtr CloudCache::findFB(int parentId, int field, const QVariant& value, bool anyDepth) const {
@@ -164,7 +182,17 @@ QSharedPointer<CloudFile> CloudCache::getCloudFileBySid(const QString& sid, int 
     return atBySid(sid, parentId, true, CloudDb::sid, false).dynamicCast<CloudFile>();
 }
 QSharedPointer<CloudFolder> CloudCache::getCloudFolderBySid(QString sid) const {
-    return atBySid(sid, NoNode, true, CloudDb::sid, false).dynamicCast<CloudFolder>();
+    const auto find = [&](bool isNamedByPage) {
+        const Test fits = [this, isNamedByPage](const CloudFileBase& node) {
+            const NodePtr above = at(node.pid);
+            const bool isListed = above && above->type == TransferListNode;
+            return node.nodeType == NodeFolder && isListed == isNamedByPage &&
+                   (!isListed || above->getname() == virtualListName);
+        };
+        return findText(sid, CloudDb::sid, NoNode, false, true, fits).dynamicCast<CloudFolder>();
+    };
+    const auto folder = find(false);
+    return folder ? folder : find(true);
 }
 
 // ---- folders of an account ----

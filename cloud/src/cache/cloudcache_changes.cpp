@@ -1,4 +1,5 @@
 // Changing, adding, moving and removing nodes.
+#include "cache/taskkeys.h"
 #include "cloudcache_state.h"
 #include "db/treenodes.h"
 
@@ -130,16 +131,23 @@ int CloudCache::modify(int id, NodePtr node, bool) {
     return 0;
 }
 
+// Part by part, as others want to use the table, too.
 void CloudCache::refreshModifyCache() {
-    if (!m_state->isAnythingDue()) return;
-    const auto step = treeStore().hold();  // whoever reads a row finds it written
-    const State::AllDue due = m_state->takeDue();
-    State::AllDue failed;
-    DbTransaction transaction(treeStore());
-    for (const State::Due& change : due.changes)
-        if (!treeStore().store(*change.node, change.fields)) failed.changes[change.node->id] = change;
-    if (!treeStore().del(due.deletions)) failed.deletions = due.deletions;
-    m_state->returnDue(transaction.commit() ? failed : due);
+    constexpr int AtOnce = 1000;
+    QSet<int> refused;  // it isn't for want of room: the others find theirs
+    for (bool hasRoom = true; hasRoom && m_state->isAnythingDue(); treeStore().letOthersIn()) {
+        const auto step = treeStore().hold();  // whoever reads a row finds it written
+        const State::AllDue due = m_state->takeDue(AtOnce, refused);
+        if (due.changes.isEmpty() && due.deletions.isEmpty()) return;
+        State::AllDue failed;
+        DbTransaction transaction(treeStore());
+        for (const State::Due& change : due.changes)
+            if (!treeStore().store(*change.node, change.fields)) failed.changes[change.node->id] = change;
+        if (!treeStore().del(due.deletions)) failed.deletions = due.deletions;
+        hasRoom = transaction.commit() && failed.deletions.isEmpty();
+        m_state->returnDue(hasRoom ? failed : due);
+        for (const State::Due& change : qAsConst(failed.changes)) refused << change.node->id;
+    }
 }
 
 void CloudCache::setStatus(int id, int status) {
@@ -204,13 +212,9 @@ bool CloudCache::move(const QVector<int>& ids, int newParentId) {
     if (ids.isEmpty()) return true;
     if (!at(ids.first())) return false;
     DbTransaction transaction(treeStore());
-    at(ids);  // in one go
-    QVector<NodePtr> nodes;
-    for (const int id : ids) {
-        const NodePtr node = at(id);
-        if (!node) continue;
-        nodes << node;
-        unlink(*node);
+    const QList<NodePtr> nodes = at(ids);
+    unlink(QSet<int>(ids.begin(), ids.end()));
+    for (const NodePtr& node : nodes) {
         node->pid = newParentId;
         link(*node, Place::First);
         write(node, {CloudDb::pid});
@@ -253,6 +257,7 @@ bool CloudCache::deleteCache(int id) {
 bool CloudCache::deleteCache(NodePtr node) { return node && deleteCache(node->id); }
 
 void CloudCache::deleteNote(int id, bool recursive) { forget({id}, recursive); }
+void CloudCache::deleteNote(const QVector<int>& ids, bool recursive) { forget(ids, recursive); }
 
 void CloudCache::deleteDB(int id, bool descendants, bool, bool self) {
     const auto step = treeStore().hold();
@@ -266,13 +271,15 @@ void CloudCache::deleteDB(int id, bool descendants, bool, bool self) {
 }
 
 // Rows that are to go are gone for whoever asks here.
-void CloudCache::forget(const QVector<int>& ids, bool withDescendants) {
-    const auto step = treeStore().hold();
-    for (const NodePtr& node : at(ids)) unlink(*node);
-    QSet<int> gone(ids.begin(), ids.end());
-    if (withDescendants) gone += treeStore().descendants(ids);
-    m_state->forget(gone);
-    m_entries->book().remove(TreeEntries::keys(QVector<int>(gone.begin(), gone.end())));
+void CloudCache::forget(const QVector<int>& all, bool withDescendants) {
+    inParts(all, [&](const QVector<int>& ids) {
+        const auto step = treeStore().hold();
+        QSet<int> gone(ids.begin(), ids.end());
+        unlink(gone);
+        if (withDescendants) gone += treeStore().descendants(ids);
+        m_state->forget(gone);
+        m_entries->book().remove(TreeEntries::keys(QVector<int>(gone.begin(), gone.end())));
+    });
 }
 
 void CloudCache::clearAll() {

@@ -1,6 +1,8 @@
 // Accounts and their transfer lists.
 #include "account/mailaccount.h"
 #include "base/files/cxfileinfo.h"
+#include "cache/sameness.h"
+#include "cache/taskkeys.h"
 #include "cache/taskstatus.h"
 #include "cloudcache_state.h"
 #include "db/treenodes.h"
@@ -9,11 +11,9 @@ namespace {
 
 const QString driveRootSid = QStringLiteral("00019700101000000001");  // by which the service knows every drive's root
 
-// Equal for two transfers that would do the same. What comes down to no place in particular goes by its source.
-QString wayOf(const CloudFileBase& entry, Direction direction) {
-    const QString path = entry.getlocalPath();
-    if (direction == Direction::Up) return path + '\n' + entry.getpsid();
-    return path.isEmpty() ? QString::number(entry.realDownloadId) : path;
+// Two that are one transfer have this in common.
+QString keyTextOf(const CloudFileBase& entry) {
+    return entry.operType == OperUpload ? entry.getlocalPath() : entry.getsid();
 }
 
 }  // namespace
@@ -39,7 +39,7 @@ void CloudCache::setUpAccount(int account) {
 
     int lists = find(account, TransferListNode, false);
     if (lists == NoNode) lists = makeFolder(account, TransferListNode, "transfer list");
-    for (const char* name : {uploadListName, downloadListName, finishListName, virtualListName})
+    for (const char* name : {uploadListName, downloadListName, finishListName, virtualListName, stoppedListName})
         if (find(lists, name, false) == NoNode) makeFolder(lists, TransferListNode, name);
 }
 
@@ -78,22 +78,50 @@ int CloudCache::openScanNumber(int id) const {
     return rows.next() ? rows.intValue(0) : 0;
 }
 
+bool CloudCache::setAside(const QVector<int>& ids) {
+    const auto list = ids.isEmpty() ? nullptr : getTransferListFolder(ids.first(), stoppedListName);
+    return list && move(ids, list->id);
+}
+QVector<int> CloudCache::setAsideOf(int id) const { return entriesOf(getTransferListFolder(id, stoppedListName)); }
+
 int CloudCache::delUploadList(int id) {
     if (!at(id)) return 1;
     deleteNote(id, false);
     return 0;
 }
 int CloudCache::delUploadList(QVector<int> ids) {
-    for (const int id : ids) delUploadList(id);
-    return 0;
-}
-int CloudCache::delFinishList(int id) { return delFinishList(QVector<int>{id}); }
-int CloudCache::delFinishList(const QVector<int>& ids) {
     forget(ids, false);
     return 0;
 }
+
+// Whatever else is named stays: a page may be older than its click.
+int CloudCache::delFinishList(int id) { return delFinishList(QVector<int>{id}); }
+int CloudCache::delFinishList(const QVector<int>& ids) {
+    QHash<int, bool> isFinishList;
+    inParts(ids, [&](const QVector<int>& part) {
+        const auto step = treeStore().hold();
+        const auto parents = parentsOf(part);
+        QVector<int> finished;
+        for (auto id = parents.cbegin(); id != parents.cend(); ++id) {
+            if (!isFinishList.contains(*id)) {
+                const NodePtr list = at(*id);
+                isFinishList[*id] = list && isNewestFirst(*list);
+            }
+            if (isFinishList[*id]) finished << id.key();
+        }
+        forget(finished, false);
+    });
+    return 0;
+}
+
 int CloudCache::delDownloadList(const QVector<int>& ids) {
-    for (const int id : ids) delDownloadList(id);
+    inParts(ids, [this](const QVector<int>& part) {
+        const auto step = treeStore().hold();
+        const QList<NodePtr> entries = at(part);
+        forget(part, false);
+        for (const NodePtr& entry : entries)
+            if (isCache(entry->realDownloadId)) forgetDownload(*entry);  // the others' rows tell
+    });
     return 0;
 }
 
@@ -149,22 +177,26 @@ int CloudCache::addEntries(const CloudFolder& list, Direction direction, const Q
     const auto step = treeStore().hold();
     const bool isOver = era.number && !(m_entries->book().era(direction) == era);  // the account may have left since
     if (isOver || !m_entries->load(list.id)) return 1;
+    const TreeEntries::List place{list.id, accountId(list.id), direction};
     QVector<NodePtr> fresh;
     QVector<QPair<NodePtr, NodePtr>> repeated;  // with the one that is there
-    QHash<QString, NodePtr> byWay;
+    QMultiHash<QString, NodePtr> here;
     for (const NodePtr& entry : entries) {
-        NodePtr& known = byWay[wayOf(*entry, direction)];
-        if (!known) known = entryLike(*entry, list.id, direction);
+        place.take(*entry);
+        const QString text = keyTextOf(*entry);
+        NodePtr known = entryLike(*entry);
+        for (auto each = here.constFind(text); !known && each != here.cend() && each.key() == text; ++each)
+            if (same::isAskedFor(**each, *entry)) known = *each;
         if (known) {
             repeated << qMakePair(entry, known);
         } else {
-            known = entry;
+            here.insert(text, entry);
             fresh << entry;
         }
     }
 
     DbTransaction transaction(treeStore());
-    const QVector<NodePtr> added = m_entries->add({list.id, accountId(list.id), direction}, fresh, era);
+    const QVector<NodePtr> added = m_entries->addFlat(fresh, era);
     QVector<int> children = list.getChildren();
     for (const NodePtr& entry : added) children << m_state->keep(entry)->id;
     setChildren(list.id, children);
@@ -181,16 +213,30 @@ int CloudCache::addEntries(const CloudFolder& list, Direction direction, const Q
     TaskBook::Keys toGoOn;
     for (const auto& [entry, known] : qAsConst(repeated)) {
         entry->id = known->id;
+        if (direction == Direction::Down) renew(*known, *entry);
         toGoOn << TreeEntries::key(known->id);
     }
     m_entries->book().start(toGoOn);
     return areAllIn ? 0 : 1;
 }
 
-CloudCache::NodePtr CloudCache::entryLike(const CloudFileBase& entry, int list, Direction direction) const {
-    const QString way = wayOf(entry, direction);
-    for (const int id : m_state->candidates(entry.getlocalPath(), CloudDb::localPath))
-        if (const NodePtr known = at(id); known && known->pid == list && wayOf(*known, direction) == way) return known;
+// It brings what is there by now. One whose bytes are on their way finds out by itself.
+void CloudCache::renew(CloudFileBase& known, const CloudFileBase& asked) {
+    const auto file = dynamic_cast<CloudFile*>(&known);
+    const auto now = dynamic_cast<const CloudFile*>(&asked);
+    if (!file || !now || m_entries->book().hasRun(known.getlsid())) return;
+    file->setDownloadUrl({});
+    const QPair<CloudDb::Field, QVariant> values[] = {{CloudDb::MD5, now->getMD5()},
+                                                      {CloudDb::size, now->size.loadAcquire()},
+                                                      {CloudDb::updateTime, now->getupdateTime()},
+                                                      {CloudDb::serverFilePath, now->getserverFilePath()}};
+    for (const auto& [field, value] : values) modify(known.id, field, value, true, true, true);
+}
+
+CloudCache::NodePtr CloudCache::entryLike(const CloudFileBase& entry) const {
+    const int field = entry.operType == OperUpload ? CloudDb::localPath : CloudDb::sid;
+    for (const int id : m_state->candidates(keyTextOf(entry), field))
+        if (const NodePtr known = m_entries->book().at(id); known && same::isAskedFor(*known, entry)) return known;
     return {};
 }
 

@@ -39,6 +39,31 @@ void CloudCache::unlink(const CloudFileBase& node) {
     if (folders.removeAll(node.id)) parent->setfolderChildren(folders);
 }
 
+QHash<int, int> CloudCache::parentsOf(const QVector<int>& ids) const {
+    QVector<int> unread;
+    std::copy_if(ids.begin(), ids.end(), std::back_inserter(unread), [this](int id) { return !isCache(id); });
+    QHash<int, int> parents = treeStore().parents(unread);
+    for (const int id : ids)
+        if (const NodePtr node = m_state->find(id)) parents[id] = node->pid;
+    return parents;
+}
+
+// One pass through each list, however many go.
+void CloudCache::unlink(const QSet<int>& ids) {
+    const auto parents = parentsOf(QVector<int>(ids.begin(), ids.end()));
+    const auto others = [&ids](QVector<int> children) {
+        const auto isGone = [&ids](int id) { return ids.contains(id); };
+        children.erase(std::remove_if(children.begin(), children.end(), isGone), children.end());
+        return children;
+    };
+    for (const int id : QSet<int>(parents.begin(), parents.end())) {
+        const auto parent = m_state->find(id).dynamicCast<CloudFolder>();
+        if (!parent) continue;
+        parent->setChildren(others(parent->getChildren()));
+        parent->setfolderChildren(others(parent->getfolderChildren()));
+    }
+}
+
 int CloudCache::clearChildren(int id) { return setChildren(id, {}); }
 
 int CloudCache::setChildren(int id, const QVector<int>& children) {

@@ -110,10 +110,22 @@ bool CloudCache::State::isAnythingDue() const {
     return !due.changes.isEmpty() || !due.deletions.isEmpty();
 }
 
-CloudCache::State::AllDue CloudCache::State::takeDue() {
+CloudCache::State::AllDue CloudCache::State::takeDue(int limit, const QSet<int>& except) {
     QWriteLocker locked(&lock);
     AllDue taken;
-    std::swap(taken, due);
+    const auto hasRoom = [&] { return taken.changes.size() + taken.deletions.size() < limit; };
+    for (auto change = due.changes.begin(); change != due.changes.end() && hasRoom();) {
+        if (except.contains(change.key())) {
+            ++change;
+            continue;
+        }
+        taken.changes.insert(change.key(), change.value());
+        change = due.changes.erase(change);
+    }
+    for (auto id = due.deletions.begin(); id != due.deletions.end() && hasRoom();) {
+        taken.deletions.insert(*id);
+        id = due.deletions.erase(id);
+    }
     return taken;
 }
 

@@ -11,7 +11,7 @@ constexpr int treeRoot = -2;
 
 // By these names transfer lists are found, in every language.
 constexpr char uploadListName[] = "upload list", downloadListName[] = "download list", finishListName[] = "finish list",
-               virtualListName[] = "virtual upload list";
+               virtualListName[] = "virtual upload list", stoppedListName[] = "stopped list";
 
 // Each member takes the lock by itself and calls nothing meanwhile.
 struct CloudCache::State {
@@ -42,7 +42,7 @@ struct CloudCache::State {
     void addDue(const NodePtr& node, const QVector<int>& fields);
     NodePtr dueNode(int id) const;  // a file or transfer that knows better than its row, or null
     bool isAnythingDue() const;
-    AllDue takeDue();
+    AllDue takeDue(int limit, const QSet<int>& except);
     void returnDue(const AllDue& due);
 
     QString sequence() const;

@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
 #include "cache/pagerank.h"
+#include "cache/taskkeys.h"
 
 namespace {
 
@@ -28,20 +29,8 @@ CloudDiskCache::Filter shownChildren(const CloudDiskCache& cache, bool isUpload)
 }
 
 template <class Keep>
-TaskBook::Tasks only(TaskBook::Tasks tasks, int accountId, Keep keep) {
-    const auto isOther = [&](const FilePtr& task) { return task->accountId != accountId || !keep(task); };
-    tasks.erase(std::remove_if(tasks.begin(), tasks.end(), isOther), tasks.end());
-    return tasks;
-}
-QVector<int> idsOf(const TaskBook::Tasks& tasks) {
-    QVector<int> ids;
-    for (const FilePtr& task : tasks) ids.append(task->id);
-    return ids;
-}
-QVector<QString> lsidsOf(const TaskBook::Tasks& tasks) {
-    QVector<QString> lsids;
-    for (const FilePtr& task : tasks) lsids.append(task->getlsid());
-    return lsids;
+TaskBook::Tasks only(const TaskBook::Tasks& tasks, int accountId, Keep keep) {
+    return filtered(tasks, [&](const FilePtr& task) { return task->accountId == accountId && keep(task); });
 }
 
 }  // namespace

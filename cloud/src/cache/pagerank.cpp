@@ -88,6 +88,13 @@ Standing standingOf(const CloudFileBase& task, const CloudFolder* folder, bool i
     return s;
 }
 
+Standing standingOfFailed(const CloudFileBase& folder) {
+    Standing s;
+    s.accountId = folder.accountId;
+    s.isShown = s.canStart = true;
+    return s;
+}
+
 // ---- below a folder ----
 
 // A folder below another is listed only when it has failed.

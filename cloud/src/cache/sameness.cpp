@@ -8,6 +8,7 @@ namespace same {
 
 namespace {
 
+constexpr qint64 AskedTogether = 10 * 60;     // seconds, for the tries of one upload and what is under way meanwhile
 const QString nothing = QStringLiteral("-");  // stood where a download is to come to
 
 // Without the volume, whose number may be another one after the next start of the system.
@@ -37,6 +38,10 @@ bool isNode(const CloudFileBase& one, const CloudFileBase& other) {
            one.getsid() == other.getsid();
 }
 
+bool isRevision(const CloudFileBase& one, const CloudFileBase& other) {
+    return isNode(one, other) && one.nodeType == other.nodeType && revisionOf(one) == revisionOf(other);
+}
+
 bool isContent(const CloudFile& one, const CloudFile& other) {
     return one.getrevisionId() == other.getrevisionId() && !differ(one.getMD5(), other.getMD5()) &&
            !differ(one.getHASH(), other.getHASH());
@@ -46,8 +51,7 @@ bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked) {
     const bool isSameWay = known.operType == asked.operType && known.nodeType == asked.nodeType &&
                            known.accountId == asked.accountId && !task::isOver(known.status);
     if (!isSameWay) return false;
-    if (asked.operType == OperDownload)
-        return isNode(known, asked) && revisionOf(known) == revisionOf(asked) && targetOf(known) == targetOf(asked);
+    if (asked.operType == OperDownload) return isRevision(known, asked) && targetOf(known) == targetOf(asked);
     return known.getlocalPath() == asked.getlocalPath() && known.businessType == asked.businessType &&
            known.getbusinessRootSid() == asked.getbusinessRootSid() && known.getplsid() == asked.getplsid() &&
            known.getpsid() == asked.getpsid();
@@ -79,14 +83,16 @@ bool isOutcome(const CloudFileBase& found, const Request& request) {
     const auto isDigest = [&](const QString& text) { return text.compare(request.digest, Qt::CaseInsensitive) == 0; };
     const bool isOfKind =
         request.digest.isEmpty() ? !file : file && (isDigest(file->getHASH()) || isDigest(file->getMD5()));
+    if (isOfKind && !request.id.isEmpty() && found.getsid() == request.id) return true;
     if (!isOfKind || !isNameOrNumbered(found.getname(), request.name) || request.asked <= 0) return false;
     // Lists of shared spaces tell a picture's time in the place of the file's.
     const QDateTime uploaded = found.getuploadTime(), made = uploaded.isValid() ? uploaded : found.getcreateTime();
-    // They tell no time zone. What seems to come from the future is of another one, and may be older than it looks.
-    constexpr qint64 Tolerance = 60;
+    // Lists tell no time zone: what seems to come from a later hour may be older than it looks.
     return made.isValid() && made.toSecsSinceEpoch() >= request.asked &&
-           made.toSecsSinceEpoch() <= request.now + Tolerance;
+           made.toSecsSinceEpoch() <= request.asked + 2 * AskedTogether;
 }
+
+bool isSettled(qint64 asked, qint64 now) { return now > asked + AskedTogether; }
 
 bool isNameOrNumbered(const QString& found, const QString& asked) {
     if (found == asked) return true;

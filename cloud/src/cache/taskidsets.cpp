@@ -2,53 +2,48 @@
 
 #include "cache/clouddiskcache.h"
 
-#define TASK_ID_SET(Class, wholeSet)                         \
-    Class* Class::instance() {                               \
-        static Class* const only = new Class; /* for ever */ \
-        return only;                                         \
-    }                                                        \
-    void Class::add(const QString& lsid) {                   \
-        QWriteLocker lock(&m_lock);                          \
-        m_lsids.insert(lsid);                                \
-    }                                                        \
-    bool Class::find(const QString& lsid) const {            \
-        QReadLocker lock(&m_lock);                           \
-        return m_lsids.contains(lsid);                       \
-    }                                                        \
-    QSet<QString> Class::wholeSet() const {                  \
-        QReadLocker lock(&m_lock);                           \
-        QSet<QString> own = m_lsids;                         \
-        own.detach(); /* else the next add() copies it */    \
-        return own;                                          \
-    }
+void TaskIdSet::add(const QString& lsid) {
+    QWriteLocker lock(&m_lock);
+    m_lsids.insert(lsid);
+}
+void TaskIdSet::remove(const QString& lsid) {
+    QWriteLocker lock(&m_lock);
+    m_lsids.remove(lsid);
+}
+bool TaskIdSet::find(const QString& lsid) const {
+    QReadLocker lock(&m_lock);
+    return m_lsids.contains(lsid);
+}
+QSet<QString> TaskIdSet::get() const {
+    QReadLocker lock(&m_lock);
+    QSet<QString> own = m_lsids;
+    own.detach();  // else the next add() copies it
+    return own;
+}
+void TaskIdSet::clear() {
+    QWriteLocker lock(&m_lock);
+    m_lsids.clear();
+}
 
-TASK_ID_SET(UploadingTaskCache, get)
-TASK_ID_SET(DownloadingTaskCache, get)
-TASK_ID_SET(UploadLimitFailTaskCache, getData)
-
-static void take(QReadWriteLock& lock, QSet<QString>& lsids, const QString& lsid) {
-    QWriteLocker locker(&lock);
-    lsids.remove(lsid);
+// They live for ever: threads ask until the very end.
+UploadingTaskCache* UploadingTaskCache::instance() {
+    static auto* const only = new UploadingTaskCache;
+    return only;
+}
+DownloadingTaskCache* DownloadingTaskCache::instance() {
+    static auto* const only = new DownloadingTaskCache;
+    return only;
+}
+UploadLimitFailTaskCache* UploadLimitFailTaskCache::instance() {
+    static auto* const only = new UploadLimitFailTaskCache;
+    return only;
 }
 
 void UploadingTaskCache::remove(const QString& lsid) {
-    take(m_lock, m_lsids, lsid);
+    TaskIdSet::remove(lsid);
     CloudDiskCache::instance()->book().settle(lsid);
 }
-
 void DownloadingTaskCache::remove(const QString& lsid) {
-    take(m_lock, m_lsids, lsid);
+    TaskIdSet::remove(lsid);
     CloudDiskCache::instance()->book().settle(lsid);
-}
-
-void UploadLimitFailTaskCache::remove(const QString& lsid) { take(m_lock, m_lsids, lsid); }
-
-void UploadingTaskCache::clear() {
-    QWriteLocker lock(&m_lock);
-    m_lsids.clear();
-}
-
-void UploadLimitFailTaskCache::clear() {
-    QWriteLocker lock(&m_lock);
-    m_lsids.clear();
 }

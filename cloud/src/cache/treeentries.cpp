@@ -1,5 +1,6 @@
 #include "cache/treeentries.h"
 
+#include "cache/taskkeys.h"
 #include "cloudcache_state.h"
 #include "db/clouddisktables.h"
 #include "db/treenodes.h"
@@ -58,30 +59,43 @@ void TreeEntries::List::take(CloudFileBase& entry) const {
 }
 
 bool TreeEntries::load(int node) {
-    const auto step = treeStore().hold();  // the disk's façade asks under it whose the lists are
-    const int account = tree.accountId(node);
-    const auto up = tree.getUploadListFolder(account), down = tree.getDownloadListFolder(account);
-    if (!up || !down) return false;
-    if (loaded.contains(account)) return true;
-    // After the first time nothing is written: a full disk doesn't keep them from going on.
-    const bool isNoted = treeStore().fetchField(up->pid, CloudDb::flags) == 1;
-    if (!isNoted && !treeStore().modify(up->pid, CloudDb::flags, 1)) return false;
-    loaded << account;
-    load(List{up->id, account, Direction::Up});
-    load(List{down->id, account, Direction::Down});
+    {
+        const auto step = treeStore().hold();  // the disk's façade asks under it whose the lists are
+        const int account = tree.accountId(node);
+        const auto up = tree.getUploadListFolder(account), down = tree.getDownloadListFolder(account);
+        if (!up || !down) return false;
+        if (!loaded.contains(account)) {
+            // After the first time nothing is written: a full disk doesn't keep them from going on.
+            const bool isNoted = treeStore().fetchField(up->pid, CloudDb::flags) == 1;
+            if (!isNoted && !treeStore().modify(up->pid, CloudDb::flags, 1)) return false;
+            loaded << account;
+            const auto list = [&](const QSharedPointer<CloudFolder>& folder, Direction direction) {
+                if (!folder) return;
+                tree.relist(folder->id);  // what the disk's façade has taken over before is gone from the table
+                inParts(tree.entriesOf(folder), [&](const QVector<int>& ids) {
+                    unread.enqueue({{folder->id, account, direction}, ids});
+                });
+            };
+            list(up, Direction::Up);
+            list(down, Direction::Down);
+            list(tree.getTransferListFolder(account, stoppedListName), Direction::Up);
+        }
+    }
+    // Whoever comes meanwhile helps: he may hold the store.
+    while (loadPart()) treeStore().letOthersIn();
     return true;
 }
 
-void TreeEntries::load(const List& list) {
-    tree.relist(list.id);  // what the disk's façade has taken over before is gone from the table
+bool TreeEntries::loadPart() {
+    const auto step = treeStore().hold();
+    if (unread.isEmpty()) return false;
+    const auto [list, ids] = unread.dequeue();
     TaskBook::Keys toStart;
     Nodes tasks;
-    const QVector<int> ids = tree.childrenOf(list.id);
-    for (const int id : ids) {
-        const CloudFileBasePtr entry = tree.at(id);
-        if (!entry) continue;
+    for (const CloudFileBasePtr& entry : tree.at(ids)) {
+        if (entry->pid != list.id) continue;  // it has left since
         list.take(*entry);
-        entry->setlsid(key(id));
+        entry->setlsid(key(entry->id));
         const task::State state = task::state(entry->status);
         // The process may have ended after the transfer and before it was listed so.
         if (state == task::State::Finished) {
@@ -89,15 +103,11 @@ void TreeEntries::load(const List& list) {
             continue;
         }
         tasks << entry;
-        if (state != task::State::Held && state != task::State::Stopped) toStart << key(id);
+        if (state != task::State::Held && state != task::State::Stopped) toStart << entry->getlsid();
     }
     book().load(tasks);
     book().start(toStart);
-}
-
-TreeEntries::Nodes TreeEntries::add(const List& list, const Nodes& entries, Era era) {
-    for (const CloudFileBasePtr& entry : entries) list.take(*entry);
-    return addFlat(entries, era);
+    return true;
 }
 
 void TreeEntries::clear() {
@@ -108,6 +118,7 @@ void TreeEntries::clear() {
     book().clear();
     emptyQueues();
     loaded.clear();
+    unread.clear();
 }
 
 // ---- ends ----

@@ -41,7 +41,7 @@ const AllColumns& columns() {
         const QStringList file =
             business + QStringList{"size",        "currentSize", "taskId",     "thumbnailPath", "thumbnailUrl",
                                    "transferUrl", "uploadPsid",  "MD5",        "isOfficeFile",  "version",
-                                   "currentSid",  "HASH",        "localStamp", "askedAt"};
+                                   "currentSid",  "HASH",        "localStamp", "askedAt",       "revisionId"};
         const QStringList id{"id"};
         return *new AllColumns{{common, shared + id}, {folder, folder + id}, {file, file + id}};
     }();
@@ -229,6 +229,16 @@ QVector<int> CloudDb::fetchId(const QVariant& value, int parent, int field) {
     return idsWhere(column + "=? AND pid=? ORDER BY id", value, parent);
 }
 
+// With their types the index leads to them; SQLite would rather have them in order.
+QVector<int> CloudDb::foldersNamed(const QString& name, int parent) {
+    static const QString types = [] {
+        QStringList numbers;
+        for (const int type : folderTypes()) numbers << QString::number(type);
+        return numbers.join(',');
+    }();
+    return idsWhere("pid=? AND type IN (" + types + ") AND name=? ORDER BY +id", parent, name);
+}
+
 QVariant CloudDb::fetchField(int id, int field) {
     QString column;
     tableAndField(field, column);
@@ -236,6 +246,14 @@ QVariant CloudDb::fetchField(int id, int field) {
     SqlQuery rows(db());
     rows.run("SELECT " + column + " FROM CloudFile WHERE id=?", id);
     return rows.next() ? rows.value(0) : QVariant();
+}
+
+QHash<int, int> CloudDb::parents(const QVector<int>& ids) {
+    QHash<int, int> found;
+    SqlQuery rows(db());
+    readForIds(rows, "SELECT id, pid FROM CloudFile WHERE id", ids, {},
+               [&] { found[rows.intValue(0)] = rows.intValue(1); });
+    return found;
 }
 
 QSet<int> CloudDb::descendants(const QVector<int>& ids) {

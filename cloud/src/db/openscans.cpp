@@ -14,6 +14,7 @@ const Table<OpenScan>& openScans() {
                              {"name", "TEXT", NoSelector, field<&Scan::name>()},
                              {"root", "TEXT", NoSelector, field<&Scan::root>()},
                              {"asked", "INTEGER", NoSelector, field<&Scan::asked>()},
+                             {"isHeld", "INTEGER DEFAULT 0", NoSelector, field<&Scan::isHeld>()},
                          },
                          {{"idxOpenScansRequest", "request"}});
     return table;

@@ -65,6 +65,7 @@ const Table<CloudFileBase>& treeNodes() {
             {"HASH", "TEXT", Db::HASH, field<&File::getHASH, &File::setHASH>()},
             {"localStamp", "TEXT", Db::localStamp, field<&File::getlocalStamp, &File::setlocalStamp>()},
             {"askedAt", "INTEGER DEFAULT 0", Db::askedAt, field<&Node::askedAt>()},
+            {"revisionId", "TEXT", Db::revisionId, field<&File::getrevisionId, &File::setrevisionId>()},
         },
         {
             {"idxId", "id, type", Index::WithTable},
@@ -78,10 +79,14 @@ const Table<CloudFileBase>& treeNodes() {
     return table;
 }
 
+const QVector<int>& folderTypes() {
+    static const auto& types = *new QVector<int>{0, 8, 107, 108, 109, 111, 112, 113, 114, 115, 116};
+    return types;
+}
+
 int nodeTypeOf(int treeType) {
     if (treeType == 106 || treeType == 110 || (treeType >= 300 && treeType <= 303)) return NodeFile;
-    if (treeType == 0 || treeType == 8 || (treeType >= 107 && treeType <= 116)) return NodeFolder;
-    return NodeUnknown;
+    return folderTypes().contains(treeType) ? NodeFolder : NodeUnknown;
 }
 
 bool isNewestFirst(const CloudFileBase& folder) {

@@ -7,7 +7,6 @@
 #include "base/log.h"
 #include "base/settings.h"
 #include "disk/classicmanager.h"
-#include "schedule/transferfacade.h"
 
 namespace {
 

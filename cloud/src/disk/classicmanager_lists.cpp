@@ -1,6 +1,5 @@
 #include "account/accountmanager.h"
 #include "base/log.h"
-#include "base/text/redact.h"
 #include "disk/catalogtypes.h"
 #include "disk/classicmanager.h"
 #include "net/businesstype.h"
@@ -141,7 +140,7 @@ qint64 ClassicManager::listFolder(QSharedPointer<CloudFolder> folder, Files& nod
         CloudContentReqBase request;
         request.catalogID = folder->getsid();
         while (!listed.isStuck()) {
-            if (mustStopListing(book(), *folder)) return ListingStopped;
+            if (mustStopListing(book(), *folder)) return result::ListingStopped;
             Files page;
             int total = -1;
             const qint64 code = fetchFileList(folder, page, request, total);

@@ -17,7 +17,7 @@ qint64 ClassicManager::sendFile(const TaskRunPtr& run, const QSharedPointer<Clou
     const auto drop = [this, &file](const QString& taskId) { dropUpload(accountOf(file), taskId); };
     const auto list = [&](Files& nodes) {
         const qint64 listed = listPlace(*file, target.folderID, target.serverPath, nodes);
-        return listed == ListingStopped ? qint64(task::Failed) : listed;
+        return listed == result::ListingStopped ? qint64(task::Failed) : listed;
     };
     ClassicUpload way(run, file, {client, target, drop, list});
     code = way.go();
@@ -29,8 +29,7 @@ qint64 ClassicManager::dropUpload(const QString& account, const QString& taskId)
     qint64 code = net::Failed;
     const auto client = personalNet(account, code);
     if (client) code = client->delUploadtask(taskId);
-    constexpr qint64 IsUnknown = 9149;  // it has ended, maybe just before
-    if (code == IsUnknown) return net::Success;
+    if (code == result::UnknownToClassic) return net::Success;  // it has ended, maybe just before
     if (code != net::Success)
         CLOUD_LOG(level::critical) << ", taskId = " << taskId << ", err = " << code
                                    << ", task uploaded was deleted failure.";

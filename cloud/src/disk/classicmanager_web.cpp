@@ -6,7 +6,6 @@
 #include "base/text/redact.h"
 #include "disk/classicmanager.h"
 #include "net/businesstype.h"
-#include "net/cloudnetfactory.h"
 #include "skin/cloudskinquery.h"
 
 namespace {

@@ -1,16 +1,12 @@
 #include "base/log.h"
 #include "base/records/spaces.h"
-#include "cache/clouddiskcache.h"
+#include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskmanager.h"
 #include "disk/taskfacts.h"
 #include "diskdownload.h"
-#include "net/businesstype.h"
-#include "net/pds/answers.h"
 #include "schedule/taskqueuemanager.h"
 #include "schedule/transferfacade.h"
-
-static CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 
 // ---- files ----
 
@@ -128,7 +124,7 @@ qint64 CloudDiskManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, boo
         CLOUD_LOG(level::critical) << " createCatalog return failure,, parentName = " << folder->getname()
                                    << ", err = " << code << ", businessType = " << folder->businessType
                                    << ", continue times = " << tries;
-        if (tries == MostTries || pds::isLasting(code)) return code;
+        if (tries == MostTries || task::isLasting(code)) return code;
         if (!client->renewLogin(code)) NetClient::pause(1000);
     }
 }

@@ -1,5 +1,4 @@
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "disk/foldercreation.h"

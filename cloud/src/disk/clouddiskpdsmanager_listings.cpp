@@ -18,7 +18,7 @@ qint64 CloudDiskPDSManager::refreshGeneralDirPart(QSharedPointer<CloudFolder> fo
     qint64 code = net::Failed;
     for (int tries = 0; tries <= MostTries; ++tries) {
         if (tries > 0) NetClient::pause(1000);
-        if (mustStopListing(CloudDiskCache::instance()->book(), *folder)) return ListingStopped;
+        if (mustStopListing(CloudDiskCache::instance()->book(), *folder)) return result::ListingStopped;
         code = fetchFileList(folder, page, request);
         if (!isLostNetwork(code)) break;
     }

@@ -2,10 +2,7 @@
 // page hears the service's code and decides whether to try again.
 #include <QJsonDocument>
 
-#include "base/log.h"
-#include "base/text/redact.h"
 #include "disk/clouddiskpdsmanager.h"
-#include "net/cloudnetfactory.h"
 #include "net/pds/cloudpdsnet.h"
 
 namespace {

@@ -21,12 +21,6 @@ enum FolderStatus { Refreshed = 12, NotRefreshed = 13 };
 
 CloudCache& tree() { return *Singleton<CloudCache>::instance(); }
 
-// A file of that name doesn't count.
-int childFolder(int parentId, const QString& name) {
-    return tree().findIf(parentId, false,
-                         [&](int id) { return tree().name(id) == name && tree().getCloudFolderById(id); });
-}
-
 QString nameForLog(const CloudFolder& folder) {  // an account's folder has its name
     return folder.type == AccountNode ? AccountDesensitization(folder.getname()) : folder.getname();
 }
@@ -157,7 +151,8 @@ bool CloudManager::merge(int folderId, const Files& nodes, const QSet<int>& befo
     QSet<int> listed;
     for (int first = 0; first < nodes.size(); first += AtOnce)
         if (!tree().mergeList(folderId, first + 1, nodes.mid(first, AtOnce).toList(), listed)) return false;
-    for (const int id : before - listed) tree().deleteNote(id, true);
+    const QSet<int> gone = before - listed;
+    tree().deleteNote(QVector<int>(gone.begin(), gone.end()), true);
     tree().refreshModifyCache();
     return true;
 }
@@ -172,7 +167,7 @@ void CloudManager::replaceID(int& id) {
 // ---- folders for uploads ----
 
 qint64 CloudManager::UploadcreateDir(const QString name, int parentId, int* id) {
-    int found = childFolder(parentId, name);
+    int found = tree().childFolder(parentId, name);
     const qint64 code = found != Tree::NoNode ? qint64(net::Success) : createDir(name, parentId, found);
     if (code == net::Success && id) *id = found;
     return code;
@@ -222,7 +217,7 @@ qint64 CloudManager::createDir(const QString& name, int parentId, int& id) {
                                    << ", err = " << code << ", businessType = " << parent->businessType
                                    << ", continue times = " << number;
         // Maybe only the answer got lost. Another request would make a second folder, or be refused for the name.
-        if (refreshDirInfo(parentId) == net::Success) id = childFolder(parentId, name);
+        if (refreshDirInfo(parentId) == net::Success) id = tree().childFolder(parentId, name);
         if (id != Tree::NoNode) return net::Success;
         if (number < Tries) NetClient::pause(PauseMs);
     }

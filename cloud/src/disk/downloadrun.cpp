@@ -26,7 +26,7 @@
 namespace {
 
 constexpr int MostTries = 3;
-constexpr qint64 PathTooLong = 200003400;
+constexpr int LongestPath = 4095;  // bytes; the system opens none that is longer
 constexpr qint64 AddressSeconds = 86400;
 constexpr int LongestWaitForDiskMs = 180000;
 
@@ -48,20 +48,16 @@ qint64 askedMs(const CloudFile& file) {
 }
 
 // Asking again gives the same answer.
-bool isFinal(qint64 code) {
-    return code == task::Ok || code == task::StopRequested || code == task::DiskFull || code == task::ParentMissing ||
-           ErrorCodeManagement::isNoRetryErrorCode(code);
-}
+bool isFinal(qint64 code) { return code == task::Ok || task::isLasting(code); }
 
 }  // namespace
 
 DownloadRun::DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, DownloadOrigin& origin,
-                         Arrive arrive, int longestPath)
+                         Arrive arrive)
     : m_run(run),
       m_file(file),
       m_origin(origin),
       m_arrive(arrive),
-      m_longestPath(longestPath),
       m_lsid(file->getlsid()),
       m_folder(QFileInfo(file->getlocalPath()).absolutePath()),
       m_partialPath(partialDownloadPath(m_folder, *file)),
@@ -101,10 +97,10 @@ qint64 DownloadRun::attempt() {
     m_origin.begin();
     const qint64 code = findAddress();
     if (code != task::Ok) return code;
-    if (m_finalPath.size() > m_longestPath) {
+    if (QFile::encodeName(m_finalPath).size() > LongestPath) {
         CLOUD_LOG(level::critical) << " can not download cause to system limit, real path is too long. path = "
                                    << m_finalPath << ", length = " << m_finalPath.size();
-        return PathTooLong;
+        return task::LocalPathTooLong;
     }
     if (!m_isSmall && !CXDir::mkpath(m_folder)) {
         CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", sid = " << m_file->getsid()
@@ -292,7 +288,7 @@ qint64 DownloadRun::receiveStream(DownloadInProgress& download) {
         if (prepared != TransferResult::Success) return prepared;
         beginTransfer(offset);
         if (m_source.size > 0 && offset == m_source.size) return task::Ok;
-        code = receiveFrom(offset);
+        code = receiveFrom(offset, download);
         if (code == task::Ok || code == task::StopRequested || code == TransferResult::LocalFileChanged ||
             code == task::DiskFull || code == TransferResult::UrlExpired || code == TransferResult::SizeMismatch)
             break;
@@ -301,12 +297,13 @@ qint64 DownloadRun::receiveStream(DownloadInProgress& download) {
     return code;
 }
 
-qint64 DownloadRun::receiveFrom(qint64 offset) {
+qint64 DownloadRun::receiveFrom(qint64 offset, DownloadInProgress& download) {
     qint64 before = offset;
     QTimer second;
     auto* const downloader = new FileDownloader(m_url, m_partialPath, offset, nullptr, [this] { return isStopped(); });
     downloader->addRef();
     downloader->setLengthTest([this](qint64 length) { return length == m_source.size; });
+    downloader->setReader([&download](qint64 offset, const FileBytes& bytes) { download.read(offset, bytes); });
     OutcomeLoop loop(*downloader);
     QObject::connect(downloader, &FileDownloader::bytesRecieved, &loop,
                      [&](qlonglong bytes) { store().book().setCurrentSize(m_lsid, offset + bytes); });

@@ -10,7 +10,6 @@
 #include "cache/taskcodes.h"
 #include "disk/foldersearch.h"
 #include "disk/taskfacts.h"
-#include "net/pds/answers.h"
 #include "net/serviceclock.h"
 
 namespace {
@@ -134,8 +133,8 @@ private:
     }
     // Kept before the first request goes out, as the process may end before its answer is here.
     void noteRequest() {
+        if (m_folder->askedAt != 0) return;
         const qint64 now = ServiceClock::instance().now();
-        if (m_folder->askedAt != 0 || now == 0) return;
         m_store.modify(m_folder->getlsid(), CloudDiskDb::askedAt, now, true, true);
         m_folder->askedAt = now;
     }
@@ -191,7 +190,7 @@ qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
     qint64 code = task::Failed;
     for (int tries = 1; tries <= MostAttempts; ++tries) {
         code = creation.run(sid);
-        if (code == task::Ok || pds::isLasting(code)) break;
+        if (code == task::Ok || task::isLasting(code)) break;
         CLOUD_LOG(level::critical) << " createCatalog return failure,, parentName = " << folder->getname()
                                    << ", err = " << code << ", businessType = " << folder->businessType
                                    << ", continue times = " << tries;

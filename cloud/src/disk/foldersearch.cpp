@@ -7,7 +7,6 @@
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "disk/taskfacts.h"
-#include "net/pds/answers.h"
 #include "net/serviceclock.h"
 
 qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, qint64 since, const NodeTest& fits,
@@ -33,16 +32,23 @@ qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, q
 qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString& digest, const FolderSearch& search,
                    QString& sid) {
     sid.clear();
-    same::Request request{CXFileInfo(task->getlocalPath()).fileName(), digest, task->askedAt,
-                          ServiceClock::instance().now()};
-    if (request.asked == 0) return task::Ok;
+    const auto file = task.dynamicCast<CloudFile>();
+    const bool isBegun = file && !file->gettaskId().isEmpty();
+    const same::Request request{CXFileInfo(task->getlocalPath()).fileName(), digest, task->askedAt,
+                                isBegun ? task->getsid() : QString()};
+    if (request.asked == 0 && !isBegun) return task::Ok;
     CloudFileBasePtr found;
     const auto fits = [&](const CloudFileBase& node) {
         return same::isOutcome(node, request) && !isOfOtherUpload(store, node.getsid(), *task);
     };
     const qint64 code = search(fits, found);
-    if (task::isOfService(code) || pds::isLasting(code)) return task::Ok;  // the next request will say so, too
-    if (code != task::Ok || !found) return code;
+    if (task::isOfService(code) || task::isLasting(code)) return task::Ok;  // the next request will say so, too
+    if (code != task::Ok) return code;
+    if (!found) {
+        if (same::isSettled(request.asked, ServiceClock::instance().now()))
+            task->askedAt = 0;  // the next one is the first
+        return task::Ok;
+    }
 
     static std::mutex claiming;  // two uploads may have found it at once
     const std::lock_guard<std::mutex> lock(claiming);

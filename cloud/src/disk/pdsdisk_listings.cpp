@@ -3,9 +3,9 @@
 #include <QSet>
 
 #include "base/log.h"
+#include "base/text/errorcodemanagement.h"
 #include "cache/taskstore.h"
 #include "disk/pdsdisk.h"
-#include "net/pds/answers.h"
 #include "sharedlisting.h"
 
 namespace {
@@ -44,7 +44,7 @@ qint64 PdsDisk::fetchFileList(QSharedPointer<CloudFolder> folder, Files& page, C
         CLOUD_LOG(level::warning) << " folder name = " << folder->getname() << ", refresh dir failure. err = " << code
                                   << ", number = " << number;
         page.clear();
-        if (pds::isLasting(code)) break;
+        if (result::isLasting(code)) break;
         net->renewLogin(code);
     }
     return code;
@@ -59,7 +59,7 @@ qint64 PdsDisk::refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nod
     QDateTime newest;  // change when the list began
     bool isFirst = true, isAgain = false;
     for (;;) {
-        if (mustStopListing(store().book(), *folder)) return ListingStopped;
+        if (mustStopListing(store().book(), *folder)) return result::ListingStopped;
         Files page;
         const qint64 code = fetchFileList(folder, page, request);
         if (code != net::Success && code != CloudNetPDSBase::MorePages) {

@@ -12,10 +12,7 @@ PdsUpload::PdsUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& fil
                      const QSharedPointer<CloudNetPDSBase>& net, const Params& params)
     : UploadRun(run, file), m_client(net), m_params(params), m_space(store().spaceOf(*file)) {}
 
-bool PdsUpload::saysForgotten(qint64 code) const {
-    constexpr qint64 UnknownFile = 2010105, BadRequest = 400;
-    return code == task::ParentMissing || code == UnknownFile || code == BadRequest || code == result::NotInCloud;
-}
+bool PdsUpload::saysForgotten(qint64 code) const { return task::isForgottenUpload(code); }
 
 qint64 PdsUpload::send() {
     const qint64 code = m_isSliced ? sendParts() : sendAlone();

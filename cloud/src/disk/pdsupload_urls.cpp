@@ -290,7 +290,8 @@ QString PdsUpload::listedDigest() {
 }
 
 qint64 PdsUpload::findOutcome(const QString& folder, QString& sid) {
-    const QString digest = m_file->askedAt != 0 ? listedDigest() : QString();
+    const bool canBeFound = m_file->askedAt != 0 || !m_file->gettaskId().isEmpty();
+    const QString digest = canBeFound ? listedDigest() : QString();
     if (digest.isEmpty()) return isStopped() ? task::StopRequested : task::Ok;
     const auto search = [&](const NodeTest& fits, CloudFileBasePtr& found) {
         if (isSharedSpace(m_space)) return CloudDiskManager::instance()->findBeside(*m_file, fits, found);

@@ -1,10 +1,10 @@
 #include "sharedlisting.h"
 
 #include "base/log.h"
+#include "base/text/errorcodemanagement.h"
 #include "disk/catalogtypes.h"
 #include "net/businesstype.h"
 #include "net/netclient.h"
-#include "net/pds/answers.h"
 
 namespace {
 
@@ -70,8 +70,8 @@ qint64 listSharedFolder(const CloudFolder& folder, const SharedPage& listPage, c
             qint64 code = net::Failed;
             for (int number = 1; number <= Tries; ++number) {
                 code = listPage(request, page, total);
-                if (mustStopListing(book, folder)) return ListingStopped;
-                if (code == net::Success || pds::isLasting(code)) break;
+                if (mustStopListing(book, folder)) return result::ListingStopped;
+                if (code == net::Success || result::isLasting(code)) break;
                 CLOUD_LOG(level::critical) << " requestList return failure, name = " << folder.getname()
                                            << ", err = " << code << " ,continue times = " << number;
                 page.clear();

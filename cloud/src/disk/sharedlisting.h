@@ -7,9 +7,8 @@
 
 #include "base/records/cloudfolder.h"
 #include "base/records/requests.h"
+#include "base/results.h"
 #include "cache/taskbook.h"
-
-constexpr qint64 ListingStopped = 9152;  // because all downloads are to end, or the one that it is for
 
 // Asked before each request: an upload that looks into a folder, which is marked as its own, goes on whatever becomes of
 // the downloads. A scan knows it of itself: whoever asks for another download opens the gate of all again, also in the

@@ -35,14 +35,7 @@ QVector<int> numbersIn(const Keys& texts) {
     return numbers;
 }
 
-Keys lsidsOf(const Tasks& tasks) {
-    Keys lsids;
-    lsids.reserve(tasks.size());
-    for (const CloudFileBasePtr& task : tasks) lsids.append(task->getlsid());
-    return lsids;
-}
-QStringList keysOf(const Tasks& tasks) { return QStringList::fromVector(lsidsOf(tasks)); }
-QVector<int> idsOf(const Tasks& tasks) {
+QVector<int> rowsOf(const Tasks& tasks) {
     QVector<int> ids;
     for (const CloudFileBasePtr& task : tasks) {
         const int id = task->id;
@@ -91,7 +84,7 @@ static bool tryEnterTransferOpGuardWithWait(TransferOpBatchGuard& guard, const Q
 }
 
 Tasks enter(TransferOpBatchGuard& guard, const Tasks& tasks, const char* member, const char* whatIsSkipped) {
-    QStringList keys = keysOf(tasks), busy;
+    QStringList keys = QStringList::fromVector(lsidsOf(tasks)), busy;
     keys.sort();  // two commands that took them in different orders would wait for each other
     for (const QString& lsid : qAsConst(keys))
         if (!guard.tryAdd(lsid) && !(busy.isEmpty() && tryEnterTransferOpGuardWithWait(guard, lsid, member)))

@@ -7,7 +7,7 @@
 #include <QElapsedTimer>
 
 #include "base/log.h"
-#include "cache/taskbook.h"
+#include "cache/taskkeys.h"
 #include "schedule/transferopguard.h"
 
 namespace commands {
@@ -20,9 +20,7 @@ enum class By { Ids, Lsids };  // how the host has named the tasks; some steps d
 Tasks tasksOf(const QVector<int>& ids);  // unknown ones are left out, here and below
 Tasks tasksOf(const Keys& lsids);
 QVector<int> numbersIn(const Keys& texts);  // of the mounted drive's tasks
-Keys lsidsOf(const Tasks& tasks);
-QStringList keysOf(const Tasks& tasks);
-QVector<int> idsOf(const Tasks& tasks);  // of those that have a row
+QVector<int> rowsOf(const Tasks& tasks);    // the ids of those that have one
 
 Tasks withAllBelow(const Tasks& named);
 

@@ -26,12 +26,11 @@ QString contentOf(const CloudFileBase& node) { return partialDownloadPath({}, no
 
 }  // namespace
 
-CloudFileBasePtr download::nodeOf(const CloudH5DownloadRequest& request, int accountId, int pid) {
+CloudFileBasePtr download::recordOf(const CloudH5DownloadRequest& request) {
     CloudFileBasePtr node;
     if (request.type == CloudH5DownloadRequest::File) {
         const auto file = QSharedPointer<CloudFile>::create();
         file->setMD5(request.MD5);
-        file->setthumbnailUrl(request.thumbnailUrl);
         file->setversion(request.version);
         file->setrevisionId(request.version);
         file->setcurrentSid(request.currentSid);
@@ -42,15 +41,22 @@ CloudFileBasePtr download::nodeOf(const CloudH5DownloadRequest& request, int acc
     } else {
         return {};
     }
-    node->setlsid(newTaskLsid());
     node->setsid(request.sid);
     node->setname(request.name);
-    node->operType = OperDownload;
-    node->accountId = accountId;
-    node->pid = pid;
     node->businessType = request.businessType;
     node->setbusinessRootSid(request.businessRootSid);
     node->setserverFilePath(request.serverFilePath);
+    return node;
+}
+
+CloudFileBasePtr download::nodeOf(const CloudH5DownloadRequest& request, int accountId, int pid) {
+    const CloudFileBasePtr node = recordOf(request);
+    if (!node) return {};
+    if (const auto file = node.dynamicCast<CloudFile>()) file->setthumbnailUrl(request.thumbnailUrl);
+    node->setlsid(newTaskLsid());
+    node->operType = OperDownload;
+    node->accountId = accountId;
+    node->pid = pid;
     node->netCatalogType = getCloudFileBaseType(request.contentType, request.businessType, node->nodeType == NodeFile);
     node->setSessionId(request.sessionId);
     node->pdsListing = request.pdsListing;
@@ -128,11 +134,10 @@ download::Owners download::ownersUnderWay(const QVector<CloudFileBasePtr>& nodes
 
 void download::chooseFileName(CloudFileBase& file, const QString& target, Owners& owners) {
     const QString wanted = file.getname(), content = contentOf(file);
-    const int dot = wanted.lastIndexOf('.');
     const auto isTaken = [&](const QString& local) {
         return owners.value(local, content) != content || QFileInfo(target + '/' + local).isDir();
     };
-    const QString name = freeLocalName(wanted, dot > 0 ? dot : -1, isTaken);
+    const QString name = freeLocalName(wanted, NodeFile, isTaken);
     owners[safeLocalName(name)] = content;
     file.setname(name);
 }
@@ -143,7 +148,7 @@ void download::chooseFolderName(CloudFolder& folder, const QString& target, Owne
         const QString path = target + '/' + local;
         return owners.contains(local) || QFileInfo::exists(path) || unfinishedTaskAt(folder, path);
     };
-    const QString name = freeLocalName(folder.getname(), -1, isTaken), local = safeLocalName(name);
+    const QString name = freeLocalName(folder.getname(), NodeFolder, isTaken), local = safeLocalName(name);
     owners[local] = contentOf(folder);
     folder.setname(name);
     folder.setlocalPath(target + '/' + local);

@@ -4,13 +4,17 @@
 #include <functional>
 
 #include "base/records/requests.h"
+#include "base/results.h"
 #include "cache/taskbook.h"
 
 namespace download {
 
-enum Code { Admitted = 0, Refused = 1, ListFull = 500 };
+enum Code { Admitted = 0, Refused = 1, ListFull = result::ListFull };
 
-// The record of what a page asks for; null when that is neither a file nor a folder.
+// What a page's request says of a file or folder; null when it names neither.
+CloudFileBasePtr recordOf(const CloudH5DownloadRequest& request);
+
+// The same as a task to be.
 CloudFileBasePtr nodeOf(const CloudH5DownloadRequest& request, int accountId, int pid);
 
 // A new task's file is to come to this folder. What somebody has saved there since it was asked for isn't replaced by it.

@@ -161,9 +161,15 @@ bool ICloudBase::sleep(milliseconds time) {
 }
 
 void ICloudBase::refreshCacheThread() {
+    constexpr int DeletionMs = 60'000;
+    Clock::time_point nextDeletion = Clock::now();
     do {
+        if (Clock::now() >= nextDeletion) {
+            deleteSetAside();
+            nextDeletion = Clock::now() + NetClient::pauseTime(DeletionMs);
+        }
         CloudCache::instance()->refreshModifyCache();
-        OpenRequest::writeGivenUp();
+        OpenRequest::writeDue();
         // What transfers had found no room for. A host that uses only this façade calls it nowhere else.
         if (CloudDiskDb::isInstanceExist()) CloudDiskDb::instance()->excTask();
     } while (sleep(FlushInterval));

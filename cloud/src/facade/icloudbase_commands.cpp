@@ -1,6 +1,8 @@
 // Start, pause and stop. Each task gets what it understands, whatever else stands beside it in the list.
 #include "base/host/hooks.h"
 #include "base/log.h"
+#include "cache/taskcodes.h"
+#include "cache/taskkeys.h"
 #include "classictree.h"
 #include "disk/partialfiles.h"
 #include "facade/icloudbase.h"
@@ -28,18 +30,6 @@ Tasks among(const QVector<int>& ids, OperType direction, bool (*fits)(State)) {
     for (const CloudFileBasePtr& task : tree().at(ids))
         if (task->operType == direction && fits(task::state(task->status))) found << task;
     return found;
-}
-
-TaskBook::Keys keysOf(const Tasks& tasks) {
-    TaskBook::Keys keys;
-    for (const CloudFileBasePtr& task : tasks) keys << task->getlsid();
-    return keys;
-}
-
-QVector<int> idsOf(const Tasks& tasks) {
-    QVector<int> ids;
-    for (const CloudFileBasePtr& task : tasks) ids << task->id;
-    return ids;
 }
 
 int refuse(const char* command, const QVector<int>& ids) {
@@ -91,52 +81,68 @@ int ICloudBase::stop(const QVector<int>& ids) {
 
 // ---- by list: whatever isn't of its direction, or in a state for the command, stays as it is ----
 
-static int give(void (TaskBook::*command)(const TaskBook::Keys&), const Tasks& tasks) {
-    if (tasks.isEmpty()) return 0;
-    (book().*command)(keysOf(tasks));
-    ResetListUI(41, 7);
+static int give(void (TaskBook::*command)(const TaskBook::Keys&), const QVector<int>& ids, OperType direction,
+                bool (*fits)(State)) {
+    bool isAny = false;
+    inParts(ids, [&](const QVector<int>& part) {
+        const Tasks tasks = among(part, direction, fits);
+        isAny = isAny || !tasks.isEmpty();
+        (book().*command)(lsidsOf(tasks));
+    });
+    if (isAny) ResetListUI(41, 7);
     return 0;
 }
 
-int ICloudBase::startDown(const QVector<int>& ids) { return give(&TaskBook::start, among(ids, OperDownload, isHeld)); }
-int ICloudBase::startUpload(const QVector<int>& ids) { return give(&TaskBook::start, among(ids, OperUpload, isHeld)); }
+int ICloudBase::startDown(const QVector<int>& ids) { return give(&TaskBook::start, ids, OperDownload, isHeld); }
+int ICloudBase::startUpload(const QVector<int>& ids) { return give(&TaskBook::start, ids, OperUpload, isHeld); }
 
 int ICloudBase::pauseDown(const QVector<int>& ids) {
     m_downProducer.remove(ids);
-    return give(&TaskBook::pause, among(ids, OperDownload, isUnderWay));
+    return give(&TaskBook::pause, ids, OperDownload, isUnderWay);
 }
 int ICloudBase::pauseUpload(const QVector<int>& ids) {
     m_uploadProducer.remove(ids);
-    return give(&TaskBook::pause, among(ids, OperUpload, isUnderWay));
+    return give(&TaskBook::pause, ids, OperUpload, isUnderWay);
 }
 
 int ICloudBase::stopDown(const QVector<int>& ids) {
     m_downProducer.remove(ids);
-    const Tasks tasks = among(ids, OperDownload, isUnfinished);
-    if (tasks.isEmpty()) return 0;
-    book().stop(keysOf(tasks));
-    for (const FilePtr& task : tasks) removePartialFile(*task);  // a worker that still has it does the same
-    forgetSlicesLater(tasks);
-    tree().delDownloadList(idsOf(tasks));
-    pages::resetLists();
+    bool isAny = false;
+    inParts(ids, [&](const QVector<int>& part) {
+        const Tasks tasks = among(part, OperDownload, isUnfinished);
+        if (tasks.isEmpty()) return;
+        isAny = true;
+        book().stop(lsidsOf(tasks));
+        for (const FilePtr& task : tasks) removePartialFile(*task);  // a worker that still has it does the same
+        forgetSlicesLater(tasks);
+        tree().delDownloadList(idsOf(tasks));
+    });
+    if (isAny) pages::resetLists();
     return 0;
 }
 
-// What the service knows of already goes there first, in the background.
+// What the service knows of already goes there in the background.
 int ICloudBase::stopUpload(const QVector<int>& ids) {
     m_uploadProducer.remove(ids);
-    const Tasks tasks = among(ids, OperUpload, isUnfinished);
-    if (tasks.isEmpty()) return 0;
-    book().stop(keysOf(tasks));
-    QVector<int> begun, others;
-    for (const FilePtr& task : tasks) {
-        const auto file = task.dynamicCast<CloudFile>();
-        const bool isBegun = (file && !file->gettaskId().isEmpty()) || book().hasRun(task->getlsid());
-        (isBegun ? begun : others) << task->id;
-    }
-    tree().delUploadList(others);
-    pages::resetLists();
-    return deleteUploadTask(begun);
+    bool isAny = false;
+    QVector<int> allBegun;
+    inParts(ids, [&](const QVector<int>& part) {
+        const Tasks tasks = among(part, OperUpload, isUnfinished);
+        if (tasks.isEmpty()) return;
+        isAny = true;
+        book().stop(lsidsOf(tasks));
+        QVector<int> begun, others;
+        for (const FilePtr& task : tasks) {
+            const auto file = task.dynamicCast<CloudFile>();
+            const bool isBegun = (file && !file->gettaskId().isEmpty()) || book().hasRun(task->getlsid());
+            (isBegun ? begun : others) << task->id;
+        }
+        tree().delUploadList(others);
+        tree().setAside(begun);
+        allBegun += begun;
+    });
+    if (isAny) pages::resetLists();
+    return deleteUploadTask(allBegun);
 }
 
 int ICloudBase::stopFinish(const QVector<int>& ids) {
@@ -145,20 +151,30 @@ int ICloudBase::stopFinish(const QVector<int>& ids) {
     return 0;
 }
 
+// A stop stays one, whatever the service says: what it doesn't give up now is asked for again later.
+static std::atomic<int> deletions{0};
+
 int ICloudBase::deleteUploadTask(const QVector<int>& ids) {
     if (ids.isEmpty()) return 0;
+    ++deletions;
     inBackground([ids] {
         for (const int id : ids) {
             const QString key = TreeEntries::key(id);
             book().awaitRun(key, std::chrono::seconds(30));  // it may just be told its number there
             if (!sleep({})) break;                           // whoever comes next gives up the others
             if (!book().at(key)) continue;                   // its account has left, and does so when it is back
-            if (const qint64 code = manager().deleteUploadTask(id, true))
-                CLOUD_LOG(level::critical) << " Task uploaded deleted failure, err = " << code;
+            const qint64 code = manager().deleteUploadTask(id, false);
+            if (code == task::Ok || task::isLasting(code)) tree().delUploadList(id);
         }
-        pages::resetLists();
+        --deletions;
     });
     return 0;
+}
+
+void ICloudBase::deleteSetAside() {
+    if (deletions > 0) return;
+    const int account = tree().find(tree().rootId(), getCurrentAccount(), false);
+    if (account != NoNode) deleteUploadTask(tree().setAsideOf(account));
 }
 
 // ---- the whole list of the page's user ----
@@ -169,8 +185,12 @@ int ICloudBase::commandAll(const std::function<QVector<int>(int account)>& list,
     return onH5MailAccIdToCloudAccId(account) == 0 ? (this->*command)(list(account)) : 1;
 }
 
-static QVector<int> uploadsOf(int account) { return tree().uploadList(account); }
-static QVector<int> downloadsOf(int account) { return tree().downloadList(account); }
+// With what a scan is still to find.
+template <Direction direction, bool isHeld>
+static QVector<int> listOf(int account) {
+    OpenRequest::holdAll(account, direction, isHeld);
+    return direction == Direction::Up ? tree().uploadList(account) : tree().downloadList(account);
+}
 
 // With what a scan has just found. It adds nothing more.
 template <Direction direction>
@@ -183,10 +203,10 @@ static QVector<int> everythingOf(int account) {
     return ids;
 }
 
-int ICloudBase::startDownAll() { return commandAll(downloadsOf, &ICloudBase::startDown); }
-int ICloudBase::startUploadAll() { return commandAll(uploadsOf, &ICloudBase::startUpload); }
-int ICloudBase::pauseDownAll() { return commandAll(downloadsOf, &ICloudBase::pauseDown); }
-int ICloudBase::pauseUploadAll() { return commandAll(uploadsOf, &ICloudBase::pauseUpload); }
+int ICloudBase::startDownAll() { return commandAll(listOf<Direction::Down, false>, &ICloudBase::startDown); }
+int ICloudBase::startUploadAll() { return commandAll(listOf<Direction::Up, false>, &ICloudBase::startUpload); }
+int ICloudBase::pauseDownAll() { return commandAll(listOf<Direction::Down, true>, &ICloudBase::pauseDown); }
+int ICloudBase::pauseUploadAll() { return commandAll(listOf<Direction::Up, true>, &ICloudBase::pauseUpload); }
 int ICloudBase::stopDownAll() { return commandAll(everythingOf<Direction::Down>, &ICloudBase::stopDown); }
 int ICloudBase::stopUploadAll() { return commandAll(everythingOf<Direction::Up>, &ICloudBase::stopUpload); }
 int ICloudBase::stopFinishAll() {
@@ -214,6 +234,9 @@ int ICloudBase::stopAll(int type, const QVector<int>&) {
 int ICloudBase::h5OperateTransfer(int userId, int type, int ope, const QVector<int>& ids) {
     enum { Pause = 1, Start, Stop, PauseAll, StartAll, StopAll };
     if (ope >= PauseAll && pages::isOfAnother(userId, m_h5currentUserId)) return 0;  // he means his own
+    const bool isOfFinished = type == pages::FinishedList;  // nothing else is touched from there
+    if (isOfFinished && (ope == Pause || ope == Start)) return refuse("h5OperateTransfer", ids);
+    if (isOfFinished && ope == Stop) return stopFinish(ids);
     switch (ope) {
         case Pause: return pause(ids);
         case Start: return start(ids);

@@ -73,12 +73,12 @@ static QString nameOfChosen(const CloudFileBasePtr& node, const QString& dir, do
         download::chooseFileName(copy, dir, owners);
         return copy.getname();
     }
-    const QString sid = node->getsid();
+    const QString own = QString::number(node->businessType) + node->getbusinessRootSid() + '/' + node->getsid();
     const auto isTaken = [&](const QString& local) {
-        return owners.value(local, sid) != sid || isBlocked(dir, local, true);
+        return owners.value(local, own) != own || isBlocked(dir, local, true);
     };
-    const QString name = freeLocalName(node->getname(), -1, isTaken);
-    owners[safeLocalName(name)] = sid;
+    const QString name = freeLocalName(node->getname(), NodeFolder, isTaken);
+    owners[safeLocalName(name)] = own;
     return name;
 }
 
@@ -174,7 +174,7 @@ int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
         const auto isTaken = [&](const QString& local) {
             return names.contains(local) || isBlocked(path, local, child->nodeType == NodeFolder);
         };
-        const QString name = freeLocalName(child->getname(), -1, isTaken);
+        const QString name = freeLocalName(child->getname(), child->nodeType, isTaken);
         names.insert(safeLocalName(name));
         FilePtr entry;
         if (child->nodeType == NodeFolder) {
@@ -209,6 +209,7 @@ int ICloudBase::doAddDownloadBase(FilePtr node, const QString& dir, const QStrin
     const int code = makeDownload(node, dir, rootDir, mode, entry);
     if (!entry) return code;
     const int result = addDownloads({entry}, {});
+    h5PushTransferCount();
     return result == 0 && tree().at(entry->id) != entry ? int(download::Refused) : result;  // it is on its way already
 }
 
@@ -252,8 +253,10 @@ int ICloudBase::makeDownload(const FilePtr& node, const QString& dir, const QStr
 int ICloudBase::addDownloads(const QVector<FilePtr>& entries, OpenRequest& request, const OpenScan& done,
                              QVector<OpenScan>& below) {
     if (entries.isEmpty()) request.goOn(done, below);
-    const int code = addDownloads(entries, request.era(), [&] { request.replace(done, below); });
+    const auto writeRest = [&] { request.replace(done, below); };
+    const int code = request.admit(entries, [&] { return addDownloads(entries, request.era(), writeRest); });
     if (code != 0) request.hasFailed(code);
+    h5PushTransferCount();
     return code;
 }
 
@@ -271,7 +274,6 @@ int ICloudBase::addDownloads(const QVector<FilePtr>& entries, Era era, const std
             fresh << entry->id;
     }
     addToDownQueue(fresh);
-    h5PushTransferCount();
     return code;
 }
 

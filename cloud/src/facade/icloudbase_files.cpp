@@ -6,6 +6,7 @@
 #include "cache/taskcodes.h"
 #include "classictree.h"
 #include "disk/catalogtypes.h"
+#include "downloadtasks.h"
 #include "facade/icloudbase.h"
 #include "net/businesstype.h"
 #include "pages/messages.h"
@@ -21,56 +22,28 @@ static void set(const CloudFileBasePtr& node, CloudDb::Field field, const QVaria
 
 static void bringUpToDate(const CloudFileBasePtr& node, const CloudH5DownloadRequest& request) {
     set(node, CloudDb::name, request.name);
-    set(node, CloudDb::businessType, request.businessType);
-    if (request.businessRootSid != node->getbusinessRootSid()) {
-        CLOUD_LOG(level::warning) << "h5 request cloudID != cache cloudID, request cloudID = "
-                                  << request.businessRootSid << " cache cloudID = " << node->getbusinessRootSid();
-        if (!request.businessRootSid.isEmpty()) set(node, CloudDb::businessRootSid, request.businessRootSid);
-    }
-    const auto file = node.dynamicCast<CloudFile>();
-    if (!file) return;
-    if (file->getversion() != request.version) {
-        set(node, CloudDb::version, request.version);
-        set(node, CloudDb::currentSid, request.currentSid);
-        set(node, CloudDb::MD5, request.MD5);
-    }
+    if (!request.serverFilePath.isEmpty()) set(node, CloudDb::serverFilePath, request.serverFilePath);  // it was moved
+    if (node->nodeType != NodeFile) return;
+    set(node, CloudDb::MD5, request.MD5);
     set(node, CloudDb::size, request.size);
-}
-
-static CloudFileBasePtr nodeOf(const CloudH5DownloadRequest& request) {
-    const bool isFile = request.type == CloudH5DownloadRequest::File;
-    if (!isFile && request.type != CloudH5DownloadRequest::Folder) return {};
-    CloudFileBasePtr node;
-    if (isFile) {
-        const auto file = QSharedPointer<CloudFile>::create();
-        file->size = request.size;
-        file->setMD5(request.MD5);
-        file->setversion(request.version);
-        file->setcurrentSid(request.currentSid);
-        node = file;
-    } else {
-        node = QSharedPointer<CloudFolder>::create();
-    }
-    node->setname(request.name);
-    node->setsid(request.sid);
-    node->businessType = request.businessType;
-    node->setbusinessRootSid(request.businessRootSid);
-    node->setserverFilePath(request.serverFilePath);
-    node->type = getCloudFileBaseType(request.contentType, request.businessType, isFile);
-    return node;
 }
 
 int ICloudBase::addDownVirtualNode(CloudH5DownloadRequest& request, QSharedPointer<CloudFolder> virtualFolder,
                                    int& id) {
     if (!virtualFolder) return 1;
     id = NoNode;
-    if (const FilePtr known = tree().atBySid(request.sid, virtualFolder->id, true, CloudDb::sid, false)) {
+    const FilePtr node = download::recordOf(request);
+    if (!node) return 0;
+    node->type = getCloudFileBaseType(request.contentType, request.businessType, node->nodeType == NodeFile);
+    if (request.businessRootSid.isEmpty()) {  // the page may have told before whose it is
+        const FilePtr told = tree().atBySid(request.sid, virtualFolder->id, true, CloudDb::sid, false);
+        if (told && told->businessType == node->businessType) node->setbusinessRootSid(told->getbusinessRootSid());
+    }
+    if (const FilePtr known = tree().childLike(*node, virtualFolder->id)) {
         bringUpToDate(known, request);
         id = known->id;
         return 0;
     }
-    const FilePtr node = nodeOf(request);
-    if (!node) return 0;
     node->pid = virtualFolder->id.loadAcquire();
     if (tree().add(node, true, false) != 0) return task::DiskFull;
     id = node->id;

@@ -27,8 +27,6 @@ using std::chrono::milliseconds;
 
 namespace {
 
-enum Code { TooDeep = 200000650, TooDeepInSpace = 1909011536, SpaceIsGone = 1909011543 };
-
 constexpr int MostUploads = 50000, MostOfHighestLevel = 100000, HighestVipLevel = 3;
 constexpr int NodesAtOnce = 3000, PauseBetweenMs = 300;
 
@@ -154,10 +152,10 @@ int ICloudBase::upload(int parentId, const QVector<QString>& paths, UploadScan& 
         const int code = scanForUpload(due, scan);
         if (code == 0) continue;
         if (firstFailure == 0) firstFailure = code;
-        if (code == SpaceIsGone || !scan.isWanted()) return code;
+        if (code == task::SpaceIsGone || !scan.isWanted()) return code;
         CLOUD_LOG(level::critical) << " pid = " << parentId << ", path = " << path
                                    << ", uploadCreateDir return failure, err = " << code;
-        if (code == TooDeep || code == TooDeepInSpace) pushTransferListError(TooDeep, 0, 0);
+        if (code == task::TooDeep || code == task::TooDeepInSpace) pushTransferListError(task::TooDeep, 0, 0);
         if (parentId == m_currentDir) ResetCloudListUI();
     }
     pages::resetLists();
@@ -222,10 +220,9 @@ int ICloudBase::scanForUpload(const OpenScan& due, UploadScan& scan) {
 
 // The tree may still have one that somebody has deleted at the service since. Nothing could go there.
 static int findOrCreate(const QString& name, int parentId, int& folder) {
-    constexpr int IsUnknown = 9149;
-    const int known = tree().findIf(parentId, false, [&](int id) { return tree().name(id) == name; });
+    const int known = tree().childFolder(parentId, name);
     int code = int(manager().UploadcreateDir(name, parentId, &folder));
-    const bool isGone = code == 0 && folder == known && manager().refreshDirInfo(folder) == IsUnknown;
+    const bool isGone = code == 0 && folder == known && manager().refreshDirInfo(folder) == task::UnknownToClassic;
     if (isGone && manager().refreshDirInfo(parentId) == 0)
         code = int(manager().UploadcreateDir(name, parentId, &folder));
     return code;
@@ -291,14 +288,18 @@ int ICloudBase::addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, cons
         const auto noteRest = [&] {
             if (first + NodesAtOnce >= nodes.size()) scan.request.replace(done, below);
         };
-        if (tree().addUploadNode(part, scan.request.era(), noteRest) != 0) {
+        const auto add = [&] {
+            const int code = tree().addUploadNode(part, scan.request.era(), noteRest);
+            if (code == 0) addToUploadQueue(part);
+            return code;
+        };
+        if (scan.request.admit(part, add) != 0) {
             const bool haveRows =
                 std::none_of(part.begin(), part.end(), [](const FilePtr& node) { return node->id == NoNode; });
             if (haveRows || !scan.isWanted()) return 1;
             scan.request.hasFailed(task::DiskFull);
             return int(task::DiskFull);
         }
-        addToUploadQueue(part);
         for (const FilePtr& node : part) sendAgainIfSaved(node, scan.request.era());
     }
     return 0;

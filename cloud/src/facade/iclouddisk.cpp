@@ -4,7 +4,6 @@
 #include <QUuid>
 
 #include "account/accountmanager.h"
-#include "base/files/cxfileinfo.h"
 #include "base/log.h"
 #include "disk/clouddiskmanager.h"
 #include "net/businesstype.h"

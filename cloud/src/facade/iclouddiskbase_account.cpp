@@ -10,6 +10,7 @@
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "cache/taskidsets.h"
+#include "cache/taskkeys.h"
 #include "disk/clouddiskmanager.h"
 #include "disk/partialfiles.h"
 #include "facade/iclouddiskbase.h"
@@ -177,18 +178,8 @@ void ICloudDiskBase::refreshMountedDrive(const QString& account) {
     if (isAnyLeft) ensureMountTaskProcessStarted();
 }
 
-static QVector<QString> lsidsOf(const QVector<FilePtr>& tasks) {
-    QVector<QString> lsids;
-    for (const FilePtr& task : tasks) lsids.append(task->getlsid());
-    return lsids;
-}
-
 QVector<FilePtr> ICloudDiskBase::unfinishedRoots(Direction direction) {
-    QVector<FilePtr> tasks = cache().book().roots(direction);
-    tasks.erase(
-        std::remove_if(tasks.begin(), tasks.end(), [](const FilePtr& task) { return task::isOver(task->status); }),
-        tasks.end());
-    return tasks;
+    return filtered(cache().book().roots(direction), [](const FilePtr& task) { return !task::isOver(task->status); });
 }
 
 void ICloudDiskBase::loadTask() {
@@ -199,7 +190,8 @@ void ICloudDiskBase::loadTask() {
     cache().delTransferList(lsidsOf(unlisted));
     const QVector<FilePtr> uploads = unfinishedRoots(Direction::Up);
     for (const FilePtr& task : uploads)
-        if (task->status == STATUS_UP_PAUSE && task->error >= 2080005150 && task->error <= 2080005153)
+        if (task->status == STATUS_UP_PAUSE && task->error >= task::TooLargeForLowestVip &&
+            task->error <= task::TooLargeForHighestVip)
             UploadLimitFailTaskCache::instance()->add(task->getlsid());
     rememberUploads(uploads);
     QVector<QString> lsids = lsidsOf(uploads);

@@ -188,6 +188,6 @@ int ICloudDiskBase::delCreateDirTaskDBCache() {
     if (folders.isEmpty() || !std::all_of(folders.begin(), folders.end(), isDone)) return 0;
     DbTransaction transaction(db);
     if (!db.addDelHistory(folders)) return 0;
-    cache().deleteDB(commands::idsOf(folders));
+    cache().deleteDB(commands::rowsOf(folders));
     return transaction.commit() ? 1 : 0;
 }

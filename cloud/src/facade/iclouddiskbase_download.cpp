@@ -6,6 +6,7 @@
 #include "disk/clouddiskpdsmanager.h"
 #include "downloadtasks.h"
 #include "facade/iclouddiskbase.h"
+#include "mount/cloudmountcache.h"
 #include "mount/mounttaskqueuemanager.h"
 #include "pages/messages.h"
 #include "schedule/taskqueuemanager.h"
@@ -97,7 +98,8 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
 // The list tells how far the current downloads are: it begins anew with the first one after all have ended.
 void ICloudDiskBase::forgetDownloadsThatEnded() {
     const bool isIdle = MountTaskQueueManager::instance()->isDownloadQueueEmpty() &&
-                        mountDownloadList(m_userId, true).isEmpty() && !cache().book().hasUnfinished(Direction::Down);
+                        CloudMountCache::instance()->book().topSums(m_userId, Direction::Down).tasks == 0 &&
+                        !cache().book().hasUnfinished(Direction::Down);
     if (!isIdle) return;
     std::lock_guard<std::mutex> lock(m_downloadBatchLock);
     m_downloadBatchTasks->clear();

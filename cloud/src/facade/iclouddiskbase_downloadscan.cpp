@@ -4,7 +4,6 @@
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/freelocalname.h"
-#include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
@@ -19,8 +18,6 @@ namespace {
 
 using FilePtr = QSharedPointer<CloudFileBase>;
 using Files = QVector<FilePtr>;
-
-constexpr qint64 QueuesCleared = 9152;
 
 void refreshLists() { pages::resetLists(); }
 
@@ -90,7 +87,7 @@ private:
             Files children;
             const qint64 code = isShared ? classic.refreshDirGroupOrFamily(folder, children)
                                          : classic.refreshGeneralDir(folder, children);
-            if (code != task::Ok) return code == QueuesCleared ? qint64(task::ScanBrokenOff) : code;
+            if (code != task::Ok) return code == task::ListingStopped ? qint64(task::ScanBrokenOff) : code;
             return take(folder, unseen(children));
         }
         return listPages(folder);
@@ -163,7 +160,7 @@ private:
         }
         page = unseen(all);
         for (const FilePtr& child : qAsConst(page)) child->businessType = request.businessType;
-        return code == QueuesCleared ? qint64(task::ScanBrokenOff) : code;
+        return code == task::ListingStopped ? qint64(task::ScanBrokenOff) : code;
     }
 
     // What moves while others are listed may be in two lists.
@@ -264,7 +261,7 @@ private:
         const auto isTaken = [this](const QString& local) {
             return m_names.contains(local) || m_olderNames.contains(local);
         };
-        child.setname(freeLocalName(child.getname(), -1, isTaken));
+        child.setname(freeLocalName(child.getname(), child.nodeType, isTaken));
         m_names.insert(safeLocalName(child.getname()));
     }
 

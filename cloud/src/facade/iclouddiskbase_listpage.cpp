@@ -45,22 +45,15 @@ void addFolder(Totals& totals, const FilePtr& task, int type, qint64 speed) {
     }
 }
 
-TaskBook::Tasks finishedFilesOfMountedDrive(int userId) {
-    int total = 0;
-    TaskBook::Tasks tasks =
-        CloudMountCache::instance()->book().endedPage(userId, 0, std::numeric_limits<int>::max(), total);
-    const auto isFolder = [](const FilePtr& task) { return task->nodeType == NodeFolder; };
-    tasks.erase(std::remove_if(tasks.begin(), tasks.end(), isFolder), tasks.end());
-    return tasks;
-}
-
 // Both drives' tasks are in order already, the newest first.
 QVector<QString> finishedPageOfBoth(int userId, int start, int count, int& total) {
-    const TaskBook::Tasks mounted = finishedFilesOfMountedDrive(userId);
-    const int first = mounted.isEmpty() ? start : 0;
+    const TaskBook &ownBook = CloudDiskCache::instance()->book(), &mountedBook = CloudMountCache::instance()->book();
     const int end = start + std::clamp(count, 0, std::numeric_limits<int>::max() - start);
-    const TaskBook::Tasks own = CloudDiskCache::instance()->book().endedPage(userId, first, end - first, total);
-    total += mounted.size();
+    int mountedTotal = 0;
+    const TaskBook::Tasks mounted = mountedBook.endedPage(userId, 0, end, mountedTotal);
+    const int first = mounted.isEmpty() ? start : 0;
+    const TaskBook::Tasks own = ownBook.endedPage(userId, first, end - first, total);
+    total += mountedTotal;
     QVector<QString> ids;
     auto nextOwn = own.begin(), nextMounted = mounted.begin();
     for (int place = first; place < end && (nextOwn != own.end() || nextMounted != mounted.end()); ++place) {
@@ -128,13 +121,12 @@ int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid,
                            : type == UploadList ? cache.uploadListPageNew(userId, lsid, startIndex, count, pageTotal)
                                                 : cache.downloadListPageNew(userId, lsid, startIndex, count, pageTotal);
     if (isTop && type != FinishedList) {  // the mounted drive's stand behind the others
-        const QVector<int> mounted =
-            type == UploadList ? mountUploadList(userId, false) : mountDownloadList(userId, false);
-        QVector<QString> keys;
-        keys.swap(ids);
-        QVector<int> rest = mounted.mid(std::max(startIndex - 1 - pageTotal, 0), std::max(count - keys.size(), 0));
-        transferListSortMergeMount(keys, rest, ids, type == UploadList);
-        pageTotal += mounted.size();
+        int mounted = 0;
+        for (const FilePtr& task : CloudMountCache::instance()->book().topPage(
+                 userId, type == UploadList ? Direction::Up : Direction::Down, std::max(startIndex - 1 - pageTotal, 0),
+                 std::max(count - ids.size(), 0), mounted))
+            ids.append(mountedListId(task->id));
+        pageTotal += mounted;
     }
 
     Totals totals;

@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "base/text/errorcodemanagement.h"
 #include "cache/clouddiskcache.h"
+#include "cache/taskcodes.h"
 #include "facade/iclouddiskbase.h"
 #include "listtests.h"
 
@@ -11,9 +12,6 @@ using namespace listtests;
 using namespace pages;
 
 namespace {
-
-constexpr qint64 FilesFailedUp = 300000001, FilesFailedDown = 300000003, LocalFolderFailed = 300000004,
-                 OnlyPart = 1809011902;
 
 QString securityText() { return QCoreApplication::translate("QObject", "Security Scanning"); }
 
@@ -102,15 +100,15 @@ void insertFolderError(QJsonObject& row, const QSharedPointer<CloudFolder>& fold
     } else if (!folder->getsourceLsid().isEmpty()) {
         return;
     } else if (int(kind) == OperUpload && folder->scanFinished == 1 && folder->status2 == STAGE_PARTLY && failed > 0) {
-        row["errorStr"] = describe(FilesFailedUp).arg(failed);
+        row["errorStr"] = describe(task::FilesFailedUp).arg(failed);
     } else if (type == FinishedList && (isUploadFolderPartial(folder) || isDownloadFolderPartial(folder))) {
-        row["errorStr"] = describe(OnlyPart);
-        row["errorCode"] = OnlyPart;
+        row["errorStr"] = describe(task::OnlyPartDone);
+        row["errorCode"] = task::OnlyPartDone;
     } else if (int(kind) == OperDownload && folder->scanFinished == 1) {
         const int missing = folder->totalChildCount - folder->finishedChildCount;
-        if (folder->status2 == STAGE_FAILED) row["errorStr"] = describe(LocalFolderFailed);
+        if (folder->status2 == STAGE_FAILED) row["errorStr"] = describe(task::FolderNotDownloaded);
         if (folder->status2 == STAGE_PARTLY)
-            row["errorStr"] = describe(FilesFailedDown).arg(failed > 0 ? failed : std::max(missing, 1));
+            row["errorStr"] = describe(task::FilesFailedDown).arg(failed > 0 ? failed : std::max(missing, 1));
     }
 }
 

@@ -54,12 +54,28 @@ int ICloudDiskBase::calcuSpeed(QSharedPointer<CloudFileBase> task, QString& spee
     return int(value);
 }
 
+QVector<FilePtr> ICloudDiskBase::mountedInHand() {
+    QVector<FilePtr> files;
+    std::lock_guard<std::mutex> lock(m_mountLoopLock);
+    for (const TaskMountProcessThread* loop : m_mountTaskProcess)
+        if (const auto file = CloudMountCache::instance()->getCloudFileById(loop->currentTaskId())) files.append(file);
+    return files;
+}
+
 int ICloudDiskBase::groupH5transferListGetAll(int userId, int type, qint64& speedSum, qint64& remainingBytes,
                                               qint64& totalBytes, bool& idle, bool& enableStartAll,
                                               bool& enablePauseAll) {
     if (type != UploadList && type != DownloadList) return 0;
     const bool isUpload = type == UploadList;
-    TaskBook::TopSums sums = cache().book().topSums(userId, isUpload ? Direction::Up : Direction::Down);
+    const Direction direction = isUpload ? Direction::Up : Direction::Down;
+    TaskBook::TopSums sums = cache().book().topSums(userId, direction);
+    const TaskBook::TopSums mounted = CloudMountCache::instance()->book().topSums(userId, direction);
+    for (int TaskBook::TopSums::*count :
+         {&TaskBook::TopSums::tasks, &TaskBook::TopSums::busy, &TaskBook::TopSums::pausing,
+          &TaskBook::TopSums::startable, &TaskBook::TopSums::pausable})
+        sums.*count += mounted.*count;
+    sums.total += mounted.total;
+    sums.left += mounted.left;
     if (sums.tasks > 0) {  // also what has finished of its batch: the sums follow that to its end
         std::lock_guard<std::mutex> lock(isUpload ? m_uploadingTaskLock : m_downloadBatchLock);
         (isUpload ? m_uploadingTask : m_downloadBatchTasks)->forEach([&](const CloudFileBase& task) {
@@ -77,19 +93,8 @@ int ICloudDiskBase::groupH5transferListGetAll(int userId, int type, qint64& spee
         speedSum += speed;
         sums.busy += isUploadInFlight(file);
     }
-    for (int id : isUpload ? mountUploadList(userId, true) : mountDownloadList(userId, true)) {
-        const FilePtr task = CloudMountCache::instance()->at(id);
-        if (!task) continue;
-        calcuSpeed(task, text, speed);
-        speedSum += speed;
-        const pages::Standing standing = pages::standingOf(*task);
-        sums.busy += standing.isBusy;
-        sums.pausing += standing.isPausing;
-        sums.startable += standing.canStart;
-        sums.pausable += standing.canPause;
-        sums.total += standing.total;
-        sums.left += standing.left;
-    }
+    for (const FilePtr& file : mountedInHand())
+        if (file->accountId == userId && file->operType == type) speedSum += file->speed;
     totalBytes += sums.total;
     remainingBytes += sums.left;
     idle = !sums.busy && !sums.pausing;
@@ -111,12 +116,8 @@ void ICloudDiskBase::getSpeedAll(qint64& uploadSpeed, qint64& downloadSpeed) {
     };
     add(UploadingTaskCache::instance()->get(), uploadSpeed);
     add(DownloadingTaskCache::instance()->get(), downloadSpeed);
-    {
-        std::lock_guard<std::mutex> lock(m_mountLoopLock);
-        for (const TaskMountProcessThread* loop : m_mountTaskProcess)
-            if (const auto file = CloudMountCache::instance()->getCloudFileById(loop->currentTaskId()))
-                (file->operType == OperUpload ? uploadSpeed : downloadSpeed) += file->speed, count++;
-    }
+    for (const FilePtr& file : mountedInHand())
+        (file->operType == OperUpload ? uploadSpeed : downloadSpeed) += file->speed, count++;
     const qint64 now = nowMs();
     if ((uploadSpeed || count) && now - m_lastUploadSpeedTick < PageLifeMs) uploadSpeed = m_lastUploadSpeed;
     if (downloadSpeed && now - m_lastDownloadSpeedTick < PageLifeMs) downloadSpeed = m_lastDownloadSpeed;

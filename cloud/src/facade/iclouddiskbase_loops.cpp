@@ -4,7 +4,6 @@
 #include "base/log.h"
 #include "base/settings.h"
 #include "bulkcommands.h"
-#include "cache/clouddiskcache.h"
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
 #include "mount/mounttaskqueuemanager.h"

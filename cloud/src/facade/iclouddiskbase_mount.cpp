@@ -8,12 +8,14 @@
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
+#include "cache/taskkeys.h"
 #include "disk/clouddiskmanager.h"
 #include "downloadtasks.h"
 #include "facade/iclouddiskbase.h"
-#include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"
+#include "mount/drive.h"
 #include "mount/mounttaskqueuemanager.h"
+#include "mount/taskmountprocessthread.h"
 #include "mountedcommands.h"
 #include "mountedfolders.h"
 #include "pages/messages.h"
@@ -25,18 +27,9 @@ using FilePtr = QSharedPointer<CloudFileBase>;
 
 namespace {
 
-enum Code { TooDeep = 200000650, TooDeepAtService = 1909011536, EndsRequest = 1909011543 };
-
-CloudMountCache& drive() { return *CloudMountCache::instance(); }
 MountTaskQueueManager& driveQueues() { return *MountTaskQueueManager::instance(); }
 
 void refreshLists() { pages::resetLists(); }
-
-TaskBook::Keys keysOf(const QVector<FilePtr>& tasks) {
-    TaskBook::Keys keys;
-    for (const FilePtr& task : tasks) keys << task->getlsid();
-    return keys;
-}
 
 }  // namespace
 
@@ -75,7 +68,7 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
         return 1;
     }
     const int limit = AccountManager::instance()->getUserVipLevel() == 3 ? 100000 : 50000;
-    const int queued = drive().uploadList(accountId, false, true).size();
+    const int queued = drive().book().topSums(accountId, Direction::Up).limited;
     int count = 0;
     for (const QString& path : paths) {
         const bool isTooMuchAlone = checkLimit(path, count, limit);
@@ -96,14 +89,14 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
         const int code =
             mountUploadCreateDirEx(-1, {}, psid, path, outPaths, seqNo, businessType, h5CatalogType, serverParentPath,
                                    businessRootSid, upSrvFilePath, isOfficeFile, sessionId, &walk);
-        if (code == EndsRequest) return code;
+        if (code == task::SpaceIsGone) return code;
         isAnyAdmitted = isAnyAdmitted || code == 0;
         if (code == 0) continue;
         failure = code;
         isAnyWithoutRoom = isAnyWithoutRoom || code == task::DiskFull;
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
             << " psid = " << psid << "| path = " << path << "| uploadCreateDir return failure, err = " << code;
-        if (code == TooDeep || code == TooDeepAtService) pushTransferListError(TooDeep, 0, 0);
+        if (code == task::TooDeep || code == task::TooDeepInSpace) pushTransferListError(task::TooDeep, 0, 0);
     }
     if (!outPaths.isEmpty() || !isAnyAdmitted) return failure ? failure : 1;
     h5PushTransferCount();
@@ -140,10 +133,10 @@ mounted::Walk ICloudDiskBase::walkMounted(Direction direction) {
                 direction == Direction::Up ? rememberUploads(tasks) : rememberDownloads(tasks);
                 if (clicks.isAllPaused()) {
                     mounted::pauseFiles(tasks);
-                    if (!clicks.isAllPaused()) drive().book().start(keysOf(tasks));  // the next click came in between
+                    if (!clicks.isAllPaused()) drive().book().start(lsidsOf(tasks));  // the next click came in between
                 }
                 ensureMountTaskProcessStarted();
-                drive().book().call(keysOf(tasks));
+                drive().book().call(lsidsOf(tasks));
             }};
 }
 
@@ -163,7 +156,9 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
     QVector<FilePtr> tasks;
     for (CloudH5DownloadRequest request : requests) genMountDownNode(request, accId, -1, {}, tasks, seqNo);
     download::Owners names = download::ownersUnderWay(tasks, localDir);
+    drive().beginRequest(seqNo);
     int failure = 0;
+    bool isWhole = true;
     for (const FilePtr& task : qAsConst(tasks)) {
         const auto folder = task.dynamicCast<CloudFolder>();
         if (folder)
@@ -173,10 +168,13 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
         const int code = folder ? mountAddDownloadFolder(folder, localDir, localDir, &walk)
                                 : mountDoAddDownloadBase(task, localDir, localDir, 0, &walk);
         if (!failure) failure = code;
+        if (code && task->id == -1) isWhole = false;  // no list shows it
         if (code != mounted::TooManyDownloads) continue;
         pushTransferListError(code, 0, 0);
         break;
     }
+    drive().endRequest(seqNo, isWhole);
+    TaskMountProcessThread::tellOfBatch(seqNo);
     refreshLists();
     return failure;
 }
@@ -315,7 +313,7 @@ int ICloudDiskBase::mountDeleteUploadTask(const QVector<int>& ids) {
 int ICloudDiskBase::pushH5MountLoadCurrentPage(int id) {
     const FilePtr task = drive().at(id);
     if (!task || task->getpsid().isEmpty()) return 1;
-    m_news->listingChanged(task->accountId, task->getpsid());
+    m_news->listingChanges(task->accountId, task->getpsid());
     return 0;
 }
 int ICloudDiskBase::pushH5MountToastCurrentPage(int toast) {

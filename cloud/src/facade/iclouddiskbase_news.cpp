@@ -1,6 +1,7 @@
 #include "base/log.h"
 #include "cache/cache.h"
 #include "facade/iclouddiskbase.h"
+#include "mount/cloudmountcache.h"
 #include "pages/messages.h"
 #include "pages/pagenews.h"
 
@@ -35,19 +36,22 @@ int ICloudDiskBase::h5PushTransferScanProgress(const QSharedPointer<CloudFolder>
 }
 
 int ICloudDiskBase::onH5GetTransferCountEx(int userId, int type, QJsonValue& result, int tag, QString text) {
-    const auto shown = [userId](Direction direction) { return cache().book().topSums(userId, direction).tasks; };
-    const auto ended = [userId] {
-        int total = 0;
-        cache().book().endedPage(userId, 0, 0, total);
-        return total;
+    const TaskBook &own = cache().book(), &mounted = CloudMountCache::instance()->book();
+    const auto shown = [&](Direction direction) {
+        return own.topSums(userId, direction).tasks + mounted.topSums(userId, direction).tasks;
+    };
+    const auto ended = [&] {
+        int ownTotal = 0, mountedTotal = 0;
+        own.endedPage(userId, 0, 0, ownTotal);
+        mounted.endedPage(userId, 0, 0, mountedTotal);
+        return ownTotal + mountedTotal;
     };
     const QJsonObject counts =
-        userId == -1 ? QJsonObject()
-                     : pages::countsOf(userId, type,
-                                       {[&] { return shown(Direction::Up) + mountUploadList(userId, true).size(); },
-                                        [&] { return shown(Direction::Down) + mountDownloadList(userId, true).size(); },
-                                        [&] { return ended() + mountFinishedList(userId, true).size(); },
-                                        [&] { return newSyncdiskListCount(); }, [&] { return BackupdiskListCount(); }});
+        userId == -1
+            ? QJsonObject()
+            : pages::countsOf(userId, type,
+                              {[&] { return shown(Direction::Up); }, [&] { return shown(Direction::Down); }, ended,
+                               [&] { return newSyncdiskListCount(); }, [&] { return BackupdiskListCount(); }});
     if (counts.isEmpty()) {
         CLOUD_LOG(level::critical) << " parameter is error.  userId = " << userId << " type = " << type;
         return 1;

@@ -6,7 +6,6 @@
 
 #include "account/accountmanager.h"
 #include "base/async/asynop.h"
-#include "base/host/hooks.h"
 #include "base/log.h"
 #include "base/records/blockdata.h"
 #include "cache/cache.h"

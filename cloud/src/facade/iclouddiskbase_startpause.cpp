@@ -75,7 +75,7 @@ static int startUploads(Tasks named, By by) {
                << " |count=" << tasks.size();
     const Tasks folders = rootFolders(tasks);
     forgetResults(folders);
-    cache().book().start(commands::lsidsOf(tasks));
+    cache().book().start(lsidsOf(tasks));
     writeNow(folders);
     guard.reset();  // the host may give the next command for them there and then
     ResetListUI(41, 7);
@@ -106,7 +106,7 @@ static int startDownloads(const Tasks& tasks) {
     queues().setClearDown(false);
     if (tasks.isEmpty()) return 0;
     forgetResults(rootFolders(tasks));
-    cache().book().start(commands::lsidsOf(tasks));
+    cache().book().start(lsidsOf(tasks));
     ResetListUI(41, 7);
     return 0;
 }
@@ -127,7 +127,7 @@ int ICloudDiskBase::startDown(const QVector<QString>& lsids, bool mount) {
 
 static void hold(const Tasks& named, const Tasks& all) {
     commands::takeWaitingOffQueues(all);
-    cache().book().pause(commands::lsidsOf(named));
+    cache().book().pause(lsidsOf(named));
     commands::writeNow(named);
 }
 static int pauseTasks(const char* member, const Tasks& named) {
@@ -153,7 +153,7 @@ int ICloudDiskBase::pauseUpload(const QVector<QString>& lsids, bool mount) {
     const Tasks known = commands::tasksOf(lsids);
     // Without a wait for the guard's sake: a worker may be waiting for the content of one of these files.
     const Tasks all = commands::withAllBelow(known);
-    CFileUploadPreHandler::cancelWaitingUploads(commands::lsidsOf(all));
+    CFileUploadPreHandler::cancelWaitingUploads(lsidsOf(all));
     std::optional<TransferOpBatchGuard> guard(std::in_place);
     const Tasks named = commands::enter(*guard, known, member, "skip pause");
     hold(named, named.size() == known.size() ? all : commands::withAllBelow(named));

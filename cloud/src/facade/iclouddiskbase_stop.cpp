@@ -21,12 +21,6 @@ using commands::By;
 using commands::Keys;
 using commands::Tasks;
 
-template <class Test>
-static Tasks filtered(const Tasks& tasks, Test test) {
-    Tasks found;
-    std::copy_if(tasks.begin(), tasks.end(), std::back_inserter(found), test);
-    return found;
-}
 static bool isFolder(const CloudFileBasePtr& task) { return task->nodeType == NodeFolder; }
 static bool isFile(const CloudFileBasePtr& task) { return !isFolder(task); }
 static bool isStopped(const CloudFileBasePtr& task) { return task::state(task->status) == task::State::Stopped; }
@@ -52,9 +46,9 @@ static Tasks stopInBook(const Tasks& named) {
     // A folder may be there already, and is stopped all the same while others look for what is in it.
     all = filtered(
         all, [](const CloudFileBasePtr& task) { return isUnfinished(task) || (isFolder(task) && !isStopped(task)); });
-    cache().book().stop(commands::lsidsOf(named));
+    cache().book().stop(lsidsOf(named));
     const Tasks stopped = filtered(all, isStopped);
-    cache().addDelRecord(commands::idsOf(stopped));
+    cache().addDelRecord(commands::rowsOf(stopped));
     return stopped;
 }
 
@@ -97,7 +91,7 @@ int ICloudDiskBase::stopUpload(const QVector<int>& ids, bool mount) {
     const Tasks named = commands::tasksOf(ids);
     forgetUploads(named);
     const Tasks files = stopUploads(named, log);
-    deleteUploadTask(commands::idsOf(files));  // at the service as well, and then their records
+    deleteUploadTask(commands::rowsOf(files));  // at the service as well, and then their records
     return 0;
 }
 
@@ -106,7 +100,7 @@ int ICloudDiskBase::stopUpload(const QVector<QString>& lsids, bool mount) {
     const commands::Log log("ICloudDiskBase::stopUpload");
     forgetRetries(lsids);
     const Tasks named = commands::tasksOf(lsids);
-    CFileUploadPreHandler::abortWaits(commands::lsidsOf(commands::withAllBelow(named)));
+    CFileUploadPreHandler::abortWaits(lsidsOf(commands::withAllBelow(named)));
     forgetUploads(named);
     const Tasks files = stopUploads(named, log);
 
@@ -115,8 +109,9 @@ int ICloudDiskBase::stopUpload(const QVector<QString>& lsids, bool mount) {
         if (const QString lsid = file->getlsid(); overLimit.contains(lsid))
             UploadLimitFailTaskCache::instance()->remove(lsid);
 
-    const QList<QString> folders = commands::keysOf(
-        filtered(named, [](const CloudFileBasePtr& task) { return isFolder(task) && isStopped(task); }));
+    const QList<QString> folders = lsidsOf(filtered(named, [](const CloudFileBasePtr& task) {
+                                       return isFolder(task) && isStopped(task);
+                                   })).toList();
     if (!folders.isEmpty())  // a host that holds the record may have written it meanwhile
         TimerManager::instance()->addTask(
             std::chrono::seconds(3), [folders] { cache().modifyAll(folders, CloudDiskDb::status, STATUS_UP_STOP); });
@@ -158,7 +153,7 @@ int ICloudDiskBase::stopDown(const QVector<QString>& lsids, bool mount) {
     const Tasks files = stopDownloads(named);
     if (files.isEmpty()) return 0;
     NextScans scans;
-    cache().delTransferList(commands::lsidsOf(filtered(files, [&](const auto& file) { return !scans.need(file); })));
+    cache().delTransferList(lsidsOf(filtered(files, [&](const auto& file) { return !scans.need(file); })));
     pages::resetLists();
     return 0;
 }
@@ -180,7 +175,7 @@ static void hideFinished(const Tasks& kept) {
         const auto isHere = [status = finished](const CloudFileBasePtr& task) {
             return isFile(task) && task->status == status;
         };
-        cache().modifyAll(commands::keysOf(filtered(kept, isHere)), CloudDiskDb::status, stopped);
+        cache().modifyAll(lsidsOf(filtered(kept, isHere)).toList(), CloudDiskDb::status, stopped);
     }
 }
 
@@ -188,9 +183,9 @@ static void hideFinished(const Tasks& kept) {
 // hidden from the finished list.
 static Tasks toBeCleared(const Tasks& named, By by) {
     Tasks kept, cleared = unlistedTasks();  // before others are hidden
-    cache().modifyAll(commands::keysOf(filtered(named, isFolder)), CloudDiskDb::showInFinishList, 0);
+    cache().modifyAll(lsidsOf(filtered(named, isFolder)).toList(), CloudDiskDb::showInFinishList, 0);
     const Tasks settled = filtered(named, [by](const CloudFileBasePtr& task) { return isSettled(task, by); });
-    const Keys lsids = commands::lsidsOf(settled);
+    const Keys lsids = lsidsOf(settled);
     const QSet<QString> clearedFolders(lsids.begin(), lsids.end());
     NextScans scans;
     for (const CloudFileBasePtr& task : commands::withAllBelow(settled))
@@ -207,7 +202,7 @@ int ICloudDiskBase::stopFinish(const QVector<int>& ids, bool mount) {
     } else {
         const Tasks cleared = toBeCleared(commands::tasksOf(ids), By::Ids);
         forgetUploads(cleared);
-        cache().delFinishList(commands::idsOf(cleared));
+        cache().delFinishList(commands::rowsOf(cleared));
     }
     ResetListUI(41, 7);
     return 0;
@@ -218,7 +213,7 @@ int ICloudDiskBase::stopFinish(const QVector<QString>& lsids, bool mount) {
     const commands::Log log("ICloudDiskBase::stopFinish");
     const Tasks cleared = toBeCleared(commands::tasksOf(lsids), By::Lsids);
     forgetUploads(cleared);
-    cache().delTransferList(commands::lsidsOf(cleared));
+    cache().delTransferList(lsidsOf(cleared));
     ResetListUI(41, 7);
     return 0;
 }

@@ -10,6 +10,7 @@
 #include "cache/cache.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddiskbase.h"
+#include "mount/cloudmountcache.h"
 #include "net/businesstype.h"
 #include "net/spaces/groupdynamicpublish.h"
 #include "pages/messages.h"
@@ -94,7 +95,7 @@ int ICloudDiskBase::h5UploadEx(const QString& psid, int accId, QVector<QString>&
 // The list tells how far the current uploads are: it begins anew with the first one after all have ended.
 bool ICloudDiskBase::forgetUploadsThatEnded() {
     const bool isIdle = queues().isUploadQueueEmpty() && !cache().book().hasUnfinished(Direction::Up) &&
-                        mountUploadList(m_userId, true).isEmpty();
+                        CloudMountCache::instance()->book().topSums(m_userId, Direction::Up).tasks == 0;
     if (!isIdle) return false;
     std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
     m_uploadingTask->clear();

@@ -3,10 +3,10 @@
 #include <atomic>
 
 #include "base/async/asynop.h"
-#include "base/host/hooks.h"
+#include "cache/taskkeys.h"
 #include "cache/taskstatus.h"
 #include "disk/partialfiles.h"
-#include "mount/cloudmountcache.h"
+#include "mount/drive.h"
 #include "mount/mounttaskqueuemanager.h"
 #include "pages/messages.h"
 
@@ -16,19 +16,11 @@ namespace {
 
 using Tasks = QVector<CloudFileBasePtr>;
 
-CloudMountCache& drive() { return *CloudMountCache::instance(); }
-
 Tasks unfinished(const QVector<int>& ids) {
     Tasks tasks;
     for (const int id : ids)
         if (const CloudFileBasePtr task = drive().at(id); task && !task::isOver(task->status)) tasks.append(task);
     return tasks;
-}
-
-TaskBook::Keys keysOf(const Tasks& tasks) {
-    TaskBook::Keys keys;
-    for (const CloudFileBasePtr& task : tasks) keys << task->getlsid();
-    return keys;
 }
 
 // For whoever asks which batches were stopped. The tasks themselves go by their states: others of the batch go on.
@@ -84,14 +76,14 @@ bool mounted::start(const QVector<int>& ids) {
             if (isWaitedFor && task::state(above->status) == State::Held) held.append(above);
         }
     }
-    drive().book().start(keysOf(held));
+    inParts(lsidsOf(held), [](const TaskBook::Keys& part) { drive().book().start(part); });
     return !held.isEmpty();
 }
 
 bool mounted::pause(const QVector<int>& ids) {
     const Tasks tasks = unfinished(ids);
     takeOffQueues(ids);
-    drive().book().pause(keysOf(tasks));
+    inParts(lsidsOf(tasks), [](const TaskBook::Keys& part) { drive().book().pause(part); });
     return !tasks.isEmpty();
 }
 
@@ -101,8 +93,8 @@ bool mounted::stop(const QVector<int>& ids) {
     drive().addDelRecord(ids);
     if (ids.size() > 1) noteBatches(tasks);
     takeOffQueues(ids);
-    const TaskBook::Keys keys = keysOf(tasks);
-    drive().book().stop(keys);
+    const TaskBook::Keys keys = lsidsOf(tasks);
+    inParts(keys, [](const TaskBook::Keys& part) { drive().book().stop(part); });
     AsynOp::run([tasks, keys] {
         // Whoever still works on one may be writing its partial file.
         for (const QString& key : keys) drive().book().awaitRun(key, std::chrono::seconds(10));
@@ -111,7 +103,6 @@ bool mounted::stop(const QVector<int>& ids) {
         for (const CloudFileBasePtr& task : tasks)
             if (drive().at(task->id) == task) stopped.append(task->id);  // else another login has come between
         drive().deleteDB(stopped);
-        drive().dropFailedFolders(tasks);
         pages::resetLists();
     });
     return true;

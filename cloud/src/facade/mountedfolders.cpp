@@ -1,16 +1,20 @@
 #include "mountedfolders.h"
 
 #include <QFileInfo>
+#include <algorithm>
 #include <mutex>
 
+#include "base/async/asynop.h"
 #include "base/files/cxfileinfo.h"
+#include "base/http/transportresult.h"
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "downloadtasks.h"
-#include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"
+#include "mount/drive.h"
 #include "mount/mounttaskqueuemanager.h"
+#include "mount/taskmountprocessthread.h"
 #include "mountedcommands.h"
 #include "platform/directory.h"
 #include "schedule/transfernotices.h"
@@ -22,7 +26,7 @@ using FolderPtr = QSharedPointer<CloudFolder>;
 
 namespace {
 
-CloudMountCache& drive() { return *CloudMountCache::instance(); }
+constexpr std::chrono::minutes LongestCreation{5};
 
 // A request and the search for what it has left must not both make the tasks of one folder.
 class InWork {
@@ -122,17 +126,34 @@ qint64 findDownloads(const CloudFolder& folder, Tasks& found) {
     return task::Ok;
 }
 
-// The folder may have been made on the disk, or at the service, before its contents turned out to be out of reach. No
-// list shows this drive's folders, and a login's search for what is left has nobody to return the code to.
-void fail(const FolderPtr& folder, qint64 code) {
-    CLOUD_LOG(level::critical) << " name = " << folder->getname() << ", sid = " << folder->getsid()
-                               << ", err = " << code << ", what is in the folder can't be transferred.";
-    const TaskBook::Keys key{folder->getlsid()};
+void hold(const FolderPtr& folder, qint64 code) {
     const Direction direction = folder->operType == OperUpload ? Direction::Up : Direction::Down;
+    const TaskBook::Keys key{folder->getlsid()};
     drive().book().setError(key, code);
     drive().book().setStatus(key, task::status(task::State::Held, direction));
-    drive().rows().now({{folder, {CloudDiskDb::status, CloudDiskDb::error}}});
-    tellFailedFolder(folder, code);
+}
+
+// All for one reason. They may have been made on the disk, or at the service, before their contents turned out to be out of
+// reach. A login's search for what is left has nobody to return the code to, so the host is told.
+void fail(const QVector<FolderPtr>& folders, qint64 code) {
+    if (folders.isEmpty()) return;
+    CLOUD_LOG(level::critical) << " name = " << folders.first()->getname() << ", sid = " << folders.first()->getsid()
+                               << ", folders = " << folders.size() << ", err = " << code
+                               << ", what is in the folder can't be transferred.";
+    QVector<TaskRows::Due> due;
+    for (const FolderPtr& folder : folders) {
+        hold(folder, code);
+        due.append({folder, {CloudDiskDb::status, CloudDiskDb::error}});
+        if (!drive().book().hasRun(folder->getlsid())) continue;
+        AsynOp::run([folder, code] {  // it is being made just now, and that end would count
+            drive().book().awaitRun(folder->getlsid(), LongestCreation);
+            if (folder->scanFinished || task::state(folder->status) != task::State::Finished) return;
+            hold(folder, code);
+            drive().rows().now({{folder, {CloudDiskDb::status, CloudDiskDb::error}}});
+        });
+    }
+    drive().rows().now(due);
+    tellFailedFolder(folders.first(), code);
 }
 
 qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr>& below) {
@@ -146,11 +167,11 @@ qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr
     const bool isGivenUp = task::state(folder->status) == task::State::Stopped;
     if (isGivenUp || drive().at(folder->getlsid()) != folder) return task::StopRequested;
     if (code != task::Ok) {
-        fail(folder, code);
+        fail({folder}, code);
         return code;
     }
     if (const qint64 refusal = drive().addBelow(folder, found, walk.era)) {
-        if (refusal != task::StopRequested) fail(folder, refusal);
+        if (refusal != task::StopRequested) fail({folder}, refusal);
         return refusal;
     }
     walk.added(found);
@@ -161,6 +182,9 @@ qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr
 
 }  // namespace
 
+// Nothing else would find room, or would be answered.
+static bool endsWalk(qint64 code) { return code == task::DiskFull || transport::isOutOfReach(code); }
+
 bool haveTooManyDownloads() { return drive().downloadNumber() > MostDownloads; }
 
 qint64 goThrough(const FolderPtr& folder, const Walk& walk) {
@@ -168,10 +192,12 @@ qint64 goThrough(const FolderPtr& folder, const Walk& walk) {
     qint64 failure = task::Ok;
     while (!left.isEmpty()) {
         const qint64 code = goThroughOne(left.takeLast(), walk, left);
-        if (code == task::StopRequested || code == task::DiskFull) return code;  // nothing else would find room
+        if (code == task::StopRequested) return code;
         if (failure == task::Ok) failure = code;
+        if (!endsWalk(code)) continue;
+        fail(left, code);
+        return code;
     }
-    if (failure != task::Ok) drive().dropFailedFolders();
     return failure;
 }
 
@@ -188,14 +214,24 @@ static QSet<QString> pausedBatches() {
 
 void goThroughRest(const Walk& uploads, const Walk& downloads) {
     const QSet<QString> paused = pausedBatches();
-    for (const FolderPtr& folder : drive().unwalkedFolders()) {
+    QVector<FolderPtr> left = drive().unwalkedFolders();
+    while (!left.isEmpty()) {
+        const FolderPtr folder = left.takeFirst();
+        drive().goOnWithBatch(folder->getseqNo());
         const Walk& walk = folder->operType == OperUpload ? uploads : downloads;
         const auto addPaused = [&walk](const Tasks& tasks) {
             pauseFiles(tasks);
             walk.added(tasks);
         };
         const qint64 code = goThrough(folder, paused.contains(folder->getseqNo()) ? Walk{walk.era, addPaused} : walk);
-        if (code == task::DiskFull) return;
+        if (folder->operType == OperDownload) TaskMountProcessThread::tellOfBatch(folder->getseqNo());
+        if (!endsWalk(code)) continue;
+        // Those on their way up lie on this machine.
+        const auto end = std::stable_partition(left.begin(), left.end(), [&](const FolderPtr& other) {
+            return code != task::DiskFull && other->operType == OperUpload;
+        });
+        fail(QVector<FolderPtr>(end, left.end()), code);
+        left.erase(end, left.end());
     }
 }
 

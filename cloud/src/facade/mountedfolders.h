@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "base/records/cloudfolder.h"
+#include "base/results.h"
 #include "cache/taskbook.h"
 
 namespace mounted {
@@ -16,7 +17,7 @@ struct Walk {
     std::function<void(const Tasks&)> added;  // new tasks that are ready
 };
 
-constexpr int MostDownloads = 50000, TooManyDownloads = 500;
+constexpr int MostDownloads = 50000, TooManyDownloads = result::ListFull;
 bool haveTooManyDownloads();  // then no more are made
 
 // With all below. The first failure is the result; what is beside it goes on.

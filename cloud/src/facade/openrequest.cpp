@@ -6,8 +6,8 @@
 
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
+#include "cache/taskkeys.h"
 #include "classictree.h"
-#include "net/pds/answers.h"
 
 using classic::tree;
 
@@ -50,6 +50,18 @@ void giveUp(const QStringList& requests) {
         if (!store().run("DELETE FROM OpenScans WHERE request=?", key)) givenUp().insert(key);
 }
 
+// The same for whether they are held.
+QHash<QString, bool>& held() {
+    static auto& only = *new QHash<QString, bool>;
+    return only;
+}
+void hold(const QString& request, bool isHeld) {
+    if (store().run("UPDATE OpenScans SET isHeld=? WHERE request=?", int(isHeld), request))
+        held().remove(request);
+    else
+        held()[request] = isHeld;
+}
+
 }  // namespace
 
 OpenRequest::OpenRequest(Direction direction)
@@ -83,9 +95,33 @@ void OpenRequest::giveUpAll(int account, Direction direction) {
     giveUp(leftOf(account, direction));
 }
 
-void OpenRequest::writeGivenUp() {
+void OpenRequest::holdAll(int account, Direction direction, bool isHeld) {
+    const auto step = store().hold();
+    for (const QString& key : leftOf(account, direction)) hold(key, isHeld);
+}
+
+bool OpenRequest::isHeld() const {
+    if (held().contains(m_key)) return held()[m_key];
+    SqlQuery rows(store().db());
+    rows.run("SELECT max(isHeld) FROM OpenScans WHERE request=?", m_key);
+    return rows.next() && rows.intValue(0) == 1;
+}
+
+// In one step, so that nobody pauses or starts everything in between.
+int OpenRequest::admit(const QVector<CloudFileBasePtr>& entries, const std::function<int()>& add) const {
+    const auto step = store().hold();
+    if (!isHeld()) return add();
+    for (const CloudFileBasePtr& entry : entries) entry->status = task::status(task::State::Held, m_direction);
+    const int code = add();
+    book().pause(TreeEntries::keys(idsOf(entries)));  // what was there already would go on
+    return code;
+}
+
+void OpenRequest::writeDue() {
     const auto step = store().hold();
     giveUp(std::exchange(givenUp(), {}).values());
+    const auto due = held();
+    for (auto request = due.begin(); request != due.end(); ++request) hold(request.key(), *request);
 }
 
 bool OpenRequest::isWanted() const {
@@ -94,7 +130,7 @@ bool OpenRequest::isWanted() const {
 }
 
 void OpenRequest::hasFailed(qint64 code) {
-    const bool isFinal = task::isOfService(code) || pds::isLasting(code);
+    const bool isFinal = task::isOfService(code) || task::isLasting(code);
     m_mayGoWellLater = m_mayGoWellLater || code == task::DiskFull || !isFinal;
 }
 
@@ -111,12 +147,14 @@ void OpenRequest::goOn(const OpenScan& done, Scans& found) {
 
 void OpenRequest::replace(const OpenScan& done, Scans& found) {
     DbTransaction transaction(store());
+    const bool isHeld = this->isHeld();
     if (done.id != -1) store().run("DELETE FROM OpenScans WHERE id=?", done.id);
     const int account = found.isEmpty() ? int(Tree::NoNode) : tree().accountId(found.first().nodeId);
     for (OpenScan& scan : found) {
         scan.request = m_key;
         scan.accountId = account;
         scan.operType = operTypeOf(m_direction);
+        scan.isHeld = isHeld;
         scan.id = openScans().insert(store(), scan);
     }
     transaction.commit();

@@ -4,6 +4,8 @@
 // This façade has no tasks for folders. So whatever still has to be looked into is noted beside the tree: before a request
 // begins, and for each folder when the one above it has been read, in one step with the entries of its files. What remains
 // of that when the process is killed, or the account leaves, is looked into after the next login.
+#include <functional>
+
 #include "cache/taskbook.h"
 #include "db/openscans.h"
 
@@ -22,7 +24,9 @@ public:
 
     static QStringList leftOf(int account, Direction direction);  // by their keys
     static void giveUpAll(int account, Direction direction);
-    static void writeGivenUp();  // what a full disk has kept; nobody goes on with it meanwhile
+    // Everything has been paused, or started: that holds for what is still to be found, too.
+    static void holdAll(int account, Direction direction, bool isHeld);
+    static void writeDue();  // what a full disk has kept; it counts all the same
 
     Era era() const { return m_era; }
     bool isWanted() const;        // false: everything has been stopped, the account leaves, or the façade ends
@@ -31,9 +35,12 @@ public:
     Scans left();  // none if somebody else goes on with it
     // What comes next, in place of what has been looked into. Without room for the notes the request goes on without them.
     void replace(const OpenScan& done, Scans& found);  // in the transaction that stores the entries
-    void goOn(const OpenScan& done, Scans& found);     // where there are none; nothing happens once it isn't wanted
+    // Has the entries added, which wait for a person if everything has been paused since.
+    int admit(const QVector<CloudFileBasePtr>& entries, const std::function<int()>& add) const;
+    void goOn(const OpenScan& done, Scans& found);  // where there are none; nothing happens once it isn't wanted
 
 private:
+    bool isHeld() const;
     const Direction m_direction;
     const Era m_era;
     const QString m_key;

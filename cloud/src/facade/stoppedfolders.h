@@ -3,7 +3,6 @@
 // a result, so that the finished list can show it.
 //
 // Called after the book has stopped the tasks; their status is the book's.
-#include "base/records/cloudfolder.h"
 #include "cache/taskbook.h"
 
 // An upload is smaller without the files that are stopped one by one.

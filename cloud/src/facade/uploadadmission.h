@@ -3,18 +3,19 @@
 #include <QVector>
 
 #include "base/records/cloudfilebase.h"
+#include "base/results.h"
 
 namespace upload {
 
 enum Code {
     NoCode = 0,
-    TooManyTasks = 502,
-    TooManyFiles = 507,
-    NameInvalid = 200000400,
-    PathTooLong = 200003401,
-    FileNameTooLong = 200001400,
-    FolderNameTooLong = 300000005,
-    Unreadable = 300000008,
+    TooManyTasks = result::TooManyTasks,
+    TooManyFiles = result::TooManyFiles,
+    NameInvalid = result::NameInvalid,
+    PathTooLong = result::UploadPathTooLong,
+    FileNameTooLong = result::FileNameTooLong,
+    FolderNameTooLong = result::FolderNameTooLong,
+    Unreadable = result::NoPermission,
 };
 
 // The folder that a page means: it names the top of a group in several ways, the service by the group's id.

@@ -2,11 +2,9 @@
 #include <QJsonDocument>
 
 #include "account/accountmanager.h"
-#include "accountblock.h"
 #include "base/host/hooks.h"
 #include "base/records/linkrecords.h"
 #include "base/records/notify.h"
-#include "companionvalues.h"
 #include "hostnews.h"
 #include "links/cloudsynczone.h"
 #include "links/syncdisknotificationmanager.h"

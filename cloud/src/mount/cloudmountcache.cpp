@@ -5,10 +5,10 @@
 
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
+#include "cache/taskkeys.h"
 #include "cache/uploadrecord.h"
 #include "db/clouddisktables.h"
 #include "disk/partialfiles.h"
-#include "lostfolders.h"
 #include "mount/mounttaskqueuemanager.h"
 #include "net/businesstype.h"
 
@@ -57,25 +57,32 @@ bool isForCallers(CloudDiskDb::Field field) {
     return fields.contains(field);
 }
 
-// A task that nobody can do anything with any more: stopped, or a folder that is there with all that was in it.
-bool isSpent(const CloudFileBase& task, const QSet<int>& parentsOfUnfinished) {
+// With all that was in it, as far as a folder has been gone through.
+bool isDone(const CloudFileBase& task) {
     const State state = task::state(task.status);
-    if (state == State::Stopped) return true;
-    if (isFile(task)) return task.operType == OperDownload && task.status == STATUS_NONE;
-    return state == State::Finished && task.scanFinished == 1 && !parentsOfUnfinished.contains(task.id);
+    return state == State::Stopped || (state == State::Finished && (isFile(task) || task.scanFinished));
 }
-
 bool hasEnded(const CloudFileBase& task) {
-    const State state = task::state(task.status);
-    return task::isOver(state) || (state == State::Held && task.error);
+    return isDone(task) || (task::state(task.status) == State::Held && task.error);
 }
 
-template <class Filter>
-QVector<int> idsOf(const QVector<FilePtr>& tasks, Filter isMeant) {
-    QVector<int> ids;
-    for (const FilePtr& task : tasks)
-        if (isMeant(*task)) ids.append(task->id);
-    return ids;
+// Folders with something in them, however deep, that isn't done.
+QSet<int> foldersInUse(const QVector<FilePtr>& tasks) {
+    QHash<int, int> above;
+    for (const FilePtr& task : tasks) above[task->id] = task->pid;
+    QSet<int> inUse;
+    for (const FilePtr& task : tasks) {
+        if (isDone(*task)) continue;
+        for (int id = task->pid; above.contains(id) && !inUse.contains(id); id = above[id]) inUse.insert(id);
+    }
+    return inUse;
+}
+
+// A task that nobody can do anything with any more: stopped, or a folder that is there with all that was in it.
+bool isSpent(const CloudFileBase& task, const QSet<int>& foldersInUse) {
+    if (task::state(task.status) == State::Stopped) return true;
+    if (isFile(task)) return task.operType == OperDownload && task.status == STATUS_NONE;
+    return isDone(task) && !foldersInUse.contains(task.id);
 }
 
 }  // namespace
@@ -104,7 +111,7 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
             m_unwritten[m_accountId] = m_book.all();
         m_accountId = accountId;
         m_accountName = accountName;
-        m_openOf.clear();
+        m_batchesUnderWay.clear();
     }
     m_book.clear();  // after that: whoever has the new era has the new account, too
     load(accountId);
@@ -121,20 +128,18 @@ QVector<CloudMountCache::FilePtr> CloudMountCache::tasksOf(int accountId) {
 
 void CloudMountCache::load(int accountId) {
     const QVector<FilePtr> rows = tasksOf(accountId);
-    QSet<int> parents;
-    for (const FilePtr& task : rows)
-        if (!task::isOver(task->status)) parents.insert(task->pid);
+    const QSet<int> inUse = foldersInUse(rows);
     QVector<FilePtr> tasks, spent;
     TaskBook::Keys toStart;
     for (const FilePtr& task : rows) {
-        (isSpent(*task, parents) ? spent : tasks).append(task);
+        (isSpent(*task, inUse) ? spent : tasks).append(task);
         const bool isHeldByPerson = task::state(task->status) == State::Held && !task->error;
         if (!isHeldByPerson && !task::isOver(task->status)) toStart << task->getlsid();
     }
     removeForgottenPartialFiles(rows);
     deleteAll(spent);
-    m_book.load(tasks);
-    m_book.start(toStart);
+    inParts(tasks, [this](const QVector<FilePtr>& part) { m_book.load(part); });
+    inParts(toStart, [this](const TaskBook::Keys& part) { m_book.start(part); });
 }
 
 int CloudMountCache::accountId() const {
@@ -277,21 +282,21 @@ bool CloudMountCache::addCache(QSharedPointer<CloudFileBase> task) {
 // ---- lists ----
 
 QVector<int> CloudMountCache::uploadList(int accountId, bool withFolders, bool onlyClean) const {
-    return idsOf(m_book.roots(Direction::Up), [&](const CloudFileBase& task) {
-        return task.accountId == accountId && !task::isOver(task.status) && (withFolders || isFile(task)) &&
-               !(onlyClean && task.error);
-    });
+    return idsOf(filtered(m_book.roots(Direction::Up), [&](const FilePtr& task) {
+        return task->accountId == accountId && !task::isOver(task->status) && (withFolders || isFile(*task)) &&
+               !(onlyClean && task->error);
+    }));
 }
 QVector<int> CloudMountCache::downloadList(int accountId) const {
-    return idsOf(m_book.roots(Direction::Down), [&](const CloudFileBase& task) {
-        return task.accountId == accountId && !task::isOver(task.status) && isFile(task);
-    });
+    return idsOf(filtered(m_book.roots(Direction::Down), [&](const FilePtr& task) {
+        return task->accountId == accountId && !task::isOver(task->status) && isFile(*task);
+    }));
 }
 QVector<int> CloudMountCache::finishList(int accountId) const {
-    const auto isMeant = [&](const CloudFileBase& task) {
-        return task.accountId == accountId && task::state(task.status) == State::Finished && isFile(task);
+    const auto isMeant = [&](const FilePtr& task) {
+        return task->accountId == accountId && task::state(task->status) == State::Finished && isFile(*task);
     };
-    QVector<int> ids = idsOf(m_book.roots(Direction::Up), isMeant) + idsOf(m_book.roots(Direction::Down), isMeant);
+    QVector<int> ids = idsOf(filtered(m_book.roots(Direction::Up) + m_book.roots(Direction::Down), isMeant));
     std::sort(ids.begin(), ids.end());
     return ids;
 }
@@ -359,22 +364,24 @@ bool CloudMountCache::getCacheDownLoadDetailesBySeqNo(const QString& seqNo, int&
 
 // A worker that hasn't heard of the end yet may be writing checkpoints: those of its task go when it has let go.
 void CloudMountCache::deleteAll(const QVector<FilePtr>& tasks) {
-    TaskBook::Keys keys, busy;
-    {
-        DbTransaction transaction(db());
-        for (const FilePtr& task : tasks) {
-            const QString key = task->getlsid();
-            keys << key;
-            if (m_book.hasRun(key)) busy << key;
-            db().delMount(task->id);
-            if (!isFile(*task)) continue;
-            db().deleteSliceUploadInfo(key);
-            db().deleteSliceDownloadInfo(key);
+    inParts(tasks, [this](const QVector<FilePtr>& part) {
+        TaskBook::Keys keys, busy;
+        {
+            DbTransaction transaction(db());
+            for (const FilePtr& task : part) {
+                const QString key = task->getlsid();
+                keys << key;
+                if (m_book.hasRun(key)) busy << key;
+                db().delMount(task->id);
+                if (!isFile(*task)) continue;
+                db().deleteSliceUploadInfo(key);
+                db().deleteSliceDownloadInfo(key);
+            }
+            if (!transaction.commit()) busy = keys;  // the disk is full: else they would be back after the next login
         }
-        if (!transaction.commit()) busy = keys;  // the disk is full: else they would be back after the next login
-    }
-    m_book.remove(keys);
-    m_rows.removeLater(busy);
+        m_book.remove(keys);
+        m_rows.removeLater(busy);
+    });
 }
 
 void CloudMountCache::deleteDB(QVector<int> ids) {
@@ -395,40 +402,22 @@ int CloudMountCache::remove(int id) {
 }
 int CloudMountCache::delFinishList(int id) { return delFinishList(QVector<int>{id}); }
 int CloudMountCache::delFinishList(const QVector<int>& ids) {
+    const QSet<int> inUse = foldersInUse(m_book.all());
+    QVector<FilePtr> finished;
+    for (const int id : ids) {
+        const FilePtr task = at(id);
+        if (task && task::isOver(task->status) && (isFile(*task) || isSpent(*task, inUse))) finished.append(task);
+    }
+    deleteAll(finished);
+    return 0;
+}
+int CloudMountCache::delDownloadList(int id) { return delDownloadList(QVector<int>{id}); }
+int CloudMountCache::delDownloadList(const QVector<int>& ids) {
     deleteDB(ids);
     return 0;
 }
-int CloudMountCache::delDownloadList(int id) { return delFinishList(id); }
-int CloudMountCache::delDownloadList(const QVector<int>& ids) { return delFinishList(ids); }
 
 void CloudMountCache::clearAll() { m_book.clear(); }
-
-void CloudMountCache::dropFailedFolders(const QVector<FilePtr>& stopped) {
-    QVector<FilePtr> failed, others;
-    QHash<int, int> parents;
-    for (const FilePtr& task : m_book.all()) {
-        parents[task->id] = task->pid;
-        const bool isUnwalked = !isFile(*task) && !task->scanFinished && task::state(task->status) != State::Stopped;
-        if (task::isOver(task->status) && !isUnwalked) continue;  // what lies in the latter has no tasks yet
-        const bool hasFailed = !isFile(*task) && task::state(task->status) == State::Held && task->error;
-        (hasFailed ? failed : others).append(task);
-    }
-    if (failed.isEmpty()) return;
-    const auto requestOf = [&parents](int id) {  // its folder at the top
-        constexpr int MostLevels = 2000;         // a damaged row may name a folder from below it
-        for (int level = 0; level < MostLevels && parents.contains(parents.value(id, -1)); level++) id = parents[id];
-        return id;
-    };
-    QSet<int> open, givenUp;
-    for (const FilePtr& task : qAsConst(others)) open.insert(requestOf(task->id));
-    for (const FilePtr& task : stopped) givenUp.insert(requestOf(task->pid));
-    const auto isKept = [&](const FilePtr& folder) {
-        const int request = requestOf(folder->id);
-        return open.contains(request) || !(isLost(*folder) || givenUp.contains(request));
-    };
-    failed.erase(std::remove_if(failed.begin(), failed.end(), isKept), failed.end());
-    if (!failed.isEmpty()) deleteAll(failed);
-}
 
 // ---- batches, removed tasks ----
 
@@ -447,17 +436,40 @@ bool CloudMountCache::hasBatchEnded(const QString& seqNo) const {
     const auto isOpen = [&](const FilePtr& task) { return task->getseqNo() == seqNo && !hasEnded(*task); };
     {
         QMutexLocker lock(&m_mutex);
-        const FilePtr open = m_openOf.value(seqNo);
-        if (open && isOpen(open) && at(open->getlsid()) == open) return false;
+        const Batch batch = m_batchesUnderWay.value(seqNo);
+        if (batch.requests) return false;
+        if (batch.open && isOpen(batch.open) && at(batch.open->getlsid()) == batch.open) return false;
     }
     const QVector<FilePtr> tasks = m_book.roots(Direction::Down);
     const auto open = std::find_if(tasks.rbegin(), tasks.rend(), isOpen);
     QMutexLocker lock(&m_mutex);
-    if (open == tasks.rend())
-        m_openOf.remove(seqNo);
-    else
-        m_openOf[seqNo] = *open;
+    m_batchesUnderWay[seqNo].open = open == tasks.rend() ? nullptr : *open;
     return open == tasks.rend();
+}
+
+void CloudMountCache::beginRequest(const QString& seqNo) {
+    QMutexLocker lock(&m_mutex);
+    Batch& batch = m_batchesUnderWay[seqNo];
+    batch.requests++;
+    batch.isTold = false;
+}
+void CloudMountCache::endRequest(const QString& seqNo, bool isWhole) {
+    QMutexLocker lock(&m_mutex);
+    const auto batch = m_batchesUnderWay.find(seqNo);
+    if (batch == m_batchesUnderWay.end()) return;  // a login has come between
+    batch->requests--;
+    batch->isWhole = batch->isWhole && isWhole;
+    if (!batch->requests && !m_batches.contains(seqNo)) m_batchesUnderWay.erase(batch);  // nobody wants to know
+}
+void CloudMountCache::goOnWithBatch(const QString& seqNo) {
+    QMutexLocker lock(&m_mutex);
+    if (const auto batch = m_batchesUnderWay.find(seqNo); batch != m_batchesUnderWay.end()) batch->isTold = false;
+}
+bool CloudMountCache::takeBatchEnd(const QString& seqNo, bool& isWhole) {
+    QMutexLocker lock(&m_mutex);
+    Batch& batch = m_batchesUnderWay[seqNo];
+    isWhole = batch.isWhole;
+    return !batch.requests && !std::exchange(batch.isTold, true);
 }
 
 void CloudMountCache::addDelRecord(const QVector<int>& ids) {
@@ -497,15 +509,15 @@ bool CloudMountCache::removeRow(const QString& lsid) {
 bool CloudMountCache::removeRow(int id) { return db().delMount(id); }
 
 void CloudMountCache::queue(const TaskQueues::Ready& ready) {
-    const auto idsOf = [this](const QStringList& keys) {
+    const auto rowsOf = [this](const QStringList& keys) {
         QList<int> ids;
         for (const QString& key : keys)
             if (const FilePtr task = at(key)) ids << task->id;
         return ids;
     };
     MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
-    if (const QList<int> ids = idsOf(ready.uploadFolders + ready.downloadFolders); !ids.isEmpty())
+    if (const QList<int> ids = rowsOf(ready.uploadFolders + ready.downloadFolders); !ids.isEmpty())
         queues.pushNonUpDownTasks(ids);
-    if (const QList<int> ids = idsOf(ready.uploads); !ids.isEmpty()) queues.pushUploadTasks(ids);
-    if (const QList<int> ids = idsOf(ready.downloads); !ids.isEmpty()) queues.pushDownloadTasks(ids);
+    if (const QList<int> ids = rowsOf(ready.uploads); !ids.isEmpty()) queues.pushUploadTasks(ids);
+    if (const QList<int> ids = rowsOf(ready.downloads); !ids.isEmpty()) queues.pushDownloadTasks(ids);
 }

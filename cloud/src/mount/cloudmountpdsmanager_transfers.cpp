@@ -1,18 +1,18 @@
 // Files on their way up and down, each with the run of its task.
+#include <QFileInfo>
+
 #include "base/log.h"
 #include "cache/taskcodes.h"
 #include "disk/downloadrun.h"
 #include "disk/foldercreation.h"
 #include "disk/foldersearch.h"
 #include "disk/pdsorigin.h"
-#include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"
+#include "mount/drive.h"
 #include "mountupload.h"
 #include "schedule/transfernotices.h"
 
 namespace {
-
-constexpr int LongestPath = 259;
 
 class MountOrigin : public PdsOrigin {
 public:
@@ -22,15 +22,13 @@ public:
 
 }  // namespace
 
-static CloudMountCache& cache() { return *CloudMountCache::instance(); }
-
 qint64 CloudMountPDSManager::transfer(int id, const Transfer& work) {
-    const auto file = cache().getCloudFileById(id);
+    const auto file = drive().getCloudFileById(id);
     if (!file) {
         CLOUD_LOG(level::critical) << " id = " << id << ", CloudFile struct was got failure.";
         return task::Failed;
     }
-    const TaskRunPtr run = TaskRun::take(cache(), file->getlsid());
+    const TaskRunPtr run = TaskRun::take(drive(), file->getlsid());
     const bool isOurs = run.use_count() == 1;                         // a host called: nobody else will end it
     if (!run && file->operType == OperDownload) return task::Failed;  // it doesn't wait
     if (!run || !run->begin()) return task::StopRequested;
@@ -38,13 +36,13 @@ qint64 CloudMountPDSManager::transfer(int id, const Transfer& work) {
     if (code != task::Ok && code != task::StopRequested)
         CLOUD_LOG(level::critical) << " id = " << id << ", name = " << file->getname() << ", sid = " << file->getsid()
                                    << ", transfer failed. err = " << code;
-    if (isOurs) cache().end(run, code);
+    if (isOurs) drive().end(run, code);
     return code;
 }
 
 qint64 CloudMountPDSManager::uploadEx(int id) {
     const qint64 code = transfer(id, [this](const auto& run, const auto& file) { return upload(run, file); });
-    return code == task::StopRequested && cache().isDeleted(id) ? qint64(task::UploadStopped) : code;
+    return code == task::StopRequested && drive().isDeleted(id) ? qint64(task::UploadStopped) : code;
 }
 
 qint64 CloudMountPDSManager::upload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) {
@@ -59,17 +57,18 @@ qint64 CloudMountPDSManager::upload(const TaskRunPtr& run, const QSharedPointer<
 qint64 CloudMountPDSManager::download(int id, std::function<void(unsigned int, unsigned int)>) {
     return transfer(id, [this](const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) {
         MountOrigin origin([&](qint64& code) { return getCloudNetEx(file, code, file->businessType); });
-        const qint64 code = DownloadRun(run, file, origin, DownloadRun::Arrive::Alone, LongestPath).go();
-        if (code == task::Ok) tellOfLargeFile("OP_DOWNLOAD", *file, file->size, code);
+        const qint64 code = DownloadRun(run, file, origin, DownloadRun::Arrive::Alone).go();
+        const QString path = file->getlocalPath();
+        if (code == task::Ok) tellOfLargeFile("OP_DOWNLOAD", QFileInfo(path).absolutePath(), path, file->size, code);
         return code;
     });
 }
 
 qint64 CloudMountPDSManager::deleteUploadTask(int id, bool removeTask, bool deleteRecord) {
-    if (!cache().getCloudFileById(id))
+    if (!drive().getCloudFileById(id))
         CLOUD_LOG(level::critical) << ", id = " << id << ", parameter inputed is error.";
     else if (removeTask && deleteRecord)
-        cache().deleteDB(id);
+        drive().deleteDB(id);
     return task::Ok;
 }
 
@@ -88,5 +87,5 @@ qint64 CloudMountPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder)
         owner = {bool(found), found && found->nodeType == NodeFolder ? found->getsid() : QString()};
         return code;
     };
-    return createFolder(cache(), folder, client, lookUp, false);
+    return createFolder(drive(), folder, client, lookUp, false);
 }

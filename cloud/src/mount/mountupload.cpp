@@ -1,7 +1,6 @@
 #include "mountupload.h"
 
 #include "base/log.h"
-#include "cache/taskstore.h"
 #include "disk/taskfacts.h"
 #include "lostfolders.h"
 #include "transfer/uploadsource.h"

@@ -1,14 +1,13 @@
 #include "mount/taskmountprocessthread.h"
+#include "mount/drive.h"
 
 #include "base/log.h"
 #include "cache/taskcodes.h"
 #include "lostfolders.h"
-#include "mount/cloudmountcache.h"
 #include "mount/mounttaskqueuemanager.h"
 
 using FilePtr = QSharedPointer<CloudFileBase>;
 
-static CloudMountCache& drive() { return *CloudMountCache::instance(); }
 static MountTaskQueueManager& queues() { return *MountTaskQueueManager::instance(); }
 
 TaskMountProcessThread::TaskMountProcessThread(int threadType, QObject* parent)
@@ -87,9 +86,9 @@ bool TaskMountProcessThread::canRunTask(QSharedPointer<CloudFileBase> task) {
 }
 
 // The service speaks of one thing by several numbers; the disk's transfers know them all.
-bool TaskMountProcessThread::isDirLevelLimitError(int code) { return task::isFinalCodeGroup1(code); }
-bool TaskMountProcessThread::isSensitiveContentError(int code) { return task::isFinalCodeGroup2(code); }
-bool TaskMountProcessThread::isInvalidNameError(int code) { return task::isFinalCodeGroup3(code); }
+bool TaskMountProcessThread::isDirLevelLimitError(int code) { return task::isTooDeep(code); }
+bool TaskMountProcessThread::isSensitiveContentError(int code) { return task::isForbiddenName(code); }
+bool TaskMountProcessThread::isInvalidNameError(int code) { return task::isInvalidName(code); }
 
 QString TaskMountProcessThread::parentFolderPath(const QString& path) {
     const QString whole = path.endsWith('/') ? path.chopped(1) : path;

@@ -1,10 +1,12 @@
+#include <QFileInfo>
+
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/taskcodes.h"
 #include "lostfolders.h"
-#include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"
+#include "mount/drive.h"
 #include "mount/mounttaskqueuemanager.h"
 #include "mount/taskmountprocessthread.h"
 #include "net/businesstype.h"
@@ -17,16 +19,11 @@ using FilePtr = QSharedPointer<CloudFileBase>;
 namespace {
 
 enum Code : qint64 {
-    NameTooLong = 527,
     NameRefused = 11000002,
     DriveChanged = 11000012,  // the page has to be read anew
-    FolderTooDeep = 200000650,
-    FolderRefused = 202259470,
-    FolderNameInvalid = 202250400,
 };
 enum BatchToast { AllDownloaded = 1005, SomeFailed = 1006, AllFailed = 1007 };
 
-CloudMountCache& drive() { return *CloudMountCache::instance(); }
 TransferFacade& facade() { return TransferFacade::current(); }
 
 // What the failure of its folder means for a file; 0: nothing.
@@ -34,9 +31,15 @@ qint64 codeFromFolder(const CloudFileBase& file) {
     const FilePtr folder = file.getpsid().isEmpty() ? drive().at(file.pid) : nullptr;
     if (!folder || !isLost(*folder)) return task::Ok;
     const int error = int(folder->error);
-    if (TaskMountProcessThread::isSensitiveContentError(error)) return FolderRefused;
-    if (TaskMountProcessThread::isInvalidNameError(error)) return FolderNameInvalid;
-    return TaskMountProcessThread::isDirLevelLimitError(error) ? int(FolderTooDeep) : error;
+    if (task::isForbiddenName(error)) return task::ParentNameForbidden;
+    if (task::isInvalidName(error)) return task::ParentNameInvalid;
+    return task::isTooDeep(error) ? int(task::TooDeep) : error;
+}
+
+// This drive names the folder, and the file in it.
+void tellOfLargeUpload(const CloudFile& file, qint64 code) {
+    const QString folder = QFileInfo(file.getlocalPath()).absolutePath();
+    tellOfLargeFile("OP_UPLOAD", folder, file.getname(), file.size, code);
 }
 
 void logFailure(const char* what, const CloudFileBase& file, qint64 code) {
@@ -66,10 +69,10 @@ int TaskMountProcessThread::upload(QSharedPointer<CloudFileBase> task) {
         return task::Ok;
     }
     if (code == task::RapidUpload) code = task::Ok;
-    if (code == NameRefused && isNameExceedMaxLength(file->getname())) code = NameTooLong;
+    if (code == NameRefused && isNameExceedMaxLength(file->getname())) code = task::NameTooLong;
     const Ending ending = drive().end(run, code);
     if (ending == Ending::Finished) {
-        tellOfLargeFile("OP_UPLOAD", *file, file->size, code);
+        tellOfLargeUpload(*file, code);
         facade().pushH5MountLoadCurrentPage(id);
         if (file->businessType == SafeBoxSpace) drive().deleteDB(id);
         facade().h5PushTransferCount();
@@ -77,7 +80,7 @@ int TaskMountProcessThread::upload(QSharedPointer<CloudFileBase> task) {
     if (ending != Ending::Failed) return task::Ok;
 
     logFailure(", uploading file failed. error = ", *file, code);
-    if (isTransferred) tellOfLargeFile("OP_UPLOAD", *file, file->size, code);
+    if (isTransferred) tellOfLargeUpload(*file, code);
     if (code == DriveChanged) {
         static std::atomic<bool> wasPushed{false};
         if (!wasPushed.exchange(true)) facade().pushH5MountLoadCurrentPage(id);
@@ -99,24 +102,26 @@ int TaskMountProcessThread::download(QSharedPointer<CloudFileBase> task) {
     if (!run) return file ? int(task::StopRequested) : int(task::Failed);
 
     const int id = file->id;
+    drive().goOnWithBatch(file->getseqNo());
     qint64 code = preparePlace(*file);
     if (code == task::Ok) code = CloudMountPDSManager::instance()->download(id, [](unsigned int, unsigned int) {});
     const Ending ending = drive().end(run, code);
     const int openMode = ending == Ending::Released ? 0 : file->openMode.fetchAndStoreOrdered(0);
     if (ending == Ending::Failed) logFailure(", downloading file failed. error = ", *file, code);
     if (ending == Ending::Finished && openMode) facade().notifyOpenFile(openMode, file->getlocalPath());
-    tellOfBatch(*file);
+    if (ending != Ending::Released) tellOfBatch(file->getseqNo());
     if (ending == Ending::Finished && file->businessType == SafeBoxSpace) drive().deleteDB(id);
     if (ending == Ending::Finished) RefreshCloudFolderUI();
     if (ending != Ending::Released) facade().h5PushTransferCount();
     return ending == Ending::Failed ? int(code) : int(task::Ok);
 }
 
-void TaskMountProcessThread::tellOfBatch(const CloudFile& file) {
-    const QString batch = file.getseqNo();
-    if (!drive().getDownLoadSeqNo().contains(batch) || !drive().hasBatchEnded(batch)) return;
+void TaskMountProcessThread::tellOfBatch(const QString& seqNo) {
+    if (!drive().getDownLoadSeqNo().contains(seqNo) || !drive().hasBatchEnded(seqNo)) return;
     int total = 0, failed = 0, succeeded = 0;
-    drive().getCacheDownLoadDetailesBySeqNo(batch, total, failed, succeeded);
-    if (total == 0 || total != failed + succeeded) return;
-    facade().pushH5MountToastCurrentPage(failed == 0 ? AllDownloaded : failed == total ? AllFailed : SomeFailed);
+    drive().getCacheDownLoadDetailesBySeqNo(seqNo, total, failed, succeeded);
+    bool isWhole = true;
+    if (total == 0 || total != failed + succeeded || !drive().takeBatchEnd(seqNo, isWhole)) return;
+    const BatchToast toast = failed == total ? AllFailed : failed || !isWhole ? SomeFailed : AllDownloaded;
+    facade().pushH5MountToastCurrentPage(toast);
 }

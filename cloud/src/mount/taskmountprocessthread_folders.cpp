@@ -3,8 +3,8 @@
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "lostfolders.h"
-#include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"
+#include "mount/drive.h"
 #include "mount/mounttaskqueuemanager.h"
 #include "mount/taskmountprocessthread.h"
 #include "schedule/downloadplace.h"
@@ -18,7 +18,6 @@ namespace {
 
 constexpr std::chrono::minutes TimeUntilRepair{2};
 
-CloudMountCache& drive() { return *CloudMountCache::instance(); }
 MountTaskQueueManager& queues() { return *MountTaskQueueManager::instance(); }
 
 // A code that the service would only repeat, of the folder or of the one above it.
@@ -38,7 +37,7 @@ int TaskMountProcessThread::createLocalDir(QSharedPointer<CloudFileBase> task) {
     const TaskRunPtr run = task ? TaskRun::take(drive(), task->getlsid()) : nullptr;
     if (!run) return task::StopRequested;
     const qint64 code = makeFolder(*task);
-    run->end(code, STAGE_FAILED);
+    if (run->end(code, STAGE_FAILED) != Ending::Released) tellOfBatch(task->getseqNo());
     return int(code);
 }
 
@@ -63,7 +62,6 @@ int TaskMountProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
     }
     if (ending == Ending::Failed && !isKnown) tellFailedFolder(folder, code);
     queues().release(id);  // what waits for it begins, or learns that it can't
-    if (ending == Ending::Failed && queues().isNonUpDownQueueEmpty()) drive().dropFailedFolders();
     return isKnown ? int(code) : int(task::Ok);
 }
 

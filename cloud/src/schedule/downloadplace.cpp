@@ -22,7 +22,7 @@ qint64 preparePlace(const CloudFile& file) {
     if (isDownloadPathWritable(path)) return task::Ok;
     CLOUD_LOG(level::critical) << "No access permission for download path, path = " << path << " |id=" << file.id
                                << " |lsid=" << file.getlsid();
-    return task::NoWritePermission;
+    return task::NoPermission;
 }
 
 qint64 makeFolder(const CloudFileBase& folderTask) {

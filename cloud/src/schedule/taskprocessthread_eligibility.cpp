@@ -13,8 +13,6 @@ namespace {
 
 using FilePtr = QSharedPointer<CloudFileBase>;
 
-constexpr qint64 StaleParent = 300000011;
-
 QString describe(const CloudFileBase& task) {
     return "| lsid=" + task.getlsid() + "| name=" + task.getname() + "| localpath=" + task.getlocalPath();
 }
@@ -81,9 +79,9 @@ void recoverServerId(const FilePtr& folder) {
 
 }  // namespace
 
-bool TaskProcessThread::isFinalCodeGroup1(int code) { return task::isFinalCodeGroup1(code); }
-bool TaskProcessThread::isFinalCodeGroup2(int code) { return task::isFinalCodeGroup2(code); }
-bool TaskProcessThread::isFinalCodeGroup3(int code) { return task::isFinalCodeGroup3(code); }
+bool TaskProcessThread::isFinalCodeGroup1(int code) { return task::isTooDeep(code); }
+bool TaskProcessThread::isFinalCodeGroup2(int code) { return task::isForbiddenName(code); }
+bool TaskProcessThread::isFinalCodeGroup3(int code) { return task::isInvalidName(code); }
 
 int TaskProcessThread::handleTask(QSharedPointer<CloudFileBase> task) {
     CLOUD_LOG(level::info) << "handleTask start |operType=" << task->operType << "|status=" << task->status;
@@ -142,7 +140,7 @@ TaskProcessThread::CanRun TaskProcessThread::mayRun(const QSharedPointer<CloudFi
             const bool isGivenUp = pathlessFolders().isGivenUp(task->getlsid());
             CLOUD_LOG(level::info) << "stale parent bookkeeping| base id = " << task->id << "| psid = " << psid;
             if (!isGivenUp) return CanRun::WaitForFolder;
-            settle(task, StaleParent, code);
+            settle(task, task::StaleParent, code);
             return CanRun::Settled;
         }
         pathlessFolders().forget(task->getlsid());

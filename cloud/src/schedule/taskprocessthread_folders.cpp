@@ -14,8 +14,6 @@ namespace {
 
 using FilePtr = QSharedPointer<CloudFileBase>;
 
-constexpr qint64 NameRefused = 2010003, NameTooLong = 300000005;
-
 QString describe(const CloudFileBase& task) {
     return QString("|id=%1|lsid=").arg(task.id) + task.getlsid() + "|name" + task.getname();
 }
@@ -26,7 +24,9 @@ qint64 request(const QSharedPointer<CloudFolder>& folder) {
         folder->recordTimestamp("CloudDiskManager::UploadcreateDir<bf>");
         const qint64 code = ClassicDiskManager::current().UploadcreateDir(folder, false);
         folder->recordTimestamp("CloudDiskManager::UploadcreateDir<af>");
-        return code == NameRefused && isNameExceedMaxLength(folder->getname()) ? NameTooLong : code;
+        return code == task::FolderNameRefused && isNameExceedMaxLength(folder->getname())
+                   ? qint64(task::FolderNameTooLong)
+                   : code;
     }
     folder->recordTimestamp("CloudDiskPDSManager::UploadcreateDir<bf>");
     qint64 code = PdsDiskManager::current().UploadcreateDir(folder, false);

@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr qint64 NothingToDownload = 4010316;  // the folder counts as scanned
-
 int childCount(const QString& folder) {
     const auto counts = [](const QSharedPointer<CloudFileBase>& task) {
         return task->status != STATUS_UP_STOP && task->status != STATUS_DOWN_STOP;
@@ -59,7 +57,7 @@ void TaskProcessThread::scanHandle() {
     const char* const name = isUpload ? "UploadScan" : "DownloadScan";
     CLOUD_LOG(level::critical) << name << "Start, lsid = " << key << ", name = " << folder->getname();
     qint64 code = expand(folder, isUpload);
-    bool isComplete = code == 0 || (code == NothingToDownload && !isUpload);
+    bool isComplete = code == 0 || (code == task::NothingToDownload && !isUpload);
     if (isComplete) FolderStatsCounter::recountChildren(folder);
     if (isComplete && !cache().rows().flush()) {  // what was found is stored before it counts as complete
         CLOUD_LOG(level::critical) << " lsid = " << key << ", what the scan found can't be stored";
@@ -69,7 +67,7 @@ void TaskProcessThread::scanHandle() {
     if (!isComplete && scan->isRevoked()) code = task::ScanBrokenOff;  // no failure, whatever it met on its way out
     // One step holds the folder and all below it. A start that comes now finds it so, and isn't undone by anything.
     cache().book().endScan(scan, isComplete ? 0 : code);
-    if (!isUpload && code != NothingToDownload) cache().updateDownloadStatus(folder);
+    if (!isUpload && code != task::NothingToDownload) cache().updateDownloadStatus(folder);
     folder->recordTimestamp(QString(isUpload ? "uploadCreateDirEx" : "downloadDir") + (code == 0 ? "<af1>" : "<af2>"));
     CLOUD_LOG(level::critical) << folder->stageTimeToString();
     folder->clearStageTimestamp();

@@ -20,9 +20,6 @@ namespace {
 using FilePtr = QSharedPointer<CloudFileBase>;
 using Params = DiskManager::Params;
 
-constexpr qint64 NoSpaceDetails = 1809099999;
-constexpr qint64 UnknownSpace = 2010001;
-
 enum class Api { Pds, Classic, None };
 
 // Which API a shared space's files go by, and what an upload there needs.
@@ -32,7 +29,7 @@ Api routeOfSharedSpace(const FilePtr& task, Params& details, qint64& code) {
     code = PdsDiskManager::current().queryCloudDetail(space, task->getbusinessRootSid(),
                                                       AccountManager::instance()->getUserDomainId(), details);
     task->recordTimestamp("queryCloudDetail<af>");
-    if (code == 0 && details.isEmpty()) code = NoSpaceDetails;
+    if (code == 0 && details.isEmpty()) code = task::NoSpaceDetails;
     if (code != 0) return Api::None;
     const int platform = details.value("belongsPlatform").toInt();
     details["groupId"] = task->getbusinessRootSid();
@@ -41,8 +38,8 @@ Api routeOfSharedSpace(const FilePtr& task, Params& details, qint64& code) {
 
 // A space that isn't known, told by its kind.
 qint64 namedBySpace(qint64 code, int space) {
-    if (code == UnknownSpace && space == GroupSpace) return 530;
-    return code == UnknownSpace && space == FamilySpace ? 529 : code;
+    if (code == task::UnknownSpace && space == GroupSpace) return task::GroupUnknown;
+    return code == task::UnknownSpace && space == FamilySpace ? qint64(task::FamilyUnknown) : code;
 }
 
 qint64 transfer(const FilePtr& task, bool& isClassic) {

@@ -192,7 +192,7 @@ void TaskProcessThread::upHandle() {
         task->recordTimestamp("enterBatchTask");
         order.accept(*task);
         if (task->getname().trimmed().isEmpty()) {
-            if (const TaskRunPtr run = TaskRun::take(key)) run->end(task::NameEmpty);
+            if (const TaskRunPtr run = TaskRun::take(key)) run->end(task::ParameterRefused);
             continue;
         }
         const bool isSmall = isSmallUploadTask(task);

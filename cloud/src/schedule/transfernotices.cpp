@@ -28,16 +28,15 @@ bool isNetworkFailure(qint64 code) { return code == 6 || code == 28; }
 
 }  // namespace
 
-void tellOfLargeFile(const char* operation, const CloudFileBase& task, qint64 size, qint64 code) {
+void tellOfLargeFile(const char* operation, const QString& path, const QString& name, qint64 size, qint64 code) {
     if (size <= LargestQuietFile) return;
-    notify(EventTransferNotice, operation, task.getlocalPath(), task.getname(),
-           code == 0 ? "showLargeFileCompleteNoti" : QString::number(code));
+    notify(EventTransferNotice, operation, path, name, code == 0 ? "showLargeFileCompleteNoti" : QString::number(code));
 }
 
 void tellEndOfUpload(const CloudFileBasePtr& task, qint64 code, const QString& lsid, bool isClassic) {
     if (code == task::StopRequested) return;
-    tellOfLargeFile("OP_UPLOAD", *task, QFileInfo(task->getlocalPath()).size(), code);
-    if (code == 9424 || code == 1809010017) {
+    tellOfLargeFile("OP_UPLOAD", task->getlocalPath(), task->getname(), QFileInfo(task->getlocalPath()).size(), code);
+    if (code == task::SomeLeftOut || code == 1809010017) {
         static std::atomic<bool> wasPushed[2];  // once for each API
         if (!wasPushed[isClassic].exchange(true)) TransferFacade::current().pushH5LoadCurrentPage(lsid);
     }
@@ -50,7 +49,7 @@ void tellEndOfUpload(const CloudFileBasePtr& task, qint64 code, const QString& l
 
 void tellEndOfDownload(const CloudFileBasePtr& task, qint64 code) {
     if (code == task::StopRequested) return;
-    tellOfLargeFile("OP_DOWNLOAD", *task, task->size, code);
+    tellOfLargeFile("OP_DOWNLOAD", task->getlocalPath(), task->getname(), task->size, code);
     if (isNetworkFailure(code))
         notify(EventNetworkLost, "OP_DOWNLOAD", task->getlocalPath(), QString::number(code), task->getlsid());
 }

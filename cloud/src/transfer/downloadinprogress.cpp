@@ -20,7 +20,7 @@
 
 namespace {
 constexpr char sourceNote[] = "download.source";
-constexpr qint64 hashAlwaysUpTo = 100 << 20;  // larger files take too long to read again
+constexpr qint64 hashAlwaysUpTo = 100 << 20;  // larger ones that came in slices take too long to read again
 constexpr int openTries = 5;
 constexpr int moveTries = 3;
 
@@ -97,6 +97,16 @@ int DownloadInProgress::prepareStream(qint64 knownBytes, qint64& offset) {
     if (offset > knownBytes || gap < file.size()) isVouchedFor = false;
     if (offset == 0) return beginAnew(0);
     return setSparseLength(file, offset) ? TransferResult::Success : TransferResult::NoRoomForFile;
+}
+
+void DownloadInProgress::read(qint64 offset, const FileBytes& bytes) {
+    if (offset == 0) {
+        streamHash.reset(hasUsableHash(source) ? new ChainedHash(algorithmOf(source)) : nullptr);
+        streamed = 0;
+    }
+    if (offset != streamed) streamHash.reset();  // some of what came before was lost, or is of an earlier run
+    if (streamHash) streamHash->add(bytes.data, bytes.size);
+    streamed = offset + bytes.size;
 }
 
 int DownloadInProgress::open() {
@@ -247,9 +257,8 @@ bool DownloadInProgress::takeName(const QString& wanted) {
         return false;  // whoever works on it would go on in a file without a name
     if (old.isFile() && hasOnlyCopy(wanted)) {
         const QString folder = old.absolutePath() + '/', name = old.fileName();
-        const int dot = name.lastIndexOf('.');
         const auto isTaken = [&](const QString& local) { return QFileInfo::exists(folder + local); };
-        placedAt = folder + safeLocalName(freeLocalName(name, dot > 0 ? dot : -1, isTaken));
+        placedAt = folder + safeLocalName(freeLocalName(name, NodeFile, isTaken));
         return CXFileInfo::CXMoveFile(partialPath, placedAt);
     }
     const QFile::Permissions permissions = old.isFile() ? old.permissions() : file.permissions();
@@ -272,7 +281,7 @@ bool DownloadInProgress::hasOnlyCopy(const QString& path) const {
     return getFileSize(path) != source.size || digestOf(path) != digestOf(file.fileName());
 }
 
-int DownloadInProgress::compareHash(const std::function<bool()>& isStopped) const {
+int DownloadInProgress::compareHash(const std::function<bool()>& isStopped) {
     if (source.contentHash.isEmpty()) return TransferResult::Success;
     if (!hasUsableHash(source)) {
         CLOUD_LOG(level::warning) << file.fileName()
@@ -280,13 +289,19 @@ int DownloadInProgress::compareHash(const std::function<bool()>& isStopped) cons
                                   << ", skip hash check.";
         return TransferResult::Success;
     }
-    if (isVouchedFor && source.size > hashAlwaysUpTo) return TransferResult::Success;
-    FileDigestRequest request;
-    request.path = file.fileName();
-    request.algorithm = algorithmOf(source);
-    request.isOwnFile = true;
-    request.stop = isStopped;
-    const FileDigest digest = digestFile(request);
+    if (isSliced && isVouchedFor && source.size > hashAlwaysUpTo) return TransferResult::Success;
+    FileDigest digest;
+    if (const auto known = std::move(streamHash); known && isVouchedFor && streamed == source.size) {
+        digest.outcome = FileDigest::Made;
+        digest.text = known->finish();
+    } else {
+        FileDigestRequest request;
+        request.path = file.fileName();
+        request.algorithm = algorithmOf(source);
+        request.isOwnFile = true;
+        request.stop = isStopped;
+        digest = digestFile(request);
+    }
     if (digest.outcome == FileDigest::Stopped) return TransferResult::StopRequested;
     if (digest.outcome != FileDigest::Made) return TransferResult::Failed;  // that says nothing of the bytes
     if (hasHash(source, digest.text)) return TransferResult::Success;

@@ -49,6 +49,7 @@ qint64 FileDownloader::readToBuffer() {
 // On a solid-state disk when it returns, else on its way there; false when the disk has refused something.
 bool FileDownloader::writeBufferToFile() {
     if (!buffer || buffer->size == 0) return !diskFailed;
+    if (readBytes) readBytes(buffer->offset, buffer->bytes());
     if (onSSD) {
         const FileBytes bytes = buffer->bytes();
         if (file->write(&bytes, 1, buffer->offset))

@@ -35,10 +35,6 @@ qint64 readDownload(const QJsonObject& data, bool ofRevision, CloudNetDownloadPD
 // Whether a name exists. Nothing is written unless the answer says so; the pointers may be null.
 qint64 readExistence(const QJsonObject& data, bool& exists, QString* fileType, QString* fileId);
 
-// The service doesn't know the folder, the file or the upload that it was asked about.
-bool isUnknown(qint64 code);
-bool isLasting(qint64 code);  // whoever asks again hears the same
-
 // Refused names and sizes get codes of their own, and the host hears the service's words.
 qint64 translateRefusedUpload(const Reply& reply, qint64 code);
 

@@ -5,6 +5,7 @@
 #include "account/mailaccount.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
+#include "base/results.h"
 
 namespace pages {
 
@@ -12,23 +13,23 @@ namespace {
 
 const char* errorName(int code) {
     switch (code) {
-        case 502: return "S_UPLOAD_EXCEED_LIMIT";
-        case 507: return "S_SINGLE_UPLOAD_EXCEED_LIMIT";
-        case 500: return "S_DOWN_EXCEED_LIMIT";
+        case result::TooManyTasks: return "S_UPLOAD_EXCEED_LIMIT";
+        case result::TooManyFiles: return "S_SINGLE_UPLOAD_EXCEED_LIMIT";
+        case result::ListFull: return "S_DOWN_EXCEED_LIMIT";
         case 504: return "S_NO_DRAGGING_AND_UPLOADING";
-        case 200000650: return "S_DIR_LEVE_LIMIT";
+        case result::TooDeep: return "S_DIR_LEVE_LIMIT";
         case 4006: return "S_TOKEN_INVALID";
         case 6: return "S_NETWORK_FAIL";
-        case 300000008: return "S_NO_PERMISSION_LIMIT";
+        case result::NoPermission: return "S_NO_PERMISSION_LIMIT";
         default: return nullptr;
     }
 }
 
 const char* classicErrorName(int code) {
     switch (code) {
-        case 507: return "S_SINGLE_DOWN_EXCEED_LIMIT";
+        case result::TooManyFiles: return "S_SINGLE_DOWN_EXCEED_LIMIT";
         case 6:
-        case 300000008: return nullptr;
+        case result::NoPermission: return nullptr;
         default: return errorName(code);
     }
 }

@@ -57,6 +57,15 @@ struct PageNews::State : std::enable_shared_from_this<PageNews::State> {
             pages::sendListingsChanged(pageUser, user.key(), -1, user.value());
     }
 
+    void listingChanged(int userId, const QString& folderSid) {
+        {
+            QMutexLocker lock(&mutex);
+            QStringList& changed = folders[userId];
+            if (!changed.contains(folderSid)) changed.append(folderSid);
+        }
+        tell(&State::listings, &State::deliverListings);
+    }
+
     // Delivers such news now or when its pause is over, together with what comes until then.
     void tell(Pace State::*kind, void (State::*deliver)()) {
         QMutexLocker lock(&mutex);
@@ -80,13 +89,13 @@ PageNews::~PageNews() { forget(); }
 
 void PageNews::countsChanged() { m_state->tell(&State::counts, &State::deliverCounts); }
 
-void PageNews::listingChanged(int userId, const QString& folderSid) {
-    {
-        QMutexLocker lock(&m_state->mutex);
-        QStringList& folders = m_state->folders[userId];
-        if (!folders.contains(folderSid)) folders.append(folderSid);
-    }
-    m_state->tell(&State::listings, &State::deliverListings);
+void PageNews::listingChanged(int userId, const QString& folderSid) { m_state->listingChanged(userId, folderSid); }
+
+void PageNews::listingChanges(int userId, const QString& folderSid) {
+    constexpr std::chrono::seconds Moment{2};
+    TimerManager::instance()->addTask(Moment, [weak = std::weak_ptr<State>(m_state), userId, folderSid] {
+        if (const auto state = weak.lock()) state->listingChanged(userId, folderSid);
+    });
 }
 
 void PageNews::forget() {

@@ -15,7 +15,8 @@ public:
 
     void countsChanged();
     void listingChanged(int userId, const QString& folderSid);
-    void forget();  // at a logout
+    void listingChanges(int userId, const QString& folderSid);  // the service's lists follow in a moment
+    void forget();                                              // at a logout
 
 private:
     struct State;

@@ -1,5 +1,6 @@
 // Work on many files that the service does in a task of its own, and the versions that it keeps of a file.
 #include "base/log.h"
+#include "base/results.h"
 #include "net/classic/answers.h"
 #include "net/classic/cloudnet.h"
 #include "net/classic/xmlbody.h"
@@ -43,14 +44,13 @@ QByteArray taskBody(const QString& account, const opCloudContentReq& request) {
 // What a task came to: the reason of the last item that failed, unless the service refused the whole of it.
 qint64 explainTask(const QStringList& reasons, qint64 result, AsyncTaskInfo& info) {
     constexpr qint64 WholeTaskRefused = 11;
-    constexpr int SomeLeftOut = 9424;
     for (const QString& text : reasons) {
         const qint64 reason = text.toLongLong();
         if (reason == 0) continue;
         CLOUD_LOG(level::critical) << "queryAsyncTask error reason = " << reason;
         ++info.failNum;
         if (result != WholeTaskRefused) result = reason;
-        if (reason == SomeLeftOut) info.taskResultCode = SomeLeftOut;
+        if (reason == result::SomeLeftOut) info.taskResultCode = result::SomeLeftOut;
     }
     const bool hasEnded = info.taskResultCode >= 1 && info.taskResultCode <= 3;
     const bool isRunning = info.progress != 100 && info.taskStatus != 0 && !hasEnded;

@@ -6,6 +6,7 @@
 #include "account/accountnetconfig.h"
 #include "base/log.h"
 #include "net/classic/xmlbody.h"
+#include "net/envelope.h"
 #include "net/pds/answers.h"
 #include "net/pds/pdsrequests.h"
 
@@ -197,10 +198,13 @@ qint64 CloudMountPDSNet::parserGetMountDiskInfo(const QString& answer, MountDisk
 
 const Request& CloudMountPDSNet::creation(int) const { return CreateFile; }
 
-// This drive replaces nothing by itself: what comes under a name that is taken gets another one.
+// This drive replaces nothing by itself: what comes under a name that is taken gets another one. Nor does it take a file that
+// has changed before it came into being, as one that was unpacked with its old date.
 void CloudMountPDSNet::describePlace(const CloudNetUploadRequestPDSParam& request, QJsonObject& body) const {
     body["parentFileId"] = pds::parentId(request.folderID);
     body["fileRenameMode"] = "force_rename";
+    const QJsonValue created = body["localCreatedAt"];
+    if (body["localUpdatedAt"].toString() < created.toString()) body["localUpdatedAt"] = created;
 }
 
 // The addresses of all parts come with it.
@@ -298,7 +302,7 @@ qint64 CloudMountPDSNet::queryTempTicket(const QString& sourceId, QString& token
                           .with("x-ExpRoute-Code", "routeCode=" + getAccountName() + ",type=2");
     return send(SpecialToken, Call(call).reading([&token](const Reply& reply) -> qint64 {
         QDomDocument answer;
-        if (!answer.setContent(reply.text)) return net::Unusable;
+        if (!net::readXml(reply.text, answer)) return net::Unusable;
         const QDomElement root = answer.documentElement();
         const auto text = [&root](const char* tag) { return root.elementsByTagName(tag).at(0).toElement().text(); };
         const qint64 code = text("resultCode").toLongLong();

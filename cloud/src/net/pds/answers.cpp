@@ -5,12 +5,10 @@
 
 #include "base/host/hooks.h"
 #include "base/log.h"
-#include "base/text/errorcodemanagement.h"
 
 namespace pds {
 namespace {
 
-constexpr qint64 RefusedParameter = 4000002;
 constexpr int AuditPassed = 1;
 constexpr int AuditWithheld = 3;
 
@@ -199,16 +197,10 @@ qint64 readExistence(const QJsonObject& data, bool& exists, QString* fileType, Q
     return net::Success;
 }
 
-bool isUnknown(qint64 code) {
-    constexpr qint64 UnknownNode = 4000010, UnknownFile = 2010105;
-    return code == UnknownNode || code == UnknownFile;
-}
-bool isLasting(qint64 code) { return isUnknown(code) || ErrorCodeManagement::isNoRetryErrorCode(code); }
-
 qint64 translateRefusedUpload(const Reply& reply, qint64 code) {
-    if (code != RefusedParameter) return code;
-    if (reply.message == QStringLiteral("文件大小必须大于0")) code = 9153;
-    if (reply.message == QStringLiteral("文件名称不符合标准")) code = 200000400;
+    if (code != result::ParameterRefused) return code;
+    if (reply.message == QStringLiteral("文件大小必须大于0")) code = result::FileEmpty;
+    if (reply.message == QStringLiteral("文件名称不符合标准")) code = result::NameInvalid;
     QString told = QString::fromUtf8(
         QJsonDocument(QJsonObject{{"errCode", code}, {"message", reply.message}}).toJson(QJsonDocument::Compact));
     ExecNotify(NotifyGeneral, EventUploadRefused, &told);

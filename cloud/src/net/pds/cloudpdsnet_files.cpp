@@ -4,6 +4,7 @@
 #include <QJsonDocument>
 
 #include "base/log.h"
+#include "base/text/errorcodemanagement.h"
 #include "net/pds/answers.h"
 #include "net/pds/cloudpdsnet.h"
 #include "net/pds/pdsrequests.h"
@@ -27,7 +28,7 @@ const Request Move = Request("CloudPDSNet::batchMove", "/file/batchMove").login(
 const Request CheckExists = Request("CloudPDSNet::checkExits", "/file/checkExists")
                                 .login(Login::Anyone)
                                 .attempts(pds::Tries, pds::PauseMs)
-                                .giveUpOn(pds::isLasting)
+                                .giveUpOn(result::isLasting)
                                 .numericCode()
                                 .needsData();
 

@@ -1,7 +1,6 @@
 // Uploads in batches, and those to the spaces that people share.
 #include <QJsonDocument>
 
-#include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
 #include "base/files/cxfileinfo.h"
 #include "base/files/filehash.h"

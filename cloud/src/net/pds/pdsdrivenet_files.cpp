@@ -3,6 +3,7 @@
 
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
+#include "base/text/errorcodemanagement.h"
 #include "base/text/requestparam.h"
 #include "net/pds/answers.h"
 #include "net/pds/pdsdrivenet.h"
@@ -29,7 +30,7 @@ const Request CreateFolder = Request("CloudPDSNet::createCatalog", "/file/create
                                  .attempts(pds::Tries, pds::PauseMs)
                                  .needsData()
                                  .translate(pds::translateRefusedUpload)
-                                 .giveUpOn(pds::isLasting);
+                                 .giveUpOn(result::isLasting);
 
 // A refused name comes with the id of the folder that has it, which serves as well.
 qint64 acceptExisting(const Reply& reply, qint64 code) {

@@ -2,6 +2,7 @@
 #include "base/files/cxfileinfo.h"
 #include "base/files/filehash.h"
 #include "base/log.h"
+#include "base/text/errorcodemanagement.h"
 #include "net/pds/answers.h"
 #include "net/pds/pdsdrivenet.h"
 #include "net/pds/pdsrequests.h"
@@ -62,12 +63,13 @@ QJsonObject PdsDriveNet::fileBody(const CloudNetUploadRequestPDSParam& request, 
                      {"contentHash", response.m_strContentHash},
                      {"contentHashAlgorithm", hash.name}};
     if (saysParallel(response.sliceQueue)) body["parallelUpload"] = true;
-    describePlace(request, body);
     if (!md5.isEmpty()) body["contentMd5"] = md5;
-    if (request.type.compare("file", Qt::CaseInsensitive) != 0) return body;
+    const bool isFile = request.type.compare("file", Qt::CaseInsensitive) == 0;
+    if (isFile) pds::addLocalTimes(request.localPath, body);
+    describePlace(request, body);
+    if (!isFile) return body;
 
     body["size"] = request.size;
-    pds::addLocalTimes(request.localPath, body);
     if (!response.sliceQueue) {
         body["partInfos"] = pds::onePart(request.size);
         return body;
@@ -127,7 +129,7 @@ qint64 PdsDriveNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& req
                             : UploadTasks::installed()->announcing({{request.lsid, announced}}).isEmpty();
     if (!mayAsk) return result::FileChanged;
     const qint64 code = create();
-    if (!pds::isUnknown(code) || request.fileId.isEmpty()) return code;
+    if (!result::isUnknown(code) || request.fileId.isEmpty()) return code;
     request.fileId.clear();  // what it would replace is gone: it becomes a file of its own
     return create();
 }

@@ -1,5 +1,6 @@
 #include "uploadrequests.h"
 
+#include "base/text/errorcodemanagement.h"
 #include "net/pds/answers.h"
 #include "net/pds/cloudnetpdsbase.h"
 #include "net/pds/pdsrequests.h"
@@ -20,11 +21,11 @@ Request creationRequest(const char* name, const char* path) {
         .attempts(Tries, PauseMs)
         .needsData()
         .translate(translateRefusedUpload)
-        .giveUpOn(isLasting);
+        .giveUpOn(result::isLasting);
 }
 
 Request partUrlsRequest(const char* name, const char* path) {
-    return Request(name, path).attempts(Tries, PauseMs).needsData().giveUpOn(isLasting);
+    return Request(name, path).attempts(Tries, PauseMs).needsData().giveUpOn(result::isLasting);
 }
 
 QDateTime addLocalTimes(const QString& path, QJsonObject& body) {

@@ -4,6 +4,7 @@
 #include <QWriteLocker>
 #include <atomic>
 
+#include "account/mailaccount.h"
 #include "base/text/redact.h"
 
 using AccountLogin::AccountData;
@@ -169,7 +170,10 @@ bool AccountManager::updateSafeBoxSession(const QString& account, const QString&
 int AccountManager::getCurrentUserID() const {
     return readCurrent([](const Known& known) { return known.userId; });
 }
+// A page that is late names the user before. With his number the next one would get his transfers.
 void AccountManager::setCurrentUserID(int id) {
+    const QString owner = MailAccount::find(id).account;
+    if (!owner.isEmpty() && !checkAccountNotChanged(owner)) return;
     changeCurrent([&](Known& known) { known.userId = id; });
 }
 

@@ -1,5 +1,6 @@
 #include "account/mailaccount.h"
 
+#include "account/accountmanager.h"
 #include "base/settings.h"
 
 namespace {
@@ -39,6 +40,11 @@ MailAccount MailAccount::find(const QString& account) {
 
 MailAccount MailAccount::find(int id) {
     return findIf([&](const MailAccount& known) { return known.id == id; });
+}
+
+QString MailAccount::ofPage(int userId) {
+    const QString known = find(userId).account;
+    return known.isEmpty() ? AccountManager::instance()->getCurrentAccount() : known;
 }
 
 void MailAccount::remember(int id, const QString& account) {

@@ -13,5 +13,7 @@ struct CLOUD_API MailAccount {
     static QVector<MailAccount> all();
     static MailAccount find(const QString& account);
     static MailAccount find(int id);
+    // Whose login a page gets that names this user. With a number that no account has it means whoever is here.
+    static QString ofPage(int userId);
     static void remember(int id, const QString& account);  // nothing new to remember without an id
 };

@@ -2,6 +2,7 @@
 
 #include <QDateTime>
 #include <QDir>
+#include <QFileInfo>
 #include <QUrl>
 #include <QVariant>
 #include <QVector>
@@ -15,6 +16,7 @@
 #include <spdlog/spdlog.h>
 
 #include "base/text/redact.h"
+#include "platform/privacy.h"
 
 namespace logvalue {
 void write(std::ostream& out, const char* text) {
@@ -137,9 +139,14 @@ bool SpdlogBridge::isWritten(level::Level lineLevel) const {
 SpdlogStream SpdlogBridge::stream(level::Level lineLevel) { return SpdlogStream(lineLevel, isWritten(lineLevel)); }
 
 bool SpdlogBridge::logToFile(const QString& path, level::Level lowest) {
+    using File = spdlog::sinks::rotating_file_sink_mt;
+    const std::string name = path.toStdString();
+    makeMissingFolder(QFileInfo(path).path());
+    spdlog::file_event_handlers events;
+    events.after_open = [](const std::string& file, std::FILE*) { makePrivate(QString::fromStdString(file)); };
     try {
-        sinks->use(std::make_shared<spdlog::sinks::rotating_file_sink_mt>(path.toStdString(), longestFile, olderFiles),
-                   lowest);
+        makePrivate(QString::fromStdString(File::calc_filename(name, olderFiles)));
+        sinks->use(std::make_shared<File>(name, longestFile, olderFiles, false, events), lowest);
         return true;
     } catch (const spdlog::spdlog_ex& failure) {
         CLOUD_LOG(level::error) << " can't open the log file " << path << ": " << failure.what();

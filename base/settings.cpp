@@ -1,6 +1,5 @@
 #include "base/settings.h"
 
-#include <QDir>
 #include <QFileInfo>
 #include <QJsonDocument>
 #include <QJsonObject>
@@ -9,16 +8,18 @@
 #include "base/log.h"
 #include "platform/filetruth.h"
 #include "platform/movefile.h"
+#include "platform/privacy.h"
 
 namespace {
 // False when the file exists and has to stay as it is.
 bool load(const QString& path, QVariantMap& values) {
     QFile file(path);
     if (!file.exists()) {
-        if (QDir().mkpath(QFileInfo(path).absolutePath())) return true;
+        if (makeMissingFolder(QFileInfo(path).absolutePath())) return true;
         CLOUD_LOG(level::error) << " can't make the folder of the settings, path = " << path;
         return false;
     }
+    makePrivate(path);
     const QByteArray text = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
     if (file.error() != QFile::NoError) {
         CLOUD_LOG(level::error) << " can't read the settings, path = " << path << ", err = " << file.errorString();
@@ -75,7 +76,9 @@ bool SettingsSingleton::save() {
 
     QSaveFile file(target);
     const QByteArray text = QJsonDocument(QJsonObject::fromVariantMap(newest)).toJson();
-    if (file.open(QIODevice::WriteOnly) && file.write(text) == text.size() && commitWhole(file)) return true;
+    const bool isOpen = file.open(QIODevice::WriteOnly);
+    file.setPermissions(QFile::ReadOwner | QFile::WriteOwner);  // not every file system can
+    if (isOpen && file.write(text) == text.size() && commitWhole(file)) return true;
     CLOUD_LOG(level::error) << " can't store the settings, path = " << target << ", err = " << file.errorString();
     return false;
 }

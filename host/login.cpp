@@ -19,6 +19,7 @@
 #include "disk/clouddiskmanager.h"
 #include "host/failure.h"
 #include "host/terminal.h"
+#include "host/workplace.h"
 #include "net/businesstype.h"
 #include "net/cloudnetfactory.h"
 
@@ -29,9 +30,7 @@ const char* const PasswordVariable = "CLOUD_PASSWORD";
 const char* const ConfigVariable = "CLOUD_CONFIG";
 
 QString userFile(QStandardPaths::StandardLocation kind, const QString& name) {
-    const QString folder = QStandardPaths::writableLocation(kind);
-    QDir().mkpath(folder);
-    return folder + "/" + name;
+    return ownFolder(QStandardPaths::writableLocation(kind)) + "/" + name;
 }
 
 // The service tells one machine of a user from another by this.

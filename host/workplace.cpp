@@ -18,10 +18,7 @@ constexpr int PatienceMs = 1000, PauseMs = 50;
 constexpr int LongestEndMs = 15000;
 constexpr int LongestAnswerMs = 30000;  // a stop of everything waits for what is under way
 
-QString placeFor(const char* name) {
-    QDir().mkpath(DbBase::dataFolder());
-    return DbBase::dataFolder() + "/" + name;
-}
+QString placeFor(const char* name) { return ownFolder(DbBase::dataFolder()) + "/" + name; }
 
 // The system gives it free when the process has ended, however it ends: until then the library writes down
 // what it did.
@@ -51,6 +48,12 @@ QJsonObject receive(QLocalSocket& socket, int patienceMs) {
     return QJsonDocument::fromJson(socket.readLine()).object();
 }
 }  // namespace
+
+QString ownFolder(const QString& path) {
+    QDir().mkpath(path);
+    QFile::setPermissions(path, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    return path;
+}
 
 Workplace::Workplace() {
     lockPlace();

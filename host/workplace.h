@@ -7,6 +7,8 @@
 #include <QStringList>
 #include <functional>
 
+QString ownFolder(const QString& path);  // made, and nobody else's to look into; gives the path
+
 class Workplace {
 public:
     Workplace();  // for the rest of the process; a Failure when another one works here

@@ -1,7 +1,6 @@
 #include "platform/registry.h"
 
 #include <QDeadlineTimer>
-#include <QDir>
 #include <QFile>
 #include <QJsonDocument>
 #include <QJsonObject>
@@ -11,6 +10,7 @@
 
 #include "platform/filetruth.h"
 #include "platform/movefile.h"
+#include "platform/privacy.h"
 
 namespace {
 constexpr int longestTurnMs = 5000;
@@ -44,7 +44,8 @@ Store readStore(QJsonObject& store) {
 // The turn lasts as long as the file is open. The system can't wake a waiter after a limited time, so this
 // looks again and again; a turn takes milliseconds.
 bool waitForTurn(QFile& turn) {
-    if (!turn.open(QIODevice::ReadWrite)) return false;
+    if (!openDirectly(turn)) return false;
+    makePrivate(turn);  // others could hold it up for ever
     const QDeadlineTimer deadline(longestTurnMs);
     while (!takeForMyself(turn)) {
         if (deadline.hasExpired()) return false;
@@ -62,7 +63,7 @@ bool writeStore(const QJsonObject& store) {
 }
 
 bool change(const QString& key, QString* setAside, const std::function<void(QJsonObject& values)>& edit) {
-    if (!QDir().mkpath(storeFolder())) return false;
+    if (!makePrivateFolder(storeFolder())) return false;
     QFile turn(storePath() + ".lock");
     if (!waitForTurn(turn)) return false;
     QJsonObject store;

@@ -34,6 +34,19 @@ bool isSomebodyElses(const QByteArray& folder) {
            (!S_ISDIR(facts.st_mode) || facts.st_uid != geteuid() || (facts.st_mode & (S_IRWXG | S_IRWXO)) != 0);
 }
 
+// All processes of a user pass by the same ones. Empty: there is none to be had.
+QByteArray makeFolder() {
+    constexpr int MostNames = 1000;
+    const QByteArray wanted = folderOfThisUser();
+    QByteArray folder = wanted;
+    for (int number = 1; number < MostNames; ++number) {
+        if (mkdir(folder.constData(), S_IRWXU) != 0 && errno != EEXIST) break;
+        if (!isSomebodyElses(folder)) return folder;
+        folder = wanted + '-' + QByteArray::number(number);
+    }
+    return {};
+}
+
 // Everyone who has the file open holds it locked. Who can lock it alone is the first, and clears what an
 // earlier life of the file may have left; who can do so when leaving is the last, and removes the file.
 bool join(int file) {
@@ -77,11 +90,10 @@ private:
     std::set<const SharedFile*> m_files;
 };
 
-SharedFile::SharedFile(const QString& kind, const QString& name)
-    : folder(folderOfThisUser()), path(folder + '/' + kind.toUtf8() + '-' + asFileName(name)) {
+SharedFile::SharedFile(const QString& kind, const QString& name) {
     // Once more when somebody left as the last one, and took the file or the folder away meanwhile.
-    while (mkdir(folder.constData(), S_IRWXU) == 0 || errno == EEXIST) {
-        if (isSomebodyElses(folder)) return;
+    while (!(folder = makeFolder()).isEmpty()) {
+        path = folder + '/' + kind.toUtf8() + '-' + asFileName(name);
         const int opened = open(path.constData(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, S_IRUSR | S_IWUSR);
         if (opened < 0 && errno == ENOENT) continue;
         if (opened < 0) return;

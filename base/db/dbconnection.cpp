@@ -15,6 +15,7 @@
 #include "base/log.h"
 #include "platform/filebytes.h"
 #include "platform/filetruth.h"
+#include "platform/privacy.h"
 #include "platform/volumes.h"
 
 namespace {
@@ -166,7 +167,7 @@ void DbConnection::close() {
 
 bool DbConnection::openLocked(const QString& password) {
     if (password.isEmpty()) return fails("open without a password", SQLITE_AUTH);
-    QDir().mkpath(QFileInfo(path).path());
+    makePrivateFolder(QFileInfo(path).path());
     finishReplacement(path);
     const bool isNew = QFileInfo(path).size() == 0;
     int code = unlockFile(password, isNew ? makeFirstPage : readFirstPage);
@@ -207,6 +208,9 @@ bool DbConnection::openLocked(const QString& password) {
 
 int DbConnection::unlockFile(const QString& password, const char* firstStep) {
     close();
+    // Others would read what is in it, and hold it up by locking it.
+    if (QFile file(path); !file.exists()) openDirectly(file);  // which the log gets its permissions from
+    for (const char* part : {"", "-wal", "-shm"}) makePrivate(path + part);
     // Every use of the handle is under our lock, so SQLite needs none of its own.
     const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
     if (const int code = sqlite3_open_v2(QFile::encodeName(path).constData(), &handle, flags, nullptr)) return code;

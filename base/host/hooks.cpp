@@ -114,4 +114,9 @@ void StartWaitingUI(int kind, void* context, const QString& text) {
 void StopWaitingUI(int kind, void* context, const QString& text) {
     tell(&HostHooks::stopWaitingUI, kind, context, text);
 }
-bool OpenUrlByDeskEnv(const QString& address) { return ask(&HostHooks::openUrlByDeskEnv, false, address); }
+bool OpenUrlByDeskEnv(const QString& address) {
+    return isWebAddress(address) && ask(&HostHooks::openUrlByDeskEnv, false, address);
+}
+bool isWebAddress(const QString& address) {
+    return address.startsWith("https://", Qt::CaseInsensitive) || address.startsWith("http://", Qt::CaseInsensitive);
+}

@@ -46,4 +46,6 @@ CLOUD_API int NewWorkUI(const QString& title, int kind, int nodeId, const QStrin
 CLOUD_API void UpdateWorkUI(int workId, const QString& text, int state, int error);
 CLOUD_API void StartWaitingUI(int kind, void* context, const QString& text);
 CLOUD_API void StopWaitingUI(int kind, void* context, const QString& text);
+// Only pages of the web: a file or a program would be started by the desktop.
 CLOUD_API bool OpenUrlByDeskEnv(const QString& address);
+bool isWebAddress(const QString& address);

@@ -221,8 +221,8 @@ private:
     void changes() {
         const double plain = plainChange();
         add("a change of status | out of a hash and in again", 20,
-            each([](int i) { check(book().change(lsidOf(i), STATUS_UP_RUN, STATUS_UP_WAIT), "a change"); }), plain);
-        each([](int i) { book().change(lsidOf(i), STATUS_UP_WAIT, STATUS_UP_RUN); });
+            each([](int i) { book().setStatus({lsidOf(i)}, STATUS_UP_RUN); }), plain);
+        each([](int i) { book().setStatus({lsidOf(i)}, STATUS_UP_WAIT); });
         add("a tick of progress | a look-up", 2, each([](int i) { book().setCurrentSize(lsidOf(i), 1000 + i); }),
             plainLookUp());
         add("a run, taken and given back", 20, each([](int i) {

@@ -384,7 +384,8 @@ TEST_F(TaskBookTest, WhatLiesBelowALoadedFolderTakesItsState) {
         below->setsourceLsid("root");
         book().load({top, below});
         EXPECT_EQ(below->status, status == STATUS_UP_STOP ? STATUS_UP_STOP : STATUS_UP_PAUSE);
-        EXPECT_EQ(book().isHeldByPerson("root"), status != STATUS_UP_STOP);
+        top->status = STATUS_UP_RUN;  // it may show sent files below it
+        EXPECT_EQ(book().rowStatus(*top) == STATUS_UP_PAUSE, status != STATUS_UP_STOP);
         book().clear();
     }
 }

@@ -48,11 +48,27 @@ public:
         }
     }
     void rest() {
-        for (int i = 0; !queue.keys.isEmpty() || !queue.scans.isEmpty() || !runs.empty() || !scans.empty(); i++) {
+        for (int i = 0; hasWork(); i++) {
             ASSERT_LT(i, 100000) << "never comes to rest";
             work();
             check();
         }
+    }
+    bool hasWork() {
+        const auto areEmpty = [this] {
+            return queue.keys.isEmpty() && queue.scans.isEmpty() && runs.empty() && scans.empty();
+        };
+        if (!areEmpty()) return true;
+        for (const TaskBook::Keys& orphans : book().lookAfterParked()) {  // their folder has been cleared
+            for (const QString& key : orphans) book().at(key)->setpsid("repaired");
+            book().callParked(book().at(orphans.first())->getplsid());
+        }
+        return !areEmpty();
+    }
+    bool isHeldUp(const CloudFileBase& task) {  // its folder has to be started first
+        const auto above = book().at(task.getplsid());
+        return book().isParked(task.getlsid()) && above && above->getsid().isEmpty() &&
+               (task::state(above->status) == task::State::Held || isHeldUp(*above));
     }
     TaskBook& book() { return store.book(); }
 
@@ -101,6 +117,11 @@ private:
     }
     void goOn(const TaskRunPtr& run) {
         const CloudFileBasePtr task = run->task();
+        qint64 code = 0;
+        const bool isBelow = task->operType == OperUpload && !task->getplsid().isEmpty();
+        const auto way = isBelow ? book().wayOf(task->getlsid(), code) : TaskBook::Way::Open;
+        if (way == TaskBook::Way::Waits) return run->park();
+        if (way == TaskBook::Way::Closed) return void(run->end(code));
         if (run->isRevoked() || !run->begin()) {
             dice(2) ? void(run->end(506)) : run->giveBack();
         } else if (faults && !dice(6)) {
@@ -144,7 +165,10 @@ private:
                 if (!dice(4)) reload();
                 return;
             default: {
-                const QString parent = flat && last ? QString::number(1 + dice(last)) : QString();  // it only names it
+                const QString any = flat && last ? QString::number(1 + dice(last)) : QString();
+                const CloudFileBasePtr above = book().at(any);  // it only names it
+                const bool isFolder = above && above->nodeType == NodeFolder && above->operType == OperUpload;
+                const QString parent = isFolder ? any : QString();
                 const QString made = add(dice(2), dice(2) ? OperUpload : OperDownload, parent, parent, {});
                 book().call({made});
             }
@@ -199,7 +223,8 @@ static void play(unsigned seed, TaskStore& store) {
     History history(seed, store);
     const auto expectRest = [&](const char* when) {
         for (const auto& task : store.book().all())
-            EXPECT_TRUE(task::isOver(task->status) || task::state(task->status) == task::State::Held)
+            EXPECT_TRUE(task::isOver(task->status) || task::state(task->status) == task::State::Held ||
+                        history.isHeldUp(*task))
                 << task->getlsid().toStdString() << " is under way " << when << ": " << task->status;
     };
     history.play();

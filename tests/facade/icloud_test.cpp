@@ -95,10 +95,54 @@ TEST_F(ClassicFacade, WhoeverGetsOnlyAPartOfAFolderIsTold) {
     for (const char* name : {"a/there", "a/b/missing"}) service.put(name, "text");
     service.fail(503, {"ICatalog", {}, 2, Requests::Always});
     EXPECT_NE(download({"a"}), 0);
+    const auto standsAsFailed = [&] {
+        const QVector<int> ids = tree().downloadList(account);
+        const auto left = tree().at(ids.value(0, -1));
+        return ids.size() == 1 && left->getname() == "b" && left->error != 0 && left->status == STATUS_DOWN_PAUSE;
+    };
+    EXPECT_TRUE(eventually(standsAsFailed));
+    restart();
+    service.forgetRequests();
+    const auto isAskedAgain = [&] { return classic().startAll(2), service.requests("/ICatalog") > 0; };
+    EXPECT_TRUE(eventually(isAskedAgain));
+    EXPECT_TRUE(eventually(standsAsFailed));
+    service.clearFaults();
+    classic().startAll(2);
+    EXPECT_TRUE(eventually([&] { return isIdle() && localTree(path("down")) == service.tree(); }));
+
+    QDir(path("down")).removeRecursively();
+    service.fail(503, {"ICatalog", {}, 2, Requests::Always});
+    EXPECT_NE(download({"a"}), 0);
     service.clearFaults();
     EXPECT_EQ(download({"a"}), 0) << "what has come or is on its way is no failure";
     EXPECT_TRUE(eventually([&] { return isIdle(); }));
     EXPECT_EQ(localTree(path("down")), service.tree());
+}
+
+TEST_F(ClassicFacade, AFolderThatContainsItselfEnds) {
+    service.put("a/f", "text");
+    const QByteArray content =
+        "<result resultCode=\"0\"><getDiskResult><nodeCount>1</nodeCount><isCompleted>1"
+        "</isCompleted><catalogList><catalogInfo><catalogID>" +
+        service.drive().id("a").toUtf8() +
+        "</catalogID><catalogName>a</catalogName><parentCatalogId>1</parentCatalogId>"
+        "</catalogInfo></catalogList></getDiskResult></result>";
+    service.replaceAnswer(200, content, {"/ICatalog", {}, 1, Requests::Always});
+    EXPECT_NE(download({"a"}), 0);
+    EXPECT_LT(service.requests("/ICatalog"), 5);
+    EXPECT_EQ(tree().at(tree().downloadList(account).value(0, -1))->error, task::TooDeep);
+}
+
+// Else each folder would cost as much time as a request may take.
+TEST_F(ClassicFacade, AWalkAsksNobodyWhoDoesntAnswer) {
+    for (int i = 0; i < 20; ++i) service.put(QString("a/%1/f").arg(i), "text");
+    service.loseAnswer({"/ICatalog", {}, 3, Requests::Always});
+    EXPECT_NE(download({"a"}), 0);
+    EXPECT_LT(service.requests("/ICatalog"), 15);
+    EXPECT_GE(tree().downloadNumber(account), 18) << "they stand as failed";
+    service.clearFaults();
+    classic().startAll(2);
+    EXPECT_TRUE(eventually([&] { return isIdle() && localTree(path("down")) == service.tree(); }));
 }
 
 TEST_F(ClassicFacade, AFullDiskIsSaidAndEverythingWorksWhenThereIsRoom) {
@@ -333,6 +377,17 @@ TEST_F(ClassicFacade, WhatSomebodySavesBeforeADownloadGoesOnStaysThere) {
     EXPECT_TRUE(eventually([&] { return isIdle(); }));
     EXPECT_EQ(readFile(path("down/there/b/f")), "saved since");
     EXPECT_EQ(readFile(path("down/there/b/f (1)")), "of the service");
+}
+
+TEST_F(ClassicFacade, NothingGoesIntoAFolderThatSomebodyElseHasMadeThere) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+    service.put("there/b/f", "text");
+    ASSERT_TRUE(QDir().mkpath(path("down/there")));
+    ASSERT_EQ(chown(path("down/there").toLocal8Bit(), 12345, gid_t(-1)), 0);
+    EXPECT_EQ(download({"there"}), 0);
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_EQ(readFile(path("down/there (1)/b/f")), "text");
+    EXPECT_TRUE(QDir(path("down/there")).isEmpty());
 }
 
 // Requests that were broken off go on one after the other; a logout in the first keeps the others for the next login, too.

@@ -107,6 +107,22 @@ TEST_F(AccountTasks, ALateRequestOfTheFormersPageTouchesNothingOfTheNext) {
     transfers.letGo();
 }
 
+TEST_F(AccountTasks, ALatePageBringsNoneOfThemIntoTheNextDrive) {
+    constexpr char Other[] = "13900005678";
+    beginUpload();
+    const int former = user();
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    service.addAccount(Other, Cloud::Password);
+    logIn(Other);
+    ICloudDisk::h5SetCurrentUserId(former);
+    disk().loadListData();
+    EXPECT_EQ(taskCount(), 0);
+    EXPECT_NE(user(), former);
+    EXPECT_EQ(ICloudDisk::getH5CurrentUserId(), user());
+    transfers.letGo();
+    AccountManager::instance()->deleteLoginAccount(Other, true);
+}
+
 // However soon after it somebody else logs in.
 TEST_F(AccountTasks, AClickForAllMeansThoseThatWereThere) {
     constexpr int Uploads = 1, PauseAll = 4;

@@ -68,9 +68,36 @@ TEST_F(WebPages, OpenSignedIn) {
     EXPECT_EQ(next(), "HTTPS://refused");
     EXPECT_TRUE(eventually([&] { return refusals == 1; }));
 
+    service.fail(500, {"querySpecToken", {}, 1, Requests::Always});
+    EXPECT_EQ(disk().jumpWebShare("file:///bin/sh", {}, {}), 0);  // which would open without a login, too
+    EXPECT_TRUE(eventually([&] { return refusals == 2; }));
+    EXPECT_TRUE(opened.isEmpty());
+    service.clearFaults();
+
     for (const char* url : {"", "file:///bin/sh", "/bin/sh", "javascript:a"}) EXPECT_EQ(disk().h5OpenWebSite(url), 1);
     EXPECT_EQ(disk().jumpWebRecycle(-1), 1);
     EXPECT_EQ(disk().h5OpenWebExtractFile(target, -1), 1);
+}
+
+// Whoever's tasks are still loaded, or none.
+TEST_F(WebPages, OpenWithTheLoginOfWhomThePageNames) {
+    constexpr char Other[] = "13900005678";
+    service.addAccount(Other, Cloud::Password);
+    const int first = user();
+    const auto loginOf = [&](int userId) -> QString {
+        service.forgetRequests();
+        EXPECT_EQ(disk().jumpWebRecycle(userId), 0);
+        EXPECT_FALSE(next().isEmpty());
+        const auto asked = service.seen("gettmpticket");
+        const QString body = asked.isEmpty() ? QString() : QString::fromUtf8(asked.last().body);
+        return body.section("<msisdn>", 1, 1).section('<', 0, 0);
+    };
+    logIn(Other);
+    EXPECT_EQ(loginOf(user()), Other);
+    EXPECT_EQ(loginOf(first), Cloud::Account);
+    cache().refreshAccount(-1, {});
+    EXPECT_EQ(loginOf(user()), Other);
+    AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
 TEST_F(WebPages, TellThatTheLoginHasEnded) {

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "base/results.h"
+#include "mount/mounttaskqueuemanager.h"
 #include "mount/taskmountprocessthread.h"
 #include "mounttest.h"
 #include "tests/platform/fulldisk.h"
@@ -299,6 +300,46 @@ TEST_F(MountTransfers, AFolderThatWasDeletedIsMadeAnewForTheNextStart) {
     }
     EXPECT_EQ(service.mounted().tree().size(), 3u);
     EXPECT_EQ(service.mounted().read("up/b.txt"), "text");
+}
+
+TEST_F(MountTransfers, AFileFollowsWhateverBecomesOfItsFolder) {
+    TaskMountProcessThread folders(TaskMountProcessThread::Folders), uploads(TaskMountProcessThread::Uploads);
+    MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
+    queues.clearUploadQueue();
+    while (queues.takeFolderNow()) continue;  // of earlier tests, whose ids come again
+    put("up/a.txt", "text");
+    put("up/b.txt", "other");
+    const auto folder = addUpload(dir.filePath("up")), first = addUpload(dir.filePath("up/a.txt"), folder);
+    const auto begin = [](const TaskBook::Keys& keys) { cache().book().start(keys); };
+    const auto upload = [&] {
+        while (!queues.isUploadQueueEmpty()) uploads.upHandle();
+    };
+    const auto makeFolders = [&] {
+        while (!queues.isNonUpDownQueueEmpty()) folders.nonUpDownHandle();
+    };
+    begin({first->getlsid()});
+    upload();
+    EXPECT_EQ(first->status, STATUS_UP_WAIT);
+    service.fail(503, {"/file/create", {}, 1, Requests::Always});
+    begin({folder->getlsid()});
+    makeFolders();
+    upload();
+    EXPECT_EQ(first->status, STATUS_UP_PAUSE) << "it would wait for ever";
+    EXPECT_EQ(first->error, folder->error);
+    service.clearFaults();
+    begin({first->getlsid(), folder->getlsid()});
+    upload();
+    makeFolders();
+    upload();
+    EXPECT_EQ(service.mounted().read("up/a.txt"), "text");
+
+    const auto second = addUpload(dir.filePath("up/b.txt"), folder);
+    service.mounted().remove("up");
+    begin({second->getlsid()});
+    upload();
+    makeFolders();
+    upload();
+    EXPECT_EQ(service.mounted().read("up/b.txt"), "other");
 }
 
 TEST_F(MountTransfers, AFileThatHadBegunInADeletedFolderFindsTheNewOne) {

@@ -11,6 +11,7 @@
 #include "peer.h"
 #include "platform/directory.h"
 #include "platform/fileattributes.h"
+#include "platform/filebytes.h"
 #include "platform/movefile.h"
 #include "wholefiles.h"
 

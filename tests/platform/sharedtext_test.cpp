@@ -88,3 +88,28 @@ TEST(SharedText, IsAnotherOneForAnotherConfigurationFolder) {
     qputenv("XDG_CONFIG_HOME", before);
     EXPECT_EQ(readFrom(SharedText(name)), "mine");
 }
+
+// Whoever is the first to take it would else keep this user's programs from finding each other.
+TEST(SharedText, TheFolderOfSomebodyElseIsPassedBy) {
+    const QByteArray before = qgetenv("XDG_CONFIG_HOME");
+    const QTemporaryDir other;
+    qputenv("XDG_CONFIG_HOME", other.path().toUtf8());
+    const QString name = QUuid::createUuid().toString(QUuid::WithoutBraces);
+    QString taken;
+    {
+        const SharedText text(name);
+        QDirIterator found("/dev/shm", {'*' + name + '*'}, QDir::Files, QDirIterator::Subdirectories);
+        ASSERT_TRUE(found.hasNext());
+        taken = QFileInfo(found.next()).path();
+    }
+    ASSERT_TRUE(QDir().mkdir(taken));
+    ASSERT_TRUE(
+        QFile::setPermissions(taken, QFile::Permissions(0x7777)));  // nor does one count that others may write to
+    {
+        SharedText mine(name);
+        EXPECT_TRUE(mine.write("mine"));
+        EXPECT_EQ(readFrom(SharedText(name)), "mine");
+    }
+    EXPECT_TRUE(QDir().rmdir(taken));
+    qputenv("XDG_CONFIG_HOME", before);
+}

@@ -29,8 +29,8 @@ struct InProgress : testing::Test {
     DownloadInProgress download() { return {partial, "sid", "task", source}; }
 
     // What a coordinator does: bytes into the file, progress into the queue and the rows.
-    void receive(SliceDownloadQueue& queue, int slices) {
-        QFile file(partial);
+    void receive(SliceDownloadQueue& queue, int slices, const QString& path = {}) {
+        QFile file(path.isEmpty() ? partial : path);
         ASSERT_TRUE(file.open(QIODevice::ReadWrite));
         for (int index = 0; index < slices; ++index) {
             SliceDownloadInfo& slice = queue.slices[index];
@@ -70,6 +70,31 @@ TEST_F(InProgress, replacesTheOldFileOnlyWhenAllIsRight) {
     QFile finished(target);
     ASSERT_TRUE(finished.open(QIODevice::ReadOnly));
     EXPECT_TRUE(readNote(finished, "download.source").isEmpty());
+}
+
+// A user of the same disk may have put it there.
+TEST_F(InProgress, goesNotThroughALinkAtThePartialFilesName) {
+    const QString victim = folder.filePath("victim");
+    writeFile(victim, "precious");
+    ASSERT_TRUE(QFile::link(victim, partial));
+    {
+        DownloadInProgress run = download();
+        SliceDownloadQueue queue(device);
+        ASSERT_EQ(0, run.prepareSlices(queue, sliceSize));
+        EXPECT_EQ(QFile::ReadOwner | QFile::WriteOwner,
+                  QFile::permissions(run.path()) & ~(QFile::ReadUser | QFile::WriteUser));
+        receive(queue, 2, run.path());
+    }
+    DownloadInProgress run = download();
+    SliceDownloadQueue queue(device);
+    ASSERT_EQ(0, run.prepareSlices(queue, sliceSize));
+    EXPECT_EQ(SliceFinished, queue.slices[1].state);
+    receive(queue, 3, run.path());
+    EXPECT_EQ(0, run.finish(target));
+    EXPECT_EQ(content, readFile(target));
+    EXPECT_EQ("precious", readFile(victim));
+    EXPECT_EQ(QFile::permissions(victim), QFile::permissions(target)) << "as the user's other files";
+    EXPECT_EQ(QStringList({"file.txt", "sid.CloudDownload", "victim"}), QDir(folder.path()).entryList(QDir::Files));
 }
 
 // What happens to a download between two runs, and how many of its bytes the second one may believe.

@@ -134,6 +134,7 @@ public:
     // file into one folder. What else belongs to the same step is written in their transaction.
     int addDownloadList(NodePtr entry);
     int addDownloadList(const QVector<NodePtr>& entries, Era era = {}, const std::function<void()>& writeRest = {});
+    NodePtr downloadOf(int folderId, const QString& localPath) const;  // what is to bring a folder to that path
     int delDownloadList(int id);
     int delDownloadList(const QVector<int>& ids);
     QVector<int> downloadList(int id) const;

@@ -83,7 +83,6 @@ public:
     // Downloads of this file at the service, in lsid order.
     Tasks downloadsOf(const QString& name, const QString& sid) const;
     bool hasRun(const QString& lsid) const;
-    bool isHeldByPerson(const QString& folder) const;
 
     // ---- sums and pages, which cost the same however many tasks there are ----
     struct Sums {                   // of what was made for a folder at the top
@@ -133,8 +132,6 @@ public:
     void wake(const QString& lsid);
 
     // ---- single facts ----
-    // Compare and set, for loops: false when the status isn't the expected one any more.
-    bool change(const QString& lsid, int status, int expected);
     // What callers of the cache write: held, pausing and stopped also revoke the run. Nothing is rolled up.
     void setStatus(const Keys& keys, int status);
     void setError(const Keys& keys, qint64 error);
@@ -159,6 +156,21 @@ public:
     int failStrays(const QString& root);
     int holdStrays(const QString& root);
     void settle(const QString& lsid);  // a pausing task whose key has left the sets of those under way
+
+    // ---- uploads and the folder above them ----
+    // An upload begins when the service has its folder, and then notes where that is. Until then it is parked: on no
+    // queue, and called by whatever becomes of the folder. Below one that can't be made it fails with the same code.
+    enum class Way { Open, Waits, Closed };        // closed: for good, or until somebody starts it again
+    Way wayOf(const QString& lsid, qint64& code);  // the code tells why it is closed
+    void park(const QString& lsid);                // who has its run: TaskRun::park()
+    void unpark(const Keys& keys);                 // somebody else sees to them
+    bool isParked(const QString& lsid) const;
+    Keys parkedBelow(const QString& folder) const;  // directly
+    void callParked(const QString& folder);         // of those the ones that needn't wait any more
+    bool hasParked() const;
+    // For a loop that comes by every second as long as there are any. Gives those whose folder has no task any more,
+    // together by folder: only a repair can help them.
+    QVector<Keys> lookAfterParked();
 
     // ---- scans ----
     void askScan(const QString& folder);           // its key goes to the scan queue

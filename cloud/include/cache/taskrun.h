@@ -32,8 +32,9 @@ public:
     static constexpr int StageUnchanged = -1;
 
     // Null: not now. That is the normal end of a key that was queued twice or late, and no failure.
-    static TaskRunPtr take(TaskStore& store, const QString& key);
-    static TaskRunPtr take(const QString& lsid);  // of the disk's store
+    // isOurs: this call has begun the run, so that whoever made it has to end it. Else a caller further up will.
+    static TaskRunPtr take(TaskStore& store, const QString& key, bool* isOurs = nullptr);
+    static TaskRunPtr take(const QString& lsid, bool* isOurs = nullptr);  // of the disk's store
     ~TaskRun();
 
     const CloudFileBasePtr& task() const { return m_task; }
@@ -51,6 +52,8 @@ public:
     // Only looked at, parked, prepared or let go without an end: the task waits again. It is put on a queue only
     // if the run had been revoked; else whoever gives it back has seen to its key.
     void giveBack();
+    // The same of an upload whose folder the service doesn't have yet: what becomes of that calls it.
+    void park();
     // The task's end. Code 0 finishes it, also when it was paused meanwhile. A stage other than StageUnchanged
     // is stored with a failure.
     Ending end(qint64 code, int stage = StageUnchanged);
@@ -64,6 +67,8 @@ private:
     bool move(task::State state);
     template <class Step, class Last>
     void close(Step& step, Last last);
+    template <class Step>
+    void giveBack(Step& step, bool isParked);
     template <class Step>
     Ending end(Step& step, qint64 code, int stage);
 

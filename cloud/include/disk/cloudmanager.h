@@ -25,7 +25,8 @@ public:
 
     // ---- the tree ----
     qint64 refreshDirInfo(int id);
-    void replaceID(int& id);  // an account or one of its lists: its top folder
+    qint64 refreshWhole(int id);  // the same; CloudNetBase::MorePages when the service didn't tell all of it
+    void replaceID(int& id);      // an account or one of its lists: its top folder
 
     // ---- what pages ask for ----
     qint64 requestList(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>& nodes, int& total);

@@ -294,6 +294,9 @@ private:
     // ---- downloads ----
     int comeDown(const OpenScan& due, OpenRequest& request);
     int walk(const OpenScan& due, OpenRequest& request);
+    int makeUnlisted(const OpenScan& due, qint64 failure, FilePtr& entry);
+    int leaveOut(const OpenScan& due, qint64 failure, OpenRequest& request);
+    int listAgain(const QSharedPointer<CloudFolder>& entry);
     void goOnWithDownloads(int account, Era era);  // as for uploads
     int makeDownload(const FilePtr& node, const QString& dir, const QString& rootDir, int mode, FilePtr& entry);
     int addDownloads(const QVector<FilePtr>& entries, OpenRequest& request, const OpenScan& done,

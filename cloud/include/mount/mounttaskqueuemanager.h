@@ -4,8 +4,6 @@
 //
 // Every queue and list has a lock of its own, a leaf. The stop flags are the task book's gates: what is at work lets go,
 // too, and whoever makes many tasks asks the flag in between.
-#include <QElapsedTimer>
-#include <QHash>
 #include <QList>
 #include <QMutex>
 #include <QVector>
@@ -28,7 +26,7 @@ public:
     int uploadQueueSize() const;
     bool containsTask(int id) const;
     void removeUploads(const QVector<int>& ids);
-    void clearUploadQueue();  // with what waits for its folder
+    void clearUploadQueue();
 
     // ---- files to come down ----
     void pushDownloadTask(int id);
@@ -65,17 +63,6 @@ public:
     int takeUploadNow();
     int takeDownloadNow();
     int takeFolderNow();
-    // ---- what waits for its folder, by the folder's id; it is on no queue meanwhile ----
-    // Whoever parks a task looks once more whether the folder is there now.
-    void park(int folder, int id);
-    void release(int folder);  // it is there, or won't come
-    struct Parked {
-        int folder, first;                // the first of its tasks
-        std::chrono::milliseconds since;  // or since somebody asked for its repair
-    };
-    QVector<Parked> parked() const;
-    bool hasParked() const;
-    void askedForRepair(int folder);
 
     struct Bells {
         Bell uploads, downloads, folders, repairs;
@@ -93,11 +80,4 @@ private:
 
     mutable QMutex m_requestMutex;
     QVector<BlockData> m_requests;
-
-    struct Waiting {
-        QList<int> tasks;
-        QElapsedTimer since;
-    };
-    mutable QMutex m_parkedMutex;
-    QHash<int, Waiting> m_parked;
 };

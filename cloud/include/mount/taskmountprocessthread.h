@@ -52,7 +52,8 @@ public:
 private:
     Duty duty() override;
     void work(int id);
-    void lookAfterParked();
+    void park(const TaskRunPtr& run);  // until the folder above it is there
+    bool waitsForNewFolder(const TaskRunPtr& run, qint64 code);
 
     const int m_threadType;
     std::atomic<int> m_currentTaskId{-1};

@@ -97,8 +97,8 @@ public:
 private:
     Duty duty() override;
     void setCurrentTaskKey(const QString& key);
-    void park(const QSharedPointer<CloudFileBase>& task);  // until the folder above it is there
-    void settleOrphans(const QStringList& keys);           // parked tasks whose folder has no record any more
+    void park(const TaskRunPtr& run);                  // until the folder above it is there
+    void settleOrphans(const QVector<QString>& keys);  // parked tasks whose folder has no record any more
 
     const int m_threadType;
     QAtomicInt m_paused{1};

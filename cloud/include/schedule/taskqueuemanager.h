@@ -110,21 +110,18 @@ public:
     QVector<BlockData> takeBlockRepairRequests();  // both in one
     bool hasBlockRepairRequests() const;
 
-    // ---- scans ----
+    // ---- scans; the task book has the last word ----
     void addScanTask(const QString& key);
     bool tryBeginScan(const QString& key);
     void finishScan(const QString& key);
     void removeScanTasks(const QStringList& keys);
 
-    // ---- tasks that wait for the folder above them ----
+    // ---- tasks that wait for the folder above them, as the task book has them ----
     void enqueueWaitDir(const QString& key);
     QStringList waitDirChildren(const QString& parentKey) const;
-    QStringList waitDirParents() const;
-    bool hasWaitDirs() const;
     void releaseWaitDir(const QString& key);
     void releaseWaitDirs(const QStringList& keys);
     bool isWaitingForDir(const QString& key) const;
-    void awaitFolderOf(const QString& key, std::chrono::milliseconds limit);  // until it is released
 
     // ---- counts; fast or normal pool ----
     int uploadPoolSize(bool fast) const;
@@ -207,19 +204,10 @@ private:
     Arrivals placeOnce(const Arrivals& arrivals, bool isRepeated);
     void endPlaced(Arrivals all);  // with those that wait
     template <class Visit>
-    bool visitPools(Visit visit);            // each before those that it gives work to; false when one visit gave that
-    void forgetWaitDir(const QString& key);  // with the mutex of the two tables
+    bool visitPools(Visit visit);  // each before those that it gives work to; false when one visit gave that
     void scheduleNamed(ThreadPool& pool, const char* name, std::function<void()> job, const QString& source);
 
     BlockingTaskQueue m_uploadQueue, m_downloadQueue, m_nonUpDownQueue, m_scanQueue;
-
-    mutable QMutex m_waitDirMutex;  // guards the two tables; a task is parked as long as it has a parent here
-    QHash<QString, QSet<QString>> m_waitDirChildren;
-    QHash<QString, QString> m_waitDirParent;
-    QWaitCondition m_waitDirReleased;
-
-    mutable QMutex m_scanMutex;  // guards the two sets and who is put on the scan queue
-    QSet<QString> m_scanning, m_rescanRequested;
 
     mutable QMutex m_downloadScheduleMutex;  // always taken before any other
     mutable QMutex m_stopUploadMutex;

@@ -53,6 +53,8 @@ public:
     // For one stream, which begins at the offset. Of an earlier run's bytes the known ones are believed, and what else
     // the file has of them when the content's hash can tell.
     int prepareStream(qint64 knownBytes, qint64& offset);
+    // Where it stands from then on: not under its own name while somebody else's link, folder or file has that.
+    QString path() const { return file.fileName(); }
     // What the stream brings, piece by piece: its digest is then known when the last one has come.
     void read(qint64 offset, const FileBytes& bytes);
     // Or takes the whole content at once, when it is the right one.
@@ -86,7 +88,8 @@ private:
     const DownloadSource source;
     qint64 begunMs;
     QString placedAt;
-    QFile file;                               // held open to know it again
+    const QString partialPath;                // as the task has it
+    QFile file;                               // held open to know it again; elsewhere when that name is somebody else's
     bool isSliced = false;                    // and has rows
     bool isVouchedFor = true;                 // the earlier bytes are known to be of this source
     bool isChecked = false;                   // the content is the right one

@@ -1,5 +1,7 @@
 #include "bookcore.h"
 
+#include <algorithm>
+
 using Kind = FolderStatsCounter::Kind;
 
 // ---- coming and going ----
@@ -32,6 +34,7 @@ TaskBook::Entry& TaskBook::Core::insert(const CloudFileBasePtr& task, Show show)
 }
 
 void TaskBook::Core::erase(Entry& e) {
+    unpark(e);
     unlink(e);
     if (e.own) {
         e.own->folder = nullptr;
@@ -57,6 +60,7 @@ void TaskBook::Core::clear() {
     roots.clear();
     openDownloads = 0;
     askedScans.clear();
+    parked.clear();
     entries.clear();
 }
 
@@ -87,6 +91,27 @@ void TaskBook::Core::indexAgain(Entry& e) {
     unlink(e);
     e.startTime = startTime;
     link(e);
+}
+
+void TaskBook::Core::park(Entry& e) {
+    unpark(e);
+    e.isParked = true;
+    e.parkedBelow = e.record->getplsid();
+    parked[e.parkedBelow].tasks.insert(&e);
+}
+
+void TaskBook::Core::unpark(Entry& e) {
+    if (!e.isParked) return;
+    e.isParked = false;
+    const auto waiting = parked.find(e.parkedBelow);
+    waiting->tasks.remove(&e);
+    if (waiting->tasks.isEmpty()) parked.erase(waiting);
+}
+
+QVector<TaskBook::Entry*> TaskBook::Core::Parked::inOrder() const {
+    QVector<Entry*> all(tasks.begin(), tasks.end());
+    std::sort(all.begin(), all.end(), ById());
+    return all;
 }
 
 TaskBook::Family* TaskBook::Core::join(const QString& lsid) {

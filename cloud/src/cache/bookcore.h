@@ -83,6 +83,8 @@ struct TaskBook::Entry {
     bool isAsleep = false;   // at the top: it has been loaded, and nobody has started it or anything below it
     bool isAtTop = true;     // it names no folder above it
     bool isLeftOut = false;  // stopped by itself: its folder is smaller without it
+    bool isParked = false;
+    QString parkedBelow;
     Counted counted;
     pages::Standing standing;  // at the top
 
@@ -130,11 +132,11 @@ struct TaskBook::Family {
 };
 
 struct TaskBook::Core {
-    struct Way {
+    struct Side {
         quint64 era = 1;
         bool isCleared = false;
     };
-    Way& way(Direction direction) { return ways[int(direction)]; }
+    Side& way(Direction direction) { return ways[int(direction)]; }
 
     Core(TaskStore& tasks, Shape shape) : store(tasks), isFlat(shape == Shape::Flat) {}
     ~Core() { clear(); }
@@ -155,7 +157,14 @@ struct TaskBook::Core {
         }
     };
     std::set<Entry*, ById> tops[2];  // of each direction
-    struct Lists {                   // of an account, as pages show them
+    struct Parked {                  // uploads that wait for one folder
+        static constexpr int MostLooks = 10;
+        QSet<Entry*> tasks;
+        int looksForPath = 0;  // in a shared space its id alone isn't enough
+        QVector<Entry*> inOrder() const;
+    };
+    QHash<QString, Parked> parked;  // by the folder's key
+    struct Lists {                  // of an account, as pages show them
         std::set<Entry*, ById> shown[2];
         TopSums sums[2];  // of those
         std::set<const Entry*, Family::NewestFirst> ended;
@@ -167,7 +176,7 @@ struct TaskBook::Core {
     QHash<QString, TaskScanPtr> scans;
     QHash<QString, Qt::HANDLE> scanThreads;
     QSet<QString> askedScans;
-    Way ways[2];
+    Side ways[2];
     bool uploadsArePaused = false;
     bool isLoading = false;
     quint64 steps = 0;
@@ -199,6 +208,9 @@ struct TaskBook::Core {
     static QVector<Entry*> below(const Entry& folder);
     // The folder above that a person holds, or that couldn't be made.
     Entry* blocker(const Entry& e) const;
+
+    void park(Entry& e);
+    void unpark(Entry& e);
 
     bool isBusy(const QString& lsid) const { return runs.contains(lsid) || scans.contains(lsid); }
     bool isOpen(const Entry& e) { return !isLoading && !way(e.direction).isCleared; }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/log.h"
+#include "net/businesstype.h"
 
 using task::State;
 using Kind = FolderStatsCounter::Kind;
@@ -69,6 +70,7 @@ void TaskBook::Step::changed(const Entry& e) {
 }
 
 void TaskBook::Step::set(Entry& e, State state, qint64 error, int stage) {
+    if (state != State::Waiting) s.unpark(e);
     const int status = task::status(state, e.direction);
     const bool isSameStage = stage == TaskRun::StageUnchanged || e.record->status2 == stage;
     if (e.record->status == status && e.record->error == error && isSameStage) return;
@@ -126,12 +128,13 @@ void TaskBook::Step::call(Entry& e) {
     }
     const Entry* above = s.parentOf(e);
     const bool isReady = e.direction == Direction::Down || !above || above->isMade;  // else its folder will call it
-    if (!isReady || e.calledIn == m_number) return;
-    e.calledIn = m_number;
-    queue(e);
+    if (isReady) queue(e);
 }
 
-void TaskBook::Step::queue(const Entry& e) {
+void TaskBook::Step::queue(Entry& e) {
+    if (e.calledIn == m_number) return;
+    e.calledIn = m_number;
+    s.unpark(e);
     if (!e.isScanned()) m_ready.scans << e.lsid;
     if (!e.isScanned() && e.direction == Direction::Up) return;  // it is made when it has been scanned
     if (!e.folder)
@@ -151,6 +154,47 @@ void TaskBook::Step::callAgain(Direction direction) {
     for (const auto& [lsid, e] : s.entries) {
         const bool isWanted = e->direction == direction && e->isCalled && !s.topOf(*e).isAsleep;
         if (isWanted && s.waits(*e) && !s.isBusy(lsid)) call(*e);
+    }
+}
+
+TaskBook::Way TaskBook::Step::wayOf(Entry& e, qint64& code) {
+    code = e.record->error;
+    if (task::isFinalOwnError(code)) return Way::Closed;
+    code = task::Ok;
+    if (!e.record->getpsid().isEmpty()) return Way::Open;
+    const Entry* above = s.find(e.record->getplsid());
+    if (!above) return Way::Waits;
+    const QString sid = above->record->getsid(), path = above->record->getserverFilePath();
+    if (sid.isEmpty()) {
+        code = above->record->error;
+        return code == task::Ok ? Way::Waits : Way::Closed;
+    }
+    const int space = e.record->businessType;
+    if (path.isEmpty() && (space == GroupSpace || space == FamilySpace)) return Way::Waits;
+    e.record->setpsid(sid);
+    if (!path.isEmpty()) e.record->setserverParentPath(path);
+    due(e, {CloudDiskDb::psid, CloudDiskDb::serverParentPath}, false);
+    return Way::Open;
+}
+
+void TaskBook::Step::park(Entry& e) {
+    qint64 code;
+    if (e.state() != State::Waiting) return;
+    e.isCalled = true;
+    wayOf(e, code) == Way::Waits ? s.park(e) : queue(e);  // the folder may have come in between
+}
+
+void TaskBook::Step::callParked(const QString& folder) {
+    const auto waiting = s.parked.constFind(folder);
+    if (waiting == s.parked.constEnd()) return;
+    for (Entry* e : waiting->inOrder()) {
+        qint64 code;
+        if (e->state() != State::Waiting)
+            s.unpark(*e);
+        else if (wayOf(*e, code) == Way::Waits)
+            return;  // so do the others
+        else
+            queue(*e);
     }
 }
 
@@ -175,6 +219,7 @@ void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
         revoke(child->lsid);
         set(*child, State::Held, error);
     }
+    callParked(e.lsid);
 }
 
 void TaskBook::Step::revoke(const QString& lsid) {

@@ -22,6 +22,10 @@ public:
     void call(Entry& e);
     void callBelow(const Entry& folder);
     void callAgain(Direction direction);
+    // Uploads that wait for their folder.
+    Way wayOf(Entry& e, qint64& code);
+    void park(Entry& e);
+    void callParked(const QString& folder);  // unless they have to wait on
 
     // ---- ends ----
     void letGo(Entry& e);  // its revoked run has ended: what the command or the gate wanted remains
@@ -46,7 +50,7 @@ public:
 
 private:
     void wake(Entry& e);
-    void queue(const Entry& e);
+    void queue(Entry& e);
     void failRoot(Entry& root, rootstate::Failure failure);
 
     std::unique_lock<std::mutex> m_lock;

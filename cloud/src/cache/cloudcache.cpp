@@ -6,6 +6,7 @@
 #include "base/files/cxfileinfo.h"
 #include "cache/sameness.h"
 #include "cloudcache_state.h"
+#include "platform/privacy.h"
 
 namespace {
 
@@ -338,6 +339,6 @@ QList<int> CloudCache::activeAccountsId() const {
 
 QString CloudCache::accountDataPath(const QString& accountName) const {
     const QString folder = StorageDir() + "/cloud/" + safeLocalName(accountName);
-    CXDir::mkpath(folder);
+    makePrivateFolder(folder);  // thumbnails are in it
     return folder;
 }

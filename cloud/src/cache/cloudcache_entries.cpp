@@ -240,6 +240,16 @@ CloudCache::NodePtr CloudCache::entryLike(const CloudFileBase& entry) const {
     return {};
 }
 
+CloudCache::NodePtr CloudCache::downloadOf(int folderId, const QString& localPath) const {
+    const auto folder = getCloudFolderById(folderId);
+    if (!folder) return {};
+    CloudFolder asked(*folder);
+    asked.operType = OperDownload;
+    asked.accountId = accountId(folderId);
+    asked.setlocalPath(localPath);
+    return entryLike(asked);
+}
+
 CloudCache::NodePtr CloudCache::makeUploadNode(int folderId, QString localPath, QString localRoot) {
     const auto folder = getCloudFolderById(folderId);
     if (!folder) return {};

@@ -93,12 +93,6 @@ bool TaskBook::hasRun(const QString& lsid) const {
     return m_core->runs.contains(lsid);
 }
 
-bool TaskBook::isHeldByPerson(const QString& folder) const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
-    const Entry* e = m_core->find(folder);
-    return e && e->isHeldByPerson;
-}
-
 // ---- coming and going ----
 
 TaskBook::Added TaskBook::add(const CloudFileBasePtr& task, Era era) {
@@ -152,7 +146,7 @@ void TaskBook::remove(const Keys& keys) {
 void TaskBook::clear() {
     std::lock_guard<std::mutex> lock(m_core->mutex);
     m_core->clear();
-    for (Core::Way& way : m_core->ways) way.era++;
+    for (Core::Side& way : m_core->ways) way.era++;
 }
 
 void TaskBook::load(const Tasks& tasks) {
@@ -222,14 +216,6 @@ void TaskBook::wake(const QString& lsid) {
 }
 
 // ---- single facts ----
-
-bool TaskBook::change(const QString& lsid, int status, int expected) {
-    Step step(*this);
-    Entry* e = step.s.find(lsid);
-    if (!e || e->record->status != expected) return false;
-    step.set(*e, task::state(status), e->record->error);
-    return true;
-}
 
 void TaskBook::setStatus(const Keys& keys, int status) {
     std::lock_guard<std::mutex> lock(m_core->mutex);
@@ -310,6 +296,7 @@ void TaskBook::folderExists(const QString& lsid, const QString& sid) {
         step.due(*e, {CloudDiskDb::sid}, true);
     }
     step.changed(*e);
+    step.callParked(lsid);  // first: they learn where the folder is
     step.callBelow(*e);
 }
 
@@ -372,6 +359,73 @@ void TaskBook::settle(const QString& lsid) {
     Entry* e = step.s.find(lsid);
     if (e && !e->folder && e->state() == task::State::Pausing && !step.s.isBusy(lsid))
         step.set(*e, task::State::Held, e->record->error);
+}
+
+// ---- uploads and the folder above them ----
+
+TaskBook::Way TaskBook::wayOf(const QString& lsid, qint64& code) {
+    Step step(*this);
+    Entry* e = step.s.find(lsid);
+    code = task::Ok;
+    return e ? step.wayOf(*e, code) : Way::Waits;
+}
+
+void TaskBook::park(const QString& lsid) {
+    Step step(*this);
+    Entry* e = step.s.find(lsid);
+    if (e && !step.s.isBusy(lsid)) step.park(*e);
+}
+
+void TaskBook::unpark(const Keys& keys) {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    for (const QString& lsid : keys)
+        if (Entry* e = m_core->find(lsid)) m_core->unpark(*e);
+}
+
+bool TaskBook::isParked(const QString& lsid) const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    const Entry* e = m_core->find(lsid);
+    return e && e->isParked;
+}
+
+TaskBook::Keys TaskBook::parkedBelow(const QString& folder) const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    Keys keys;
+    for (const Entry* e : m_core->parked.value(folder).tasks) keys.append(e->lsid);
+    return keys;
+}
+
+void TaskBook::callParked(const QString& folder) {
+    Step step(*this);
+    step.callParked(folder);
+}
+
+bool TaskBook::hasParked() const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    return !m_core->parked.isEmpty();
+}
+
+QVector<TaskBook::Keys> TaskBook::lookAfterParked() {
+    Step step(*this);
+    QVector<Keys> lost;
+    for (const QString& folder : step.s.parked.keys()) {
+        const Entry* above = step.s.find(folder);
+        const bool isThere = above && !above->record->getsid().isEmpty();
+        step.callParked(folder);  // a host may have written the folder's record, or theirs
+        const auto waiting = step.s.parked.find(folder);
+        if (waiting == step.s.parked.end()) continue;
+        const QVector<Entry*> tasks = waiting->inOrder();
+        if (!above || (above->isOver() && !isThere)) {
+            lost.append(Keys());
+            for (const Entry* e : tasks) lost.last().append(e->lsid);
+        } else if (isThere && ++waiting->looksForPath == Core::Parked::MostLooks) {
+            for (Entry* e : tasks) {
+                step.fail(*e, task::StaleParent, TaskRun::StageUnchanged);
+                step.showEnded(*e);
+            }
+        }
+    }
+    return lost;
 }
 
 // ---- scans ----

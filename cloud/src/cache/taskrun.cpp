@@ -5,9 +5,10 @@
 #include "bookstep.h"
 #include "cache/clouddiskcache.h"
 
-TaskRunPtr TaskRun::take(const QString& lsid) { return take(*CloudDiskCache::instance(), lsid); }
+TaskRunPtr TaskRun::take(const QString& lsid, bool* isOurs) { return take(*CloudDiskCache::instance(), lsid, isOurs); }
 
-TaskRunPtr TaskRun::take(TaskStore& store, const QString& key) {
+TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs) {
+    if (isOurs) *isOurs = false;
     TaskBook::Step step(store.book());
     TaskBook::Core& s = step.s;
     if (TaskRun* run = s.runs.value(key))
@@ -19,6 +20,8 @@ TaskRunPtr TaskRun::take(TaskStore& store, const QString& key) {
     TaskRunPtr run(new TaskRun(store, e->record));
     run->m_thread = QThread::currentThreadId();
     s.runs[key] = run.get();
+    s.unpark(*e);
+    if (isOurs) *isOurs = true;
     return run;
 }
 
@@ -67,13 +70,24 @@ void TaskRun::close(Step& step, Last last) {
     last(*e);
 }
 
-void TaskRun::giveBack() {
-    TaskBook::Step step(m_store.book());
+template <class Step>
+void TaskRun::giveBack(Step& step, bool isParked) {
     close(step, [&](TaskBook::Entry& e) {
         if (m_revoked) return step.letGo(e);
         const task::State state = e.state();
         if ((state == task::State::Running || state == task::State::Sent) && !e.isRoot()) step.backToWaiting(e);
+        if (isParked) step.park(e);
     });
+}
+
+void TaskRun::giveBack() {
+    TaskBook::Step step(m_store.book());
+    giveBack(step, false);
+}
+
+void TaskRun::park() {
+    TaskBook::Step step(m_store.book());
+    giveBack(step, true);
 }
 
 Ending TaskRun::end(qint64 code, int stage) {

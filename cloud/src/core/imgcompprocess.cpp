@@ -78,8 +78,9 @@ bool imgCompProcess::genThumbnail(const QString& source, const QString& copy) {
     // Written under another name first: a copy that isn't complete must never be found under its own.
     QSaveFile file(copy);
     const QByteArray format = CXFileInfo(copy).suffix().toLatin1();
-    if (file.open(QIODevice::WriteOnly) && reader.read().save(&file, format.constData()) && commitWhole(file))
-        return true;
+    const bool isOpen = file.open(QIODevice::WriteOnly);
+    file.setPermissions(QFile::ReadOwner | QFile::WriteOwner);  // whoever may see the picture itself
+    if (isOpen && reader.read().save(&file, format.constData()) && commitWhole(file)) return true;
     CLOUD_LOG(level::warning) << " no reduced copy, path = " << copy << ", err = " << file.errorString();
     return false;
 }

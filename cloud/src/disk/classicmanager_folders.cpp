@@ -7,14 +7,17 @@
 #include "base/log.h"
 #include "base/settings.h"
 #include "disk/classicmanager.h"
+#include "platform/privacy.h"
 
 namespace {
 
 const QString StorageKey = QStringLiteral("cloudDir"), DownloadKey = QStringLiteral("DefaultDownloadPath");
 
+// Whoever makes it first on a disk that several people write to would else get everybody's files.
 QString folderIn(const QString& parent, const QString& name) {
     const QString path = parent + name;
-    return !parent.isEmpty() && (CXDir::exists(path) || QDir(parent).mkdir(name)) ? path : QString();
+    const bool isThere = !parent.isEmpty() && (CXDir::exists(path) || QDir(parent).mkdir(name));
+    return isThere && !isSomebodyElses(path) ? path : QString();
 }
 
 // On the second volume if there is one, so that the system's own isn't filled up; that one takes what no
@@ -30,7 +33,8 @@ QString folderOnSomeVolume(const QString& name) {
 
 QString createCloudStorageDir() {
     for (const QString& parent : {GetAppPath(), StorageDir()}) {
-        if (CreateDir(parent, "cache")) return parent + "/cache";
+        const QString folder = parent + "/cache";
+        if (makePrivateFolder(folder) && !isSomebodyElses(folder)) return folder;
     }
     return StorageDir();
 }
@@ -46,7 +50,9 @@ QString ClassicManager::cloudFileStorageDir() {
     }
     const QString stored = settings.getValue(StorageKey, QString()).toString();
     // An older client kept them at the root of a volume.
-    if (!stored.isEmpty() && CXDir::exists(stored) && !stored.contains("/682MainDiskDownload")) return stored;
+    if (!stored.isEmpty() && CXDir::exists(stored) && !isSomebodyElses(stored) &&
+        !stored.contains("/682MainDiskDownload"))
+        return stored;
     const QString made = createCloudStorageDir();
     if (!made.isEmpty()) settings.setValue(StorageKey, made);
     return made;

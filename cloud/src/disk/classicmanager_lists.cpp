@@ -121,6 +121,7 @@ qint64 ClassicManager::fetchFileList(QSharedPointer<CloudFolder> folder, Files& 
     constexpr int Tries = 3;
     qint64 code;
     for (int attempt = 0; attempt < Tries; ++attempt) {
+        if (attempt > 0 && mustStopListing(book(), *folder)) return result::ListingStopped;
         // Anew for each try: the login may have ended meanwhile.
         const Net client = getCloudNetEx(folder, code, NodesOwnType);
         if (!client) return code;

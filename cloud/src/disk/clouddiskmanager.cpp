@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "account/accountmanager.h"
+#include "account/mailaccount.h"
 #include "accountjobs.h"
 #include "base/async/asynop.h"
 #include "base/async/processend.h"
@@ -36,11 +37,12 @@ CloudDiskManager::~CloudDiskManager() = default;
 
 const TaskBook& CloudDiskManager::book() const { return CloudDiskCache::instance()->book(); }
 
-// All tasks are of the account that is logged in, whatever node or user is named.
+// All tasks are of the account that they were loaded for; else it is what a page names.
 QString CloudDiskManager::accountOf(const QSharedPointer<CloudFileBase>& node) const {
-    return node ? CloudDiskCache::instance()->accountName() : QString();
+    if (!node) return {};
+    return node->getlsid().isEmpty() ? accountOf(node->accountId) : CloudDiskCache::instance()->accountName();
 }
-QString CloudDiskManager::accountOf(int) const { return CloudDiskCache::instance()->accountName(); }
+QString CloudDiskManager::accountOf(int userId) const { return MailAccount::ofPage(userId); }
 
 QString CloudDiskManager::chosenDownloadDir() const { return TransferFacade::current().defaultDownloadDir(); }
 

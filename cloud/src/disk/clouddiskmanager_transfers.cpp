@@ -17,8 +17,8 @@ qint64 CloudDiskManager::uploadEx(QString lsid, const Params&) {
         CLOUD_LOG(level::critical) << ", cloudFile is null. lsid=" << lsid;
         return task::Failed;
     }
-    const TaskRunPtr run = TaskRun::take(lsid);
-    const bool isOurs = run.use_count() == 1;  // a host called: nobody else will end it
+    bool isOurs;  // else a worker calls, and ends it
+    const TaskRunPtr run = TaskRun::take(lsid, &isOurs);
     if (!run || !run->begin()) return task::StopRequested;
     cache().updateUploadStatus(file);
     TransferFacade::current().h5PushTransferCount();

@@ -19,9 +19,9 @@ qint64 CloudDiskPDSManager::uploadEx(QString lsid, const QMap<QString, QString>&
     }
     CLOUD_LOG(level::info) << "start, lsid = " << lsid << ", fileId = " << file->getsid()
                            << ", name = " << file->getname();
-    const TaskRunPtr run = TaskRun::take(lsid);
+    bool isOurs;  // else a worker calls, and ends it
+    const TaskRunPtr run = TaskRun::take(lsid, &isOurs);
     if (!run) return task::StopRequested;
-    const bool isOurs = run.use_count() == 1;  // a host called: nobody else will end it
 
     const qint64 code = upload(run, file, params);
     if (code == task::StopRequested && file->status == STATUS_UP_STOP)

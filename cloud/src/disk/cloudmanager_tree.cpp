@@ -86,6 +86,11 @@ void noteRefresh(int id) {
 // ---- refreshing ----
 
 qint64 CloudManager::refreshDirInfo(int id) {
+    const qint64 code = refreshWhole(id);
+    return code == CloudNetBase::MorePages ? qint64(net::Success) : code;
+}
+
+qint64 CloudManager::refreshWhole(int id) {
     const auto folder = tree().getCloudFolderById(id);
     if (!folder) {
         CLOUD_LOG(level::critical) << "cache not found, id = " << id;
@@ -105,9 +110,10 @@ qint64 CloudManager::refreshDirInfo(int id) {
             break;
         default: code = refreshGeneralDir(folder);
     }
-    if (code != net::Success)
+    const bool isListed = code == net::Success || code == CloudNetBase::MorePages;
+    if (!isListed)
         CLOUD_LOG(level::critical) << "refresh folder failure, name = " << nameForLog(*folder) << ", err = " << code;
-    tree().modify(id, CloudDb::status, code == net::Success ? Refreshed : NotRefreshed, true, true, true);
+    tree().modify(id, CloudDb::status, isListed ? Refreshed : NotRefreshed, true, true, true);
     return code;
 }
 
@@ -123,7 +129,7 @@ qint64 CloudManager::refreshGeneralDir(const QSharedPointer<CloudFolder>& folder
     if (!isWhole && code != CloudNetBase::MorePages) return code;
     if (!isStored) return whyNotStored(folder->id);
     noteRefresh(folder->id);
-    return net::Success;
+    return code;
 }
 
 qint64 CloudManager::refreshDirGroupOrFamily(const QSharedPointer<CloudFolder>& folder) {

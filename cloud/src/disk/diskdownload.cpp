@@ -11,8 +11,8 @@ qint64 downloadForDisk(const QString& lsid, const OriginOf& originOf) {
         CLOUD_LOG(level::critical) << " lsid = " << lsid << ", CloudFile struct was got failure.";
         return task::Failed;
     }
-    const TaskRunPtr run = TaskRun::take(lsid);
-    const bool isOurs = run.use_count() == 1;  // a worker that calls has it already, and ends it
+    bool isOurs;  // else a worker calls, and ends it
+    const TaskRunPtr run = TaskRun::take(lsid, &isOurs);
     if (!run || !run->begin()) {
         CLOUD_LOG(level::critical) << " name = " << task->getname()
                                    << ", status is not STATUS_DOWN_WAIT, err = " << task->status;

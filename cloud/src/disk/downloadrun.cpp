@@ -244,7 +244,7 @@ qint64 DownloadRun::receiveSlices(DownloadInProgress& download) {
                               << " ,localpath = " << m_finalPath << " ,filesize =" << m_source.size
                               << " ,partInfo queue size  =" << queue.slices.size();
 
-    DownloaderManager manager(m_partialPath, queue, [this] { return isStopped(); });
+    DownloaderManager manager(download.path(), queue, [this] { return isStopped(); });
     TransferProgressState speed;
     manager.setSpeedCallback([&] {
         if (isStopped()) {
@@ -300,7 +300,8 @@ qint64 DownloadRun::receiveStream(DownloadInProgress& download) {
 qint64 DownloadRun::receiveFrom(qint64 offset, DownloadInProgress& download) {
     qint64 before = offset;
     QTimer second;
-    auto* const downloader = new FileDownloader(m_url, m_partialPath, offset, nullptr, [this] { return isStopped(); });
+    auto* const downloader =
+        new FileDownloader(m_url, download.path(), offset, nullptr, [this] { return isStopped(); });
     downloader->addRef();
     downloader->setLengthTest([this](qint64 length) { return length == m_source.size; });
     downloader->setReader([&download](qint64 offset, const FileBytes& bytes) { download.read(offset, bytes); });

@@ -5,7 +5,6 @@
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "disk/taskfacts.h"
-#include "schedule/taskprocessthread.h"
 #include "schedule/taskqueuemanager.h"
 
 namespace {
@@ -22,7 +21,6 @@ qint64 make(const QSharedPointer<CloudFolder>& folder, const TaskRunPtr& run, co
     const QString lsid = folder->getlsid();
     if (code == task::Ok) {
         run->end(task::Ok);
-        TaskProcessThread(TaskProcessThread::OtherTasks).wakeUpWaitForCloudDirChildren(lsid, false);
         return code;
     }
     run->giveBack();

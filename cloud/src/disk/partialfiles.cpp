@@ -5,13 +5,14 @@
 #include "base/files/cxfileinfo.h"
 #include "cache/taskstatus.h"
 #include "db/clouddiskdb.h"
+#include "platform/privacy.h"
 #include "transfer/downloadinprogress.h"
 #include "transfer/sliceplan.h"
 
 void removePartialFile(const CloudFileBase& download) {
     const QString path = download.getlocalPath();
     const bool isPartial = !download.getsid().isEmpty() && path.endsWith(partialDownloadPath({}, download));
-    if (isPartial) CXFileInfo::CXRemoveFile(path);
+    if (isPartial) CXFileInfo::CXRemoveFile(ownFileName(path));
 }
 
 void forgetSlicesLater(const QVector<CloudFileBasePtr>& files) {

@@ -2,6 +2,7 @@
 // page hears the service's code and decides whether to try again.
 #include <QJsonDocument>
 
+#include "account/mailaccount.h"
 #include "base/log.h"
 #include "base/text/redact.h"
 #include "disk/pdsdisk.h"
@@ -126,8 +127,9 @@ qint64 PdsDisk::passthrough(const QString& url, const QString& request, QString&
 
 // The address holds a ticket that works once: it never gets into the log.
 int PdsDisk::getZavizoWebAuthenticationUrl(QSharedPointer<CloudFileBase> task, QString& url) {
-    CloudPDSNet client(accountName());  // the pages are the personal drive's
-    if (!task || client.login() != net::Success) return net::Failed;
+    if (!task) return net::Failed;
+    CloudPDSNet client(MailAccount::ofPage(task->accountId));  // the pages are the personal drive's
+    if (client.login() != net::Success) return net::Failed;
     client.setRouterAddr("personal");
     QString address;
     const qint64 code = client.webLoginUrlEx(address);

@@ -23,7 +23,8 @@ class PagedNodes {
 public:
     void add(const QVector<QSharedPointer<CloudFileBase>>& page, int total);
     // It says that more follow, but tells the same again, or nothing: it would do so for ever.
-    bool isStuck() const { return m_pagesWithoutNews >= 3; }
+    // Or there is always something new: no folder is that large, and no memory either.
+    bool isStuck() const { return m_pagesWithoutNews >= 3 || m_nodes.size() > 500'000; }
 
 private:
     friend qint64 listUnmoved(QVector<QSharedPointer<CloudFileBase>>&, const std::function<qint64(PagedNodes&)>&);

@@ -1,16 +1,19 @@
 // The way down: from what a person has chosen, through the listings of its folders, to the workers.
 #include <QFileInfo>
+#include <climits>
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/freelocalname.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
+#include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "classictree.h"
 #include "downloadtasks.h"
 #include "facade/icloudbase.h"
 #include "openrequest.h"
 #include "pages/messages.h"
+#include "platform/privacy.h"
 #include "schedule/downloadplace.h"
 
 using classic::manager;
@@ -59,10 +62,11 @@ static QString placeIn(const QString& dir, const QString& name) {
     return dir.isEmpty() ? QString() : dir + '/' + safeLocalName(name);
 }
 
-// A folder can't come where a file stands, nor a file where a folder does.
+// A folder can't come where a file stands, nor a file where a folder does; and nothing goes into somebody else's folder,
+// or through his link.
 static bool isBlocked(const QString& dir, const QString& local, bool isFolder) {
     const QFileInfo there(dir + '/' + local);
-    return isFolder ? there.exists() && !there.isDir() : there.isDir();
+    return isFolder ? (there.exists() && !there.isDir()) || isSomebodyElses(there.filePath()) : there.isDir();
 }
 
 // What is chosen together may come from many folders: of two that have one name, the later gets a number. A folder that
@@ -146,6 +150,51 @@ int ICloudBase::addDownloadFolder(QSharedPointer<CloudFolder> folder, const QStr
     return walk(scans.value(0), request);
 }
 
+// A folder that couldn't be looked into stands in the list as failed until somebody clears it, or starts it: then it is
+// listed once more.
+static constexpr int NotListed = -1;  // in place of its number of children
+
+int ICloudBase::makeUnlisted(const OpenScan& due, qint64 failure, FilePtr& entry) {
+    const int code = makeDownload(tree().at(due.nodeId), due.localPath, due.root, 0, entry);
+    const auto folder = entry.dynamicCast<CloudFolder>();
+    if (!folder) return code;
+    folder->setname(due.name);
+    folder->setlocalPath(placeIn(due.localPath, due.name));
+    folder->settaskStartTime(askedAt(due));
+    folder->totalRecord = NotListed;
+    folder->status = STATUS_DOWN_PAUSE;
+    folder->error = failure;
+    return code;
+}
+
+int ICloudBase::leaveOut(const OpenScan& due, qint64 failure, OpenRequest& request) {
+    CLOUD_LOG(level::critical) << " id = " << due.nodeId << ", name = " << due.name << ", err = " << failure
+                               << ", directory refresh failure.";
+    if (!request.isWanted()) return download::Refused;
+    OpenRequest::Scans nothing;
+    if (const FilePtr known = tree().downloadOf(due.nodeId, placeIn(due.localPath, due.name))) {
+        tree().modify(known->id, CloudDb::error, failure, true, true, true);
+        request.goOn(due, nothing);
+        return download::Refused;
+    }
+    FilePtr entry;
+    int code = makeUnlisted(due, failure, entry);
+    if (entry) code = addDownloads({entry}, request, due, nothing);
+    request.hasFailed(code != 0 ? code : failure);
+    return code != 0 ? code : int(download::Refused);
+}
+
+// Why the folder can't come to that place, whatever the service says.
+static qint64 whyRefused(const CloudFolder& folder, const QString& path) {
+    if (QFile::encodeName(path).size() >= PATH_MAX) return task::LocalPathTooLong;
+    const auto isIt = [&folder](int id) {
+        const CloudFileBasePtr above = tree().at(id);
+        return above && !above->getsid().isEmpty() && same::isNode(*above, folder);
+    };
+    const QList<int> above = tree().parentList(folder.id);
+    return std::any_of(above.begin(), above.end(), isIt) ? qint64(task::TooDeep) : 0;  // it contains itself
+}
+
 // One listing and one transaction a folder. Its files are on their way before its folders are looked at. Only a folder
 // with nothing in it is a task itself: others come into being with their files.
 int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
@@ -156,12 +205,13 @@ int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
         return download::Refused;
     }
     if (!request.isWanted()) return download::Refused;
-    if (const qint64 code = manager().refreshDirInfo(folder->id)) {
-        CLOUD_LOG(level::critical) << " psid = " << folder->getsid() << ", parentName = " << folder->getname()
-                                   << ", err = " << code << ", directory refresh failure.";
-        request.hasFailed(code);
-        return code == task::DiskFull ? int(code) : int(download::Refused);
-    }
+    qint64 failure = request.outOfReach();
+    if (failure == 0) failure = whyRefused(*folder, path);
+    if (failure == 0) failure = manager().refreshWhole(folder->id);
+    const bool isPart = failure == CloudNetBase::MorePages;
+    if (failure != 0 && !isPart) return leaveOut(due, failure, request);
+    if (const FilePtr former = tree().downloadOf(folder->id, path)) tree().delDownloadList(former->id);
+
     QList<FilePtr> children = tree().at(tree().childrenOf(folder->id));
     // Whoever asks again gets the same names.
     std::sort(children.begin(), children.end(), [](const FilePtr& a, const FilePtr& b) { return a->id < b->id; });
@@ -188,13 +238,17 @@ int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
             entries << entry;
         }
     }
-    if (children.isEmpty()) {
+    if (children.isEmpty() || isPart) {
         FilePtr entry;
-        if (const int code = makeDownload(folder, path, rootDir, 0, entry)) return code;
-        entry->setlocalPath(path);
+        if (const int code = makeUnlisted(due, failure, entry)) return code;
+        if (!isPart) {
+            entry.staticCast<CloudFolder>()->totalRecord = 0;
+            entry->status = STATUS_DOWN_WAIT;
+        }
         entries << entry;
     }
     int code = addDownloads(entries, request, due, folders);
+    if (code == 0 && isPart) code = download::Refused;
     pages::resetLists();
     for (const OpenScan& below : qAsConst(folders)) {
         const int result = walk(below, request);
@@ -310,11 +364,34 @@ int ICloudBase::doDownload(int id) {
     return 0;
 }
 
+int ICloudBase::listAgain(const QSharedPointer<CloudFolder>& entry) {
+    OpenRequest request(Direction::Down);  // before the run: whoever stops everything means one of them
+    TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(entry->id));
+    if (!run || !run->begin()) return 0;
+    const QString path = entry->getlocalPath();
+    const qint64 asked = entry->gettaskStartTime().toMSecsSinceEpoch();
+    OpenRequest::Scans scans{
+        {entry->realDownloadId, path.left(path.lastIndexOf('/')), entry->getname(), entry->getdownRootDir(), asked}};
+    {
+        DbTransaction transaction(*CloudDb::instance());
+        request.goOn({}, scans);
+        tree().delDownloadList(entry->id);
+        tree().refreshModifyCache();
+        transaction.commit();
+    }
+    run.reset();
+    const int code = walk(scans.first(), request);
+    pages::resetLists();
+    return code;
+}
+
 int ICloudBase::doDownloadFolder(QSharedPointer<CloudFolder> folder) {
     if (!folder) {
         CLOUD_LOG(level::critical) << " parameter inputed is empty.";
         return 1;
     }
+    const bool canBeListed = CXDir::exists(folder->getdownRootDir()) && tree().at(folder->realDownloadId);
+    if (folder->totalRecord == NotListed && canBeListed) return listAgain(folder);
     const TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(folder->id));
     if (!run || !run->begin()) return 0;
     const bool hasRoot = CXDir::exists(folder->getdownRootDir());

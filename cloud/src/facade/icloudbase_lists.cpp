@@ -74,7 +74,8 @@ QJsonObject commonKeys(const CloudFileBase& task, int list) {
 QJsonObject folderRow(const CloudFileBase& folder, int list) {
     QJsonObject row = commonKeys(folder, list);
     row["type"] = 2;
-    row["status"] = list == FinishedList ? statusWhenFinished(folder) : int(DownloadWaiting);
+    const bool hasFailed = list == DownloadList && folder.status == STATUS_DOWN_PAUSE;
+    row["status"] = list == FinishedList ? statusWhenFinished(folder) : hasFailed ? DownloadHeld : int(DownloadWaiting);
     return row;
 }
 

@@ -4,6 +4,7 @@
 #include <QSet>
 #include <mutex>
 
+#include "base/http/transportresult.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
@@ -130,6 +131,7 @@ bool OpenRequest::isWanted() const {
 }
 
 void OpenRequest::hasFailed(qint64 code) {
+    if (transport::isOutOfReach(code)) m_outOfReach = code;
     const bool isFinal = task::isOfService(code) || task::isLasting(code);
     m_mayGoWellLater = m_mayGoWellLater || code == task::DiskFull || !isFinal;
 }

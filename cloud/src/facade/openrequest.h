@@ -29,8 +29,9 @@ public:
     static void writeDue();  // what a full disk has kept; it counts all the same
 
     Era era() const { return m_era; }
-    bool isWanted() const;        // false: everything has been stopped, the account leaves, or the façade ends
-    void hasFailed(qint64 code);  // what may go well after the next login isn't given up unheard
+    bool isWanted() const;  // false: everything has been stopped, the account leaves, or the façade ends
+    qint64 outOfReach() const { return m_outOfReach; }  // why nobody answered: whoever asks for more waits as long
+    void hasFailed(qint64 code);                        // what may go well after the next login isn't given up unheard
 
     Scans left();  // none if somebody else goes on with it
     // What comes next, in place of what has been looked into. Without room for the notes the request goes on without them.
@@ -47,4 +48,5 @@ private:
     const bool m_hasListener;
     bool m_isMine = true;
     bool m_mayGoWellLater = false;
+    qint64 m_outOfReach = 0;
 };

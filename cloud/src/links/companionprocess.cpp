@@ -1,10 +1,12 @@
 #include "companionprocess.h"
 
 #include <QCoreApplication>
-#include <QDir>
+#include <QFileInfo>
 #include <QLockFile>
 #include <QStandardPaths>
 #include <mutex>
+
+#include "platform/privacy.h"
 
 namespace {
 constexpr int LongestTurnMs = 15000, EndLimitMs = 5000;
@@ -21,7 +23,7 @@ public:
 private:
     static QString folder() {
         const QString path = QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation) + "/sorvelbrinta/";
-        QDir().mkpath(path);
+        makePrivateFolder(path);
         return path;
     }
     const std::lock_guard<std::mutex> m_own{ownTurn};

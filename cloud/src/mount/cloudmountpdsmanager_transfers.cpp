@@ -28,8 +28,8 @@ qint64 CloudMountPDSManager::transfer(int id, const Transfer& work) {
         CLOUD_LOG(level::critical) << " id = " << id << ", CloudFile struct was got failure.";
         return task::Failed;
     }
-    const TaskRunPtr run = TaskRun::take(drive(), file->getlsid());
-    const bool isOurs = run.use_count() == 1;                         // a host called: nobody else will end it
+    bool isOurs;  // else a worker calls, and ends it
+    const TaskRunPtr run = TaskRun::take(drive(), file->getlsid(), &isOurs);
     if (!run && file->operType == OperDownload) return task::Failed;  // it doesn't wait
     if (!run || !run->begin()) return task::StopRequested;
     const qint64 code = work(run, file);

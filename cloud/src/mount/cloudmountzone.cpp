@@ -8,6 +8,7 @@
 #include "base/text/redact.h"
 #include "links/serviceipcmanager.h"
 #include "net/mount/cloudmountpdsnet.h"
+#include "platform/privacy.h"
 
 namespace {
 
@@ -62,8 +63,8 @@ int CCloudMountZone::generateMountPath(const QString& account, QString& path) {
     const bool hasOthers = volumes.size() > 1 && !isVorDunaCloudBook();
     for (const QString& volume : volumes) {
         if (hasOthers && isSystemDrives(volume)) continue;
-        const QString folder = volume + "mountDisk/" + account;
-        const bool isThere = CXDir::exists(folder) || CXDir::mkpath(folder);
+        const QString above = volume + "mountDisk", folder = above + '/' + account;
+        const bool isThere = CXDir::mkpath(folder) && !isSomebodyElses(above) && !isSomebodyElses(folder);
         logLine(level::info, "generateMountPath") << " volume = " << volume << ", is there = " << isThere;
         if (!isThere) continue;
         path = folder;

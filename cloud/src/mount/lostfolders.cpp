@@ -3,12 +3,6 @@
 #include "cache/taskcodes.h"
 #include "disk/taskfacts.h"
 
-bool isLost(const CloudFileBase& folder) {
-    const bool isTargetGone =
-        folder.error == task::ParentMissing && (folder.operType == OperDownload || !folder.getpsid().isEmpty());
-    return isTargetGone || folder.error == task::LocalFileMissing || task::isFinalParentError(folder.error);
-}
-
 void makeAnewAbove(TaskStore& store, const CloudFileBasePtr& task) {
     const CloudFileBasePtr folder = store.at(task->getplsid());
     if (!folder) return;

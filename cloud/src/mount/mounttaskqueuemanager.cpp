@@ -34,11 +34,7 @@ bool MountTaskQueueManager::isUploadQueueEmpty() const { return m_uploads.isEmpt
 int MountTaskQueueManager::uploadQueueSize() const { return m_uploads.size(); }
 bool MountTaskQueueManager::containsTask(int id) const { return m_uploads.contains(QString::number(id)); }
 void MountTaskQueueManager::removeUploads(const QVector<int>& ids) { m_uploads.remove(textsOf(ids.toList())); }
-void MountTaskQueueManager::clearUploadQueue() {
-    m_uploads.clear();
-    QMutexLocker lock(&m_parkedMutex);
-    m_parked.clear();
-}
+void MountTaskQueueManager::clearUploadQueue() { m_uploads.clear(); }
 
 void MountTaskQueueManager::pushDownloadTask(int id) { pushDownloadTasks({id}); }
 void MountTaskQueueManager::pushDownloadTasks(QList<int> ids) {
@@ -112,44 +108,3 @@ void MountTaskQueueManager::clearBlockRepairRequests() { takeBlockRepairRequests
 int MountTaskQueueManager::takeUploadNow() { return m_uploads.takeNow().toInt(); }
 int MountTaskQueueManager::takeDownloadNow() { return m_downloads.takeNow().toInt(); }
 int MountTaskQueueManager::takeFolderNow() { return m_folders.takeNow().toInt(); }
-
-// ---- what waits for its folder ----
-
-void MountTaskQueueManager::park(int folder, int id) {
-    {
-        QMutexLocker lock(&m_parkedMutex);
-        Waiting& waiting = m_parked[folder];
-        if (!waiting.since.isValid()) waiting.since.start();
-        waiting.tasks.append(id);
-    }
-    bells.repairs.ring();
-}
-void MountTaskQueueManager::release(int folder) {
-    QList<int> files, folders;
-    {
-        QMutexLocker lock(&m_parkedMutex);
-        files = m_parked.take(folder).tasks;
-    }
-    for (auto id = files.begin(); id != files.end();) {
-        const bool isFolder = !CloudMountCache::instance()->getCloudFolderById(*id).isNull();
-        if (isFolder) folders << *id;
-        id = isFolder ? files.erase(id) : id + 1;
-    }
-    if (!folders.isEmpty()) pushNonUpDownTasks(folders);
-    if (!files.isEmpty()) pushUploadTasks(files);
-}
-QVector<MountTaskQueueManager::Parked> MountTaskQueueManager::parked() const {
-    QMutexLocker lock(&m_parkedMutex);
-    QVector<Parked> all;
-    for (auto it = m_parked.cbegin(); it != m_parked.cend(); ++it)
-        all.append({it.key(), it->tasks.first(), std::chrono::milliseconds(it->since.elapsed())});
-    return all;
-}
-bool MountTaskQueueManager::hasParked() const {
-    QMutexLocker lock(&m_parkedMutex);
-    return !m_parked.isEmpty();
-}
-void MountTaskQueueManager::askedForRepair(int folder) {
-    QMutexLocker lock(&m_parkedMutex);
-    if (const auto it = m_parked.find(folder); it != m_parked.end()) it->since.start();
-}

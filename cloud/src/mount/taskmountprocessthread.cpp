@@ -3,7 +3,6 @@
 
 #include "base/log.h"
 #include "cache/taskcodes.h"
-#include "lostfolders.h"
 #include "mount/mounttaskqueuemanager.h"
 
 using FilePtr = QSharedPointer<CloudFileBase>;
@@ -42,7 +41,7 @@ WorkerLoop::Duty TaskMountProcessThread::duty() {
         case FolderRepairs:
             return duty(
                 &TaskMountProcessThread::blockRepairHandle, bells.repairs,
-                [] { return queues().hasParked() || !queues().blockRepairRequests().isEmpty(); },
+                [] { return drive().book().hasParked() || !queues().blockRepairRequests().isEmpty(); },
                 std::chrono::seconds(1));
         default: return {[] {}, bells.repairs, [] { return false; }};
     }
@@ -54,14 +53,21 @@ void TaskMountProcessThread::work(int id) {
     const TaskRunPtr run = task ? TaskRun::take(drive(), task->getlsid()) : nullptr;
     if (!run) return;
     m_currentTaskId = id;
-    if (task->operType == OperUpload && !canRunTask(task)) {
-        const int folder = task->pid;
-        run->giveBack();
-        queues().park(folder, id);
-        if (canRunTask(task)) queues().release(folder);  // it has come in between
-        return;
-    }
-    dispatchTask(task);
+    if (task->operType != OperUpload || canRunTask(task)) return dispatchTask(task);
+    park(run);
+}
+
+void TaskMountProcessThread::park(const TaskRunPtr& run) {
+    run->park();
+    queues().bells.repairs.ring();  // its folder may have no task
+}
+
+// Somebody has deleted the folder at the service, and it is being made anew.
+bool TaskMountProcessThread::waitsForNewFolder(const TaskRunPtr& run, qint64 code) {
+    const CloudFileBase& task = *run->task();
+    if (code == task::Ok || run->isRevoked() || !task.getpsid().isEmpty() || task.getplsid().isEmpty()) return false;
+    park(run);
+    return true;
 }
 
 void TaskMountProcessThread::dispatchTask(QSharedPointer<CloudFileBase> task) {
@@ -72,17 +78,8 @@ void TaskMountProcessThread::dispatchTask(QSharedPointer<CloudFileBase> task) {
 }
 
 bool TaskMountProcessThread::canRunTask(QSharedPointer<CloudFileBase> task) {
-    if (!task) return false;
-    if (task::isFinalOwnError(task->error) || !task->getpsid().isEmpty()) return true;
-    const FilePtr folder = drive().at(task->pid);
-    if (!folder) return false;
-    if (isLost(*folder)) return true;
-    if (folder->getsid().isEmpty()) return false;
-    drive().modify(task->getlsid(), CloudDiskDb::psid, folder->getsid(), false, false);
-    if (const QString path = folder->getserverFilePath(); !path.isEmpty())
-        drive().modify(task->getlsid(), CloudDiskDb::serverParentPath, path, false, false);
-    drive().rows().now({{task, {CloudDiskDb::psid, CloudDiskDb::serverParentPath}}});
-    return true;
+    qint64 code;
+    return task && drive().book().wayOf(task->getlsid(), code) != TaskBook::Way::Waits;
 }
 
 // The service speaks of one thing by several numbers; the disk's transfers know them all.

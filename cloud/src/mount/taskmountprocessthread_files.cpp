@@ -4,7 +4,6 @@
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/taskcodes.h"
-#include "lostfolders.h"
 #include "mount/cloudmountpdsmanager.h"
 #include "mount/drive.h"
 #include "mount/mounttaskqueuemanager.h"
@@ -26,14 +25,15 @@ enum BatchToast { AllDownloaded = 1005, SomeFailed = 1006, AllFailed = 1007 };
 
 TransferFacade& facade() { return TransferFacade::current(); }
 
-// What the failure of its folder means for a file; 0: nothing.
-qint64 codeFromFolder(const CloudFileBase& file) {
-    const FilePtr folder = file.getpsid().isEmpty() ? drive().at(file.pid) : nullptr;
-    if (!folder || !isLost(*folder)) return task::Ok;
-    const int error = int(folder->error);
+// Why a file can't go up; 0: it can. What its folder has failed with means something of its own for it.
+qint64 codeBefore(const CloudFileBase& file) {
+    qint64 code;
+    if (drive().book().wayOf(file.getlsid(), code) != TaskBook::Way::Closed) return task::Ok;
+    if (task::isFinalOwnError(file.error)) return code;
+    const int error = int(code);
     if (task::isForbiddenName(error)) return task::ParentNameForbidden;
     if (task::isInvalidName(error)) return task::ParentNameInvalid;
-    return task::isTooDeep(error) ? int(task::TooDeep) : error;
+    return task::isTooDeep(error) ? qint64(task::TooDeep) : code;
 }
 
 // This drive names the folder, and the file in it.
@@ -60,7 +60,7 @@ int TaskMountProcessThread::upload(QSharedPointer<CloudFileBase> task) {
     if (!run) return task::StopRequested;
 
     const int id = file->id;
-    qint64 code = task::isFinalOwnError(file->error) ? file->error.loadAcquire() : codeFromFolder(*file);
+    qint64 code = codeBefore(*file);
     const bool isTransferred = code == task::Ok;
     if (isTransferred) code = CloudMountPDSManager::instance()->uploadEx(id);
     if (code == task::UploadStopped) {
@@ -68,6 +68,7 @@ int TaskMountProcessThread::upload(QSharedPointer<CloudFileBase> task) {
         drive().deleteDB(id);
         return task::Ok;
     }
+    if (isTransferred && waitsForNewFolder(run, code)) return task::Ok;
     if (code == task::RapidUpload) code = task::Ok;
     if (code == NameRefused && isNameExceedMaxLength(file->getname())) code = task::NameTooLong;
     const Ending ending = drive().end(run, code);

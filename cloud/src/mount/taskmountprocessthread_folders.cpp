@@ -16,16 +16,7 @@ using task::State;
 
 namespace {
 
-constexpr std::chrono::minutes TimeUntilRepair{2};
-
 MountTaskQueueManager& queues() { return *MountTaskQueueManager::instance(); }
-
-// A code that the service would only repeat, of the folder or of the one above it.
-qint64 lastingError(const CloudFileBase& folder) {
-    if (task::isFinalOwnError(folder.error)) return folder.error;
-    const FilePtr above = folder.getpsid().isEmpty() ? drive().at(folder.pid) : nullptr;
-    return above && isLost(*above) ? above->error.loadAcquire() : qint64(task::Ok);
-}
 
 }  // namespace
 
@@ -45,23 +36,23 @@ int TaskMountProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
     const auto folder = task.dynamicCast<CloudFolder>();
     if (!folder) return task::Ok;
     const TaskRunPtr run = TaskRun::take(drive(), folder->getlsid());
+    qint64 code;
+    const bool isKnown = drive().book().wayOf(folder->getlsid(), code) == TaskBook::Way::Closed;
     if (!run || !run->begin()) return task::StopRequested;
     const int id = folder->id;
-    qint64 code = lastingError(*folder);
-    const bool isKnown = code != task::Ok;
     if (!isKnown && !CXDir::exists(folder->getlocalPath())) code = task::LocalFileMissing;
     if (code == task::Ok && folder->getsid().isEmpty())
         code = CloudMountPDSManager::instance()->UploadcreateDir(folder);
     CLOUD_LOG(level::info) << "finish |id=" << id << "lsid=" << folder->getlsid() << "|name" << folder->getname()
                            << " |sid=" << folder->getsid() << "|psid=" << folder->getpsid() << "|err=" << code;
     if (code == task::ParentMissing) makeAnewAbove(drive(), folder);
+    if (!isKnown && waitsForNewFolder(run, code)) return task::Ok;
     const Ending ending = run->end(code);
     if (ending == Ending::Finished) {
         TransferFacade::current().pushH5MountLoadCurrentPage(id);
         TransferFacade::current().h5PushTransferCount();
     }
     if (ending == Ending::Failed && !isKnown) tellFailedFolder(folder, code);
-    queues().release(id);  // what waits for it begins, or learns that it can't
     return isKnown ? int(code) : int(task::Ok);
 }
 
@@ -72,24 +63,10 @@ void TaskMountProcessThread::blockRepairHandle() {
         if (isStopRequested() || queues().isUploadStopped()) return;  // an open gate calls the files again
         generateFolderTask(block.folderPath, block.seqNo, block.plsid);
     }
-    lookAfterParked();
-}
-
-// Whoever removed or made a folder may have come before its files were parked.
-void TaskMountProcessThread::lookAfterParked() {
-    for (const MountTaskQueueManager::Parked& parked : queues().parked()) {
-        const FilePtr first = drive().at(parked.first);
-        if (!first || task::state(first->status) != State::Waiting || canRunTask(first)) {
-            queues().release(parked.folder);
-        } else if (parked.since > TimeUntilRepair) {
-            CLOUD_LOG(level::critical) << "add fail nonUpDownHandle task to m_blockFolders, state = " << first->status
-                                       << " | name = " << first->getname()
-                                       << " | localPath = " << first->getlocalPath();
-            queues().askedForRepair(parked.folder);
+    for (const TaskBook::Keys& orphans : drive().book().lookAfterParked())
+        if (const FilePtr first = drive().at(orphans.first()))
             queues().addBlockRepairRequest(
                 {parentFolderPath(first->getlocalPath()), first->getseqNo(), first->getplsid()});
-        }
-    }
 }
 
 // Starts the nearest folder above that has a task, and makes tasks for those below it. Without one nobody knows where
@@ -101,7 +78,8 @@ void TaskMountProcessThread::generateFolderTask(QString path, QString seqNo, QSt
     for (QString level = path.endsWith('/') ? path.chopped(1) : path; !level.isEmpty() && !folder;
          level = parentFolderPath(level)) {
         folder = drive().book().byPath(account, level, seqNo);
-        const bool isOurs = folder && folder->operType == OperUpload && folder->nodeType == NodeFolder;
+        const bool isOurs = folder && folder->operType == OperUpload && folder->nodeType == NodeFolder &&
+                            task::state(folder->status) != State::Stopped;
         if (!isOurs) folder.reset();
         if (!folder) missing.prepend(level);
     }

@@ -1,5 +1,6 @@
 #include "schedule/taskprocessthread.h"
 
+#include "cache/cache.h"
 #include "schedule/queues.h"
 
 using std::chrono::milliseconds;
@@ -38,7 +39,7 @@ WorkerLoop::Duty TaskProcessThread::duty() {
             return work(&TaskProcessThread::scanHandle, bells.scans, [] { return !queues().isScanQueueEmpty(); });
         case FolderRepairs:  // nobody pauses them
             return {[this] { runBlockRepairPass(); }, bells.repairs,
-                    [] { return queues().hasBlockRepairRequests() || queues().hasWaitDirs(); }, PauseBetweenRepairs,
+                    [] { return queues().hasBlockRepairRequests() || cache().book().hasParked(); }, PauseBetweenRepairs,
                     [] { return queues().hasBlockRepairRequests(); }};
         default: return {[] {}, bells.repairs, [] { return false; }};
     }

@@ -1,11 +1,7 @@
-#include <QMutex>
-#include <chrono>
-
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
-#include "net/businesstype.h"
 #include "schedule/taskprocessthread.h"
 #include "schedule/taskqueuemanager.h"
 
@@ -15,46 +11,6 @@ using FilePtr = QSharedPointer<CloudFileBase>;
 
 QString describe(const CloudFileBase& task) {
     return "| lsid=" + task.getlsid() + "| name=" + task.getname() + "| localpath=" + task.getlocalPath();
-}
-
-// A failure that the test itself has found. The task's run ends with it; without one, somebody else has decided.
-void settle(const FilePtr& task, qint64 code, int& codeOut) {
-    codeOut = int(code);
-    if (const TaskRunPtr run = TaskRun::take(task->getlsid())) run->end(code);
-}
-
-// Tasks whose folder in a shared space has an id but no path yet. It may still come: a task is tested again and again
-// meanwhile, of which one test a second counts.
-class PathlessFolders {
-public:
-    bool isGivenUp(const QString& lsid) {
-        constexpr auto timeBetweenTries = std::chrono::seconds(1);
-        const auto now = std::chrono::steady_clock::now();
-        QMutexLocker lock(&m_mutex);
-        Tries& tries = m_tries[lsid];
-        if (tries.count != 0 && now - tries.last < timeBetweenTries) return false;
-        tries.last = now;
-        if (++tries.count < MostTries) return false;
-        m_tries.remove(lsid);
-        return true;
-    }
-    void forget(const QString& lsid) {
-        QMutexLocker lock(&m_mutex);
-        m_tries.remove(lsid);
-    }
-
-private:
-    static constexpr int MostTries = 10;
-    struct Tries {
-        int count = 0;
-        std::chrono::steady_clock::time_point last;
-    };
-    QMutex m_mutex;
-    QHash<QString, Tries> m_tries;
-};
-PathlessFolders& pathlessFolders() {
-    static auto& only = *new PathlessFolders;
-    return only;
 }
 
 // A folder that was made but whose id is lost: its row may still have it. Rows of other accounts, spaces or places
@@ -113,42 +69,21 @@ bool TaskProcessThread::canRunTask(QSharedPointer<CloudFileBase> task, int& code
 TaskProcessThread::CanRun TaskProcessThread::mayRun(const QSharedPointer<CloudFileBase>& task, int& code) {
     code = 0;
     if (isUploadDeleted(task)) return CanRun::Settled;
-    if (task::isFinalOwnError(task->error)) {
-        settle(task, task->error, code);
-        return CanRun::Settled;
+    const FilePtr parent = task->getpsid().isEmpty() ? cache().at(task->getplsid()) : FilePtr();
+    if (parent && parent->getsid().isEmpty() && parent->status2 == STAGE_DONE) recoverServerId(parent);
+    qint64 reason = task::Ok;
+    switch (cache().book().wayOf(task->getlsid(), reason)) {
+        case TaskBook::Way::Open: return CanRun::Run;
+        case TaskBook::Way::Waits:
+            CLOUD_LOG(level::info) << (parent ? "| it psid is empty, parent name=" + parent->getname()
+                                              : "plsid = " + task->getplsid() + " not find!")
+                                   << describe(*task);
+            return CanRun::WaitForFolder;
+        case TaskBook::Way::Closed: break;
     }
-    if (!task->getpsid().isEmpty()) return CanRun::Run;
-
-    const FilePtr parent = cache().at(task->getplsid());
-    if (!parent) {
-        CLOUD_LOG(level::info) << "plsid = " << task->getplsid() << " not find!";
-        return CanRun::WaitForFolder;
-    }
-    if (parent->getsid().isEmpty() && parent->status2 == STAGE_DONE) recoverServerId(parent);
-    const QString psid = parent->getsid();
-    if (psid.isEmpty()) {
-        if (parent->error != 0) {
-            settle(task, parent->error, code);
-            return CanRun::Settled;
-        }
-        CLOUD_LOG(level::info) << "| it psid is empty, parent name=" << parent->getname() << describe(*task);
-        return CanRun::WaitForFolder;
-    }
-    const int space = task->businessType;
-    if (space == GroupSpace || space == FamilySpace) {
-        if (parent->getserverFilePath().isEmpty()) {
-            const bool isGivenUp = pathlessFolders().isGivenUp(task->getlsid());
-            CLOUD_LOG(level::info) << "stale parent bookkeeping| base id = " << task->id << "| psid = " << psid;
-            if (!isGivenUp) return CanRun::WaitForFolder;
-            settle(task, task::StaleParent, code);
-            return CanRun::Settled;
-        }
-        pathlessFolders().forget(task->getlsid());
-    }
-    if (!parent->getserverFilePath().isEmpty())
-        cache().modify(task->getlsid(), CloudDiskDb::serverParentPath, parent->getserverFilePath(), true, false);
-    cache().modify(task->getlsid(), CloudDiskDb::psid, psid, true, false);
-    return CanRun::Run;
+    code = int(reason);
+    if (const TaskRunPtr run = TaskRun::take(task->getlsid())) run->end(reason);  // else somebody else has decided
+    return CanRun::Settled;
 }
 
 void TaskProcessThread::markDownloadFinished(QSharedPointer<CloudFileBase> task, bool setFinished) {

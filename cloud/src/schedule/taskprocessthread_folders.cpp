@@ -2,7 +2,6 @@
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
-#include "cache/taskidsets.h"
 #include "net/businesstype.h"
 #include "schedule/diskmanager.h"
 #include "schedule/queues.h"
@@ -40,18 +39,6 @@ qint64 request(const QSharedPointer<CloudFolder>& folder) {
     return code;
 }
 
-// A code that the service would only repeat, of the folder or of the one above it.
-qint64 lastingError(const FilePtr& folder) {
-    if (task::isFinalOwnError(folder->error)) return folder->error;
-    if (!folder->getpsid().isEmpty()) return task::Ok;
-    const FilePtr parent = cache().at(folder->getplsid());
-    if (!parent) return task::Ok;  // the request answers for it
-    if (task::isFinalParentError(parent->error)) return parent->error;
-    if (!parent->getsid().isEmpty())
-        cache().modify(folder->getlsid(), CloudDiskDb::psid, parent->getsid(), true, false);
-    return task::Ok;
-}
-
 }  // namespace
 
 int TaskProcessThread::createCloudDirThenUpload(QSharedPointer<CloudFileBase> task) {
@@ -60,7 +47,6 @@ int TaskProcessThread::createCloudDirThenUpload(QSharedPointer<CloudFileBase> ta
     const int code = createCloudDir(task);
     if (code == task::StopRequested) return code;  // somebody else decides about what lies below
     if (code == 0 && wasThere) cache().book().folderExists(lsid, task->getsid());  // calls it; a new one has done so
-    wakeUpWaitForCloudDirChildren(lsid, code != 0);
     if (code != 0)
         CLOUD_LOG(level::info) << "createCloudDir " << describe(*task) << "|businessType=" << task->businessType;
     return code;
@@ -77,11 +63,11 @@ int TaskProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
         if (run) run->end(task::Ok);
         return task::Ok;
     }
+    qint64 code = task::Ok;
+    const bool isKnown = cache().book().wayOf(lsid, code) == TaskBook::Way::Closed;
     if (!run || !run->begin()) return task::StopRequested;
 
     task->recordTimestamp("TaskProcessThread::createCloudDir<bf>");
-    qint64 code = lastingError(task);
-    const bool isKnown = code != task::Ok;
     if (!isKnown) {
         CLOUD_LOG(level::info) << "start " << describe(*task) << "|businessType=" << task->businessType;
         code = request(folder);
@@ -105,26 +91,6 @@ int TaskProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
     return ending == Ending::Released ? int(task::StopRequested) : int(code);
 }
 
-void TaskProcessThread::wakeUpWaitForCloudDirChildren(const QString& folderLsid, bool parentFailed) {
-    const QStringList keys = folderLsid.isEmpty() ? QStringList() : queues().waitDirChildren(folderLsid);
-    if (keys.isEmpty()) return;
-    QStringList released, files, folders;
-    for (const QString& key : keys) {
-        const FilePtr child = cache().at(key);
-        const auto waits = [&] {
-            return child && !queues().isClearUp() && task::state(child->status) == task::State::Waiting;
-        };
-        int code = 0;
-        if (waits() && !parentFailed && mayRun(child, code) == CanRun::WaitForFolder) continue;
-        released.append(key);
-        if (!waits()) continue;  // the test may have ended it
-        if (parentFailed) requestBlockFolderRepair(child, "parent cloud dir create failed");
-        (child->nodeType == NodeFile ? files : folders).append(key);
-    }
-    queues().releaseWaitDirs(released);
-    for (const QString& key : qAsConst(released)) UploadingTaskCache::instance()->remove(key);
-    queues().pushUploadTasks(files);
-    queues().pushNonUpDownTasks(folders);  // as their jobs will; who comes second finds nothing to do
-    CLOUD_LOG(level::info) << "[PERF] wake wait-dir parent |lsid=" << folderLsid << " |waiting=" << keys.size()
-                           << " |parentFailed=" << parentFailed << " |woken=" << files.size() + folders.size();
+void TaskProcessThread::wakeUpWaitForCloudDirChildren(const QString& folderLsid, bool) {
+    if (!folderLsid.isEmpty()) cache().book().callParked(folderLsid);
 }

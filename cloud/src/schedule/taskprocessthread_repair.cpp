@@ -4,7 +4,6 @@
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
-#include "cache/taskidsets.h"
 #include "net/netclient.h"
 #include "schedule/queues.h"
 #include "schedule/taskprocessthread.h"
@@ -84,23 +83,12 @@ qint64 lossOf(const CloudFileBase& task) {
 }  // namespace
 
 // One request is for all of them: they are in the same folder.
-void TaskProcessThread::settleOrphans(const QStringList& keys) {
-    QStringList released;
-    qint64 code = -1;
-    for (const QString& key : keys) {
-        const FilePtr task = cache().at(key);
-        const bool waits = task && task::state(task->status) == task::State::Waiting;
-        if (waits && code == -1) {
-            code = lossOf(*task);
-            if (code == task::Ok) requestBlockFolderRepair(task, nullptr);
-        }
-        if (waits && code == task::Ok) continue;
-        const TaskRunPtr run = waits ? TaskRun::take(key) : nullptr;  // others may be started again at this moment
-        if (run) run->end(code);
-        released.append(key);
-    }
-    queues().releaseWaitDirs(released);
-    for (const QString& key : qAsConst(released)) UploadingTaskCache::instance()->remove(key);
+void TaskProcessThread::settleOrphans(const QVector<QString>& keys) {
+    const FilePtr first = cache().at(keys.first());
+    const qint64 code = first ? lossOf(*first) : qint64(task::Ok);
+    if (first && code == task::Ok) requestBlockFolderRepair(first, nullptr);
+    for (const QString& key : keys)
+        if (const TaskRunPtr run = code == task::Ok ? nullptr : TaskRun::take(key)) run->end(code);
 }
 
 void TaskProcessThread::runBlockRepairPass() {
@@ -110,13 +98,7 @@ void TaskProcessThread::runBlockRepairPass() {
     }
     if (m_sinceParkedTest.isValid() && m_sinceParkedTest.elapsed() < ParkedTestMs) return;
     m_sinceParkedTest.start();
-    for (const QString& parent : queues().waitDirParents()) {
-        const FilePtr folder = cache().at(parent);
-        if (!folder)
-            settleOrphans(queues().waitDirChildren(parent));
-        else if (!folder->getsid().isEmpty() || folder->error != 0)
-            wakeUpWaitForCloudDirChildren(parent, folder->getsid().isEmpty());
-    }
+    for (const TaskBook::Keys& orphans : cache().book().lookAfterParked()) settleOrphans(orphans);
 }
 
 void TaskProcessThread::generateFolderTask(QString blockLocalPath, QString seqNo, QString parentLsid) {
@@ -164,7 +146,6 @@ void TaskProcessThread::generateFolderTask(QString blockLocalPath, QString seqNo
         }
         above = level;
     }
-    wakeUpWaitForCloudDirChildren(above->getlsid(), false);
 }
 
 bool TaskProcessThread::requestBlockFolderRepair(QSharedPointer<CloudFileBase> task, const char* reason) {

@@ -26,31 +26,18 @@ qint64 expand(const QSharedPointer<CloudFolder>& folder, bool isUpload) {
     return code;
 }
 
-// The scan mark of a folder, which is free again at the end of a pass whatever happened in it.
-struct Scanning {
-    const QString key;
-    ~Scanning() { TaskQueueManager::instance()->finishScan(key); }
-};
-
 }  // namespace
 
 void TaskProcessThread::scanHandle() {
-    TaskQueueManager& queues = *TaskQueueManager::instance();
-    const QString key = queues.takeScanTaskNow();  // another loop may have been faster
+    const QString key = TaskQueueManager::instance()->takeScanTaskNow();  // another loop may have been faster
     if (key.isEmpty()) return;
-    if (!queues.tryBeginScan(key)) {
-        CLOUD_LOG(level::warning) << " lsid = " << key
-                                  << " is being scanned by another thread, skip and let the running scan re-enqueue it";
-        return;
-    }
-    const Scanning scanning{key};
     const auto folder = cache().getCloudFolderByLsid(key);
     if (!folder) {
         if (!cache().at(key)) CLOUD_LOG(level::critical) << " lsid = " << key << ", CloudFile struct was got failure";
         return;
     }
     const TaskScanPtr scan = cache().book().beginScan(key);
-    if (!scan) return;  // paused, stopped or done in the meantime; who starts it again asks for another scan
+    if (!scan) return;  // paused, stopped or done in the meantime, or in other hands: its end asks for another scan
     setCurrentTaskKey(key);
 
     const bool isUpload = folder->operType == OperUpload;

@@ -111,8 +111,7 @@ int TaskProcessThread::upload(QSharedPointer<CloudFileBase> task) {
         code != 0 && code != task::UploadStopped && task->getpsid().isEmpty() && !task->getplsid().isEmpty();
     if (lostItsFolder && !run->isRevoked()) {  // the loop for folders makes a new one, or fails both
         m_hasNoResult = true;
-        run->giveBack();
-        TaskQueueManager::instance()->pushUploadTask(lsid);
+        park(run);
         return 0;
     }
     if (code == result::FileChanged && !m_isClassic) {  // the classic API would put a second file beside it

@@ -65,10 +65,7 @@ bool isForBatch(TaskProcessThread& tests, const FilePtr& task, bool isSmall) {
     }
     int code = 0;
     const auto can = tests.mayRun(task, code);
-    if (can == TaskProcessThread::CanRun::WaitForFolder) {
-        tests.requestBlockFolderRepair(task, "early add batch task to m_blockFolders");
-        schedule(task, isSmall);
-    }
+    if (can == TaskProcessThread::CanRun::WaitForFolder) queues().enqueueWaitDir(task->getlsid());
     return can == TaskProcessThread::CanRun::Run;
 }
 
@@ -215,18 +212,13 @@ void TaskProcessThread::upHandle() {
     }
 }
 
-// Its key stays in the set of uploads in hand. Whatever its test waits for may have come between the test and
-// the parking.
-void TaskProcessThread::park(const QSharedPointer<CloudFileBase>& task) {
-    const QString lsid = task->getlsid();
-    queues().enqueueWaitDir(lsid);
-    CLOUD_LOG_PLAIN(level::info) << "[PERF] wait-dir enqueue |lsid=" << lsid << " |name=" << task->getname()
-                                 << " |plsid=" << task->getplsid();
-    int code = 0;
-    if (mayRun(task, code) == CanRun::WaitForFolder) return;
-    queues().releaseWaitDir(lsid);
-    UploadingTaskCache::instance()->remove(lsid);
-    queues().pushUploadTask(lsid);
+void TaskProcessThread::park(const TaskRunPtr& run) {
+    const CloudFileBase& task = *run->task();
+    CLOUD_LOG_PLAIN(level::info) << "[PERF] wait-dir enqueue |lsid=" << task.getlsid() << " |name=" << task.getname()
+                                 << " |plsid=" << task.getplsid();
+    UploadingTaskCache::instance()->remove(task.getlsid());
+    run->park();
+    queues().bells.repairs.ring();  // its folder may have no task
 }
 
 void TaskProcessThread::excUpHandle(QSharedPointer<CloudFileBase> task) {
@@ -240,10 +232,7 @@ void TaskProcessThread::excUpHandle(QSharedPointer<CloudFileBase> task) {
     UploadingTaskCache::instance()->add(lsid);
     int code = 0;
     const CanRun can = mayRun(task, code);
-    if (can == CanRun::WaitForFolder) {
-        run->giveBack();
-        return park(task);
-    }
+    if (can == CanRun::WaitForFolder) return park(run);
     if (can == CanRun::Run) handleTask(task);
     if (run->isMine()) run->giveBack();
     UploadingTaskCache::instance()->remove(lsid);

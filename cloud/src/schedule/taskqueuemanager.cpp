@@ -3,6 +3,7 @@
 #include "base/async/processend.h"
 #include "base/log.h"
 #include "cache/cache.h"
+#include "cache/taskcodes.h"
 #include "cache/taskidsets.h"
 #include "cache/taskqueues.h"
 #include "schedule/taskprocessthread.h"
@@ -196,11 +197,6 @@ bool TaskQueueManager::isDownloading(const QString& key) const {
 bool TaskQueueManager::clearUploadPools() {
     m_batchCreatePool->cancelAll();
     for (const bool fast : {false, true}) uploadPool(fast).cancelAll();
-    {
-        QMutexLocker lock(&m_waitDirMutex);
-        m_waitDirChildren.clear();
-        m_waitDirParent.clear();
-    }
     UploadingTaskCache::instance()->clear();
     m_uploadQueue.clear();
     bells.uploads.ring();
@@ -214,9 +210,7 @@ bool TaskQueueManager::clearDownloadPools() {
 }
 void TaskQueueManager::clearFolderQueues() {
     m_nonUpDownQueue.clear();
-    QMutexLocker lock(&m_scanMutex);
     m_scanQueue.clear();
-    m_rescanRequested.clear();
 }
 
 // What was in a pool may still run: another request may have put it there a moment ago.
@@ -311,75 +305,27 @@ void TaskQueueManager::addScanTask(const QString& key) {
     if (!key.isEmpty()) book().askScan(key);  // which puts it on the queue
 }
 bool TaskQueueManager::tryBeginScan(const QString& key) {
-    QMutexLocker lock(&m_scanMutex);
-    if (key.isEmpty()) return false;
-    if (m_scanning.contains(key)) {
-        m_rescanRequested.insert(key);
-        return false;
-    }
-    m_scanning.insert(key);
-    return true;
+    if (book().beginScan(key)) return true;
+    if (book().scanOf(key)) book().askScan(key);  // once more, when that has ended
+    return false;
 }
 void TaskQueueManager::finishScan(const QString& key) {
-    QMutexLocker lock(&m_scanMutex);
-    m_scanning.remove(key);
-    if (!m_rescanRequested.remove(key)) return;
-    m_scanQueue.putNew({key});  // the book knows whether it is still asked for
-    lock.unlock();
-    bells.scans.ring();
+    if (const TaskScanPtr scan = book().scanOf(key)) book().endScan(scan, task::Ok);
 }
-void TaskQueueManager::removeScanTasks(const QStringList& keys) {
-    QMutexLocker lock(&m_scanMutex);
-    m_scanQueue.remove(keys);
-    for (const QString& key : keys) m_rescanRequested.remove(key);
-}
+void TaskQueueManager::removeScanTasks(const QStringList& keys) { m_scanQueue.remove(keys); }
 
 // ---- tasks that wait for the folder above them ----
 
 void TaskQueueManager::enqueueWaitDir(const QString& key) {
-    const auto task = cache().at(key);
-    const QString parent = task ? task->getplsid() : QString();
-    QMutexLocker lock(&m_waitDirMutex);
-    forgetWaitDir(key);  // its folder may have been another one
-    m_waitDirChildren[parent].insert(key);
-    m_waitDirParent[key] = parent;
-    lock.unlock();
-    bells.repairs.ring();
-}
-bool TaskQueueManager::hasWaitDirs() const {
-    QMutexLocker lock(&m_waitDirMutex);
-    return !m_waitDirParent.isEmpty();
+    book().park(key);
+    bells.repairs.ring();  // its folder may have no task
 }
 QStringList TaskQueueManager::waitDirChildren(const QString& parentKey) const {
-    QMutexLocker lock(&m_waitDirMutex);
-    return m_waitDirChildren.value(parentKey).values();
-}
-QStringList TaskQueueManager::waitDirParents() const {
-    QMutexLocker lock(&m_waitDirMutex);
-    return m_waitDirChildren.keys();
+    return book().parkedBelow(parentKey).toList();
 }
 void TaskQueueManager::releaseWaitDir(const QString& key) { releaseWaitDirs({key}); }
-void TaskQueueManager::releaseWaitDirs(const QStringList& keys) {
-    QMutexLocker lock(&m_waitDirMutex);
-    for (const QString& key : keys) forgetWaitDir(key);
-    m_waitDirReleased.wakeAll();
-}
-void TaskQueueManager::forgetWaitDir(const QString& key) {
-    const auto parent = m_waitDirParent.find(key);
-    if (parent == m_waitDirParent.end()) return;
-    const auto siblings = m_waitDirChildren.find(*parent);
-    siblings->remove(key);
-    if (siblings->isEmpty()) m_waitDirChildren.erase(siblings);
-    m_waitDirParent.erase(parent);
-}
-void TaskQueueManager::awaitFolderOf(const QString& key, std::chrono::milliseconds limit) {
-    QMutexLocker lock(&m_waitDirMutex);
-    if (m_waitDirParent.contains(key)) m_waitDirReleased.wait(&m_waitDirMutex, ulong(limit.count()));
-}
-bool TaskQueueManager::isWaitingForDir(const QString& key) const {
-    QMutexLocker lock(&m_waitDirMutex);
-    return m_waitDirParent.contains(key);
-}
+void TaskQueueManager::releaseWaitDirs(const QStringList& keys) { book().unpark(keys.toVector()); }
+bool TaskQueueManager::isWaitingForDir(const QString& key) const { return book().isParked(key); }
 
 // ---- jobs ----
 

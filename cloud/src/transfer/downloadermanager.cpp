@@ -5,6 +5,8 @@
 #include "base/settings.h"
 #include "platform/fileattributes.h"
 #include "platform/filetruth.h"
+#include "platform/privacy.h"
+#include "platform/systemerror.h"
 #include "remotelength.h"
 #include "requestcode.h"
 #include "transfer/filedownloadtask.h"
@@ -38,8 +40,9 @@ int DownloaderManager::begin() {
                            << ", mediaType = " << m_mediaType << ", busType = " << m_busType
                            << ", hddConfiguredThreadCount = " << m_hddConfiguredThreadCount;
     // Whoever prepared the slices made it. If it is gone, a stop has removed it, and nobody would remove another.
-    if (!m_file.open(QIODevice::ReadWrite | QIODevice::Unbuffered | QIODevice::ExistingOnly)) {
-        CLOUD_LOG(level::critical) << filePath() << ", can't open the file to download: " << m_file.errorString();
+    if (!openDirectly(m_file, QIODevice::ReadWrite | QIODevice::Unbuffered | QIODevice::ExistingOnly)) {
+        CLOUD_LOG(level::critical) << filePath()
+                                   << ", can't open the file to download: " << systemErrorText(lastSystemError());
         return TransferResult::Failed;
     }
     changeSlices([this](QVector<SliceDownloadInfo>& slices) { trustFileLength(slices, m_file.size()); });

@@ -12,6 +12,7 @@
 #include "platform/fileattributes.h"
 #include "platform/filebytes.h"
 #include "platform/filetruth.h"
+#include "platform/privacy.h"
 #include "platform/systemerror.h"
 #include "transfer/slicecheckpoints.h"
 #include "transfer/sliceplan.h"
@@ -59,10 +60,14 @@ bool DownloadSource::operator==(const DownloadSource& other) const { return note
 
 DownloadInProgress::DownloadInProgress(const QString& partialPath, const QString& sid, const QString& lsid,
                                        const DownloadSource& source)
-    : sid(sid), lsid(lsid), source(source), begunMs(QDateTime::currentMSecsSinceEpoch()) {
-    // A text of its own: another thread may close the file, and the thread sanitizer can't see how Qt counts
-    // who shares one.
-    file.setFileName(QString(partialPath.constData(), partialPath.size()));
+    : sid(sid),
+      lsid(lsid),
+      source(source),
+      begunMs(QDateTime::currentMSecsSinceEpoch()),
+      // A text of its own: another thread may close the file, and the thread sanitizer can't see how Qt counts
+      // who shares one.
+      partialPath(partialPath.constData(), partialPath.size()) {
+    file.setFileName(this->partialPath);
 }
 
 int DownloadInProgress::prepareSlices(SliceDownloadQueue& queue, qint64 sliceSize) {
@@ -112,14 +117,18 @@ void DownloadInProgress::read(qint64 offset, const FileBytes& bytes) {
 int DownloadInProgress::open() {
     for (int tries = 0; tries < openTries; ++tries) {
         if (file.isOpen()) return TransferResult::Success;
-        if (!file.open(QIODevice::ReadWrite | QIODevice::Unbuffered)) {
+        file.setFileName(ownFileName(partialPath));
+        if (!openDirectly(file, QIODevice::ReadWrite | QIODevice::Unbuffered)) {
             CLOUD_LOG(level::critical) << " can't open the partial file, path = " << file.fileName()
-                                       << ", error = " << file.errorString();
+                                       << ", error = " << systemErrorText(lastSystemError());
             return TransferResult::NoRoomForFile;
         }
         // Whoever had it may have finished just now: then this is the finished file, and not ours to touch.
         const bool isTaken = takeForMyself(file);
-        if (isTaken && isInPlace(file)) return TransferResult::Success;
+        if (isTaken && isInPlace(file)) {
+            makePrivate(file);  // an older version left it open to others
+            return TransferResult::Success;
+        }
         file.close();
         if (!isTaken) break;
     }
@@ -233,6 +242,7 @@ int DownloadInProgress::place(const QString& finalPath, int tries, bool isOnDisk
     // A stop may have removed it meanwhile, and another download begun one of that name.
     if (!isInPlace(file)) return TransferResult::Failed;
     placedAt = finalPath;
+    makeUsual(file);
     // Hardly ever has a file the name already.
     const bool isPlaced = partialPath == finalPath || CXFileInfo::CXMoveFile(partialPath, finalPath);
     for (int number = 1; !isPlaced && !takeName(finalPath); ++number) {
@@ -255,15 +265,16 @@ bool DownloadInProgress::takeName(const QString& wanted) {
     const QFileInfo old(wanted);
     if (old.isFile() && isLockedByOther(wanted))
         return false;  // whoever works on it would go on in a file without a name
-    if (old.isFile() && hasOnlyCopy(wanted)) {
+    if (isSomebodyElses(wanted) || (old.isFile() && hasOnlyCopy(wanted))) {
         const QString folder = old.absolutePath() + '/', name = old.fileName();
         const auto isTaken = [&](const QString& local) { return QFileInfo::exists(folder + local); };
         placedAt = folder + safeLocalName(freeLocalName(name, NodeFile, isTaken));
         return CXFileInfo::CXMoveFile(partialPath, placedAt);
     }
-    const QFile::Permissions permissions = old.isFile() ? old.permissions() : file.permissions();
+    const bool hasOld = old.isFile();
+    const QFile::Permissions permissions = old.permissions();
     if (!CXFileInfo::CXMoveFile(partialPath, wanted, true)) return false;
-    QFile::setPermissions(wanted, permissions);  // as private as the old one was
+    if (hasOld) QFile::setPermissions(wanted, permissions);  // as private as the old one was
     return true;
 }
 

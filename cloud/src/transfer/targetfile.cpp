@@ -4,15 +4,19 @@
 #include "base/log.h"
 #include "platform/filebytes.h"
 #include "platform/filetruth.h"
+#include "platform/privacy.h"
+#include "platform/systemerror.h"
 #include "transfer/transferresult.h"
 
 std::shared_ptr<TargetFile> TargetFile::open(const QString& path, Missing missing, int& result) {
     auto target = std::make_shared<TargetFile>();
     QIODevice::OpenMode mode = QIODevice::ReadWrite | QIODevice::Unbuffered;
     if (missing == Refuse) mode |= QIODevice::ExistingOnly;
-    if (CXFileInfo::CXOpenFile(target->file, path, mode)) return target;
+    target->file.setFileName(path);
+    if (openDirectly(target->file, mode, 0666)) return target;
+    const QString reason = systemErrorText(lastSystemError());
     result = IsFileInUse(path) ? TransferResult::FileInUse : TransferResult::Failed;
-    CLOUD_LOG(level::critical) << " can't open " << path << ": " << target->file.errorString();
+    CLOUD_LOG(level::critical) << " can't open " << path << ": " << reason;
     return nullptr;
 }
 

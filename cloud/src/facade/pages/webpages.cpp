@@ -18,11 +18,6 @@ void openPage(const QString& address) {
     if (!OpenUrlByDeskEnv(address)) ExecNotify(NotifyGeneral, EventPageNotOpened, nullptr);
 }
 
-// Anything else that a page names, such as a file or a program, would be started by the desktop.
-bool isWebAddress(const QString& url) {
-    return url.startsWith("https://", Qt::CaseInsensitive) || url.startsWith("http://", Qt::CaseInsensitive);
-}
-
 }  // namespace
 
 void jumpTo(const Jump& jump) {
@@ -47,8 +42,9 @@ int openBehindLogin(ClassicManager& manager, const QString& url, int userId) {
         return 1;
     }
     QString login;
+    const AccountWatch account;
     const int code = manager.getWebLoginUrl(userId, login);
-    if (code != 0 || login.isEmpty()) {
+    if (code != 0 || login.isEmpty() || account.hasLeft()) {
         CLOUD_LOG(level::critical) << " CloudNet.getRecycleUrl return failure, err = " << code
                                    << ", userId = " << userId << ", url = " << urlForLog(url);
         return 1;

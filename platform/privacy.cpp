@@ -1,0 +1,100 @@
+#include "platform/privacy.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <QDir>
+#include <QFileInfo>
+
+#include "platform/systemfiles.h"
+
+namespace {
+
+constexpr mode_t ForOthers = S_IRWXG | S_IRWXO;
+
+// Of the link itself.
+bool look(const QByteArray& path, struct stat& facts) { return lstat(path.constData(), &facts) == 0; }
+
+QByteArray folderOf(const QByteArray& path) { return path.left(qMax(1, path.lastIndexOf('/'))); }
+
+bool isSomebodyElses(const QByteArray& path, const struct stat& facts) {
+    struct stat folder {};
+    return facts.st_uid != geteuid() &&
+           (stat(folderOf(path).constData(), &folder) != 0 || facts.st_uid != folder.st_uid);
+}
+
+mode_t usualPermissions() {
+    static const mode_t permissions = [] {
+        const QByteArray status = readSystemFile("/proc/self/status"), name = "\nUmask:";
+        const int at = status.indexOf(name);
+        const int mask =
+            at < 0 ? S_IWGRP | S_IWOTH : status.mid(at + name.size(), 8).trimmed().split('\n')[0].toInt(nullptr, 8);
+        return mode_t(0666 & ~mask);
+    }();
+    return permissions;
+}
+
+}  // namespace
+
+bool isSomebodyElses(const QString& path) {
+    const QByteArray name = QFile::encodeName(QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
+    struct stat facts {};
+    return look(name, facts) && isSomebodyElses(name, facts);
+}
+
+QString ownFileName(const QString& path) {
+    constexpr int MostNames = 1000;
+    const int nameBegin = path.lastIndexOf('/') + 1;
+    QString name = path;
+    for (int number = 1; number < MostNames; ++number) {
+        const QByteArray encoded = QFile::encodeName(name);
+        struct stat facts {};
+        const bool isOurs = !look(encoded, facts) || (S_ISREG(facts.st_mode) && !isSomebodyElses(encoded, facts) &&
+                                                      access(encoded.constData(), R_OK | W_OK) == 0);
+        if (isOurs) break;
+        name = path.left(nameBegin) + QString::number(number) + '.' + path.mid(nameBegin);
+    }
+    return name;
+}
+
+// By its name, which the object then knows, when that leads to the very file that was opened without a link.
+bool openDirectly(QFile& file, QIODevice::OpenMode mode, int permissions) {
+    const int making = mode & QIODevice::ExistingOnly ? 0 : O_CREAT;
+    const int direct = ::open(QFile::encodeName(file.fileName()).constData(),
+                              O_RDWR | making | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK, mode_t(permissions));
+    if (direct < 0) return false;
+    struct stat meant {
+    }, opened{};
+    bool isSame = fstat(direct, &meant) == 0 && S_ISREG(meant.st_mode) && file.open(mode | QIODevice::ExistingOnly);
+    isSame =
+        isSame && fstat(file.handle(), &opened) == 0 && opened.st_dev == meant.st_dev && opened.st_ino == meant.st_ino;
+    close(direct);
+    if (!isSame) file.close();
+    return isSame;
+}
+
+void makePrivate(const QString& file) {
+    const QByteArray name = QFile::encodeName(file);
+    struct stat facts {};
+    if (stat(name.constData(), &facts) == 0 && S_ISREG(facts.st_mode) && (facts.st_mode & ForOthers))
+        chmod(name.constData(), facts.st_mode & ~ForOthers);
+}
+void makePrivate(const QFile& file) { fchmod(file.handle(), S_IRUSR | S_IWUSR); }
+
+bool makePrivateFolder(const QString& path) {
+    const QByteArray name = QFile::encodeName(path);
+    struct stat facts {};
+    if (stat(name.constData(), &facts) == 0 && S_ISDIR(facts.st_mode) && (facts.st_mode & ForOthers))
+        chmod(name.constData(), facts.st_mode & ~ForOthers);
+    return makeMissingFolder(path);
+}
+
+bool makeMissingFolder(const QString& path) {
+    const QFileInfo folder(QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
+    if (folder.isDir()) return true;
+    if (folder.isRoot() || !makeMissingFolder(folder.path())) return false;
+    return mkdir(QFile::encodeName(folder.filePath()).constData(), S_IRWXU) == 0 || QFileInfo(path).isDir();
+}
+
+void makeUsual(const QFile& file) { fchmod(file.handle(), usualPermissions()); }

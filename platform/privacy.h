@@ -1,0 +1,24 @@
+#pragma once
+// Other people use the same machine, and the same disks: what they mustn't read, and what they may have put in our way.
+#include <QFile>
+#include <QString>
+
+// Somebody has put this file, folder or link there who is neither this user nor the owner of the folder around it; the
+// latter may do there what he likes. On a disk without owners (FAT) all is everybody's.
+bool isSomebodyElses(const QString& path);
+
+// The name for a file of our own: the wanted one, or one with a number before it when a link, a folder or somebody else's
+// file has that. The same each time, as long as they stay.
+QString ownFileName(const QString& path);
+
+// Opens a file to read and write, never through a link. A new one is for this user alone, unless others are let in.
+bool openDirectly(QFile& file, QIODevice::OpenMode mode = QIODevice::ReadWrite, int permissions = 0600);
+
+// What is there is for this user alone from now on, if it is his. A missing folder is made, with those above it.
+void makePrivate(const QString& file);
+void makePrivate(const QFile& file);
+bool makePrivateFolder(const QString& path);
+bool makeMissingFolder(const QString& path);  // the same, but one that is there stays as it is
+
+// An open file gets the permissions that the user's new files have.
+void makeUsual(const QFile& file);

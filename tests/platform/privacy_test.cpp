@@ -1,0 +1,70 @@
+#include "platform/privacy.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <QTemporaryDir>
+
+#include "wholefiles.h"
+
+namespace {
+int permissionsOf(const QString& path) {
+    struct stat facts {};
+    return stat(QFile::encodeName(path).constData(), &facts) == 0 ? int(facts.st_mode & 0777) : -1;
+}
+void giveAway(const QString& path) {
+    constexpr uid_t Somebody = 12345;
+    ASSERT_EQ(lchown(QFile::encodeName(path).constData(), Somebody, gid_t(-1)), 0);
+}
+}  // namespace
+
+// What another user of the machine may put at the name of a file that we are about to write.
+TEST(Privacy, AFileOfOurOwnComesUnderANameThatNobodyElseHas) {
+    QTemporaryDir dir;
+    const QString wanted = dir.filePath("file"), other = dir.filePath("1.file"), victim = dir.filePath("victim");
+    writeFile(victim, "precious");
+    EXPECT_EQ(ownFileName(wanted), wanted);
+    ASSERT_TRUE(QFile::link(victim, wanted));
+    EXPECT_EQ(ownFileName(wanted), other);
+    QFile file(wanted);
+    EXPECT_FALSE(openDirectly(file));
+    EXPECT_EQ(readFile(victim), "precious");
+    ASSERT_TRUE(QFile::remove(wanted) && QDir().mkdir(wanted));
+    EXPECT_EQ(ownFileName(wanted), other);
+    ASSERT_TRUE(QDir().rmdir(wanted));
+
+    file.setFileName(wanted);
+    ASSERT_TRUE(openDirectly(file));
+    EXPECT_EQ(permissionsOf(wanted), 0600);
+    makeUsual(file);
+    EXPECT_EQ(permissionsOf(wanted), permissionsOf(victim));
+    EXPECT_EQ(ownFileName(wanted), wanted) << "an earlier run's";
+}
+
+TEST(Privacy, WhoOwnsAFolderMayPutIntoItWhatHeLikes) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+    QTemporaryDir dir;
+    const QString folder = dir.filePath("folder"), file = folder + "/file", link = folder + "/link";
+    writeFile(file, "");
+    ASSERT_TRUE(QFile::link(file, link));
+    EXPECT_FALSE(isSomebodyElses(file) || isSomebodyElses(link) || isSomebodyElses(folder + "/missing"));
+    giveAway(file);
+    giveAway(link);
+    EXPECT_TRUE(isSomebodyElses(file) && isSomebodyElses(link));
+    EXPECT_EQ(ownFileName(file), folder + "/1.file");
+    giveAway(folder);  // as on a disk without owners
+    EXPECT_FALSE(isSomebodyElses(file) || isSomebodyElses(link));
+}
+
+TEST(Privacy, FoldersAreMadeForThisUserAlone) {
+    QTemporaryDir dir;
+    ASSERT_TRUE(QFile::setPermissions(dir.path(), QFile::Permissions(0x7755)));
+    EXPECT_TRUE(makePrivateFolder(dir.filePath("a/b/c/")));
+    for (const char* made : {"a", "a/b", "a/b/c"}) EXPECT_EQ(permissionsOf(dir.filePath(made)), 0700) << made;
+    EXPECT_TRUE(makeMissingFolder(dir.path()));
+    EXPECT_EQ(permissionsOf(dir.path()), 0755);
+    EXPECT_TRUE(makePrivateFolder(dir.path()));
+    EXPECT_EQ(permissionsOf(dir.path()), 0700);
+    writeFile(dir.filePath("file"), "");
+    EXPECT_FALSE(makePrivateFolder(dir.filePath("file")) || makePrivateFolder(dir.filePath("file/a")));
+}

@@ -33,7 +33,10 @@ QVector<ClassicDrive::Item> ClassicDrive::list(const Item& folder) const {
 }
 
 // The record has the name that the service gave it.
-QString ClassicDrive::nameAtService(const CloudFileBase& sent, const Item&) const { return sent.getname(); }
+// Its tasks are the files of a folder, too.
+QString ClassicDrive::nameAtService(const CloudFileBase& sent, const Item& folder) const {
+    return sent.getpsid() == folder->getsid() ? RemoteDrive::nameAtService(sent, folder) : sent.getname();
+}
 
 int ClassicDrive::upload(QVector<QString>& paths, const Item& folder) const {
     return ICloud::instance()->h5UploadEx(folder->getsid(), classictasks::user(), paths, businessType, 0, {}, {}, 0,

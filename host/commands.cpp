@@ -2,6 +2,7 @@
 #include <optional>
 
 #include "account/accountmanager.h"
+#include "base/files/cxfileinfo.h"
 #include "host/command.h"
 #include "host/failure.h"
 #include "host/interruption.h"
@@ -85,6 +86,7 @@ void get(const Options& options, const QStringList& arguments) {
     QStringList paths = arguments;
     const QString target = takeTarget(paths, ".");
     if (!QDir(target).exists()) throw Failure{Failure::General, "There is no folder " + target};
+    if (!isDownloadPathWritable(target)) throw Failure{Failure::General, "You may not write into " + target};
     const auto drive = openDrive(options.space);
     QVector<Item> items;
     for (const QString& path : qAsConst(paths)) {
@@ -148,21 +150,24 @@ void showLists(const QJsonObject& lists) {
 
 // Another process that transfers is asked; where there is none, this one has the tasks.
 QJsonObject askForTransfers(const Options& options, const QStringList& words, std::optional<Transfers>& own) {
-    const QJsonObject answer = Workplace::ask(words);
-    if (!answer.isEmpty()) return answer;
-    logIn(options);
-    own.emplace();
-    return own->command(words);
+    QJsonObject answer = Workplace::ask(accountOf(options), words);
+    if (answer.isEmpty()) {
+        logIn(options);
+        own.emplace();
+        answer = own->command(words);
+    }
+    if (answer.contains("problem")) throw Failure{Failure::General, answer["problem"].toString()};
+    return answer;
 }
 
 // Until nothing is under way there any more. The last that it said; nothing, when it has ended before.
-QJsonObject watchOther(QJsonObject lists) {
+QJsonObject watchOther(const QString& account, QJsonObject lists) {
     catchInterruptions();
     while (!tasklist::unfinished(lists).isEmpty()) {
         terminal::showStatus(tasklist::unfinished(lists));
         NetClient::pause(Workplace::LookEveryMs);
         if (isInterrupted()) break;
-        lists = Workplace::ask({});
+        lists = Workplace::ask(account, {});
     }
     terminal::showStatus({});
     if (isInterrupted()) throw Failure{Failure::Interrupted, "The transfers go on."};
@@ -178,7 +183,7 @@ void showTransfers(const Options& options, const QStringList&) {
         own->follow();
         lists = own->command({});
     } else if (terminal::isInteractive()) {
-        lists = watchOther(lists);
+        lists = watchOther(accountOf(options), lists);
     }
     // Who removes the files after this has no others.
     if (!lists[Transfers::HasAllArrived].toBool()) throw Failure{Failure::General, "Not everything has arrived."};
@@ -188,7 +193,6 @@ auto commandTransfers(const char* verb) {
     return [verb](const Options& options, const QStringList& names) {
         std::optional<Transfers> own;
         const QJsonObject answer = askForTransfers(options, QStringList(verb) + names, own);
-        if (answer.contains("problem")) throw Failure{Failure::General, answer["problem"].toString()};
         showLists(answer);
         if (own && verb == QLatin1String("start")) own->follow();
     };

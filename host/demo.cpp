@@ -130,7 +130,7 @@ public:
     // Shows what is on its way until so much of it has arrived, or the call has ended.
     void watch(tasklist::Kind kind, int percent) {
         while (!hasEnded()) {
-            const QJsonObject lists = Workplace::ask({});
+            const QJsonObject lists = Workplace::ask(Cloud::Account, {});
             if (lists.isEmpty()) continue;
             terminal::showStatus(tasklist::unfinished(lists));
             if (tasklist::percent(lists, kind) >= percent) break;

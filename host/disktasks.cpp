@@ -20,11 +20,12 @@ CloudMountCache& drive() { return *CloudMountCache::instance(); }
 template <class Key>
 using Lists = QMap<int, QVector<Key>>;  // by the numbers of the library's lists
 
-// Failed tasks are cleared from the list where they stand, all others from that of the finished ones.
+// What is neither finished nor failed isn't cleared.
 template <class Key>
 void add(const Task& task, const Key& key, bool isClear, Lists<Key>& lists) {
-    if (isClear) lists[tasklist::Finished] << key;
-    if (isClear ? TaskKeeper::hasFailed(task) : !task::isOver(task->status)) lists[tasklist::kindOf(task)] << key;
+    const bool isOver = task::isOver(task->status), hasFailed = TaskKeeper::hasFailed(task);
+    if (isClear ? hasFailed : !isOver) lists[tasklist::kindOf(task)] << key;
+    if (isClear && (isOver || hasFailed)) lists[tasklist::Finished] << key;  // where a failed one goes then
 }
 
 template <class Key>

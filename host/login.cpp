@@ -118,11 +118,17 @@ void loadSettings(const Options& options) {
     useService(document.object());
 }
 
-void logIn(const Options& options) {
+QString accountOf(const Options& options) {
+    static QString typed;
     QString account = options.account.isEmpty() ? qEnvironmentVariable(AccountVariable) : options.account;
-    if (account.isEmpty()) account = askAccount();
+    if (account.isEmpty() && typed.isEmpty()) typed = askAccount();
+    if (account.isEmpty()) account = typed;
     if (account.isEmpty()) throw Failure{Failure::BadUsage, "No account was given."};
+    return account;
+}
 
+void logIn(const Options& options) {
+    const QString account = accountOf(options);
     const QString password = terminal::askPassword(PasswordVariable, QStringLiteral("Password of %1: ").arg(account));
     if (password.isEmpty()) throw Failure{Failure::BadUsage, "No password was given."};
 

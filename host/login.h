@@ -12,6 +12,7 @@ struct Options {
 };
 
 void loadSettings(const Options&);
+QString accountOf(const Options&);  // whom the user means; he is asked at most once
 // The password comes from CLOUD_PASSWORD or is asked, never from the command line.
 void logIn(const Options&);
 

@@ -64,10 +64,17 @@ RemoteDrive::Item RemoteDrive::makeFolders(const QString& path) const {
     return folder;
 }
 
+void RemoteDrive::refuseBelowItself(const Item& item, const QString& from, const QString& to) {
+    const QStringList above = namesIn(from);
+    if (isFolder(item) && namesIn(to).mid(0, above.size()) == above)
+        throw Failure{Failure::General, QStringLiteral("%1 can't go into itself.").arg(from)};
+}
+
 void RemoteDrive::move(const QString& from, const QString& to) const {
     Item parent = root();
     const Item item = lookUp(from, &parent);
     if (!item) throw Failure{Failure::General, "The cloud has no " + from};
+    refuseBelowItself(item, from, to);
     Item folder = lookUp(to);
     QString name = item->getname();
     if (!folder) {

@@ -43,6 +43,7 @@ public:
 
     static bool isFolder(const Item& item) { return item->nodeType == NodeFolder; }
     bool isRoot(const Item& item) const { return item->getsid() == root()->getsid(); }
+    static void refuseBelowItself(const Item& item, const QString& from, const QString& to);  // a Failure
 
 protected:
     explicit RemoteDrive(int businessType, const QString& session = {})

@@ -55,6 +55,7 @@ void copyItem(const QString& space, const QString& from, const QString& to) {
     if ((source->keeper() == TaskKeeper::Mounted) != (target->keeper() == TaskKeeper::Mounted))
         throw Failure{Failure::General, "The service doesn't copy onto the mounted drive or from it."};
     const RemoteDrive::Item item = source->find(from), folder = target->findFolder(to.mid(split + 1));
+    if (split < 0 || to.left(split) == space) RemoteDrive::refuseBelowItself(item, from, to.mid(split + 1));
 
     const auto* const sharedSource = dynamic_cast<const SpaceDrive*>(source.get());
     const auto* const sharedTarget = dynamic_cast<const SpaceDrive*>(target.get());

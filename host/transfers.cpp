@@ -4,6 +4,7 @@
 #include <QElapsedTimer>
 #include <QThread>
 
+#include "base/files/cxfileinfo.h"
 #include "db/clouddiskdb.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "host/classictasks.h"
@@ -270,10 +271,12 @@ void Transfers::report(const Task& task) {
     }
     if (!standingOf(task).hasFailed) {
         missing.remove(task->getlsid());
-        if (task->operType != OperUpload) return tell("downloaded", name);
-        const bool isAsked = asked.contains(task->getlsid());
-        const QString arrived = isAsked ? targetDrive->nameAtService(*task, targetFolder) : name;
-        return tell("uploaded", arrived == name ? name : name + " as " + arrived);
+        const bool isUpload = task->operType == OperUpload, isAsked = asked.contains(task->getlsid());
+        const QString arrived = !isUpload ? QFileInfo(task->getlocalPath()).fileName()
+                                : isAsked ? targetDrive->nameAtService(*task, targetFolder)
+                                          : name;
+        return tell(isUpload ? "uploaded" : "downloaded",
+                    arrived == (isUpload ? name : safeLocalName(name)) ? name : name + " as " + arrived);
     }
     const QVector<Task> reasons = reasonsOf(task);
     for (const Task& failed : reasons.mid(0, MostReasons)) {

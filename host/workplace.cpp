@@ -10,6 +10,7 @@
 #include <QJsonDocument>
 #include <QLocalSocket>
 
+#include "account/accountmanager.h"
 #include "db/clouddiskdb.h"
 #include "host/failure.h"
 
@@ -22,7 +23,7 @@ QString placeFor(const char* name) { return ownFolder(DbBase::dataFolder()) + "/
 
 // The system gives it free when the process has ended, however it ends: until then the library writes down
 // what it did.
-void lockPlace() {
+void lockPlace(const QString& account) {
     const QString path = placeFor("host.lock");
     const int file = open(QFile::encodeName(path).constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
     if (file < 0) throw Failure{Failure::BadSettings, path + " can't be written."};
@@ -30,8 +31,10 @@ void lockPlace() {
     time.start();
     while (flock(file, LOCK_EX | LOCK_NB) != 0) {
         // One that doesn't answer is just ending.
-        if (time.elapsed() < LongestEndMs && Workplace::ask({}).isEmpty()) continue;
+        const QJsonObject answer = Workplace::ask(account, {});
+        if (time.elapsed() < LongestEndMs && answer.isEmpty()) continue;
         close(file);
+        if (answer.contains("problem")) throw Failure{Failure::General, answer["problem"].toString()};
         throw Failure{Failure::General,
                       "Another cloud-host is transferring files for you. \"cloud-host tasks\" shows what it does; try "
                       "again when it has ended."};
@@ -55,8 +58,14 @@ QString ownFolder(const QString& path) {
     return path;
 }
 
-Workplace::Workplace() {
-    lockPlace();
+// He may have typed another of its names.
+static bool isNameOf(const QString& account, const QString& typed) {
+    AccountLogin::AccountData login;
+    return typed == account || (AccountManager::instance()->getAccountInfo(typed, login) && login.userName == account);
+}
+
+Workplace::Workplace() : account(AccountManager::instance()->getCurrentAccount()) {
+    lockPlace(account);
     const QString path = placeFor("host.socket");
     QLocalServer::removeServer(path);  // of a process that was killed
     server.setSocketOptions(QLocalServer::UserAccessOption);
@@ -78,7 +87,11 @@ void Workplace::answerOne(int patienceMs, const Answer& answer) {
     if (!server.waitForNewConnection(patienceMs)) return;
     const std::unique_ptr<QLocalSocket> socket(server.nextPendingConnection());
     const QJsonObject question = receive(*socket, PatienceMs);
-    send(*socket, answer(question["words"].toVariant().toStringList()));
+    if (isNameOf(account, question["account"].toString()))
+        send(*socket, answer(question["words"].toVariant().toStringList()));
+    else
+        send(*socket,
+             {{"problem", "Files of another account are being transferred here. Try again when that has ended."}});
     sinceQuestion.start();
 }
 
@@ -88,13 +101,13 @@ void Workplace::part(const Answer& answer) {
         answerOne(PatienceWithWatchersMs, answer);
 }
 
-QJsonObject Workplace::ask(const QStringList& words) {
+QJsonObject Workplace::ask(const QString& account, const QStringList& words) {
     QLocalSocket socket;
     socket.connectToServer(placeFor("host.socket"));
     if (!socket.waitForConnected(PatienceMs)) {
         usleep(PauseMs * 1000);  // callers ask again
         return {};
     }
-    send(socket, {{"words", QJsonArray::fromStringList(words)}});
+    send(socket, {{"account", account}, {"words", QJsonArray::fromStringList(words)}});
     return receive(socket, LongestAnswerMs);
 }

@@ -1,6 +1,7 @@
 #pragma once
 // One process at a time transfers for a user. Others ask it, over a socket in the user's data folder, to show
-// what it does, to pause or to go on. One that was killed keeps nobody out.
+// what it does, to pause or to go on; but two people may share a user, and whoever means another account is refused. One
+// that was killed keeps nobody out.
 #include <QElapsedTimer>
 #include <QJsonObject>
 #include <QLocalServer>
@@ -11,7 +12,7 @@ QString ownFolder(const QString& path);  // made, and nobody else's to look into
 
 class Workplace {
 public:
-    Workplace();  // for the rest of the process; a Failure when another one works here
+    Workplace();  // of the account that is logged in, for the rest of the process; a Failure when another one works here
 
     // Waits that long, and answers others meanwhile.
     using Answer = std::function<QJsonObject(const QStringList& words)>;
@@ -20,14 +21,15 @@ public:
     // At the end of the work: who has looked on until now hears how it ended.
     void part(const Answer& answer);
 
-    // An empty answer: nobody works here.
-    static QJsonObject ask(const QStringList& words);
+    // An empty answer: nobody works here. One to another account has a "problem" only.
+    static QJsonObject ask(const QString& account, const QStringList& words);
 
     static constexpr int LookEveryMs = 500;  // of one who looks on
 
 private:
     void answerOne(int patienceMs, const Answer& answer);
 
+    const QString account;
     QLocalServer server;
     QElapsedTimer sinceQuestion;
 };

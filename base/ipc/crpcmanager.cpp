@@ -63,6 +63,8 @@ qint64 CRpcManager::sendRequire(QByteArray request, QByteArray& response, bool t
     return m_ends->caller.call(toSelf ? m_ends->ownPort.load() : m_ends->target(), request, response, limit);
 }
 
+void CRpcManager::hurry(std::chrono::milliseconds limit) { m_ends->caller.shorten(UsualLimit, limit); }
+
 bool CRpcManager::recvRequire(void* socketHandle, QByteArray& data) {
     return m_ends->server.read(numberOf(socketHandle), data);
 }

@@ -35,7 +35,8 @@ protected:
     // they need: afterwards no request is served or sent any more.
     void openListener();
     void closeLink();
-    ushort listeningPort() const;  // 0: none
+    ushort listeningPort() const;                 // 0: none
+    void hurry(std::chrono::milliseconds limit);  // requests that wait with the usual limit, or a lower one
 
     bool recvRequire(void* socketHandle, QByteArray& data);
     bool checkValid(void* socketHandle);  // somebody still waits for the answer

@@ -23,6 +23,7 @@
 #include "platform/loopback.h"
 
 using std::chrono::milliseconds;
+using std::chrono::steady_clock;
 
 namespace {
 constexpr quint32 LargestMessage = 64 << 20;
@@ -325,9 +326,12 @@ public:
         m_finished.notify_all();
     }
 
-    transport::Result await(milliseconds limit, QByteArray& answer) {
+    explicit Call(milliseconds limit) : m_limit(limit) {}
+
+    transport::Result await(QByteArray& answer) {
         std::unique_lock lock(m_mutex);
-        if (!m_finished.wait_for(lock, limit, [this] { return m_isOver; })) {
+        while (!m_isOver && steady_clock::now() < m_begun + m_limit) m_finished.wait_until(lock, m_begun + m_limit);
+        if (!m_isOver) {
             m_isOver = true;
             m_result = transport::TimedOut;
         }
@@ -335,10 +339,21 @@ public:
         return m_result;
     }
 
+    void shorten(milliseconds usual, milliseconds limit) {
+        {
+            const std::lock_guard lock(m_mutex);
+            if (m_limit > usual || m_limit < limit) return;
+            m_limit = limit;
+        }
+        m_finished.notify_all();
+    }
+
     QPointer<QObject> socket;  // touched on the thread of the sockets only
 
 private:
+    const steady_clock::time_point m_begun = steady_clock::now();
     std::mutex m_mutex;  // guards the others
+    milliseconds m_limit;
     std::condition_variable m_finished;
     bool m_isOver = false;
     transport::Result m_result = transport::NotConnected;
@@ -397,7 +412,7 @@ MessageCaller::~MessageCaller() { breakOff(); }
 transport::Result MessageCaller::call(quint16 port, const QByteArray& request, QByteArray& answer, milliseconds limit) {
     SocketThread& sockets = SocketThread::instance();
     if (port == 0 || sockets.isCurrent()) return transport::NotConnected;
-    const auto call = std::make_shared<Call>();
+    const auto call = std::make_shared<Call>(limit);
     {
         const std::lock_guard lock(m_mutex);
         if (m_isBrokenOff) return transport::NotConnected;
@@ -405,7 +420,7 @@ transport::Result MessageCaller::call(quint16 port, const QByteArray& request, Q
     }
     if (!sockets.run([call, port, request] { call->socket = new Outgoing(call, port, request); }))
         call->finish(transport::NotConnected);
-    const transport::Result result = call->await(limit, answer);
+    const transport::Result result = call->await(answer);
     if (result == transport::TimedOut) abandon(call);
     const std::lock_guard lock(m_mutex);
     m_calls.erase(call);
@@ -414,6 +429,11 @@ transport::Result MessageCaller::call(quint16 port, const QByteArray& request, Q
 
 void MessageCaller::abandon(const std::shared_ptr<Call>& call) {
     SocketThread::instance().run([call] { delete call->socket; });
+}
+
+void MessageCaller::shorten(milliseconds usual, milliseconds limit) {
+    const std::lock_guard lock(m_mutex);
+    for (const auto& call : m_calls) call->shorten(usual, limit);
 }
 
 void MessageCaller::breakOff() {

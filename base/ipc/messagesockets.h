@@ -53,6 +53,8 @@ public:
     transport::Result call(quint16 port, const QByteArray& request, QByteArray& answer,
                            std::chrono::milliseconds limit);
     void breakOff();  // those that run and all later ones
+    // Those that run with no more than the usual limit have only this one, counted from when they began.
+    void shorten(std::chrono::milliseconds usual, std::chrono::milliseconds limit);
 
 private:
     class Call;

@@ -7,9 +7,11 @@
 
 struct CLOUD_API CloudFileTransferNumbers {
     QAtomicInt calcMd5Progress{0};  // 0 to 100 while the file is hashed
-    QAtomicInt openMode{0};         // 1 and 2: the host is asked to open it after the download; memory only
+    QAtomicInt openMode{
+        0};  // 1 and 2: the host is asked to open it after the download, below 0 if it is a new file; memory only
     QAtomicInt uploadCompleteFailed{0};
     QAtomicInt transferUrlFromBatchCreateItf{0};
+    QAtomicInt isAskedAgain{0};  // since its download has last looked at the service; memory only
     AtomicInt64 transferStartSize{0};
     AtomicInt64 fileDuration{0};  // seconds, videos and music
 };
@@ -18,7 +20,7 @@ class CLOUD_API CloudFile : public CloudFileBase, public CloudFileTransferNumber
 #define CLOUDFILE_FIELDS(X)                                 \
     X(QString, transferUrl)                                 \
     X(QString, taskId)     /* the service's upload id */    \
-    X(QString, localStamp) /* of the file that goes up */   \
+    X(QString, localStamp) /* of the local file */          \
     X(QString, uploadPsid)                                  \
     X(QString, MD5)                                         \
     X(QString, HASH)                                        \
@@ -67,6 +69,12 @@ public:
     void setDownloadUrlExpiredAt(qint64 remainingSeconds);
     bool downloadUrlIsExpired() const;
     void takeDownloadUrl(const CloudFile& other) { downloadAddress = other.downloadAddress; }  // with its end
+
+    // Somebody wants it as it is now: the address may lead to what it was when it was asked for before.
+    void askAgain() {
+        setDownloadUrl({});
+        isAskedAgain = 1;
+    }
 
 private:
     struct DownloadAddress {

@@ -84,7 +84,8 @@ const Meaning meanings[] = {
     {QT_TRANSLATE_NOOP("CloudError", "The service has blocked this file."), Tries, Kind::Other, {6001}},
     {textOfGoneFile, Tries, Kind::ForgottenUpload, {NotInCloud}},
     {textOfGoneFile, Tries, Kind::Other, {9438}},
-    {nullptr, Tries, Kind::Other, {1909011532, 4000012, UnknownToClassic, 1809011607, 1809010082, 519, 9406}},
+    {QT_TRANSLATE_NOOP("CloudError", "It no longer exists in the cloud."), Tries, Kind::Other, {UnknownToClassic}},
+    {nullptr, Tries, Kind::Other, {1909011532, 4000012, 1809011607, 1809010082, 519, 9406}},
 
     {QT_TRANSLATE_NOOP("CloudError", "The local path is too long."),
      Tries,
@@ -100,7 +101,7 @@ const Meaning meanings[] = {
      Tries,
      Kind::OfMachine,
      {NoPermission}},
-    {QT_TRANSLATE_NOOP("CloudError", "The file can't be written. Is the disk full?"),
+    {QT_TRANSLATE_NOOP("CloudError", "The file can't be written. Is the disk full, or closed to you?"),
      Tries,
      Kind::Other,
      {NoRoomForFile, DiskWriteFailed}},

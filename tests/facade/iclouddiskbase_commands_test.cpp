@@ -1,8 +1,8 @@
 // What a person's clicks do to transfers, whatever these are doing at that moment.
+#include "cache/sameness.h"
 #include "schedule/transferopguard.h"
 #include "tests/facade/facadetest.h"
 #include "tests/schedule/fakedisk.h"
-#include "transfer/uploadsource.h"
 
 class Commands : public FacadeTest {
 protected:
@@ -297,7 +297,7 @@ TEST_F(Commands, WhatFailedAndWasClearedGoesUpWhenItIsAskedForAgain) {
 
 TEST_F(Commands, AFileThatChangesAfterItWasSentGoesUpOnceMore) {
     beginUpload("a.txt");
-    keepUploadSource(*task("a.txt").staticCast<CloudFile>(), fileStamp(path("a.txt")));
+    same::noteStamp(*task("a.txt").staticCast<CloudFile>(), fileStamp(path("a.txt")));
     book().setStatus({lsid("a.txt")}, STATUS_UP_COMMIT);
     for (const int tasks : {1, 2}) {
         ASSERT_EQ(uploadAll({path("a.txt")}), 0);

@@ -1,5 +1,8 @@
 #include <QJsonDocument>
 
+#include "base/async/processend.h"
+#include "cloud/src/links/servicechannel.h"
+
 #include "companion/remote.h"
 #include "links/serviceipcmanager.h"
 #include "linktest.h"
@@ -107,4 +110,35 @@ TEST_F(ServiceChannelTest, TheServiceIsAnsweredAlsoWithoutTheLink) {
     const QString name = channelName();
     EXPECT_TRUE(QRegularExpression("^[0-9A-F]{8}(-[0-9A-F]{4}){3}-[0-9A-F]{12}$").match(name).hasMatch());
     EXPECT_NE(channelName(), name);
+}
+
+TEST(ServiceChannelEnds, WhatIsAskedWhileTheChannelIsBeingMadeIsAnswered) {
+    struct Channel : IpcChannel {
+        void start(const std::string&, const std::string&) override {}
+        bool isRunning() override { return true; }
+        bool RequestAndReply(const std::wstring&, std::wstring&) override { return false; }
+        bool Response(const std::string& id, const std::wstring&) override { return answered = id, true; }
+        std::string answered;
+    };
+    static Channel channel;
+    ServiceChannel receiver;
+    receiver.make([](IpcChannel** made, IRequestNotify* receiver) {
+        *made = &channel;
+        receiver->OnRequest("first", L"checkOnline\r\n");
+    });
+    EXPECT_EQ(channel.answered, "first");
+}
+
+// What it would need is about to go.
+TEST(ServiceChannelEnds, NothingIsAnsweredOnceTheProcessEnds) {
+    const auto askAtTheEnd = [] {
+        HostHooks hooks;
+        hooks.execNotify = [](NotifyType, int, void*) { _exit(1); };
+        installHostHooks(hooks);
+        ProcessEnd::begin(std::chrono::milliseconds(0));
+        ServiceChannel::instance().OnRequest("late", L"pushStatus\r\n{}");
+        _exit(0);
+    };
+    testing::GTEST_FLAG(death_test_style) = "threadsafe";  // the end waits for threads that a fork hasn't
+    EXPECT_EXIT(askAtTheEnd(), testing::ExitedWithCode(0), "");
 }

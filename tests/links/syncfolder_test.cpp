@@ -78,6 +78,18 @@ TEST_F(SyncFolder, NobodyWaitsLongForOneThatIsKnownToHang) {
     EXPECT_LT(clock.elapsed(), 20000);
 }
 
+// The first one who asks, when nobody knows it yet.
+TEST_F(SyncFolder, ACheckThatFindsSilenceCutsShortWhatWaits) {
+    const Program process("syncDisk.exe");
+    zone();
+    expectLink(process);
+    process.fallSilent();
+    QElapsedTimer clock;
+    clock.start();
+    EXPECT_NE(zone().logoutAccount(Account), 0);
+    EXPECT_LT(clock.elapsed(), 20000);
+}
+
 TEST_F(SyncFolder, OneThatHasGoneAlreadyIsNotThere) {
     CompanionLink::setPace({std::chrono::milliseconds(20), std::chrono::hours(1)});
     const LoggedLines log;

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "base/results.h"
+#include "cache/sameness.h"
 #include "mount/mounttaskqueuemanager.h"
 #include "mount/taskmountprocessthread.h"
 #include "mounttest.h"
@@ -418,6 +419,7 @@ TEST_F(MountTransfers, ADamagedFileNeverTakesAnothersPlace) {
         SCOPED_TRACE(isPaused);
         put("down/big", own);
         const auto task = want("big");
+        same::noteTarget(*task, fileStamp(dir.filePath("down/big")));
         service.damage({{}, {}, 1, isPaused ? 1 : Requests::Always});
         if (isPaused) {  // behind the wrong byte
             service.slow(200_MiB);

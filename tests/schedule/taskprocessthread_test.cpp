@@ -2,10 +2,10 @@
 
 #include "base/host/hooks.h"
 #include "base/results.h"
+#include "cache/sameness.h"
 #include "net/businesstype.h"
 #include "schedule/consumermanager.h"
 #include "tests/base/testkit.h"
-#include "transfer/uploadsource.h"
 #include "transferloops.h"
 
 TEST_F(TransferLoopsTest, EveryFileOfTwoFoldersEndsWhateverHappensMeanwhile) {
@@ -97,7 +97,7 @@ TEST_F(TransferLoopsTest, AFileThatIsSavedAfterItsLastByteWaitsOrIsHeldAndARemov
         const auto record = file(name).dynamicCast<CloudFile>();
         record->setlocalPath(dir.filePath(name));
         QFile::copy(dir.filePath("local"), record->getlocalPath());
-        keepUploadSource(*record, fileStamp(record->getlocalPath()));
+        same::noteStamp(*record, fileStamp(record->getlocalPath()));
         book().add(record);
         return record;
     };

@@ -54,6 +54,7 @@ TEST_F(InProgress, replacesTheOldFileOnlyWhenAllIsRight) {
     const QFile::Permissions mine = QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner;
     ASSERT_TRUE(QFile::setPermissions(target, mine));
     DownloadInProgress run = download();
+    run.setReplaceable([old = fileStamp(target)](const FileStamp& now) { return now == old; });
     SliceDownloadQueue queue(device);
     ASSERT_EQ(0, run.prepareSlices(queue, sliceSize));
     ASSERT_EQ(3, queue.slices.size());
@@ -292,30 +293,33 @@ TEST_F(InProgress, aWholeContentIsTakenOnlyWhenItIsRight) {
     EXPECT_EQ(content, readFile(target));
 }
 
-// Nobody else has what a person has saved there while the new content came.
-TEST_F(InProgress, whatIsSavedMeanwhileKeepsItsName) {
-    const auto save = [&](const QByteArray& bytes) {  // until the clock of the file system has moved
-        return eventually([&] {
-            writeFile(target, bytes);
-            return touchedNs(target) > createdNs(partial) && createdNs(partial) > 0;
-        });
+TEST_F(InProgress, whatMayNotBeReplacedKeepsItsNameAndStaysUntouched) {
+    const struct {
+        const char* what;
+        QByteArray there;
+        bool isReplaceable;
+        QString arrivesAs;
+    } cases[] = {
+        {"a person has saved it", "saved", false, "file (1).txt"},
+        {"the same length", QByteArray(content.size(), 'x'), false, "file (1).txt"},
+        {"the same content, as another download has brought it", content, false, "file.txt"},
+        {"as it was at the request", "old", true, "file.txt"},
     };
-    const QString numbered = folder.filePath("file (1).txt");
-    writeFile(target, "old");
-    DownloadInProgress run = download();
-    ASSERT_EQ(0, run.takeWhole(content));
-    ASSERT_TRUE(save("saved"));
-    EXPECT_EQ(0, run.finish(target));
-    EXPECT_EQ("saved", readFile(target));
-    EXPECT_EQ(numbered, run.placedPath());
-    EXPECT_EQ(content, readFile(numbered));
-
-    ASSERT_TRUE(QFile::remove(numbered));
-    DownloadInProgress next = download();
-    ASSERT_EQ(0, next.takeWhole(content));
-    ASSERT_TRUE(save(content)) << "as another download of it does";
-    EXPECT_EQ(0, next.finish(target));
-    EXPECT_FALSE(QFile::exists(numbered));
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.what);
+        writeFile(target, test.there);
+        const FileStamp before = fileStamp(target);
+        DownloadInProgress run = download();
+        run.setReplaceable([&](const FileStamp&) { return test.isReplaceable; });
+        ASSERT_EQ(0, run.takeWhole(content));
+        EXPECT_EQ(0, run.finish(target));
+        EXPECT_EQ(folder.filePath(test.arrivesAs), run.placedPath());
+        EXPECT_EQ(content, readFile(run.placedPath()));
+        EXPECT_EQ(fileStamp(run.placedPath()), run.placedStamp());
+        EXPECT_EQ(test.isReplaceable, fileStamp(target) != before);
+        EXPECT_FALSE(QFile::exists(partial));
+        QFile::remove(run.placedPath());
+    }
 }
 
 // One that fails keeps no other from its place.

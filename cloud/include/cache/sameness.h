@@ -13,7 +13,7 @@ namespace same {
 CLOUD_API bool isNode(const CloudFileBase& one, const CloudFileBase& other);
 // The same, and of a file the same revision: two of them are as different as two files.
 CLOUD_API bool isRevision(const CloudFileBase& one, const CloudFileBase& other);
-// The same content of one file: its revision, and its digest as far as both know it.
+// The same content of one file: its size, its revision, and its digest as far as both know it.
 CLOUD_API bool isContent(const CloudFile& one, const CloudFile& other);
 
 // ---- Is this asked for already?

@@ -81,6 +81,7 @@ public:
     Tasks children(const QString& folder) const;  // directly below
     Tasks foldersBelow(const QString& folder) const;
     // Downloads of this file at the service, in lsid order.
+    Tasks downloadsOf(const QString& sid) const;
     Tasks downloadsOf(const QString& name, const QString& sid) const;
     bool hasRun(const QString& lsid) const;
 

@@ -64,7 +64,6 @@ private:
     DownloadOrigin& m_origin;
     const Arrive m_arrive;
     const QString m_lsid, m_folder, m_partialPath, m_finalPath;
-    const qint64 m_begunMs;
 
     // Of the present attempt:
     bool m_isSmall = false;  // and its folder is known to be good

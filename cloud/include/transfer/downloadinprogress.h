@@ -5,8 +5,8 @@
 // then finishes it. finish() is the only way to a file under its own name: it checks length and hash, waits
 // for the disk and replaces what has that name in one step. Until then the old file stays as it is, and after
 // a stop, a failure or the end of the process the next run goes on from what is there, provided that the
-// service still has the same file. Whoever has saved the old file since he asked for the download keeps it: then the
-// new one gets a number.
+// service still has the same file. What stands there and may not be replaced keeps its name: then the new one gets a
+// number, or the old one counts as arrived if it's the same.
 //
 // Two tasks may want the same file in the same folder: the second one gets FileInUse until the first has
 // ended.
@@ -19,6 +19,7 @@
 #include "base/api.h"
 #include "base/files/chainedhash.h"
 #include "base/records/cloudfile.h"
+#include "platform/filetruth.h"
 #include "transfer/slicequeue.h"
 
 struct FileBytes;
@@ -41,8 +42,9 @@ class CLOUD_API DownloadInProgress {
 public:
     DownloadInProgress(const QString& partialPath, const QString& sid, const QString& lsid,
                        const DownloadSource& source);
-    // When somebody asked for it, if that was before this object was made.
-    void setBegin(qint64 msSinceEpoch) { begunMs = msSinceEpoch; }
+    // Which files it may replace; none, unless somebody says so.
+    using Replaceable = std::function<bool(const FileStamp&)>;
+    void setReplaceable(Replaceable test) { isReplaceable = std::move(test); }
 
     // Each of these makes the partial file ready: as an earlier run left it, or anew. They give a
     // TransferResult::Code.
@@ -63,7 +65,10 @@ public:
     // Everything has arrived. After SizeMismatch, HashMismatch and DiskWriteFailed nothing is left; after any
     // other failure the partial file stays complete, so that another try has only this step to do.
     int finish(const QString& finalPath);
-    QString placedPath() const { return placedAt; }  // where it stands then
+    // Where it stands then, and as what: whoever saves it a moment later has another file.
+    QString placedPath() const { return placedAt; }
+    const FileStamp& placedStamp() const { return placedAs; }
+    bool wasThere() const { return isOld; }  // the same content, and it has stayed as it was
     // Its first half: whether the bytes are those of the source. That may take minutes; a stop leaves all as it is.
     int check(const std::function<bool()>& isStopped = {});
     // Its second half for many that were checked, in the order of their paths: the disk takes them together. Each is
@@ -82,12 +87,14 @@ private:
     int compareHash(const std::function<bool()>& isStopped);  // like the next one a TransferResult::Code
     int place(const QString& finalPath, int tries, bool isOnDisk);
     bool takeName(const QString& wanted);
-    bool hasOnlyCopy(const QString& path) const;
+    bool isThereAlready(const QString& path);
 
     const QString sid, lsid;
     const DownloadSource source;
-    qint64 begunMs;
+    Replaceable isReplaceable;
     QString placedAt;
+    FileStamp placedAs;
+    bool isOld = false;
     const QString partialPath;                // as the task has it
     QFile file;                               // held open to know it again; elsewhere when that name is somebody else's
     bool isSliced = false;                    // and has rows

@@ -21,7 +21,7 @@ TaskBook::Entry& TaskBook::Core::insert(const CloudFileBasePtr& task, Show show)
     e.pathKey = keyOf(task->getlocalPath(), task->getseqNo());
     byPath.insert(e.pathKey, &e);
     if (e.direction == Direction::Down) {
-        e.contentKey = keyOf(task->getname(), task->getsid());
+        e.contentKey = qHash(task->getsid());
         byContent.insert(e.contentKey, &e);
     }
     if (e.folder && !isFlat) {
@@ -82,7 +82,7 @@ void TaskBook::Core::indexAgain(Entry& e) {
         table.insert(key = now, &e);
     };
     move(byPath, e.pathKey, keyOf(e.record->getlocalPath(), e.record->getseqNo()));
-    if (e.direction == Direction::Down) move(byContent, e.contentKey, keyOf(e.record->getname(), e.record->getsid()));
+    if (e.direction == Direction::Down) move(byContent, e.contentKey, qHash(e.record->getsid()));
     const QString parent = parentKey(*e.record), root = rootKey(*e.record);
     const bool hasMoved =
         parent != (e.parent ? e.parent->lsid : QString()) || root != (e.root ? e.root->lsid : QString());

@@ -150,7 +150,7 @@ struct TaskBook::Core {
     QHash<int, Entry*> byId;
     QMultiHash<uint, Entry*> byPath;  // these two hold hashes: the records have the texts
     QHash<QString, Family*> families;
-    QMultiHash<uint, Entry*> byContent;  // downloads by name and id at the service
+    QMultiHash<uint, Entry*> byContent;  // downloads by their ids at the service
     struct ById {
         bool operator()(const Entry* a, const Entry* b) const {
             return a->id != b->id ? a->id < b->id : a->lsid < b->lsid;

@@ -43,8 +43,8 @@ bool isRevision(const CloudFileBase& one, const CloudFileBase& other) {
 }
 
 bool isContent(const CloudFile& one, const CloudFile& other) {
-    return one.getrevisionId() == other.getrevisionId() && !differ(one.getMD5(), other.getMD5()) &&
-           !differ(one.getHASH(), other.getHASH());
+    return one.size == other.size && one.getrevisionId() == other.getrevisionId() &&
+           !differ(one.getMD5(), other.getMD5()) && !differ(one.getHASH(), other.getHASH());
 }
 
 bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked) {
@@ -58,7 +58,8 @@ bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked) {
 }
 
 LocalCopy localCopy(const CloudFile* arrived, const CloudFile& asked, const FileStamp& now) {
-    const bool isKnown = arrived && task::state(arrived->status) == task::State::Finished && isNode(*arrived, asked);
+    const bool isKnown =
+        now.exists() && arrived && task::state(arrived->status) == task::State::Finished && isNode(*arrived, asked);
     if (!isKnown || arrived->getlocalStamp().isEmpty()) return LocalCopy::Unknown;
     if (!isStampOf(*arrived, now)) return LocalCopy::Edited;
     return isContent(*arrived, asked) ? LocalCopy::Asked : LocalCopy::Outdated;

@@ -32,15 +32,22 @@ int TaskBook::openDownloads() const {
     return m_core->openDownloads;
 }
 
-TaskBook::Tasks TaskBook::downloadsOf(const QString& name, const QString& sid) const {
+TaskBook::Tasks TaskBook::downloadsOf(const QString& sid) const {
     std::lock_guard<std::mutex> lock(m_core->mutex);
     QVector<const Entry*> same;
-    const uint key = Core::keyOf(name, sid);
+    const uint key = qHash(sid);
     for (auto it = m_core->byContent.constFind(key); it != m_core->byContent.constEnd() && it.key() == key; ++it)
-        if ((*it)->record->getsid() == sid && (*it)->record->getname() == name) same.append(*it);
+        if ((*it)->record->getsid() == sid) same.append(*it);
     std::sort(same.begin(), same.end(), [](const Entry* a, const Entry* b) { return a->lsid < b->lsid; });
     Tasks found;
     for (const Entry* e : qAsConst(same)) found.append(e->record);
+    return found;
+}
+
+TaskBook::Tasks TaskBook::downloadsOf(const QString& name, const QString& sid) const {
+    Tasks found = downloadsOf(sid);
+    const auto hasOther = [&name](const CloudFileBasePtr& task) { return task->getname() != name; };
+    found.erase(std::remove_if(found.begin(), found.end(), hasOther), found.end());
     return found;
 }
 

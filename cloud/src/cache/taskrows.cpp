@@ -13,7 +13,7 @@ constexpr int TasksInAWrite = 1000;  // others may use the database between two 
 // An upload loses its address when it has finished. With the state read after it, no row lacks the address and still
 // waits: that file would be sent once more. Its id is known before the stage that says that the service has it: read
 // after that, no row has the stage without the id. A download is at its place before it says that it has arrived: no row
-// says so and still names the partial file.
+// says so and still names the partial file, or what stood there before.
 QVector<int> inReadingOrder(QVector<int> fields, bool isDownload) {
     if (fields.removeOne(CloudDiskDb::transferUrl)) {
         fields.prepend(CloudDiskDb::transferUrl);
@@ -24,10 +24,11 @@ QVector<int> inReadingOrder(QVector<int> fields, bool isDownload) {
         fields.removeOne(CloudDiskDb::sid);
         fields.append(CloudDiskDb::sid);
     }
-    if (isDownload && fields.contains(CloudDiskDb::status)) {
-        fields.removeOne(CloudDiskDb::localPath);
-        fields.append(CloudDiskDb::localPath);
-    }
+    if (isDownload && fields.contains(CloudDiskDb::status))
+        for (const int field : {CloudDiskDb::localPath, CloudDiskDb::localStamp}) {
+            fields.removeOne(field);
+            fields.append(field);
+        }
     return fields;
 }
 

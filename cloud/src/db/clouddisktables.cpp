@@ -75,7 +75,7 @@ const TaskTable& mountTasks() {
                        },
                        {
                            sideFolderInsert() + QStringList{"scanFinished"},
-                           sideFileInsert() + QStringList{"thumbnailUrl", "revisionId"},
+                           sideFileInsert() + QStringList{"thumbnailUrl", "revisionId", "MD5", "localStamp"},
                            mountRead() + QStringList{"scanFinished"},
                            mountRead() + QStringList{"transferUrl", "taskId", "MD5", "thumbnailUrl", "HASH",
                                                      "localStamp", "revisionId"},

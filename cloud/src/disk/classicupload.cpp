@@ -8,6 +8,7 @@
 #include "base/files/filedigest.h"
 #include "base/log.h"
 #include "cache/folderstatscounter.h"
+#include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/taskstore.h"
 #include "disk/foldersearch.h"
@@ -15,7 +16,6 @@
 #include "net/endpoint.h"
 #include "net/serviceclock.h"
 #include "transfer/quicksend.h"
-#include "transfer/uploadsource.h"
 
 namespace {
 constexpr int StateTries = 3;
@@ -31,7 +31,7 @@ bool ClassicUpload::saysForgotten(qint64 code) const { return code == task::Pare
 // ---- The upload that was begun
 
 qint64 ClassicUpload::resume() {
-    if (!isUploadSource(*m_file, m_stamp) && !hasSameContent())
+    if (!same::isStampOf(*m_file, m_stamp) && !hasSameContent())
         return isStopped() ? task::StopRequested : task::ParentMissing;
     QSharedPointer<CloudNetUploadInfo> state;
     if (const qint64 code = askForState(state)) return code;
@@ -179,7 +179,7 @@ void ClassicUpload::keepUpload(const CloudNetUploadResponse& response) {
                                   {CloudDiskDb::currentSize, 0}});
     const auto known = row.task.dynamicCast<CloudFile>();
     if (!known) return;
-    keepUploadSource(*known, m_stamp);
+    same::noteStamp(*known, m_stamp);
     row.fields.append(CloudDiskDb::localStamp);
     store().rows().note(known, row.fields);
     store().rows().nowNoted({known});  // with those of others: many files begin at a time

@@ -6,13 +6,13 @@
 #include "account/accountmanager.h"
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
+#include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "disk/taskfacts.h"
 #include "net/spaces/cloudfamilynet.h"
 #include "net/spaces/cloudgroupnet.h"
 #include "platform/fileattributes.h"
-#include "transfer/uploadsource.h"
 
 namespace {
 
@@ -96,7 +96,7 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         const auto file = copy.staticCast<CloudFile>();
         const FileStamp stamp = file ? fileStamp(file->getlocalPath()) : FileStamp();  // before it is hashed
         if (!file || locked.contains(file->getlocalPath()) || mayBeUnheard(*file, stamp)) continue;
-        keepUploadSource(*file, stamp);
+        same::noteStamp(*file, stamp);
         asked.append(copy);
     }
     code = client->uploadBatchCreateFiles(asked, created, refused);

@@ -1,6 +1,5 @@
 #include "disk/downloadrun.h"
 
-#include <QDateTime>
 #include <QElapsedTimer>
 #include <QFileInfo>
 #include <QTimer>
@@ -10,10 +9,12 @@
 #include "base/log.h"
 #include "base/settings.h"
 #include "base/text/errorcodemanagement.h"
+#include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/taskstore.h"
 #include "disk/taskfacts.h"
 #include "net/netclient.h"
+#include "schedule/downloadplace.h"
 #include "schedule/taskqueuemanager.h"
 #include "transfer/downloadermanager.h"
 #include "transfer/filedownloader.h"
@@ -37,16 +38,6 @@ qint64 sliceSize() {
     return wanted < least ? defaultDownloadSliceSize : qMin(wanted, most);
 }
 
-// When somebody asked for it. What he has saved in its place since then is newer than what is to come. Of a task from
-// an earlier run only the second is known: what he saved in it before he asked isn't newer.
-qint64 askedMs(const CloudFile& file) {
-    const qint64 now = QDateTime::currentMSecsSinceEpoch();
-    const QDateTime asked = file.gettaskStartTime();
-    if (!asked.isValid()) return now;
-    const bool isWholeSecond = asked.time().msec() == 0;
-    return qMin(asked.toMSecsSinceEpoch() + (isWholeSecond ? 999 : 0), now);
-}
-
 // Asking again gives the same answer.
 bool isFinal(qint64 code) { return code == task::Ok || task::isLasting(code); }
 
@@ -61,8 +52,7 @@ DownloadRun::DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>&
       m_lsid(file->getlsid()),
       m_folder(QFileInfo(file->getlocalPath()).absolutePath()),
       m_partialPath(partialDownloadPath(m_folder, *file)),
-      m_finalPath(m_folder + '/' + safeLocalName(file->getname())),
-      m_begunMs(askedMs(*file)) {}
+      m_finalPath(m_folder + '/' + safeLocalName(file->getname())) {}
 
 qint64 DownloadRun::go() {
     const qint64 code = tryAll();
@@ -171,7 +161,7 @@ qint64 DownloadRun::receive() {
         store().modify(m_lsid, CloudDiskDb::localPath, m_partialPath, true, false);
     auto file = std::make_unique<DownloadInProgress>(m_partialPath, m_file->getsid(), m_lsid, m_source);
     DownloadInProgress& download = *file;
-    download.setBegin(m_begunMs);
+    download.setReplaceable([file = m_file](const FileStamp& there) { return same::mayReplace(*file, there); });
     QElapsedTimer timer;
     timer.start();
     m_isSmall = m_isSmall && m_source.size <= largestQuickFetch;  // the service may have a larger one by now
@@ -197,8 +187,7 @@ qint64 DownloadRun::receive() {
                         placed == TransferResult::DiskWriteFailed;
     if (isLost) store().modify(m_lsid, CloudDiskDb::currentSize, 0, true, false);
     if (placed != task::Ok && task::state(m_file->status) == task::State::Stopped) download.discard();
-    // Its row gets this together with the task's end: one that still named the partial file could never be opened.
-    if (placed == task::Ok) store().modify(m_lsid, CloudDiskDb::localPath, download.placedPath(), true, false);
+    if (placed == task::Ok) keepPlace(store(), m_file, download);
     return taskResult(placed);
 }
 

@@ -9,6 +9,7 @@
 #include "base/text/errorcodemanagement.h"
 #include "cache/clouddiskcache.h"
 #include "cache/folderstatscounter.h"
+#include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskmanager.h"
 #include "disk/foldersearch.h"
@@ -22,7 +23,6 @@
 #include "net/uploadhashpermits.h"
 #include "schedule/taskprocessthread.h"
 #include "transfer/transferprogress.h"
-#include "transfer/uploadsource.h"
 
 namespace {
 
@@ -49,7 +49,7 @@ void PdsUpload::chooseForm() {
 // ParentMissing: there is nothing to go on with.
 qint64 PdsUpload::resume() {
     chooseForm();
-    if (!isUploadSource(*m_file, m_stamp) && !hasSameContent())
+    if (!same::isStampOf(*m_file, m_stamp) && !hasSameContent())
         return isStopped() ? task::StopRequested : task::ParentMissing;
     m_response.m_strFileId = m_file->getsid();
     m_response.m_strUploadId = m_file->gettaskId();
@@ -246,7 +246,7 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
     if (const qint64 unknown = findUnheard(request)) return unknown;
     if (m_response.m_bExist) return task::Ok;
     // For this content; one that it gets while it is hashed has to be looked for anew (keepAnnounced()).
-    if (m_file->getsid().isEmpty()) keepUploadSource(*m_file, m_stamp);
+    if (m_file->getsid().isEmpty()) same::noteStamp(*m_file, m_stamp);
     qint64 looked = task::Ok;
     bool isFound = false;
     request.mayRepeatFunc = [&] {
@@ -371,7 +371,7 @@ void PdsUpload::keepUpload() {
                                   {CloudDiskDb::currentSize, 0}});
     const auto known = row.task.dynamicCast<CloudFile>();
     if (!known) return;
-    keepUploadSource(*known, m_stamp);
+    same::noteStamp(*known, m_stamp);
     row.fields.append(CloudDiskDb::localStamp);
     TaskRows& rows = store().rows();
     CloudDiskDb& database = *CloudDiskDb::instance();

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "cache/sameness.h"
 #include "net/serviceclock.h"
-#include "transfer/uploadsource.h"
 
 TaskRows::Due putFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& facts) {
     const QString lsid = task->getlsid();
@@ -31,7 +31,7 @@ QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload
             unheard.append(upload.key());
             continue;
         }
-        keepUploadSource(*file, upload->source);
+        same::noteStamp(*file, upload->source);
         // What the first request has made may come late, and a later one find it.
         const bool isFirst = file->askedAt == 0 || file->getHASH() != upload->contentHash;
         if (isFirst) file->askedAt = ServiceClock::instance().now();
@@ -49,7 +49,7 @@ void forgetAnnounced(TaskStore& store, const CloudFileBasePtr& task) {
 
 bool mayBeUnheard(const CloudFile& file, const FileStamp& now) {
     const bool hasNoUpload = !file.getsid().isEmpty() && file.gettaskId().isEmpty();
-    return !file.getHASH().isEmpty() && (hasNoUpload || !isUploadSource(file, now));
+    return !file.getHASH().isEmpty() && (hasNoUpload || !same::isStampOf(file, now));
 }
 
 bool isOfOtherUpload(TaskStore& store, const QString& sid, const CloudFileBase& task) {

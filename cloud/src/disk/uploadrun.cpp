@@ -4,13 +4,13 @@
 
 #include "base/log.h"
 #include "base/text/errorcodemanagement.h"
+#include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/taskstore.h"
 #include "disk/taskfacts.h"
 #include "net/pds/pdsrequests.h"
 #include "transfer/outcomeloop.h"
 #include "transfer/taskresult.h"
-#include "transfer/uploadsource.h"
 
 namespace {
 constexpr int MostAttempts = 3;
@@ -82,7 +82,7 @@ void UploadRun::reach(qint64 bytes) {
 bool UploadRun::keepIfSame(const QString& known, const QString& now) {
     const bool isSame = now.compare(known, Qt::CaseInsensitive) == 0 && fileStamp(m_path) == m_stamp;
     if (isSame) {
-        keepUploadSource(*m_file, m_stamp);
+        same::noteStamp(*m_file, m_stamp);
         store().rows().now({{m_file, {CloudDiskDb::localStamp}}});
     } else {
         CLOUD_LOG(level::critical) << ", local file was changed. file name = " << m_path;

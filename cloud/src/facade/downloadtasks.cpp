@@ -1,12 +1,16 @@
 #include "downloadtasks.h"
 
+#include <QDir>
 #include <QFileInfo>
+#include <QTemporaryFile>
+#include <QThread>
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/freelocalname.h"
 #include "base/log.h"
 #include "base/text/redact.h"
 #include "cache/cache.h"
+#include "cache/sameness.h"
 #include "disk/catalogtypes.h"
 #include "net/cloudnetfactory.h"
 #include "transfer/downloadinprogress.h"
@@ -15,10 +19,18 @@ namespace {
 
 constexpr int MostDownloads = 50000;
 
-// Of two tasks that write one file, one would destroy the other's bytes.
-CloudFileBasePtr unfinishedTaskAt(const CloudFileBase& node, const QString& path) {
-    const CloudFileBasePtr known = cache().findCacheByPath(node.accountId, path, node.getseqNo());
-    return known && known->operType == OperDownload && !task::isOver(known->status) ? known : nullptr;
+// The task that brings this file to this folder already. Two of them would fill one partial file.
+CloudFileBasePtr onItsWay(const TaskBook& book, CloudFileBase& file, const QString& folder) {
+    file.operType = OperDownload;
+    file.setlocalPath(partialDownloadPath(folder, file));
+    for (const CloudFileBasePtr& known : book.downloadsOf(file.getsid()))
+        if (same::isAskedFor(*known, file)) return known;
+    return {};
+}
+
+bool isToCome(const CloudFolder& folder, const QString& path) {
+    const CloudFileBasePtr known = cache().findCacheByPath(folder.accountId, path, folder.getseqNo());
+    return known && known->operType == OperDownload && !task::isOver(known->status);
 }
 
 // Two revisions of one file are as different as two files.
@@ -63,12 +75,43 @@ CloudFileBasePtr download::nodeOf(const CloudH5DownloadRequest& request, int acc
     return node;
 }
 
-void download::sendTo(const QString& folder, CloudFileBase& file, const QDateTime& asked) {
+void download::sendTo(const QString& folder, CloudFileBase& file) {
     file.setlocalPath(partialDownloadPath(folder, file));
-    file.settaskStartTime(asked);
+    file.settaskStartTime(QDateTime::currentDateTimeUtc());
 }
 
-download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew, const QDateTime& asked) {
+static QString targetOf(const QString& folder, const CloudFile& file) {
+    return folder + '/' + safeLocalName(file.getname());
+}
+
+void download::mayReplaceNow(const QString& folder, CloudFile& file) {
+    same::noteTarget(file, fileStamp(targetOf(folder, file)));
+}
+
+void download::mayReplaceOlder(const QString& folder, CloudFile& file, const QDateTime& asked) {
+    constexpr qint64 Millisecond = 1'000'000;
+    const QString path = targetOf(folder, file);
+    const FileStamp there = fileStamp(path);  // before its time: what is saved in between is another file
+    const bool isOlder = asked.isValid() && touchedNs(path) < asked.toMSecsSinceEpoch() * Millisecond;
+    same::noteTarget(file, isOlder ? there : FileStamp());
+}
+
+QDateTime download::timeOfDisk(const QString& folder) {
+    constexpr qint64 Millisecond = 1'000'000;
+    constexpr int LongestTickMs = 20;
+    QTemporaryFile file(folder + "/.XXXXXX.CloudDownload");
+    const qint64 begin = file.open() ? touchedNs(file.fileName()) : 0;
+    if (begin <= 0) return QDateTime::currentDateTimeUtc();
+    // Its clock may stand still for a moment: what was saved right before this is older all the same.
+    qint64 now = begin / Millisecond;
+    for (int waited = 0; now * Millisecond <= begin && waited < LongestTickMs; ++waited) {
+        QThread::msleep(1);
+        if (file.write("x") == 1 && file.flush()) now = touchedNs(file.fileName()) / Millisecond;
+    }
+    return QDateTime::fromMSecsSinceEpoch(now, Qt::UTC);
+}
+
+download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew) {
     isNew = false;
     if (!node) {
         CLOUD_LOG(level::critical) << " parameter inputed is error.";
@@ -88,29 +131,28 @@ download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew, con
         CLOUD_LOG(level::critical) << describe() << " local dir is empty.";
         return Refused;
     }
+    if (node->getlsid().isEmpty()) node->setlsid(newTaskLsid());
     node->setsourceLsid(root);
     const auto file = node.dynamicCast<CloudFile>();
-    const QString path = file ? partialDownloadPath(folder, *node) : folder + '/' + safeLocalName(node->getname());
-    if (const CloudFileBasePtr known = file ? unfinishedTaskAt(*node, path) : nullptr) {
+    if (const CloudFileBasePtr known = file ? onItsWay(cache().book(), *node, folder) : nullptr) {
         const auto other = known.dynamicCast<CloudFile>();
         if (other && file->openMode != 0) other->openMode = file->openMode.loadAcquire();
+        if (other) other->askAgain();
         const task::State state = task::state(known->status);
-        // The one that it has leads to what the file was when it was asked for before.
-        if (other && state != task::State::Running) other->setDownloadUrl({});
         if (state == task::State::Held || state == task::State::Pausing) cache().book().start({known->getlsid()});
         node = known;
         return Admitted;
     }
     if (file)
-        sendTo(folder, *file, asked);
+        sendTo(folder, *file);
     else
-        node->setlocalPath(path);
+        node->setlocalPath(folder + '/' + safeLocalName(node->getname()));
     node->operType = OperDownload;
     node->status = STATUS_DOWN_WAIT;
     node->currentSize = 0;
     if (!cache().addCache(node, era)) {
         CLOUD_LOG(level::critical) << " add download task failed, lsid = " << node->getlsid() << "," << describe()
-                                   << ", localPath = " << path;
+                                   << ", localPath = " << node->getlocalPath();
         return Refused;
     }
     isNew = true;
@@ -124,10 +166,11 @@ QVector<CloudFileBasePtr> download::store(const QVector<CloudFileBasePtr>& admit
     return stored;
 }
 
-download::Owners download::ownersUnderWay(const QVector<CloudFileBasePtr>& nodes, const QString& target) {
+download::Owners download::ownersUnderWay(const TaskBook& book, const QVector<CloudFileBasePtr>& nodes,
+                                          const QString& target) {
     Owners owners;
     for (const CloudFileBasePtr& node : nodes)
-        if (const auto known = unfinishedTaskAt(*node, partialDownloadPath(target, *node)))
+        if (const auto known = node->nodeType == NodeFile ? onItsWay(book, *node, target) : nullptr)
             owners[safeLocalName(known->getname())] = contentOf(*known);
     return owners;
 }
@@ -140,18 +183,64 @@ void download::chooseFileName(CloudFileBase& file, const QString& target, Owners
     const QString name = freeLocalName(wanted, NodeFile, isTaken);
     owners[safeLocalName(name)] = content;
     file.setname(name);
+    if (auto* const download = dynamic_cast<CloudFile*>(&file)) mayReplaceNow(target, *download);
 }
 
 void download::chooseFolderName(CloudFolder& folder, const QString& target, Owners& owners) {
     // Another task may be about to make a folder of this name.
     const auto isTaken = [&](const QString& local) {
         const QString path = target + '/' + local;
-        return owners.contains(local) || QFileInfo::exists(path) || unfinishedTaskAt(folder, path);
+        return owners.contains(local) || QFileInfo::exists(path) || isToCome(folder, path);
     };
     const QString name = freeLocalName(folder.getname(), NodeFolder, isTaken), local = safeLocalName(name);
     owners[local] = contentOf(folder);
     folder.setname(name);
     folder.setlocalPath(target + '/' + local);
+}
+
+download::Copy download::findCopy(const QString& folder, CloudFile& asked, const QVector<CloudFileBasePtr>& tasks) {
+    using FilePtr = QSharedPointer<CloudFile>;
+    QHash<QString, FilePtr> owners;  // by the name of what came under it last
+    QSet<QString> names;             // of what is still to come
+    for (const CloudFileBasePtr& task : tasks) {
+        const auto file = task.dynamicCast<CloudFile>();
+        if (!file || file->operType == OperUpload || file->status == STATUS_UP_FINISH) continue;
+        const QFileInfo local(file->getlocalPath());
+        if (QDir::cleanPath(local.path()) != QDir::cleanPath(folder)) continue;
+        if (!task::isOver(file->status) && !same::isNode(*file, asked)) names.insert(safeLocalName(file->getname()));
+        if (file->status != STATUS_DOWN_FINISH) continue;
+        FilePtr& owner = owners[local.fileName()];
+        const auto ageOf = [](const FilePtr& task) { return std::pair(task->gettaskStartTime(), int(task->id)); };
+        if (!owner || ageOf(owner) < ageOf(file)) owner = file;
+    }
+
+    Copy copy;
+    FileStamp opened, outdated;
+    bool isThere = false;
+    for (auto owner = owners.cbegin(); owner != owners.cend(); ++owner) {
+        const QString path = folder + '/' + owner.key();
+        const FileStamp now = fileStamp(path);
+        const bool isOfHistory = (*owner)->getrevisionId().isEmpty() != asked.getrevisionId().isEmpty();
+        const same::LocalCopy kind =
+            isOfHistory ? same::LocalCopy::Unknown : same::localCopy(owner->data(), asked, now);
+        if (kind == same::LocalCopy::Outdated) outdated = now;
+        if (kind != same::LocalCopy::Asked && kind != same::LocalCopy::Edited) continue;
+        isThere = isThere || same::isContent(**owner, asked);
+        if (opened.exists() && opened.modifiedNs > now.modifiedNs) continue;  // the one that was written last
+        opened = now;
+        copy.path = path;
+    }
+    copy.isCurrent = isThere;
+    if (isThere) return copy;
+
+    const auto isTaken = [&](const QString& local) {
+        const FilePtr owner = owners.value(local);
+        const QFileInfo there(folder + '/' + local);
+        return names.contains(local) || there.isDir() || (there.exists() && owner && !same::isNode(*owner, asked));
+    };
+    asked.setname(freeLocalName(asked.getname(), NodeFile, isTaken));
+    same::noteTarget(asked, outdated);
+    return copy;
 }
 
 qint64 download::askTotals(CloudFolder& folder, const QString& account) {

@@ -17,13 +17,20 @@ CloudFileBasePtr recordOf(const CloudH5DownloadRequest& request);
 // The same as a task to be.
 CloudFileBasePtr nodeOf(const CloudH5DownloadRequest& request, int accountId, int pid);
 
-// A new task's file is to come to this folder. What somebody has saved there since it was asked for isn't replaced by it.
-void sendTo(const QString& folder, CloudFileBase& file, const QDateTime& asked = QDateTime::currentDateTimeUtc());
+// A new task's file is to come to this folder.
+void sendTo(const QString& folder, CloudFileBase& file);
+
+// It may replace what has its name there: as that is now, or, for what is found later than it was asked for, if it was so by
+// then. Without this it replaces nothing.
+void mayReplaceNow(const QString& folder, CloudFile& file);
+void mayReplaceOlder(const QString& folder, CloudFile& file, const QDateTime& asked);
+// For that, by the clock of the disk, which may be another than this machine's.
+QDateTime timeOfDisk(const QString& folder);
 
 // Makes the record a task of its era: gives it its place on the disk, below its folder task or in its own target
 // folder. When another unfinished task fills the same partial file, that one goes on instead and takes the record's
 // place. Rows are the caller's affair, for all records of a listing at once; so are the keys of a task at the top.
-Code admit(CloudFileBasePtr& node, Era era, bool& isNew, const QDateTime& asked = QDateTime::currentDateTimeUtc());
+Code admit(CloudFileBasePtr& node, Era era, bool& isNew);
 
 // Gives new tasks their rows, before their first byte: after a crash nobody would know whose a partial file is. What
 // finds no room is no task any more; gives the others.
@@ -33,13 +40,22 @@ QVector<CloudFileBasePtr> store(const QVector<CloudFileBasePtr>& admitted);
 // its name on this disk.
 using Owners = QHash<QString, QString>;
 // Those of them that are on their way to this folder already, and keep their names.
-Owners ownersUnderWay(const QVector<CloudFileBasePtr>& nodes, const QString& target);
+Owners ownersUnderWay(const TaskBook& book, const QVector<CloudFileBasePtr>& nodes, const QString& target);
 
-// A file replaces what has its name, unless that is a folder.
+// A file replaces what has its name by now, unless that is a folder.
 void chooseFileName(CloudFileBase& file, const QString& target, Owners& owners);
 
 // The place of a chosen folder, under a name that nothing has yet.
 void chooseFolderName(CloudFolder& folder, const QString& target, Owners& owners);
+
+// What earlier downloads have left of a file in this folder, for a person who opens it.
+struct Copy {
+    QString path;           // as it is asked for, or as he has written it since; empty: there is none
+    bool isCurrent = true;  // false: by now the service has something newer
+};
+// Of all that the tasks tell. When nothing fits, or something newer has to come beside it, the record gets the name for that:
+// it replaces nothing but an old copy of the same file that nobody has written.
+Copy findCopy(const QString& folder, CloudFile& asked, const QVector<CloudFileBasePtr>& tasks);
 
 // What the service says a folder holds: its size, 0 when that isn't known.
 qint64 askTotals(CloudFolder& folder, const QString& account);

@@ -89,7 +89,7 @@ static QString nameOfChosen(const CloudFileBasePtr& node, const QString& dir, do
 // Whatever can't be had is left out, and the first reason told: else a person takes what has come for all of it.
 int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
     OpenRequest request(Direction::Down);
-    const qint64 now = QDateTime::currentMSecsSinceEpoch();
+    const qint64 now = download::timeOfDisk(dir).toMSecsSinceEpoch();
     download::Owners owners;
     OpenRequest::Scans scans;
     int firstFailure = 0;
@@ -114,8 +114,11 @@ int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
     return firstFailure;
 }
 
-// Maybe long before its file is found: what somebody has saved in its place since then stays.
+// It may have been asked for long before its file is found: what somebody has saved in its place since then stays.
 static QDateTime askedAt(const OpenScan& due) { return QDateTime::fromMSecsSinceEpoch(due.asked, Qt::UTC); }
+static void mayReplaceOlder(const OpenScan& due, const QString& folder, const CloudFileBasePtr& entry) {
+    if (const auto file = entry.dynamicCast<CloudFile>()) download::mayReplaceOlder(folder, *file, askedAt(due));
+}
 
 int ICloudBase::comeDown(const OpenScan& due, OpenRequest& request) {
     const FilePtr node = tree().at(due.nodeId);
@@ -124,7 +127,7 @@ int ICloudBase::comeDown(const OpenScan& due, OpenRequest& request) {
     const int code = makeDownload(node, due.localPath, due.root, 0, entry);
     if (!entry) return code;
     entry->setname(due.name);
-    entry->settaskStartTime(askedAt(due));
+    mayReplaceOlder(due, due.localPath, entry);
     OpenRequest::Scans nothing;
     return addDownloads({entry}, request, due, nothing);
 }
@@ -145,7 +148,8 @@ void ICloudBase::goOnWithDownloads(int account, Era era) {
 int ICloudBase::addDownloadFolder(QSharedPointer<CloudFolder> folder, const QString& dir, const QString& rootDir) {
     OpenRequest request(Direction::Down);
     OpenRequest::Scans scans;
-    if (folder) scans << OpenScan{folder->id, dir, folder->getname(), rootDir, QDateTime::currentMSecsSinceEpoch()};
+    if (folder)
+        scans << OpenScan{folder->id, dir, folder->getname(), rootDir, download::timeOfDisk(dir).toMSecsSinceEpoch()};
     request.goOn({}, scans);
     return walk(scans.value(0), request);
 }
@@ -234,7 +238,7 @@ int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
             return download::ListFull;
         } else {
             entry->setname(name);
-            entry->settaskStartTime(askedAt(due));
+            mayReplaceOlder(due, path, entry);
             entries << entry;
         }
     }
@@ -284,6 +288,7 @@ int ICloudBase::makeDownload(const FilePtr& node, const QString& dir, const QStr
         const auto file = QSharedPointer<CloudFile>::create(*source);
         file->openMode = mode;
         if (openLocalExistFile(file, place) == 0) return download::Admitted;
+        if (file->openMode == 0) download::mayReplaceNow(dir, *file);
         download::sendTo(dir, *file);
         entry = file;
     } else {

@@ -103,23 +103,20 @@ int ICloudBase::openFileById(int id, bool flag) {
 }
 
 int ICloudBase::openLocalExistFile(QSharedPointer<CloudFile> file, const QString& path) {
-    enum { Opened = 0, NothingToDo = 1, NoFile = -2, NoAccount = -3, NoMatch = -5 };
+    enum { Opened = 0, NothingToDo = 1, NoAccount = -3, NoMatch = -5, HasNewer = -6 };
     constexpr int MostLookedAt = 500;
     const int mode = file ? file->openMode.loadAcquire() : 0;
     if (path.isEmpty() || (mode != 1 && mode != 2)) return NothingToDo;
-    if (!QFileInfo(path).isFile()) return NoFile;
     const int account = tree().accountId(file->id);
     if (account == NoNode) return NoAccount;
-    const QString wanted = QFileInfo(path).absoluteFilePath();
-    for (const FilePtr& finished : tree().at(tree().finishList(account).mid(0, MostLookedAt))) {
-        if (finished->nodeType != NodeFile || finished->getsid() != file->getsid()) continue;
-        if (QFileInfo(finished->getlocalPath()).absoluteFilePath() != wanted) continue;
-        const bool isWhole = getFileSize(path) == finished->size && finished->size == file->size;
-        if (!isWhole) return NoMatch;
-        notifyOpenFile(mode, path);
-        return Opened;
-    }
-    return NoMatch;
+    const auto tasks =
+        tree().at(tree().finishList(account).mid(0, MostLookedAt)) + tree().at(tree().downloadList(account));
+    const download::Copy copy = download::findCopy(QFileInfo(path).path(), *file, tasks.toVector());
+    if (copy.path.isEmpty()) return NoMatch;
+    notifyOpenFile(mode, copy.path);
+    if (copy.isCurrent) return Opened;
+    file->openMode = -mode;
+    return HasNewer;
 }
 
 void ICloudBase::notifyOpenFile(int notifyFlag, QString path) {

@@ -9,6 +9,7 @@
 #include "base/log.h"
 #include "base/records/notify.h"
 #include "base/results.h"
+#include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "classictree.h"
 #include "facade/icloudbase.h"
@@ -17,7 +18,6 @@
 #include "pages/localfiles.h"
 #include "pages/messages.h"
 #include "platform/directory.h"
-#include "transfer/uploadsource.h"
 #include "uploadadmission.h"
 
 using Clock = std::chrono::steady_clock;
@@ -315,7 +315,7 @@ void ICloudBase::sendAgainIfSaved(const FilePtr& node, Era era) {
         book().awaitRun(key, std::chrono::seconds(30));
         const auto* const file = dynamic_cast<const CloudFile*>(known.data());
         const FileStamp now = fileStamp(node->getlocalPath());
-        if (!file || !now.exists() || isUploadSource(*file, now) || !(book().era(Direction::Up) == era)) return;
+        if (!file || !now.exists() || same::isStampOf(*file, now) || !(book().era(Direction::Up) == era)) return;
         if (tree().at(known->id) == known) {
             if (known->error == result::FileChanged) book().start({key});
             return;

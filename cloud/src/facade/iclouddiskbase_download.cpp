@@ -53,7 +53,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
         if (!sessionId.isEmpty()) request.sessionId = sessionId;
         genDownNode(request, accId, -1, {}, nodes);
     }
-    download::Owners owners = download::ownersUnderWay(nodes, dir);
+    download::Owners owners = download::ownersUnderWay(cache().book(), nodes, dir);
     for (FilePtr& node : nodes) {
         if (isStopped()) break;
         node->setdownRootDir(dir);
@@ -113,6 +113,8 @@ int ICloudDiskBase::addDownload(FilePtr& node, bool enqueue, int openMode, Era e
     if (const auto file = node.dynamicCast<CloudFile>()) {
         file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;
         if (openLocalExistFile(file, file->getdownRootDir() + '/' + safeLocalName(file->getname())) == 0) return 0;
+        if (file->openMode == 0 && file->getlocalStamp().isEmpty() && !file->getdownRootDir().isEmpty())
+            download::mayReplaceNow(file->getdownRootDir(), *file);
     }
     bool isNew = false;
     const int code = download::admit(node, era, isNew);

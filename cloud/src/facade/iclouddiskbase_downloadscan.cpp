@@ -240,8 +240,8 @@ private:
             chooseName(*task);
             inherit(*folder, *task);
             bool isNew = false;
-            // The folder came into being for this download: whatever is there, somebody has saved since.
-            const int code = download::admit(task, m_era, isNew, QDateTime::fromSecsSinceEpoch(1, Qt::UTC));
+            // It replaces nothing: the folder came into being for this download, so somebody has saved it since.
+            const int code = download::admit(task, m_era, isNew);
             if (code != download::Admitted && isUnwanted(*folder)) return download::Admitted;
             if (code != download::Admitted && m_refusal == task::Ok) m_refusal = code;
             if (code != download::Admitted) return code;

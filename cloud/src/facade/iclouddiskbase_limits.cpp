@@ -1,9 +1,9 @@
 #include "base/log.h"
 #include "cache/cache.h"
+#include "cache/sameness.h"
 #include "facade/iclouddiskbase.h"
 #include "net/businesstype.h"
 #include "pages/localfiles.h"
-#include "transfer/uploadsource.h"
 #include "transferbatch.h"
 
 using FilePtr = QSharedPointer<CloudFileBase>;
@@ -26,7 +26,7 @@ static bool isFinishedUpload(const FilePtr& task) {
 static bool isSame(const FilePtr& task) {
     if (cache().at(task->getlsid()) != task) return false;  // on the mounted drive the same id names another folder
     const auto file = task.dynamicCast<CloudFile>();
-    return !file || file->status != STATUS_UP_COMMIT || isUploadSource(*file, fileStamp(file->getlocalPath()));
+    return !file || file->status != STATUS_UP_COMMIT || same::isStampOf(*file, fileStamp(file->getlocalPath()));
 }
 
 // Another local file of the same name is no duplicate: the service gives it a name of its own.

@@ -155,7 +155,7 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
     forgetDownloadsThatEnded();
     QVector<FilePtr> tasks;
     for (CloudH5DownloadRequest request : requests) genMountDownNode(request, accId, -1, {}, tasks, seqNo);
-    download::Owners names = download::ownersUnderWay(tasks, localDir);
+    download::Owners names = download::ownersUnderWay(drive().book(), tasks, localDir);
     drive().beginRequest(seqNo);
     int failure = 0;
     bool isWhole = true;
@@ -207,10 +207,13 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
     }
     file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;
     if (openLocalExistFile(file, localDir + '/' + safeLocalName(file->getname())) == 0) return 0;
+    if (file->openMode == 0 && file->getlocalStamp().isEmpty()) download::mayReplaceNow(localDir, *file);
     download::sendTo(localDir, *file);
     if (drive().isInDowning(file)) {  // which has given it that task's id
-        if (const auto known = drive().getCloudFileById(file->id); known && file->openMode)
-            known->openMode = file->openMode.loadAcquire();
+        if (const auto known = drive().getCloudFileById(file->id)) {
+            if (file->openMode) known->openMode = file->openMode.loadAcquire();
+            known->askAgain();
+        }
         startMounted({file->id});
         return 0;
     }
@@ -230,7 +233,7 @@ int ICloudDiskBase::mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, c
     }
     if (folder->getlocalPath().isEmpty()) folder->setlocalPath(localDir + '/' + safeLocalName(folder->getname()));
     const mounted::Walk walk = request ? *request : walkMounted(Direction::Down);
-    folder->settaskStartTime(QDateTime::currentDateTimeUtc());
+    folder->settaskStartTime(download::timeOfDisk(localDir));
     folder->status = STATUS_DOWN_WAIT;
     if (drive().add(folder, false, walk.era) != 0) return int(folder->id == -1 ? task::DiskFull : task::StopRequested);
     walk.added({folder});

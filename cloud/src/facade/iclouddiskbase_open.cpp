@@ -1,11 +1,12 @@
 #include <QFileInfo>
 
-#include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/cache.h"
 #include "disk/clouddiskmanager.h"
+#include "downloadtasks.h"
 #include "facade/iclouddiskbase.h"
+#include "mount/cloudmountcache.h"
 #include "pages/messages.h"
 #include "schedule/taskqueuemanager.h"
 
@@ -55,23 +56,17 @@ void ICloudDiskBase::notifyOpenFile(int openMode, QString localPath) {
     if (openMode == 2) ExecNotify(NotifyGeneral, EventOpenFileSecondWay, &localPath);
 }
 
-// Not every list tells a file's digest.
-static bool differ(const QString& digest, const QString& other) {
-    return !digest.isEmpty() && !other.isEmpty() && digest.compare(other, Qt::CaseInsensitive) != 0;
-}
-
 int ICloudDiskBase::openLocalExistFile(QSharedPointer<CloudFile> task, const QString& path) {
-    enum { Opened = 0, NothingToDo = 1, NoFile = -2, NoAccount = -3, NoMatch = -5 };
+    enum { Opened = 0, NothingToDo = 1, NoAccount = -3, NoMatch = -5, HasNewer = -6 };
     const int openMode = task ? task->openMode.loadAcquire() : 0;
     if (path.isEmpty() || (openMode != 1 && openMode != 2)) return NothingToDo;
-    if (!QFileInfo(path).isFile()) return NoFile;
     if (task->accountId == -1) return NoAccount;
-    const auto known = cache().findCacheByPath(task->accountId, path, task->getseqNo()).dynamicCast<CloudFile>();
-    // It may have changed at the service since, and the request knows it as it is there now.
-    const bool isSame = known && known->status == STATUS_DOWN_FINISH && known->getsid() == task->getsid() &&
-                        known->getrevisionId() == task->getrevisionId() && !differ(known->getMD5(), task->getMD5()) &&
-                        getFileSize(path) == task->size;
-    if (!isSame) return NoMatch;
-    notifyOpenFile(openMode, path);
-    return Opened;
+    const auto tasks =
+        cache().book().all() + CloudMountCache::instance()->book().all();  // both drives share the folder
+    const download::Copy copy = download::findCopy(QFileInfo(path).path(), *task, tasks);
+    if (copy.path.isEmpty()) return NoMatch;
+    notifyOpenFile(openMode, copy.path);
+    if (copy.isCurrent) return Opened;
+    task->openMode = -openMode;
+    return HasNewer;
 }

@@ -110,15 +110,16 @@ qint64 findDownloads(const CloudFolder& folder, Tasks& found) {
         task->accountId = folder.accountId.loadAcquire();
         task->setSessionId(folder.getSessionId());
         task->pdsListing = folder.pdsListing.loadAcquire();
+        task->operType = OperDownload;
         task->settaskStartTime(folder.gettaskStartTime());
         if (const auto file = task.dynamicCast<CloudFile>()) {
             download::chooseFileName(*file, folder.getlocalPath(), names);
-            download::sendTo(folder.getlocalPath(), *file, folder.gettaskStartTime());
+            download::mayReplaceOlder(folder.getlocalPath(), *file, folder.gettaskStartTime());
+            download::sendTo(folder.getlocalPath(), *file);
             if (drive().isInDowning(task)) continue;
         } else {
             task->setlocalPath(folder.getlocalPath() + '/' + safeLocalName(task->getname()));
         }
-        task->operType = OperDownload;
         task->status = STATUS_DOWN_WAIT;
         task->currentSize = 0;
         found.append(task);

@@ -46,6 +46,7 @@ int CompanionLink::askOnline(bool toSelf, const char* caller) {
     QByteArray answer;
     int result = int(sendRequire(request, answer, toSelf, OnlineLimit));
     if (!result && !isOnlineAnswer(request, answer)) result = -1;
+    if (result == transport::TimedOut && !toSelf) hurry(OnlineLimit);  // what was asked before it was known to hang
     const bool isNews = m_onlineResults[toSelf].exchange(result) != result;  // it is asked again and again
     if (result && isNews)
         logLine(level::warning, caller) << " return failure, error = " << result << ", response = " << forLog(answer);

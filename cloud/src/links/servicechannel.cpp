@@ -7,6 +7,7 @@
 #include <map>
 
 #include "account/accountmanager.h"
+#include "base/async/processend.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "base/records/notify.h"
@@ -23,7 +24,11 @@ struct ServiceChannel::Request {
 };
 
 ServiceChannel& ServiceChannel::instance() {
-    static auto& only = *new ServiceChannel;
+    static auto& only = *[] {
+        auto* const made = new ServiceChannel;
+        ProcessEnd::atEnd(ProcessEnd::AwaitWork, [made] { made->awaitAnswers(); });
+        return made;
+    }();
     return only;
 }
 
@@ -32,13 +37,38 @@ IpcChannel* ServiceChannel::channel() {
     if (m_channel) return m_channel;
     QLibrary library(QCoreApplication::applicationDirPath() + "/ipcmodule.dll");
     const auto create = reinterpret_cast<CreateIpcInterface>(library.resolve("CreateIpcInterface"));
-    IpcChannel* created = nullptr;
-    if (create) create(&created, this);
-    m_channel = created;
-    return created;
+    return create ? make(create) : nullptr;
+}
+
+IpcChannel* ServiceChannel::make(CreateIpcInterface create) {
+    create(&m_channel, this);
+    return m_channel;
 }
 
 void ServiceChannel::OnRequest(const std::string& requestId, const std::wstring& message) {
+    {
+        const std::lock_guard lock(m_answeringMutex);
+        if (ProcessEnd::hasBegun()) return;
+        ++m_answering;
+    }
+    answer(requestId, message);
+    const std::lock_guard lock(m_answeringMutex);
+    --m_answering;
+    m_hasAnswered.notify_all();
+}
+
+void ServiceChannel::awaitAnswers() {
+    std::unique_lock lock(m_answeringMutex);
+    const auto isDone = [this] { return m_answering == 0; };
+    if (m_hasAnswered.wait_for(lock, ProcessEnd::timeLeft(), isDone)) return;
+    lock.unlock();
+    ProcessEnd::leaveRunning([this, isDone] {
+        const std::lock_guard looking(m_answeringMutex);
+        return isDone();
+    });
+}
+
+void ServiceChannel::answer(const std::string& requestId, const std::wstring& message) {
     struct Word {
         Handler handler;
         const char* readsBody;  // its name in a complaint about the body; null: whatever stands there will do
@@ -113,5 +143,5 @@ void ServiceChannel::fail(const Request& request, const QString& errorCode, cons
 }
 
 void ServiceChannel::respond(const std::string& requestId, const QByteArray& reply) {
-    if (IpcChannel* const channel = m_channel) channel->Response(requestId, Utf2U(reply.toStdString()));
+    if (m_channel) m_channel->Response(requestId, Utf2U(reply.toStdString()));
 }

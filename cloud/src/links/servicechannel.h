@@ -1,7 +1,8 @@
 #pragma once
 // The channel to the system service, and what the service asks. The channel's threads may call at any time, so this
-// lives as long as the process, and the channel's library is never unloaded.
-#include <atomic>
+// lives as long as the process, and the channel's library is never unloaded. Once the end of the process has begun
+// nothing is answered any more, and what is being answered then is waited for: it uses what goes with the process.
+#include <condition_variable>
 #include <mutex>
 
 #include "accountblock.h"
@@ -12,6 +13,7 @@ public:
     static ServiceChannel& instance();
 
     IpcChannel* channel();  // loads it at first; null: there is none
+    IpcChannel* make(CreateIpcInterface create);
 
     // Answers the service: what it asks needs nothing but the account.
     void OnRequest(const std::string& requestId, const std::wstring& message) override;
@@ -31,6 +33,14 @@ private:
     void fail(const Request& request, const QString& errorCode, const QString& summary);
     void respond(const std::string& requestId, const QByteArray& reply);
 
+    void answer(const std::string& requestId, const std::wstring& message);
+    void awaitAnswers();
+
     std::mutex m_mutex;  // held while the library is loaded
-    std::atomic<IpcChannel*> m_channel{nullptr};
+    // Where the library stores it. From then on the service may ask, also before the library has returned.
+    IpcChannel* m_channel = nullptr;
+
+    std::mutex m_answeringMutex;  // guards the next
+    int m_answering = 0;          // requests
+    std::condition_variable m_hasAnswered;
 };

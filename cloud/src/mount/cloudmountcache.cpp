@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "cache/clouddiskcache.h"
+#include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
 #include "cache/uploadrecord.h"
@@ -334,14 +335,8 @@ bool CloudMountCache::delDirNode(int accountId) const {
 }
 
 bool CloudMountCache::isInDowning(QSharedPointer<CloudFileBase> task) const {
-    const auto revisionOf = [](const FilePtr& task) {
-        const auto file = task.dynamicCast<CloudFile>();
-        return file ? file->getrevisionId() : QString();
-    };
-    for (const FilePtr& known : m_book.downloadsOf(task->getname(), task->getsid())) {
-        const bool isSame = known->accountId == task->accountId && !task::isOver(known->status) &&
-                            known->getlocalPath() == task->getlocalPath() && revisionOf(known) == revisionOf(task);
-        if (!isSame) continue;
+    for (const FilePtr& known : m_book.downloadsOf(task->getsid())) {
+        if (!same::isAskedFor(*known, *task)) continue;
         task->id = known->id.loadAcquire();
         task->setlsid(known->getlsid());
         task->status = known->status.loadAcquire();

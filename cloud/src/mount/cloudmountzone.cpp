@@ -64,7 +64,7 @@ int CCloudMountZone::generateMountPath(const QString& account, QString& path) {
     for (const QString& volume : volumes) {
         if (hasOthers && isSystemDrives(volume)) continue;
         const QString above = volume + "mountDisk", folder = above + '/' + account;
-        const bool isThere = CXDir::mkpath(folder) && !isSomebodyElses(above) && !isSomebodyElses(folder);
+        const bool isThere = !isSomebodyElses(above) && CXDir::mkpath(folder) && !isSomebodyElses(folder);
         logLine(level::info, "generateMountPath") << " volume = " << volume << ", is there = " << isThere;
         if (!isThere) continue;
         path = folder;

@@ -1,9 +1,9 @@
 #include "mountupload.h"
 
 #include "base/log.h"
+#include "cache/sameness.h"
 #include "disk/taskfacts.h"
 #include "lostfolders.h"
-#include "transfer/uploadsource.h"
 
 namespace {
 
@@ -59,7 +59,7 @@ qint64 MountUpload::makeFolderAnew() {
 qint64 MountUpload::findUnheard(CloudNetUploadRequestPDSParam& request) {
     const bool isBegun = !m_file->getsid().isEmpty();  // then the contents have been compared before
     if (!m_file->getHASH().isEmpty()) {                // it isn't the first request
-        const bool isSame = isUploadSource(*m_file, m_stamp) || (!isBegun && hasSameContent());
+        const bool isSame = same::isStampOf(*m_file, m_stamp) || (!isBegun && hasSameContent());
         if (isStopped()) return task::StopRequested;
         const qint64 code = isSame ? findCopy(request.folderID) : qint64(task::Ok);
         if (code != task::Ok || response().m_bExist) return code;

@@ -6,6 +6,7 @@
 #include "base/files/cxfileinfo.h"
 #include "base/files/disks.h"
 #include "base/log.h"
+#include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "platform/systemerror.h"
 
@@ -41,4 +42,12 @@ qint64 makeFolder(const CloudFileBase& folderTask) {
                                    << "|path=" << path << "|err=" << code << "|GetLastError=" << lastSystemError();
     }
     return code;
+}
+
+void keepPlace(TaskStore& store, const QSharedPointer<CloudFile>& file, const DownloadInProgress& download) {
+    // What a person has written since is open already. This comes beside it, unless it's the same.
+    if (const int mode = file->openMode; mode < 0) file->openMode = download.wasThere() ? 0 : -mode;
+    same::noteStamp(*file, download.placedStamp());
+    store.rows().later({{file, {CloudDiskDb::localStamp}}});
+    store.modify(file->getlsid(), CloudDiskDb::localPath, download.placedPath(), true, false);
 }

@@ -8,6 +8,7 @@
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "downloadends.h"
+#include "schedule/downloadplace.h"
 #include "schedule/taskqueuemanager.h"
 #include "transfer/slicetiming.h"
 #include "transfer/taskresult.h"
@@ -26,13 +27,12 @@ void end(const Arrivals& arrivals, qint64 code) {
     QVector<TaskRunPtr> runs;
     for (const ArrivalPtr& arrival : arrivals) {
         arrival->run->adopt();
-        arrival->file.reset();  // whoever starts the task again needs the partial file
-        const QString lsid = arrival->run->task()->getlsid();
-        // Its row gets this together with the task's end: one that still named the partial file could never be opened.
+        const auto file = arrival->run->task().staticCast<CloudFile>();
         if (code == task::Ok)
-            cache().modify(lsid, CloudDiskDb::localPath, arrival->finalPath, true, false);
+            keepPlace(cache(), file, *arrival->file);
         else if (code != TransferResult::MoveFailed)
-            cache().modify(lsid, CloudDiskDb::currentSize, 0, true, false);
+            cache().modify(file->getlsid(), CloudDiskDb::currentSize, 0, true, false);
+        arrival->file.reset();  // whoever starts the task again needs the partial file
         runs.append(arrival->run);
     }
     const QVector<Ending> endings = endDownloads(runs, code);
@@ -92,7 +92,6 @@ Arrivals TaskQueueManager::placeOnce(const Arrivals& arrivals, bool isRepeated) 
     for (int i = 0; i < codes.size(); i++) {
         const ArrivalPtr& arrival = arrivals[size_t(i)];
         if (codes[i] == TransferResult::Success) {
-            arrival->finalPath = arrival->file->placedPath();
             placed->push_back(arrival);
         } else if (codes[i] == TransferResult::MoveFailed && isRepeated) {
             blocked.push_back(arrival);

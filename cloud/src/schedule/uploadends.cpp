@@ -7,11 +7,11 @@
 #include "base/log.h"
 #include "base/results.h"
 #include "cache/cache.h"
+#include "cache/sameness.h"
 #include "core/timermanager.h"
 #include "net/netclient.h"
 #include "schedule/taskprocessthread.h"
 #include "schedule/transferfacade.h"
-#include "transfer/uploadsource.h"
 
 namespace {
 
@@ -66,7 +66,7 @@ bool UploadEnds::hasChanged(const CloudFileBase& task) {
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
     if (!file || file->getlocalStamp().isEmpty()) return false;
     const FileStamp now = fileStamp(file->getlocalPath());
-    return now.exists() && !isUploadSource(*file, now);
+    return now.exists() && !same::isStampOf(*file, now);
 }
 
 void UploadEnds::sendAgain(const TaskRunPtr& run) {

@@ -1,6 +1,5 @@
 #include "transfer/downloadinprogress.h"
 
-#include <QDateTime>
 #include <QFileInfo>
 #include <QThread>
 #include <optional>
@@ -63,7 +62,6 @@ DownloadInProgress::DownloadInProgress(const QString& partialPath, const QString
     : sid(sid),
       lsid(lsid),
       source(source),
-      begunMs(QDateTime::currentMSecsSinceEpoch()),
       // A text of its own: another thread may close the file, and the thread sanitizer can't see how Qt counts
       // who shares one.
       partialPath(partialPath.constData(), partialPath.size()) {
@@ -243,6 +241,7 @@ int DownloadInProgress::place(const QString& finalPath, int tries, bool isOnDisk
     if (!isInPlace(file)) return TransferResult::Failed;
     placedAt = finalPath;
     makeUsual(file);
+    placedAs = fileStamp(partialPath);
     // Hardly ever has a file the name already.
     const bool isPlaced = partialPath == finalPath || CXFileInfo::CXMoveFile(partialPath, finalPath);
     for (int number = 1; !isPlaced && !takeName(finalPath); ++number) {
@@ -263,14 +262,18 @@ int DownloadInProgress::place(const QString& finalPath, int tries, bool isOnDisk
 bool DownloadInProgress::takeName(const QString& wanted) {
     const QString partialPath = file.fileName();
     const QFileInfo old(wanted);
-    if (old.isFile() && isLockedByOther(wanted))
-        return false;  // whoever works on it would go on in a file without a name
-    if (isSomebodyElses(wanted) || (old.isFile() && hasOnlyCopy(wanted))) {
-        const QString folder = old.absolutePath() + '/', name = old.fileName();
+    placedAt = wanted;
+    const bool isFree = !old.isFile() || (isReplaceable && isReplaceable(fileStamp(wanted)));
+    const bool isTheirs = isSomebodyElses(wanted);
+    if (isTheirs || !isFree) {
+        if (!isTheirs && isThereAlready(wanted)) return QFile::remove(partialPath);
+        const QString folder = old.absolutePath() + '/';
         const auto isTaken = [&](const QString& local) { return QFileInfo::exists(folder + local); };
-        placedAt = folder + safeLocalName(freeLocalName(name, NodeFile, isTaken));
+        placedAt = folder + safeLocalName(freeLocalName(old.fileName(), NodeFile, isTaken));
         return CXFileInfo::CXMoveFile(partialPath, placedAt);
     }
+    if (old.isFile() && isLockedByOther(wanted))
+        return false;  // whoever works on it would go on in a file without a name
     const bool hasOld = old.isFile();
     const QFile::Permissions permissions = old.permissions();
     if (!CXFileInfo::CXMoveFile(partialPath, wanted, true)) return false;
@@ -278,18 +281,19 @@ bool DownloadInProgress::takeName(const QString& wanted) {
     return true;
 }
 
-// Of what somebody has saved there since this download began, maybe in an earlier run; unless it's the same as what has
-// come, as another download may have put it there.
-bool DownloadInProgress::hasOnlyCopy(const QString& path) const {
-    constexpr qint64 Millisecond = 1'000'000;
-    const qint64 born = createdNs(file.fileName()), begun = (begunMs + 1) * Millisecond;
-    if (touchedNs(path) <= (born > 0 ? qMin(born, begun) : begun)) return false;
+// As an earlier run or another download may have put it there. Then it isn't touched: a person may have it open.
+bool DownloadInProgress::isThereAlready(const QString& path) {
     const auto digestOf = [](const QString& path) {
         FileDigestRequest request;
         request.path = path;
         return digestFile(request).text;
     };
-    return getFileSize(path) != source.size || digestOf(path) != digestOf(file.fileName());
+    const FileStamp there = fileStamp(path);
+    if (there.size != source.size) return false;
+    const QString digest = digestOf(file.fileName());
+    if (digest.isEmpty() || digestOf(path) != digest || fileStamp(path) != there) return false;
+    placedAs = there;
+    return isOld = true;
 }
 
 int DownloadInProgress::compareHash(const std::function<bool()>& isStopped) {

@@ -1,0 +1,169 @@
+// What becomes of files that are on this disk when somebody opens or downloads them again, on each way down.
+#include <QCryptographicHash>
+
+#include "account/mailaccount.h"
+#include "cache/cloudcache.h"
+#include "cache/cloudfoldercache.h"
+#include "facade/icloud.h"
+#include "facade/icloudfolder.h"
+#include "facadetest.h"
+#include "mount/cloudmountcache.h"
+#include "service/drive.h"
+
+namespace {
+
+enum Way { OfDisk, OfMountedDrive, OfClassicTree };
+
+class LocalCopies : public FacadeTest, public testing::WithParamInterface<Way> {
+protected:
+    LocalCopies() : drive(GetParam() == OfMountedDrive ? service.mounted() : service.drive()) {
+        QDir().mkpath(path("down"));
+        disk().setDefaultDownloadDir(path("down"));
+        SettingsSingleton::instance()->setValue("cloudDir", path("down"));
+        account = user();
+        if (GetParam() != OfClassicTree) return;
+        MailAccount::remember(user(), Cloud::Account);
+        ICloud::h5SetCurrentUserId(user());
+        EXPECT_EQ(classic().onH5MailAccIdToCloudAccId(account), 0);
+    }
+    void TearDown() override {
+        if (GetParam() == OfClassicTree) {
+            ICloud::destroy();
+            ICloudFolder::destroy();
+            CloudFolderCache::destroy();
+            CloudCache::destroy();
+            CloudDb::destroy();
+        }
+        FacadeTest::TearDown();
+    }
+    static ICloud& classic() { return *ICloud::instance(); }
+
+    CloudH5DownloadRequest request(const QString& name) {
+        const QByteArray content = drive.read(name);
+        CloudH5DownloadRequest request;
+        request.sid = drive.id(name);
+        request.name = name.section('/', -1);
+        request.size = content.size();
+        request.MD5 = QCryptographicHash::hash(content, QCryptographicHash::Md5).toHex();
+        return request;
+    }
+    // What the person sees, in order.
+    QVector<QByteArray> open(const QString& name, int files = 1) {
+        const auto opened = [this] {
+            QStringList paths;
+            for (const Told& each : told())
+                if (each.event == EventOpenFile) paths << each.text;
+            return paths;
+        };
+        const int before = opened().size();
+        CloudH5DownloadRequest asked = request(name);
+        asked.openMode = GetParam() == OfClassicTree ? 2 : 1;
+        EXPECT_EQ(GetParam() == OfClassicTree ? classic().openFile(account, asked)
+                                              : disk().openFile(user(), asked, GetParam() == OfMountedDrive),
+                  0);
+        EXPECT_TRUE(eventually([&] { return opened().size() >= before + files && isIdle(); }));
+        QVector<QByteArray> seen;
+        for (const QString& path : opened().mid(before)) seen << readFile(path);
+        return seen;
+    }
+    // From now on only rows tell what was before.
+    void logInAgain() {
+        if (GetParam() == OfClassicTree) {
+            EXPECT_EQ(classic().accountLoginOut(), 0);
+            classic().refreshAccount(Cloud::Account);
+            classic().startAll(2);
+        } else {
+            EXPECT_EQ(disk().accountLoginOut(), 0);
+            disk().loadListData();
+        }
+    }
+    void ask(const QString& name) {
+        const QVector<CloudH5DownloadRequest> asked{request(name)};
+        EXPECT_EQ(GetParam() == OfDisk           ? disk().downloadEx(asked, user(), path("down"), {})
+                  : GetParam() == OfMountedDrive ? disk().mountDownloadEx(asked, user(), path("down"), "batch")
+                                                 : classic().downloadEx(asked, account, path("down")),
+                  0);
+    }
+    void download(const QString& name) {
+        ask(name);
+        EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    }
+    bool isIdle() const {
+        if (GetParam() == OfClassicTree) return CloudCache::instance()->downloadNumber(account) == 0;
+        const TaskBook& book = GetParam() == OfDisk ? cache().book() : CloudMountCache::instance()->book();
+        return !book.hasUnfinished(Direction::Down);
+    }
+    QByteArray local(const QString& name) const { return readFile(path("down/" + name)); }
+
+    Drive drive;
+    int account = -1;
+};
+
+}  // namespace
+
+TEST_P(LocalCopies, WhoeverOpensAFileSeesItAndKeepsWhatHeHasWritten) {
+    using Seen = QVector<QByteArray>;
+    drive.put("x/f.txt", "of x, 1");
+    drive.put("y/f.txt", "of y, 1");
+    EXPECT_EQ(open("x/f.txt"), Seen{"of x, 1"});
+    EXPECT_EQ(open("y/f.txt"), Seen{"of y, 1"}) << "of the same name and length";
+    EXPECT_EQ(open("x/f.txt"), Seen{"of x, 1"});
+    drive.put("x/f.txt", "of x, 2");
+    EXPECT_EQ(open("x/f.txt"), Seen{"of x, 2"});
+    EXPECT_EQ(localTree(path("down")).size(), 2u) << "nobody had written the old copy";
+
+    logInAgain();
+    put("down/f.txt", "my own work");
+    EXPECT_EQ(open("x/f.txt"), Seen{"my own work"});
+    drive.put("x/f.txt", "of x, 3");
+    EXPECT_EQ(open("x/f.txt", 2), (Seen{"my own work", "of x, 3"}));
+    EXPECT_EQ(local("f.txt"), "my own work");
+    EXPECT_EQ(open("y/f.txt"), Seen{"of y, 1"});
+
+    put("down/f.txt", "sent back");
+    drive.put("x/f.txt", "sent back");
+    EXPECT_EQ(open("x/f.txt"), Seen{"sent back"});
+    EXPECT_EQ(localTree(path("down")).size(), 3u);
+}
+
+TEST_P(LocalCopies, OpeningLeavesFilesOfUnknownOriginAlone) {
+    drive.put("f.txt", "of the service");
+    put("down/f.txt", "mine");
+    EXPECT_EQ(open("f.txt"), QVector<QByteArray>{"of the service"});
+    EXPECT_EQ(local("f.txt"), "mine");
+}
+
+TEST_P(LocalCopies, ADownloadReplacesWhatWasThereWhenItWasAskedFor) {
+    drive.put("x/f.txt", "of x");
+    drive.put("y/f.txt", "of y");
+    download("x/f.txt");
+    put("down/f.txt", "edited");
+    download("x/f.txt");
+    EXPECT_EQ(local("f.txt"), "of x") << "right after the last save";
+    download("y/f.txt");
+    EXPECT_EQ(local("f.txt"), "of y");
+    EXPECT_EQ(open("x/f.txt"), QVector<QByteArray>{"of x"}) << "another file has taken its place";
+    EXPECT_EQ(local("f.txt"), "of y");
+    EXPECT_EQ(localTree(path("down")).size(), 2u);
+}
+
+TEST_P(LocalCopies, WhatIsSavedAfterTheRequestStaysAlsoWhenTheDownloadGoesOnLater) {
+    drive.put("saved.txt", "of the service");
+    drive.put("left.txt", "of the service");
+    put("down/saved.txt", "before");
+    put("down/left.txt", "before");
+    service.slow(1, {"/download", {}, 1, Requests::Always});
+    ask("saved.txt");
+    ask("left.txt");
+    logInAgain();
+    const QByteArray saved = "since";
+    put("down/saved.txt", saved);
+    service.clearFaults();
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_EQ(local("saved.txt"), saved);
+    EXPECT_EQ(local("saved (1).txt"), "of the service");
+    EXPECT_EQ(local("left.txt"), "of the service");
+    EXPECT_EQ(localTree(path("down")).size(), 3u);
+}
+
+INSTANTIATE_TEST_SUITE_P(EachWay, LocalCopies, testing::Values(OfDisk, OfMountedDrive, OfClassicTree));

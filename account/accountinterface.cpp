@@ -158,6 +158,7 @@ AccountInterface::Outcome AccountInterface::logIn(const QString& loginName, cons
     if (password.isEmpty()) return Outcome::failure(AccountLogin::PasswordNeeded, "a password is needed");
     holdSecret(SecretOf::Login, password);
     AccountManager* const manager = AccountManager::instance();
+    const quint64 action = manager->beginAction();
     Outcome outcome;
     const QJsonObject data = askService(loginName, password, outcome.result);
     if (!outcome.succeeded()) {
@@ -172,8 +173,14 @@ AccountInterface::Outcome AccountInterface::logIn(const QString& loginName, cons
     known.userId = data["userId"].toInt(-1);
     known.vipLevel = data["vipLevel"].toInt();
     known.uploadSizeLimitMib = data["uploadSizeLimitMib"].toInt();
-    if (!manager->storeLogin(known, kind)) {
-        return Outcome::failure(AccountLogin::PasswordNeeded, "the account was logged out meanwhile");
+    if (!manager->storeLogin(known, kind, action)) {
+        // Who has clicked twice is logged in by the second click.
+        const QString& account = known.record.userName;
+        AccountData stored;
+        if (kind == LoginKind::SignIn && manager->checkAccountNotChanged(account) &&
+            manager->getAccountInfo(account, stored))
+            return Outcome::success(stored);
+        return Outcome::failure(AccountLogin::PasswordNeeded, "somebody has logged in or out meanwhile");
     }
     MailAccount::remember(known.userId, known.record.userName);
     learnRoutes(known.record);

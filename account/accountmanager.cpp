@@ -3,6 +3,7 @@
 #include <QReadLocker>
 #include <QWriteLocker>
 #include <atomic>
+#include <utility>
 
 #include "account/mailaccount.h"
 #include "base/text/redact.h"
@@ -46,6 +47,7 @@ QString AccountManager::getCurrentAccount() const {
 void AccountManager::setCurrentAccount(const QString& account) {
     QWriteLocker locker(&lock);
     currentAccount = nameOf(account);
+    signIn = ++latestAction;
     accounts.remove(QString());
 }
 
@@ -84,13 +86,26 @@ void AccountManager::storeAccount(const AccountData& record) {
     const AccountData before = known.record;
     known.record = record;
     known.record.loginId = newLoginId();
+    known.isExpiryUntold = false;
     keepWhatIsMissing(before, known.record);
 }
 
-bool AccountManager::storeLogin(Known& login, LoginKind kind) {
+quint64 AccountManager::beginAction() {
+    QWriteLocker locker(&lock);
+    return ++latestAction;
+}
+
+bool AccountManager::isOutdated(const AccountData& login, LoginKind kind, quint64 action) const {
+    if (kind == LoginKind::SignIn && signIn > action) return true;
+    return logouts.value(login.userName) > action || logouts.value(login.loginName) > action ||
+           logouts.value(QString()) > action;
+}
+
+bool AccountManager::storeLogin(Known& login, LoginKind kind, quint64 action) {
     const QString name = login.record.userName;
     keepOutOfTheLog(login.record);
     QWriteLocker locker(&lock);
+    if (isOutdated(login.record, kind, action)) return false;
     const auto before = accounts.constFind(name);
     const bool isKnown = before != accounts.constEnd();
     if (kind == LoginKind::Repeated) {
@@ -110,6 +125,7 @@ bool AccountManager::storeLogin(Known& login, LoginKind kind) {
         kind == LoginKind::SignIn || (kind == LoginKind::WithPassword && currentAccount.isEmpty());
     if (becomesCurrent) {
         currentAccount = name;
+        signIn = action;
         accounts.remove(QString());
     }
     return true;
@@ -136,6 +152,7 @@ void AccountManager::deleteLoginAccount(const QString& account, bool forget) {
     QWriteLocker locker(&lock);
     const QString name = nameOf(account);
     if (forget) {
+        logouts[name] = ++latestAction;
         accounts.remove(name);
         if (currentAccount == name) currentAccount.clear();
         return;
@@ -149,8 +166,17 @@ bool AccountManager::endLogin(const QString& account, quint64 loginId) {
     const auto known = accounts.find(nameOf(account));
     const bool isInPlace =
         known != accounts.end() && known->record.loginId == loginId && !known->record.token.isEmpty();
-    if (isInPlace) endLogin(known->record);
+    if (isInPlace) {
+        endLogin(known->record);
+        known->isExpiryUntold = true;
+    }
     return isInPlace;
+}
+
+bool AccountManager::takeExpiry(const QString& account) {
+    QWriteLocker locker(&lock);
+    const auto known = accounts.find(nameOf(account));
+    return known != accounts.end() && std::exchange(known->isExpiryUntold, false);
 }
 
 bool AccountManager::updateSafeBoxSession(const QString& account, const QString& sessionId, const QString& time,
@@ -201,6 +227,12 @@ void AccountManager::setRoutes(const QString& account, const QVector<RouterAddr>
     QWriteLocker locker(&lock);
     const auto known = accounts.find(nameOf(account));
     if (known != accounts.end()) known->record.routes = routes;
+}
+
+QVector<RouterAddr> AccountManager::getRoutes(const QString& account) const {
+    QReadLocker locker(&lock);
+    const auto known = accounts.constFind(nameOf(account));
+    return known == accounts.constEnd() ? QVector<RouterAddr>() : known->record.routes;
 }
 
 int AccountManager::getCurrentUserCutoverStatus() const {

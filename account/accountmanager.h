@@ -34,8 +34,10 @@ public:
     void storeAccount(const AccountLogin::AccountData& record);
     // Ends the login. With forget the account logs out: its password and facts go too.
     void deleteLoginAccount(const QString& account, bool forget = false);
-    // Ends this login; a newer one stays. True for the one caller that ended it.
+    // Ends this login, which the service has refused; a newer one stays. True for the one caller that ended it.
     bool endLogin(const QString& account, quint64 loginId);
+    // Whether a login that was refused still lacks a successor. True for one caller, who tells the host.
+    bool takeExpiry(const QString& account);
 
     // Facts of the current account; defaults while there is none.
     int getCurrentUserID() const;  // -1: nobody
@@ -45,6 +47,7 @@ public:
     QVector<RouterAddr> getCurrentUserRouterAddr() const;
     bool getModuleHostFromUserDomain(const QString& module, RouterAddr& route) const;
     void setRoutes(const QString& account, const QVector<RouterAddr>& routes);
+    QVector<RouterAddr> getRoutes(const QString& account) const;  // also after its login has ended
     int getCurrentUserCutoverStatus() const;
     void setCurrentUserCutoverStatus(int status);
     int getCurrentUserBelongsPlatform() const;
@@ -87,9 +90,14 @@ private:
         int vipLevel = 0;
         int uploadSizeLimitMib = 0;
         DiskSizes personal, family, mount;
+        bool isExpiryUntold = false;  // its login was refused, and the host doesn't know it yet
     };
-    // Keeps what the new record lacks and gives it back filled. False: not stored.
-    bool storeLogin(Known& login, LoginKind kind);
+    // What people do is numbered when they begin it: the last action wins, however late the answer to an earlier one comes.
+    quint64 beginAction();
+    // Keeps what the new record lacks and gives it back filled. False: not stored, since that account has been logged out
+    // since the action, or somebody else has signed in.
+    bool storeLogin(Known& login, LoginKind kind, quint64 action);
+    bool isOutdated(const AccountLogin::AccountData& login, LoginKind kind, quint64 action) const;
     QString passwordOf(const QString& account) const;
     void forgetPassword(const QString& account, const QString& refused);
 
@@ -106,4 +114,7 @@ private:
     mutable QReadWriteLock lock;  // guards everything below
     QString currentAccount;
     QMap<QString, Known> accounts;  // by name; the empty name holds what is set while nobody is logged in
+    quint64 latestAction = 0;
+    quint64 signIn = 0;              // the action that made the current account the current one
+    QMap<QString, quint64> logouts;  // the last of each account; the empty name stands for whoever was about to log in
 };

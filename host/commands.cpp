@@ -194,7 +194,9 @@ auto commandTransfers(const char* verb) {
         std::optional<Transfers> own;
         const QJsonObject answer = askForTransfers(options, QStringList(verb) + names, own);
         showLists(answer);
-        if (own && verb == QLatin1String("start")) own->follow();
+        if (!own || verb != QLatin1String("start")) return;
+        own->goOn();
+        own->follow();
     };
 }
 

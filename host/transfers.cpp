@@ -146,7 +146,10 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
     }
     goOn();
     watchAgain(drive, known);
-    const auto ask = [&] { require(drive.upload(wanted, folder), paths.join(", ")); };
+    const auto ask = [&] {
+        const EndsWhenInterrupted meanwhile;
+        require(drive.upload(wanted, folder), paths.join(", "));
+    };
     if (drive.keeper() == TaskKeeper::Classic) return watchClassic(wanted.toList(), ask);
     watchNew(wanted.size(), ask);
 }
@@ -184,7 +187,10 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
     }
     goOn();
     watchAgain(drive, known);
-    const auto ask = [&] { require(drive.download(requests, target), folder); };
+    const auto ask = [&] {
+        const EndsWhenInterrupted meanwhile;
+        require(drive.download(requests, target), folder);
+    };
     if (drive.keeper() == TaskKeeper::Classic) {
         QStringList paths;
         for (const QString& name : names) paths << target + '/' + name;
@@ -310,8 +316,7 @@ void Transfers::follow() {
     while (!reportEnded()) {
         if (isInterrupted()) {
             terminal::showStatus({});
-            throw Failure{Failure::Interrupted,
-                          "Stopped. The next transfer goes on from here, and so does \"cloud-host tasks\"."};
+            throw stoppedTransfers();
         }
         CloudDiskDb::instance()->excTask();
         const QStringList lines = tasklist::unfinished(tasklist::read());

@@ -6,6 +6,7 @@
 
 #include <QDir>
 #include <QFileInfo>
+#include <cstdlib>
 
 #include "platform/systemfiles.h"
 
@@ -16,12 +17,29 @@ constexpr mode_t ForOthers = S_IRWXG | S_IRWXO;
 // Of the link itself.
 bool look(const QByteArray& path, struct stat& facts) { return lstat(path.constData(), &facts) == 0; }
 
-QByteArray folderOf(const QByteArray& path) { return path.left(qMax(1, path.lastIndexOf('/'))); }
+QByteArray folderOf(const QByteArray& path) {
+    const int end = path.lastIndexOf('/');
+    return end < 0 ? "." : path.left(qMax(1, end));
+}
+
+// Network disks may give all that comes to them to one owner, whoever sends it.
+bool wouldOwnNewFiles(uid_t owner, const QByteArray& folder) {
+    QByteArray name = folder + "/.ownerXXXXXX";
+    const int file = mkostemp(name.data(), O_CLOEXEC);
+    if (file < 0) return false;
+    struct stat facts {};
+    const bool isSame = fstat(file, &facts) == 0 && facts.st_uid == owner;
+    unlink(name.constData());
+    close(file);
+    return isSame;
+}
 
 bool isSomebodyElses(const QByteArray& path, const struct stat& facts) {
+    if (facts.st_uid == geteuid()) return false;
+    const QByteArray above = folderOf(path);
     struct stat folder {};
-    return facts.st_uid != geteuid() &&
-           (stat(folderOf(path).constData(), &folder) != 0 || facts.st_uid != folder.st_uid);
+    const bool isOfFoldersOwner = stat(above.constData(), &folder) == 0 && facts.st_uid == folder.st_uid;
+    return !isOfFoldersOwner && !wouldOwnNewFiles(facts.st_uid, above);
 }
 
 mode_t usualPermissions() {

@@ -4,7 +4,7 @@
 #include <QString>
 
 // Somebody has put this file, folder or link there who is neither this user nor the owner of the folder around it; the
-// latter may do there what he likes. On a disk without owners (FAT) all is everybody's.
+// latter may do there what he likes. On a disk without owners of its own (FAT, many network disks) all is everybody's.
 bool isSomebodyElses(const QString& path);
 
 // The name for a file of our own: the wanted one, or one with a number before it when a link, a folder or somebody else's

@@ -1,5 +1,7 @@
 #include "base/files/freelocalname.h"
 
+#include <QDir>
+#include <QFileInfo>
 #include <algorithm>
 
 #include "base/files/cxfileinfo.h"
@@ -28,4 +30,13 @@ bool isNameOrNumbered(const QString& name, const QString& wanted, int nodeType) 
     const bool isEnclosed = number.size() > 2 && number.startsWith('(') && number.endsWith(')');
     return isEnclosed && std::all_of(number.cbegin() + 1, number.cend() - 1,
                                      [](QChar letter) { return letter >= '0' && letter <= '9'; });
+}
+
+bool hasThisName(const QString& path) {
+    const int slash = path.lastIndexOf('/');
+    const QString folder = path.left(slash + 1), name = path.mid(slash + 1);
+    QString other = name;
+    for (QChar& letter : other) letter = letter.isUpper() ? letter.toLower() : letter.toUpper();
+    if (other == name || !QFileInfo::exists(folder + other)) return true;
+    return QDir(folder).entryList(QDir::AllEntries | QDir::Hidden | QDir::System).contains(name);
 }

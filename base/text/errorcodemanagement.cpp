@@ -31,6 +31,7 @@ enum class Kind {
     Unknown,          // to the service: the folder, the file or the upload that it was asked about
     ForgottenUpload,  // where an upload was to go on
     LoginEnded,       // a new one may come between two tries
+    Unreachable,      // no answer has come
     OfMachine,        // nothing that the service has said, in spite of its number
 };
 
@@ -130,7 +131,7 @@ const Meaning meanings[] = {
     {QT_TRANSLATE_NOOP("CloudError", "Only part of the folder was transferred."), Nothing, Kind::Other, {OnlyPartDone}},
     {QT_TRANSLATE_NOOP("CloudError", "The network connection failed."),
      Nothing,
-     Kind::Other,
+     Kind::Unreachable,
      {4, 5, 6, 7, 28, 52, 55, 56}},
     {QT_TRANSLATE_NOOP("CloudError", "The service's certificate isn't trusted."), Nothing, Kind::Other, {60}},
     {QT_TRANSLATE_NOOP("CloudError", "The transfer's address has expired."), Nothing, Kind::Other, {UrlExpired}},
@@ -222,6 +223,8 @@ namespace result {
 bool isUnknown(qint64 code) { return isOfKind(code, Kind::Unknown); }
 bool isLasting(qint64 code) { return isUnknown(code) || doesEnd(code, Tries); }
 bool isForgottenUpload(qint64 code) { return isUnknown(code) || isOfKind(code, Kind::ForgottenUpload); }
+
+bool isUnreachable(qint64 code) { return isOfKind(code, Kind::Unreachable); }
 
 bool isOfService(qint64 code) {
     constexpr qint64 SmallestOfService = 1000000;

@@ -28,6 +28,9 @@ bool isForgottenUpload(qint64 code);
 // Whether the service has answered what it was asked. False: what the network, this machine or an ended login has to say.
 bool isOfService(qint64 code);
 
+// No answer, or no connection: asked again later, it may go well.
+bool isUnreachable(qint64 code);
+
 // What a task has failed with says whether it is tried again by itself.
 bool isFinalUploadError(qint64 code);  // of a file that is about to go up
 bool isFinalOwnError(qint64 code);     // of any task

@@ -6,8 +6,8 @@
 // the disk. rclone finds the files as well, and talks to its own server. curl and aria2c are told every
 // address of the service beforehand, and only move bytes.
 //
-// In a family and by the classic tree an upload is over two seconds after its last byte, when the service lists the
-// file: these are in the times.
+// In a family an upload is over two seconds after its last byte, when the service lists the file: these are in the
+// times.
 //
 //     bench_folder [ROUNDS] [WORD...]     only the lines that contain every word
 #include <QCoreApplication>
@@ -113,8 +113,7 @@ public:
           list(folder + "/list"),
           rcloneServer(folder + "/rclone", job.isDownload),
           service({folder + "/service"}) {
-        // Of small files it begins a few a second, and isn't meant for more.
-        if (isTidied()) places.push_back({"  by the classic tree", service.drive(), {"classic"}});
+        places.push_back({"  by the classic tree", service.drive(), {"classic"}});
     }
 
     // Thousands of small files that have just been deleted make the next ones slow to create: file systems

@@ -138,3 +138,29 @@ TEST_F(LoginTest, WithoutAValidPasswordNobodyIsLoggedInAgain) {
     record = AccountData();
     EXPECT_FALSE(AccountInterface::loginAccount(Name, result, record, "test")) << "logged out is logged out";
 }
+
+// An answer may come late: by then the person has logged out again, or somebody else is there.
+TEST_F(LoginTest, TheLastActionWins) {
+    AccountManager& manager = *AccountManager::instance();
+    service.addAccount("13700001234", "another");
+    const std::pair<const char*, std::function<void()>> actions[] = {
+        {"13700001234",
+         [] {
+             LoginResult next;
+             AccountData other;
+             other.password = "another";
+             EXPECT_TRUE(AccountInterface::loginAccount("13700001234", next, other, "test", true));
+         }},
+        {"", [&] { manager.deleteLoginAccount(Name, true); }},
+        {"", [&] { manager.deleteLoginAccount(manager.getCurrentAccount(), true); }},
+    };
+    for (const auto& [current, act] : actions) {
+        manager.deleteLoginAccount(Name, true);
+        manager.deleteLoginAccount("13700001234", true);
+        service.clearFaults();
+        service.after({"/user/login"}, act);
+        EXPECT_FALSE(logIn(Name, Password));
+        EXPECT_EQ(manager.getCurrentAccount(), current);
+        EXPECT_FALSE(manager.getAccountInfo(Name, record));
+    }
+}

@@ -358,3 +358,12 @@ TEST_F(CloudDiskCacheTest, PagesShowEachTaskOnceInTheOrderOfItsState) {
     EXPECT_EQ(shown, expected);
     cache().book().check();
 }
+
+TEST_F(CloudDiskCacheTest, PassesOverRecordsThatArentThere) {
+    CloudFileBasePtr nothing;
+    EXPECT_FALSE(cache().isDownInCache(nothing));
+    EXPECT_FALSE(cache().isInDowning(nothing));
+    cache().updateCacheByPath(nothing);
+    cache().addNodetoDB({nothing});
+    EXPECT_TRUE(cache().book().all().isEmpty());
+}

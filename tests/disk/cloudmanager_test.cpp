@@ -52,8 +52,8 @@ protected:
         return folder->id;
     }
 
-    // Into a folder of its own; what has come.
-    QByteArray download(const CloudFile& file) {
+    // Into a folder of its own.
+    QSharedPointer<CloudFile> newEntry(const CloudFile& file) {
         QDir(dir.path()).mkdir("down");
         const auto entry = QSharedPointer<CloudFile>::create(file);
         entry->id = -1;
@@ -62,7 +62,10 @@ protected:
         entry->setdownRootDir(dir.filePath("down"));
         entry->setlocalPath(dir.filePath("down/" + file.getsid() + ".CloudDownload"));
         EXPECT_EQ(tree().addDownloadList(entry), 0);
-        EXPECT_EQ(manager().download(entry->id, {}), 0);
+        return entry;
+    }
+    QByteArray download(const CloudFile& file) {  // what has come
+        EXPECT_EQ(manager().download(newEntry(file)->id, {}), 0);
         return readFile(dir.filePath("down/" + file.getname()));
     }
 
@@ -267,6 +270,26 @@ TEST_F(ClassicTreeTest, AnUploadThatIsHeldGoesOnAndOneThatIsRemovedLeavesNothing
     ASSERT_EQ(tree().addUploadNode({other}), 0);
     EXPECT_EQ(manager().deleteUploadTask(other->id, true), 0) << "the service has never heard of it";
     EXPECT_TRUE(tree().uploadList(account).isEmpty());
+}
+
+// Only a clear answer that the file has gone or changed throws away what has come.
+TEST_F(ClassicTreeTest, ADownloadThatIsHeldGoesOnThoughAQuestionGetsNoAnswer) {
+    const QByteArray content(8'000'000, 'x');
+    service.put("a.txt", content);
+    ASSERT_EQ(manager().refreshDirInfo(drive), 0);
+    const auto listed = tree().getCloudFileById(child(drive, "a.txt"));
+    const auto entry = newEntry(*listed);
+    service.slow(4'000'000);
+    std::thread worker([&] { manager().download(entry->id, {}); });
+    EXPECT_TRUE(eventually([&] { return entry->currentSize > 2'000'000; }));
+    tree().entries().book().pause(TreeEntries::keys({entry->id}));
+    worker.join();
+    service.clearFaults();
+    service.fail(500, {"/ICatalog", {}, 1, 3});
+    tree().entries().book().start(TreeEntries::keys({entry->id}));
+    EXPECT_EQ(manager().download(entry->id, {}), 0);
+    EXPECT_GT(entry->transferStartSize, 0) << "it began anew";
+    EXPECT_EQ(readFile(dir.filePath("down/a.txt")), content);
 }
 
 TEST_F(ClassicTreeTest, AFileThatWasListedAnewComesDownAtOnce) {

@@ -133,6 +133,24 @@ TEST_F(DownloadTest, ALargeFileGoesOnWhereItWasPaused) {
     }
 }
 
+// As behind some proxies.
+TEST_F(DownloadTest, AFileThatWasPausedBeginsAnewWhereRangesAreIgnored) {
+    service.put("a", 20_MiB);
+    service.slow(20_MiB);
+    const auto task = want("a");
+    std::thread pause([&] {
+        EXPECT_TRUE(eventually([&] { return task->currentSize > 8_MiB; }));
+        cache().book().pause({task->getlsid()});
+    });
+    EXPECT_EQ(disk().download(task->getlsid(), {}), task::StopRequested);
+    pause.join();
+    service.clearFaults();
+    service.answerRangeWithWholeFile();
+    startAgain(task);
+    EXPECT_EQ(disk().download(task->getlsid(), {}), 0);
+    EXPECT_EQ(local("a"), service.read("a"));
+}
+
 TEST_F(DownloadTest, AFileThatWasReplacedMeanwhileComesDownAnew) {
     service.put("a.txt", "the old text");
     const auto task = want("a.txt");

@@ -20,8 +20,9 @@ namespace {
 class Classic : public ICloudBase {
 public:
     Classic() : ICloudBase(Workers::BeginLater) { init(); }
-    using ICloudBase::awaitLists, ICloudBase::checkError, ICloudBase::doRequestListPage,
-        ICloudBase::groupH5transferListResponse, ICloudBase::pushH5LoadCurrentPage, ICloudBase::pushTransferListError;
+    using ICloudBase::addToUploadQueue, ICloudBase::awaitLists, ICloudBase::checkError, ICloudBase::doRequestListPage,
+        ICloudBase::doUploadFile, ICloudBase::doUploadFolder, ICloudBase::groupH5transferListResponse,
+        ICloudBase::pushH5LoadCurrentPage, ICloudBase::pushTransferListError;
 };
 
 class ClassicPages : public ServiceTest {
@@ -238,6 +239,12 @@ TEST_F(ClassicPages, HearOfCountsAndRefusals) {
     EXPECT_EQ(messages.last(), R"({"messageType":1,"userId":7})");
     Classic::h5SetCurrentUserId(-1);
     EXPECT_EQ(facade->h5PushTransferCount(), 1);
+}
+
+TEST_F(ClassicPages, MayPassNothing) {
+    EXPECT_EQ(facade->doUploadFile({}), 1);
+    EXPECT_EQ(facade->doUploadFolder({}), 1);
+    facade->addToUploadQueue(QVector<Node>{{}});
 }
 
 TEST_F(ClassicPages, HearWhichFoldersHaveChanged) {

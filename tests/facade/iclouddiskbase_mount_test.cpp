@@ -82,6 +82,7 @@ TEST_F(MountedTransfers, AnEmptyFolderThatIsLeftAloneIsMadeAfterALogin) {
     folder->scanFinished = 1;
     folder->setname("empty");
     folder->setlocalPath(path("down/empty"));
+    QDir().mkpath(path("down"));
     ASSERT_EQ(tasks().add(folder, false), 0);
     disk().accountLoginOut();
     disk().loadListData();

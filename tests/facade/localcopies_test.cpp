@@ -44,6 +44,8 @@ protected:
         request.sid = drive.id(name);
         request.name = name.section('/', -1);
         request.size = content.size();
+        request.type = content.isEmpty() ? CloudH5DownloadRequest::Folder : CloudH5DownloadRequest::File;
+        request.pdsListing = 1;
         request.MD5 = QCryptographicHash::hash(content, QCryptographicHash::Md5).toHex();
         return request;
     }
@@ -92,6 +94,15 @@ protected:
         if (GetParam() == OfClassicTree) return CloudCache::instance()->downloadNumber(account) == 0;
         const TaskBook& book = GetParam() == OfDisk ? cache().book() : CloudMountCache::instance()->book();
         return !book.hasUnfinished(Direction::Down);
+    }
+    bool hasFailed() const {  // all of it
+        const TaskBook& book = GetParam() == OfDisk           ? cache().book()
+                               : GetParam() == OfMountedDrive ? CloudMountCache::instance()->book()
+                                                              : CloudCache::instance()->entries().book();
+        const auto tasks = book.all();
+        return !tasks.isEmpty() && std::all_of(tasks.begin(), tasks.end(), [](const auto& task) {
+            return task->nodeType == NodeFolder || task->error != 0;
+        });
     }
     QByteArray local(const QString& name) const { return readFile(path("down/" + name)); }
 
@@ -164,6 +175,55 @@ TEST_P(LocalCopies, WhatIsSavedAfterTheRequestStaysAlsoWhenTheDownloadGoesOnLate
     EXPECT_EQ(local("saved (1).txt"), "of the service");
     EXPECT_EQ(local("left.txt"), "of the service");
     EXPECT_EQ(localTree(path("down")).size(), 3u);
+}
+
+// Also on a disk that takes them for one.
+TEST_P(LocalCopies, NamesThatDifferInTheCaseOfLettersTakeNothingFromEachOther) {
+    drive.put("x/Report.txt", "of x");
+    drive.put("y/report.txt", "of y");
+    download("y/report.txt");
+    download("x/Report.txt");
+    QSet<QByteArray> found;
+    for (const QString& name : QDir(path("down")).entryList(QDir::Files)) found.insert(local(name));
+    EXPECT_EQ(found, (QSet<QByteArray>{"of x", "of y"}));
+}
+
+TEST_P(LocalCopies, WhoeverAsksOnceMoreGetsWhatIsThereByNow) {
+    drive.put("f.txt", "old");
+    service.slow(1, {"/download", {}, 1, Requests::Always});
+    ask("f.txt");
+    ASSERT_TRUE(eventually([&] { return service.requests("/download") > 0; }));
+    drive.put("f.txt", "new");
+    ask("f.txt");
+    service.clearFaults();
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_EQ(local("f.txt"), "new");
+    EXPECT_EQ(localTree(path("down")).size(), 1u);
+}
+
+// A stick that has been pulled out comes back with its folder. What is written beneath its place nobody finds.
+TEST_P(LocalCopies, TheChosenFolderIsNeverMadeAnew) {
+    drive.put("a/b/f.txt", "text");
+    drive.put("f.txt", "text");
+    service.slow(1, {"/download", {}, 1, Requests::Always});
+    ask("f.txt");
+    ask("a");
+    if (GetParam() == OfClassicTree) {
+        EXPECT_EQ(classic().pauseAll(2), 0);
+    } else {
+        disk().pauseAll(2);
+    }
+    ASSERT_TRUE(QDir().rename(path("down"), path("elsewhere")));
+    service.clearFaults();
+    logInAgain();
+    const auto start = [&] { GetParam() == OfClassicTree ? classic().startAll(2) : disk().startAll(2); };
+    start();
+    EXPECT_TRUE(eventually([&] { return hasFailed(); }));
+    EXPECT_FALSE(QFile::exists(path("down")));
+    ASSERT_TRUE(QDir().rename(path("elsewhere"), path("down")));
+    EXPECT_TRUE(eventually([&] { return start(), isIdle(); }));
+    EXPECT_EQ(local("f.txt"), "text");
+    EXPECT_EQ(local("a/b/f.txt"), "text");
 }
 
 INSTANTIATE_TEST_SUITE_P(EachWay, LocalCopies, testing::Values(OfDisk, OfMountedDrive, OfClassicTree));

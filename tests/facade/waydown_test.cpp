@@ -386,6 +386,24 @@ TEST_F(WayDown, AFileThatIsReplacedAtTheServiceBetweenTwoListsComesBesideTheOld)
     EXPECT_EQ(readFile(path("down/a/file (1)")), "new");
 }
 
+TEST_F(WayDown, AFileThatIsReplacedBeforeItHasComeLeavesItsNameToTheNew) {
+    service.put("a/report.docx", "old");
+    service.put("a/b/file", "text");
+    service.fail(500, {"/file/list", {}, 2, Requests::Always});
+    service.slow(1, {"/download", {}, 1, Requests::Always});
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+    const auto root = cache().book().roots(Direction::Down).first();
+    EXPECT_TRUE(eventually([&] { return root->error != 0; }));
+    disk().pause(QVector<QString>{root->getlsid()}, 2, false);
+    EXPECT_TRUE(cache().book().awaitRuns(Direction::Down, std::chrono::seconds(20)));
+    service.drive().remove("a/report.docx");
+    service.put("a/report.docx", "new");
+    service.clearFaults();
+    disk().start(QVector<QString>{root->getlsid()}, 2, false);
+    EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
+    EXPECT_EQ(localTree(path("down")), service.tree());
+}
+
 // After a kill nobody would know whose its partial file is.
 TEST_F(WayDown, AFileThatIsStartedBeforeItHasItsRowWaitsForIt) {
     service.put("a.txt", "text");

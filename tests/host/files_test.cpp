@@ -3,6 +3,7 @@
 
 #include <QThread>
 #include <fstream>
+#include <future>
 
 #include "hosttest.h"
 
@@ -233,6 +234,35 @@ TEST_F(HostFiles, WhatHasNotArrivedIsNoSuccess) {
     service.clearFaults();
     succeed({"start", "all"}, "uploaded");
     succeed({"tasks"});
+}
+
+TEST_F(HostFiles, WhatHasFailedOnTheMountedDriveStartsAgain) {
+    write("a", "text");
+    service.refuse("01000001", {"/file/create", {}, 1, Requests::Always});
+    for (const QStringList& arguments : {QStringList{"--space", "mount", "put", "a"}, QStringList{"start"}})
+        EXPECT_EQ(host(arguments).code, Failure::General) << arguments[0].toStdString();
+    service.clearFaults();
+    succeed({"start"}, "uploaded");
+    EXPECT_EQ(service.mounted().read("a"), "text");
+}
+
+// Which may be silent for as long as it has folders.
+TEST_F(HostFiles, ControlCWorksWhileTheServiceIsAskedForAFolder) {
+    for (int i = 0; i < 3; ++i) service.mounted().put(QString("a/%1/file").arg(i), QByteArray::number(i));
+    QDir().mkpath(path("back"));
+    std::promise<void> isAsked, isOver;
+    service.before({"/file/list", {}, 4, 1}, [&] {
+        isAsked.set_value();
+        isOver.get_future().wait();
+    });
+    QProcess process;
+    start(process, {"--space", "mount", "get", "a", "back"}, config);
+    isAsked.get_future().wait();
+    EXPECT_EQ(kill(pid_t(process.processId()), SIGINT), 0);
+    EXPECT_EQ(finish(process).code, Failure::Interrupted);
+    isOver.set_value();
+    succeed({"tasks"});
+    EXPECT_EQ(localTree(path("back")), service.mounted().tree());
 }
 
 TEST_F(HostFiles, NamesAreNothingElse) {

@@ -85,7 +85,7 @@ TEST_F(LoginState, ManyThreadsWithOneRefusedTokenGiveOneDecision) {
     for (auto& thread : threads) thread.join();
     EXPECT_EQ(late.deleteDir("id"), Refused);
     EXPECT_EQ(toldInvalid, 1);
-    EXPECT_EQ(toldExpired, 0);
+    EXPECT_EQ(toldExpired, 1) << "nobody but a person knows the password";
     EXPECT_EQ(storedToken(), "");
 }
 
@@ -194,8 +194,8 @@ TEST_F(LoginState, ANewLoginWithTheSameTokenIsAsGoodAsAnyOther) {
         server.say(R"({"code":"4006"})");
         EXPECT_EQ(client.uploadComplete(upload, PersonalSpace), Refused);
         EXPECT_EQ(toldInvalid, expected);
+        EXPECT_EQ(toldExpired, expected);
     }
-    EXPECT_EQ(toldExpired, 0);
 }
 
 // The library's own attempt fails with the old password, while a person signs in with the new one.
@@ -224,10 +224,10 @@ TEST_F(LoginState, AHostMayLogInAgainAsSoonAsItHears) {
     logIn(before);
     accept(after);
     whenInvalid = [&] { logIn(after); };
-    EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(unused), Refused);
+    EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(unused), 0) << "sent again with the new token";
     EXPECT_EQ(storedToken(), after);
-    EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(unused), 0);
     EXPECT_EQ(toldInvalid, 1);
+    EXPECT_EQ(toldExpired, 0);
 }
 
 // Each login asks for the account's routes, and the refusal of that is told on the thread that logs in.
@@ -250,15 +250,35 @@ TEST_F(LoginState, AHostMayAskForALoginThatIsUnderWay) {
     setRouteSource({});
 }
 
-TEST_F(LoginState, ASecondRefusalTellsTheHostThatTheLoginHasExpired) {
+// With the password that it remembers the library helps itself. The person is called when that no longer holds, once.
+TEST_F(LoginState, APersonIsCalledOnlyWhenNobodyElseCanLogIn) {
     logIn(newToken());
-    accept("another");
+    std::atomic<bool> isPasswordGood{true}, isReachable{true};
+    server.sayBy([&](const LyingServer::Request& request) -> QByteArray {
+        if (request.target != "/user/login")
+            return tokenIn(request) == tokens.last() ? R"({"code":"0000"})" : R"({"code":"4006"})";
+        if (!isReachable) return "busy";
+        if (!isPasswordGood) return R"({"code":"1010001"})";
+        return R"({"code":"0000","data":{"account":")" + Account.toUtf8() + R"(","token":")" + newToken().toUtf8() +
+               R"("}})";
+    });
+    AccountLogin::AccountData record;
+    AccountLogin::LoginResult result;
+    record.password = "correct horse";
+    ASSERT_TRUE(AccountInterface::loginAccount(Account, result, record, "LoginState", true));
     CloudPDSNet client(Account);
-    EXPECT_EQ(client.EnterRecycleBin(unused), Refused);
-    EXPECT_EQ(toldInvalid, 1);
-    EXPECT_EQ(toldExpired, 0);
-    EXPECT_EQ(client.EnterRecycleBin(unused), Refused);
-    EXPECT_EQ(toldExpired, 1);
+    const struct {
+        bool isPasswordGood, isReachable;
+        qint64 code;
+        int toldExpired;
+    } steps[] = {{true, true, 0, 0}, {true, false, Refused, 0}, {false, true, Refused, 1}, {false, true, Refused, 1}};
+    for (const auto& step : steps) {
+        newToken();  // nobody has it
+        isPasswordGood = step.isPasswordGood;
+        isReachable = step.isReachable;
+        EXPECT_EQ(client.EnterRecycleBin(unused), step.code);
+        EXPECT_EQ(toldExpired, step.toldExpired);
+    }
 }
 
 TEST_F(LoginState, ARefusedTicketEndsTheLoginWhateverItsTokenHolds) {

@@ -4,6 +4,7 @@
 
 #include "account/routesource.h"
 #include "base/host/hooks.h"
+#include "net/mount/cloudmountpdsnet.h"
 #include "net/pds/uploadtasks.h"
 #include "net/resultcodes.h"
 #include "servicetest.h"
@@ -192,7 +193,9 @@ TEST_F(Road, FactsAboutTheAccount) {
     EXPECT_EQ(domainNow, domain);
     logIn();
     EXPECT_EQ(client->logout(), 0);
-    EXPECT_EQ(client->EnterRecycleBin(unused), 5050006) << "the token has ended";
+    service.forgetRequests();
+    EXPECT_EQ(client->EnterRecycleBin(unused), 0);
+    EXPECT_EQ(service.requests("/user/login"), 1) << "the token has ended";
 }
 
 // More entries than a page has, more parts than a request may name.
@@ -464,12 +467,41 @@ TEST_F(Road, AFileThatChangesWhileItIsHashedIsntOffered) {
     EXPECT_EQ(service.requests("/file/create") + service.requests("IUploadAndDownload"), 0);
 }
 
-TEST_F(Road, AfterARefusedTokenANewClientLogsInByItself) {
+// Whoever asks for something, by whichever API and however his client was made, never hears that a login has ended.
+TEST_F(Road, ALoginThatEndsIsRenewedBelowAllWhoAsk) {
     const auto client = pds();
-    service.endLogins();
-    EXPECT_EQ(client->EnterRecycleBin(unused), 5050006);
-    EXPECT_EQ(pds()->EnterRecycleBin(unused), 0);
-    EXPECT_EQ(client->EnterRecycleBin(unused), 0) << "and the old client takes the new token";
+    const auto old = classic();
+    CloudFindContentRequest search;
+    search.account = Cloud::Account;
+    search.contentType = CloudFindContentRequest::Documents;
+    QVector<CloudFile2> files;
+    CloudContentReqBase listing;
+    listing.catalogID = Root;
+    CloudNetBase::FileList nodes;
+    QString positions;
+    bool isLast = false;
+    const std::pair<const char*, std::function<qint64()>> roads[] = {
+        {"a client that was there", [&] { return client->EnterRecycleBin(unused); }},
+        {"one of the classic API", [&] { return old->getDisk(listing, nodes, nullptr); }},
+        {"one that never logged in", [&] { return CloudNet(Cloud::Account).getDisk(listing, nodes, nullptr); }},
+        {"the category lists",
+         [&] { return CloudNet(Cloud::Account).getIndividualContentByES(search, files, positions, isLast); }},
+        {"the mounted drive",
+         [&] {
+             batchTrashData nothing;
+             nothing.account = Cloud::Account;
+             return CloudMountPDSNet(Cloud::Account).mountRecyclebinClear(nothing, unused);
+         }},
+    };
+    MountDiskBaseInfo drive;
+    ASSERT_EQ(CloudMountPDSNet(Cloud::Account).createMountDisk({}, drive), 0);
+    for (const bool hasHeard : {false, true}) {
+        for (const auto& [what, ask] : roads) {
+            service.endLogins();
+            if (hasHeard) AccountManager::instance()->deleteLoginAccount(Cloud::Account);
+            EXPECT_EQ(ask(), 0) << what << (hasHeard ? ", after somebody else was refused" : "");
+        }
+    }
 }
 
 // Nothing goes up without the address and the kind of hash that the route names.

@@ -350,6 +350,7 @@ TEST_F(SignIn, EveryPageOpensSignedInAndOnlyOnce) {
 
 TEST_F(SignIn, ATicketNeedsALoginThatHolds) {
     const auto client = pds();
+    service.addAccount(Cloud::Account, "changed elsewhere");
     service.endLogins();
     QString passId = "old", ticket = "old", address = "old";
     EXPECT_EQ(client->getTempTicket(passId, ticket), 200000413);

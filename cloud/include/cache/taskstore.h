@@ -6,7 +6,7 @@
 // the same; whoever works on a task asks its run whose it is (TaskRun::store). In a flat store
 //  - each task stands at the top, also one that names a folder; a folder is a task like others, without a scan;
 //  - a pause holds at once, a file whose bytes have been sent is still running: there is no 15, 16 and 17;
-//  - rows are written within the call that changes the task.
+//  - rows are written within the call that changes the task, except for what a worker begins and learns.
 //
 // Whoever keeps a flat store
 //  - adds tasks by addFlat(), many in one call: one by one their rows cost twenty times as much;

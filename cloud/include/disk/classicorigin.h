@@ -21,7 +21,6 @@ public:
     void begin() override;
     qint64 connect() override;
     qint64 find(const CloudFile& file, QString& url, DownloadSource& source) override;
-    bool renewLogin(qint64 code) override { return m_client->renewLogin(code); }
     // Only a person's own files need the login, and only some addresses may have it. Slices would go without.
     QMap<QString, QString> headers(const QString& url) const override;
     bool allowsSlices() const override { return m_isShared && m_drive.isOfDisk; }
@@ -29,7 +28,7 @@ public:
 
 private:
     enum class State { Begins, Succeeded, Failed };
-    void lookAnew(const CloudFile& file, DownloadSource& source) const;
+    qint64 lookAnew(const CloudFile& file, DownloadSource& source) const;
     void use(const CloudFile& file, const QString& url, bool isCdn);
     void tell(const CloudFile& file, State state) const;
 

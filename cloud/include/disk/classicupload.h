@@ -23,7 +23,6 @@ private:
     qint64 create() override;
     qint64 send() override;
     void forget() override;
-    void renewLogin(qint64 code) override { m_target.client->renewLogin(code); }
     bool saysForgotten(qint64 code) const override;
 
     bool hasSameContent();

@@ -15,7 +15,8 @@ public:
     void initAccount(const QString& account);  // after a login, in the background
 
     // ---- transfers ----
-    qint64 uploadEx(int id);
+    qint64 uploadEx(int id);                  // ends when the service lists the file
+    qint64 uploadOnly(int id, bool& isSent);  // with its last byte, if any had to go
     qint64 download(int id, std::function<void(unsigned int, unsigned int)> progress);
     qint64 deleteUploadTask(int id, bool removeTask);
     // Folders on the way of an upload: found or made, level by level.

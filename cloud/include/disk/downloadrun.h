@@ -8,6 +8,7 @@
 
 #include "base/records/cloudfile.h"
 #include "cache/taskrun.h"
+#include "schedule/arrival.h"
 #include "transfer/downloadinprogress.h"
 
 class DownloadOrigin {
@@ -18,7 +19,6 @@ public:
     virtual qint64 connect() = 0;  // before each of the next: a client that is logged in, as far as there is none
     // One request. The source comes as the task knows it, and goes as the service tells it.
     virtual qint64 find(const CloudFile& file, QString& url, DownloadSource& source) = 0;
-    virtual bool renewLogin(qint64 code) = 0;  // true: asking again at once makes sense
     // What the address wants beside the usual, such as a login.
     virtual QMap<QString, QString> headers(const QString& /*url*/) const { return {}; }
     virtual bool allowsSlices() const { return true; }
@@ -27,11 +27,9 @@ public:
 
 class DownloadRun {
 public:
-    enum class Arrive {
-        Alone,
-        Together  // small files of the disk's: the end of the run may be left to the queue that waits for the disk
-    };
-    DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, DownloadOrigin& origin, Arrive arrive);
+    // With somebody to tell, the end of a small file's run may be left to the queue that waits for the disk.
+    DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, DownloadOrigin& origin,
+                TellEnds tellEnds = nullptr);
 
     // 0: it stands in its place, and the task says where; whoever has the run ends it.
     qint64 go();
@@ -48,6 +46,7 @@ private:
     qint64 findAddress();
     qint64 askForAddress(const char* problem);
     qint64 refreshAddress(QString& newUrl);
+    qint64 lookOnceMore();
 
     // ---- the bytes ----
     qint64 receive();
@@ -62,11 +61,12 @@ private:
     const TaskRunPtr m_run;
     const QSharedPointer<CloudFile> m_file;
     DownloadOrigin& m_origin;
-    const Arrive m_arrive;
+    const TellEnds m_tellEnds;
     const QString m_lsid, m_folder, m_partialPath, m_finalPath;
 
     // Of the present attempt:
-    bool m_isSmall = false;  // and its folder is known to be good
+    bool m_isSmall = false;    // and its folder is known to be good
+    bool m_hasAddress = true;  // false: the service was asked in vain
     QString m_url;
     DownloadSource m_source;
 };

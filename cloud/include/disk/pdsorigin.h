@@ -15,7 +15,6 @@ public:
     void begin() override { m_client.reset(); }
     qint64 connect() override;
     qint64 find(const CloudFile& file, QString& url, DownloadSource& source) override;
-    bool renewLogin(qint64 code) override { return m_client->renewLogin(code); }
 
 private:
     const int m_space;

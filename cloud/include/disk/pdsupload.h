@@ -25,7 +25,6 @@ protected:
     // The folder that the file was to go to is gone; 0: the task's psid names it again.
     virtual qint64 makeFolderAnew();
     virtual SliceScheduler& scheduler() { return SliceScheduler::upload(); }  // of its parts
-    void renewLogin(qint64 code) override { m_client->renewLogin(code); }
 
     // Somebody may only have touched the local file.
     bool hasSameContent();
@@ -54,7 +53,6 @@ private:
     void keepUpload();
     void finishWithoutTransfer(int stage);
     qint64 fetchAddresses(bool allExpired);
-    qint64 fetchAddressesPatiently(bool allExpired);
 
     // ---- its bytes ----
     qint64 sendParts();

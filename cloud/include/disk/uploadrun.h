@@ -7,6 +7,8 @@
 // between its APIs: PdsUpload, ClassicUpload. The run works on the thread of its caller, which has the task's run; what
 // it finds out goes to that run's store.
 #include <QMap>
+#include <atomic>
+#include <functional>
 
 #include "base/records/cloudfile.h"
 #include "cache/taskrun.h"
@@ -26,10 +28,10 @@ protected:
 
     // Goes on with the upload that the task knows. What saysForgotten(): there is nothing to go on with.
     virtual qint64 resume() = 0;
-    virtual qint64 create() = 0;  // a new one
-    virtual qint64 send() = 0;    // what resume() or create() has prepared; a code of the transfer
-    virtual void forget() = 0;    // the next start makes a new upload
-    virtual void renewLogin(qint64 code) = 0;
+    virtual qint64 create() = 0;                           // a new one
+    virtual bool repeatsCreation() const { return true; }  // its request does; else it takes another attempt
+    virtual qint64 send() = 0;  // what resume() or create() has prepared; a code of the transfer
+    virtual void forget() = 0;  // the next start makes a new upload
     // Answers that mean no more than this when they come from anything but the creation of an upload.
     virtual bool saysForgotten(qint64 code) const = 0;
 
@@ -40,6 +42,9 @@ protected:
     // What hasSameContent() ends with: whether the local file's digest is the known one still. Then the file counts as
     // the one whose upload was begun. now: empty when it couldn't be made.
     bool keepIfSame(const QString& known, const QString& now);
+    // Asks the service for what this run needs. Requests repeat themselves: when it has not answered, or has refused, another
+    // attempt of the whole run wouldn't be told anything else.
+    qint64 ask(const std::function<qint64()>& request);
     void countAnew() { m_tries = 1; }  // it moves: what has failed until now doesn't count any more
     // The uploader's range in one stream, with its progress; alreadyThere: the bytes before it.
     qint64 sendWhole(FileUploader& uploader, FileUploader::HTTP_METHOD method, const QMap<QString, QString>& headers,
@@ -53,6 +58,8 @@ protected:
     bool m_isAtService = false;
 
 private:
+    std::atomic<bool> m_hasAskedInVain{false};  // the coordinator asks for addresses on its own thread
+
     qint64 attempt();
     qint64 measure();
 

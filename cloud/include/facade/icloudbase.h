@@ -310,7 +310,8 @@ private:
     int commandAll(const std::function<QVector<int>(int account)>& list,
                    int (ICloudBase::*command)(const QVector<int>&));
     qint64 answerWithList(const H5fileListParam& request);
-    int pushChangedFolder(const FilePtr& node, int account);  // also for a node that has left the tree
+    // Also for a node that has left the tree. isListedLater: by the service, a moment after the last byte.
+    int pushChangedFolder(const FilePtr& node, int account, bool isListedLater = false);
     // Empty, with a line in the log, when the user or the type is unknown.
     QJsonObject transferCounts(int userId, int type, bool withCompanions);
     static std::shared_ptr<PageNews> newsForPages();

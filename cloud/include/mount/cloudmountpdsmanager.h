@@ -46,7 +46,7 @@ private:
     TaskStore& store() const override;
     QString accountName() const override;
 
-    using Transfer = std::function<qint64(const TaskRunPtr&, const QSharedPointer<CloudFile>&)>;
+    using Transfer = std::function<qint64(const TaskRunPtr&, const QSharedPointer<CloudFile>&, bool isOurs)>;
     qint64 transfer(int id, const Transfer& work);
     qint64 upload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file);
 };

@@ -18,22 +18,14 @@ public:
     void store(const Record& record);
     void remove(const QString& loginName);
 
-    enum class Decision {
-        OutdatedToken,  // a newer login is in place; nothing was wrong with that one
-        MarkedInvalid,  // the first refusal: the login has ended, event 194
-        SameRefusal,    // it had ended before the client heard of it; no news
-        Expired,        // the client asked again all the same: event 194 and the login-expired notice
-    };
-    // The service refused the token of this login. clientKnew: not for the first time, or it has no login at
-    // all.
-    Decision reject(const Record& used, bool clientKnew);
+    // The service refused the token of this login. The first who hears of it tells the host. False: a newer one is in
+    // place, and nothing was wrong with that.
+    bool reject(const Record& used);
 
-    // Tells the host that the login has expired, as a second refusal would.
+    // Tells the host that a person has to log in again.
     static void notifyExpired(const Record& used);
 
 private:
-    Decision decide(const Record& used, bool clientKnew);
-
     mutable QMutex mutex;          // guards logins; taken before the account library's
     QMap<QString, Record> logins;  // needLogin is 1 in those that were refused
 };

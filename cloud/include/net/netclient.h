@@ -31,12 +31,8 @@ public:
     QString getAccountName() const { return m_accountData.userName; }
     void setBusinessType(int type) { m_businessType = type; }
     void updateSyncDiskAccountData(AccountLogin::AccountData& record);
-    // Deals with a code that says the token is invalid; ignores all others. Once for each answer, which
-    // send() has done for its own: the second refusal tells the host that the login has expired. True when
-    // only this client's token was old and a newer login is in place.
-    bool checkError(qint64 code, bool noticeAtOnce = false);
-    // For work that goes on with this client when its login ends: true when the code says so, and a new one is in place.
-    bool renewLogin(qint64 code);
+    // Deals with a code that says the token is invalid; ignores all others. send() has done it for its own answers.
+    void checkError(qint64 code);
 
     // How long pauses between tries are, in percent of what a request asks for. For tests.
     static void setPausePercent(int percent);
@@ -52,7 +48,8 @@ protected:
     // Takes the newest token and facts of this client's account; false when its login has ended.
     bool refreshAccount();
 
-    // Whether the account has what the request wants; send() asks too. For operations with work to do before.
+    // Whether the account has what the request wants; send() asks too. For operations with work to do before. A login that has
+    // ended is renewed here and in send(), below all who ask for something: they never hear of it.
     qint64 checkLogin(const Request& type);
     // The same for an upload's bytes, which need what the service gave for them.
     bool maySendFile(const QString& url, const QString& taskId) const;
@@ -85,13 +82,12 @@ private:
     bool address(Exchange& exchange) const;
     Headers headersOf(const Request& type, const Call& call);
     void withholdLogin(Exchange& exchange) const;    // from a host that has no business with it
-    bool attempt(Exchange& exchange, Reply& reply);  // true: refused for its old token alone
+    bool attempt(Exchange& exchange, Reply& reply);  // true: refused for its login
     void logExchange(const Exchange& exchange, const Reply& reply) const;
 
     RequestLayer m_layer = RequestLayer::Classic;
     LoginCache* m_logins = nullptr;
     QString m_ownAccount;
-    quint64 m_refusedLogin = 0;  // the loginId of which this client knows that it was refused
 };
 
 // Sends without an account, or with a login that the caller brings in a header. No login state is read or

@@ -48,6 +48,7 @@ struct RequestOptions {
     QMap<QString, QString> ownHeaders;
     int attemptCount = 1;
     int pauseMs = 0;
+    bool mayRepeat = false;
     bool retriesServiceCodes = true;
     bool pausesAfterRefusal = true;
     bool dataNeeded = false;
@@ -59,7 +60,6 @@ struct RequestOptions {
     qint64 refusalResult = net::Success;  // the service's own code
     Translate translateCode = nullptr;
     bool (*isFinal)(qint64 code) = nullptr;
-    bool expiryNoticeAtOnce = false;
     bool hasSecretTexts = false;
 };
 
@@ -84,11 +84,13 @@ public:
     // The login travels in the body: when the service refuses it, that counts as for one in the header.
     Request& tokenInBody() { return set(tokenIsInBody, true); }
 
-    // Up to this many tries, with a pause between them. A rejected token ends them.
+    // Up to this many tries, with a pause between them, whoever asks.
     Request& attempts(int count, int pauseBetweenMs) {
         attemptCount = count;
         return set(pauseMs, pauseBetweenMs);
     }
+    // Harmless however often it is sent: work in the background gets several tries (net/patience.h).
+    Request& repeatable() { return set(mayRepeat, true); }
     // Another try only when no answer came, not when the service refused.
     Request& retryTransportOnly() { return set(retriesServiceCodes, false); }
     // The next try follows a refusal at once; the pause is for a service that can't be reached.
@@ -110,8 +112,6 @@ public:
     // What goes out and comes back isn't logged, only how much it was: names that could tell a secret from
     // other values are missing there, or are anybody's choice.
     Request& confidential() { return set(hasSecretTexts, true); }
-    // The host hears at once that the login has expired, not only at the next rejection.
-    Request& noticeAtOnce() { return set(expiryNoticeAtOnce, true); }
 
     static QVector<const Request*> all();
 

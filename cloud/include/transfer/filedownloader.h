@@ -23,6 +23,9 @@ class CLOUD_API FileDownloader : public SocketExchange {
     Q_OBJECT
 
 public:
+    // Some proxy sends the whole file instead of the rest: it has to begin anew.
+    static constexpr int RangeIgnored = -2;
+
     // The range start..end, both included, of which the first `downloaded` bytes are in the file already. The
     // file has to exist: one that was deleted would come back with nothing but this range in it.
     FileDownloader(const QString& url, const QString& filePath, qint64 start, qint64 end, qint64 downloaded,

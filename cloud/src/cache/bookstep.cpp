@@ -61,7 +61,8 @@ void TaskBook::Step::DownloadEnd::log() const {
 
 void TaskBook::Step::due(const Entry& e, const QVector<int>& fields, bool atOnce) {
     s.store.rows().note(e.record, fields);  // in either case: a flush may come before the step is delivered
-    if (atOnce || s.isFlat) m_now.append(e.record);
+    // That somebody works on a task is worth no write of its own: a restart makes nothing else of one that waits.
+    if (atOnce || (s.isFlat && e.state() != State::Running)) m_now.append(e.record);
     m_hasRowsDue = true;
 }
 

@@ -212,6 +212,8 @@ int CloudCache::addEntries(const CloudFolder& list, Direction direction, const Q
 
     TaskBook::Keys toGoOn;
     for (const auto& [entry, known] : qAsConst(repeated)) {
+        const auto file = direction == Direction::Down ? known.dynamicCast<CloudFile>() : nullptr;
+        if (file) file->askAgain();
         entry->id = known->id;
         if (direction == Direction::Down) renew(*known, *entry);
         toGoOn << TreeEntries::key(known->id);

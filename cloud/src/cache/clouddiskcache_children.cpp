@@ -43,6 +43,7 @@ static CloudFileBasePtr sameDownload(const TaskBook& book, int accountId, const 
 }
 
 bool CloudDiskCache::isDownInCache(QSharedPointer<CloudFileBase>& task) const {
+    if (!task) return false;
     const auto isMeant = [pid = task->pid.loadAcquire()](const CloudFileBase& known) { return known.pid == pid; };
     const FilePtr known = sameDownload(m_book, task->accountId, task->getname(), task->getsid(), isMeant);
     if (known) task = known;
@@ -60,7 +61,9 @@ QSharedPointer<CloudFileBase> CloudDiskCache::getDownTaskInCache(const QString& 
                         [&plsid](const CloudFileBase& task) { return task.getplsid() == plsid; });
 }
 
-void CloudDiskCache::updateCacheByPath(QSharedPointer<CloudFileBase> task) { m_book.touched(task->getlsid()); }
+void CloudDiskCache::updateCacheByPath(QSharedPointer<CloudFileBase> task) {
+    if (task) m_book.touched(task->getlsid());
+}
 void CloudDiskCache::deleteCacheByPath(QSharedPointer<CloudFileBase>) {}
 
 QSharedPointer<CloudFileBase> CloudDiskCache::findCacheByPath(int accountId, const QString& localPath,

@@ -1,6 +1,7 @@
 #include <QFileInfo>
 
 #include "cache/clouddiskcache.h"
+#include "cache/taskkeys.h"
 #include "cache/uploadrecord.h"
 
 QSharedPointer<CloudFileBase> CloudDiskCache::makeUploadNode(
@@ -89,7 +90,8 @@ bool CloudDiskCache::addCache(QSharedPointer<CloudFileBase> node, Era era) {
     return true;
 }
 
-void CloudDiskCache::addNodetoDB(const QVector<QSharedPointer<CloudFileBase>>& nodes) {
+void CloudDiskCache::addNodetoDB(const QVector<QSharedPointer<CloudFileBase>>& all) {
+    const auto nodes = filtered(all, [](const FilePtr& node) { return !node.isNull(); });
     for (const FilePtr& node : nodes) addCache(node);
     m_rows.addLater(nodes);
 }

@@ -4,6 +4,7 @@
 #include "disk/classicmanager.h"
 #include "net/businesstype.h"
 #include "net/cloudnetfactory.h"
+#include "net/patience.h"
 #include "net/resultcodes.h"
 #include "sharedlisting.h"
 
@@ -118,21 +119,16 @@ qint64 ClassicManager::h5GetMemberList(const H5fileListParam& param, FileList& m
 
 qint64 ClassicManager::fetchFileList(QSharedPointer<CloudFolder> folder, Files& nodes, CloudContentReqBase& request,
                                      int& total) {
-    constexpr int Tries = 3;
     qint64 code;
-    for (int attempt = 0; attempt < Tries; ++attempt) {
-        if (attempt > 0 && mustStopListing(book(), *folder)) return result::ListingStopped;
-        // Anew for each try: the login may have ended meanwhile.
-        const Net client = getCloudNetEx(folder, code, NodesOwnType);
-        if (!client) return code;
-        nodes.clear();
-        code = client->getDisk(request, nodes, &total);
-        if (code == net::Success || code == CloudNetBase::MorePages) return code;
-        CLOUD_LOG(level::warning) << " folder name = " << folder->getname() << ", refresh dir failure. err = " << code
-                                  << ", number = " << attempt;
-    }
+    const Net client = getCloudNetEx(folder, code, NodesOwnType);
+    if (!client) return code;
     nodes.clear();
-    return code;
+    const Patience patience([&] { return mustStopListing(book(), *folder); });
+    code = client->getDisk(request, nodes, &total);
+    if (code == net::Success || code == CloudNetBase::MorePages) return code;
+    CLOUD_LOG(level::warning) << " folder name = " << folder->getname() << ", refresh dir failure. err = " << code;
+    nodes.clear();
+    return mustStopListing(book(), *folder) ? qint64(result::ListingStopped) : code;
 }
 
 qint64 ClassicManager::listFolder(QSharedPointer<CloudFolder> folder, Files& nodes) {

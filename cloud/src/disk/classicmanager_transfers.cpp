@@ -47,6 +47,7 @@ qint64 ClassicManager::findAgain(const CloudFile& file, QSharedPointer<CloudFile
     const bool isBoxed = file.businessType == SafeBoxSpace;
     if (!isSharedSpace(file.businessType) && !isBoxed)
         return getContentInfo(QSharedPointer<CloudFile>::create(file), now);
+    if (isBoxed && file.getpsid().isEmpty()) return result::NotInCloud;  // a page has named it without its folder
     const QString path = file.getserverFilePath(), own = '/' + file.getsid();
     const QString folder = path.endsWith(own) ? path.chopped(own.size()) : path;
     Files nodes;
@@ -57,7 +58,7 @@ qint64 ClassicManager::findAgain(const CloudFile& file, QSharedPointer<CloudFile
         now = node.dynamicCast<CloudFile>();
         return now ? net::Success : net::Failed;
     }
-    return net::Failed;
+    return result::NotInCloud;
 }
 
 // The folder in the file's space that has this id and path.

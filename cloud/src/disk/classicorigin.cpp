@@ -41,18 +41,22 @@ qint64 ClassicOrigin::connect() {
 }
 
 // The task knows what its listing said, which may be old. It matters when bytes of an earlier run are there or are to be
-// gone on with later, and after a failure.
-void ClassicOrigin::lookAnew(const CloudFile& file, DownloadSource& source) const {
+// gone on with later, and after a failure. Those bytes are thrown away only if the service says clearly that it doesn't have
+// that file any more.
+qint64 ClassicOrigin::lookAnew(const CloudFile& file, DownloadSource& source) const {
     const bool isBegun = QFile::exists(partialDownloadPath(QFileInfo(file.getlocalPath()).absolutePath(), file));
     const bool isKnown = !source.contentHash.isEmpty() || !source.revision.isEmpty();
-    if (m_attempt == 1 && !isBegun && (isKnown || source.size < defaultDownloadSliceSize)) return;
+    if (m_attempt == 1 && !isBegun && (isKnown || source.size < defaultDownloadSliceSize)) return task::Ok;
     auto now = QSharedPointer<CloudFile>::create();
-    if (m_drive.look(file, now) == task::Ok) {
+    const qint64 code = m_drive.look(file, now);
+    if (code == task::Ok) {
         source.size = now->size;
         describeContent(*now, source);
     } else if (isBegun) {
+        if (code != result::NotInCloud && !task::isOfService(code)) return code;
         source.revision = m_ownRevision;
     }
+    return task::Ok;
 }
 
 qint64 ClassicOrigin::find(const CloudFile& file, QString& url, DownloadSource& source) {
@@ -70,7 +74,8 @@ qint64 ClassicOrigin::find(const CloudFile& file, QString& url, DownloadSource& 
 
     describeContent(file, source);
     const bool isOlderVersion = !request.version.isEmpty() && request.contentID != request.currentSid;
-    if (file.getrevisionId().isEmpty() && !isOlderVersion) lookAnew(file, source);
+    if (file.getrevisionId().isEmpty() && !isOlderVersion)
+        if (const qint64 unclear = lookAnew(file, source)) return unclear;
     source.contentHashAlgorithm = source.contentHash.isEmpty() ? QString() : QString("md5");
 
     const bool isCdn = !cdn.isEmpty() && (m_attempt == 1 || common.isEmpty());

@@ -18,7 +18,6 @@
 #include "transfer/quicksend.h"
 
 namespace {
-constexpr int StateTries = 3;
 constexpr int TakeFreeName = 2;
 }  // namespace
 
@@ -51,16 +50,11 @@ qint64 ClassicUpload::resume() {
 }
 
 qint64 ClassicUpload::askForState(QSharedPointer<CloudNetUploadInfo>& state) {
-    for (int tries = 1;; ++tries) {
-        const qint64 code = m_target.client->getSyncUploadTaskInfo(m_file, state);
-        if (code == task::Ok) return code;
+    const qint64 code = m_target.client->getSyncUploadTaskInfo(m_file, state);
+    if (code != task::Ok)
         CLOUD_LOG(level::critical) << "upload task was get failure. task ID = " << m_file->gettaskId()
-                                   << " task name = " << m_file->getname() << ", err = " << code
-                                   << ", continues times = " << tries;
-        if (tries == StateTries) return code;
-        if (!m_target.client->renewLogin(code)) NetClient::pause(1000);
-        if (isStopped()) return task::StopRequested;
-    }
+                                   << " task name = " << m_file->getname() << ", err = " << code;
+    return code;
 }
 
 // Somebody may only have touched the file.

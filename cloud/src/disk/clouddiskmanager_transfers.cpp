@@ -125,7 +125,7 @@ qint64 CloudDiskManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, boo
                                    << ", err = " << code << ", businessType = " << folder->businessType
                                    << ", continue times = " << tries;
         if (tries == MostTries || task::isLasting(code)) return code;
-        if (!client->renewLogin(code)) NetClient::pause(1000);
+        NetClient::pause(1000);
     }
 }
 

@@ -164,8 +164,7 @@ qint64 CloudDiskPDSManager::reportUploadComplete(QSharedPointer<CloudFileBase> t
     if (!task || !net) return task::Failed;
     QElapsedTimer timer;
     timer.start();
-    qint64 code = uploadComplete(net, response, task->businessType, params);
-    if (net->renewLogin(code)) code = uploadComplete(net, response, task->businessType, params);
+    const qint64 code = uploadComplete(net, response, task->businessType, params);
     CLOUD_LOG(level::info) << task->getlocalPath() << ",Thread Id:" << quintptr(QThread::currentThreadId())
                            << ",uploadComplete Execution Time: " << timer.elapsed() << "ms";
     if (code == task::Ok) {
@@ -237,15 +236,6 @@ private:
 
 }  // namespace
 
-// A client made anew goes where the new login's requests go.
-template <class Client>
-static qint64 askForDetail(const QString& account, const QString& cloudId, const QString& userId,
-                           QMap<QString, QString>& detail) {
-    Client client(account);
-    const qint64 code = client.queryCloudDetail(cloudId, userId, detail);
-    return client.renewLogin(code) ? Client(account).queryCloudDetail(cloudId, userId, detail) : code;
-}
-
 qint64 CloudDiskPDSManager::queryCloudDetail(int businessType, const QString& cloudId, const QString& userId,
                                              QMap<QString, QString>& detail) {
     CLOUD_LOG(level::info) << ", nBusinessType = " << businessType << ", cloudId = " << cloudId
@@ -260,8 +250,8 @@ qint64 CloudDiskPDSManager::queryCloudDetail(int businessType, const QString& cl
     static SpaceDetails& known = *new SpaceDetails;
     const QStringList key{account, QString::number(login.loginId), cloudId, userId};
     if (known.find(key, detail)) return task::Ok;
-    const qint64 code = businessType == GroupSpace ? askForDetail<CloudGroupNet>(account, cloudId, userId, detail)
-                                                   : askForDetail<CloudFamilyNet>(account, cloudId, userId, detail);
+    const qint64 code = businessType == GroupSpace ? CloudGroupNet(account).queryCloudDetail(cloudId, userId, detail)
+                                                   : CloudFamilyNet(account).queryCloudDetail(cloudId, userId, detail);
     if (code == task::Ok) known.keep(key, detail);
     return code;
 }

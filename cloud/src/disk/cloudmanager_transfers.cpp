@@ -43,14 +43,18 @@ qint64 CloudManager::transfer(int id, const Transfer& work) {
     return code;
 }
 
-qint64 CloudManager::uploadEx(int id) {
-    bool isSent = false;
-    const qint64 code = transfer(id, [&](const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) {
+qint64 CloudManager::uploadOnly(int id, bool& isSent) {
+    return transfer(id, [&](const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) {
         const qint64 sent = sendFile(run, file, targetOf(*file));
         isSent = sent == task::Ok;
         if (isSent) net::tellOfLargeUpload(file->getlocalPath());
         return sent == task::RapidUpload ? qint64(task::Ok) : sent;
     });
+}
+
+qint64 CloudManager::uploadEx(int id) {
+    bool isSent = false;
+    const qint64 code = uploadOnly(id, isSent);
     // The service lists a file a moment after its last byte. The transfer is over by then: whoever has saved the file
     // anew and asks for it again wants another one.
     if (isSent) NetClient::pause(2000);
@@ -69,7 +73,7 @@ qint64 CloudManager::download(int id, std::function<void(unsigned int, unsigned 
         }
         file->netCatalogType = file->type.loadAcquire();  // which the request for an address names
         const auto origin = originOf(file);
-        return DownloadRun(run, file, *origin, DownloadRun::Arrive::Alone).go();
+        return DownloadRun(run, file, *origin).go();
     });
 }
 

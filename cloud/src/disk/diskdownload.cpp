@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
+#include "schedule/downloadends.h"
 #include "schedule/transferfacade.h"
 
 qint64 downloadForDisk(const QString& lsid, const OriginOf& originOf) {
@@ -22,8 +23,7 @@ qint64 downloadForDisk(const QString& lsid, const OriginOf& originOf) {
                            << ", name = " << task->getname();
     cache().modify(lsid, CloudDiskDb::status2, STAGE_BEGUN, true, false);
     TransferFacade::current().h5PushTransferCount();
-    const auto arrive = isOurs ? DownloadRun::Arrive::Alone : DownloadRun::Arrive::Together;
-    const qint64 code = DownloadRun(run, task, *originOf(task), arrive).go();
+    const qint64 code = DownloadRun(run, task, *originOf(task), isOurs ? nullptr : tellDownloadEnds).go();
     if (code != task::Ok && code != task::StopRequested)
         CLOUD_LOG(level::critical) << " name = " << task->getname() << ", sid = " << task->getsid()
                                    << ", lsid = " << lsid << ", file was downloaded failure. err = " << code

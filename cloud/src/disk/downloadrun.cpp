@@ -14,6 +14,7 @@
 #include "cache/taskstore.h"
 #include "disk/taskfacts.h"
 #include "net/netclient.h"
+#include "net/patience.h"
 #include "schedule/downloadplace.h"
 #include "schedule/taskqueuemanager.h"
 #include "transfer/downloadermanager.h"
@@ -38,17 +39,14 @@ qint64 sliceSize() {
     return wanted < least ? defaultDownloadSliceSize : qMin(wanted, most);
 }
 
-// Asking again gives the same answer.
-bool isFinal(qint64 code) { return code == task::Ok || task::isLasting(code); }
-
 }  // namespace
 
 DownloadRun::DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, DownloadOrigin& origin,
-                         Arrive arrive)
+                         TellEnds tellEnds)
     : m_run(run),
       m_file(file),
       m_origin(origin),
-      m_arrive(arrive),
+      m_tellEnds(tellEnds),
       m_lsid(file->getlsid()),
       m_folder(QFileInfo(file->getlocalPath()).absolutePath()),
       m_partialPath(partialDownloadPath(m_folder, *file)),
@@ -68,7 +66,7 @@ qint64 DownloadRun::tryAll() {
         if (!m_isSmall && !hasRoom()) return task::DiskFull;
         const qint64 before = m_file->currentSize;
         code = attempt();
-        if (isFinal(code)) return code;
+        if (code == task::Ok || task::isLasting(code) || !m_hasAddress) return code;
         m_file->setDownloadUrl({});                           // it may be what was wrong
         if (code == task::FileInUse) NetClient::pause(1000);  // whoever has the partial file may be stopping
         if (code == TransferResult::UrlExpired && m_file->currentSize > before) tries = 1;
@@ -84,7 +82,9 @@ bool DownloadRun::hasRoom() const {
 }
 
 qint64 DownloadRun::attempt() {
+    m_file->isAskedAgain = 0;  // before its address is read
     m_origin.begin();
+    m_hasAddress = true;  // maybe one that came with many others
     const qint64 code = findAddress();
     if (code != task::Ok) return code;
     if (QFile::encodeName(m_finalPath).size() > LongestPath) {
@@ -92,12 +92,8 @@ qint64 DownloadRun::attempt() {
                                    << m_finalPath << ", length = " << m_finalPath.size();
         return task::LocalPathTooLong;
     }
-    if (!m_isSmall && !CXDir::mkpath(m_folder)) {
-        CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", sid = " << m_file->getsid()
-                                   << ", create localPath failure. localPath = " << m_partialPath;
-        return task::Failed;
-    }
-    return receive();
+    const qint64 place = m_isSmall ? qint64(task::Ok) : makeFolderOf(store(), *m_file);
+    return place == task::Ok ? receive() : place;
 }
 
 // ---- the address, and what it leads to ----
@@ -121,35 +117,44 @@ qint64 DownloadRun::findAddress() {
 }
 
 qint64 DownloadRun::askForAddress(const char* problem) {
+    const Patience patience([this] { return isStopped(); });
+    m_hasAddress = false;  // the request repeats itself
     qint64 code = m_origin.connect();
     if (code != task::Ok) {
         CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", user login failure.";
         return code;
     }
-    DownloadSource found;
-    for (int tries = 1; tries <= MostTries; ++tries) {
-        if (isStopped()) return task::StopRequested;
-        found = m_source;
-        found.size = m_file->size;
-        m_url.clear();
-        code = m_origin.find(*m_file, m_url, found);
-        if (isFinal(code)) break;
+    if (isStopped()) return task::StopRequested;
+    DownloadSource found = m_source;
+    found.size = m_file->size;
+    m_url.clear();
+    code = m_origin.find(*m_file, m_url, found);
+    if (code != task::Ok) {
         CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", sid = " << m_file->getsid() << ", "
-                                   << problem << ". err = " << code << " continue times = " << tries;
-        if (tries < MostTries && !m_origin.renewLogin(code)) NetClient::pause(1000);
+                                   << problem << ". err = " << code;
+        return code;
     }
-    if (code != task::Ok) return code;
     if (m_url.isEmpty()) {
         CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", sid = " << m_file->getsid()
                                    << ", url & cdnUrl got are empty.";
         return task::Failed;
     }
+    m_hasAddress = true;
     m_source = found;
     m_file->setcontentHash(m_source.contentHash);
     m_file->setcontentHashAlgorithm(m_source.contentHashAlgorithm);
     store().modify(m_lsid, CloudDiskDb::transferUrl, m_url, true, false);
     store().modify(m_lsid, CloudDiskDb::size, m_source.size, true, false);
     return code;
+}
+
+// Whoever has asked for it again since the service was asked wants what is there by now.
+qint64 DownloadRun::lookOnceMore() {
+    if (m_file->isAskedAgain.fetchAndStoreOrdered(0) == 0) return task::Ok;
+    const DownloadSource begun = m_source;
+    const qint64 code = askForAddress("look once more failure");
+    if (code != task::Ok) return code;
+    return m_source == begun ? qint64(task::Ok) : qint64(TransferResult::SizeMismatch);
 }
 
 // ---- the bytes ----
@@ -176,9 +181,11 @@ qint64 DownloadRun::receive() {
         return taskResult(code);
     }
     qint64 placed = download.check([this] { return isStopped(); });
+    if (placed == task::Ok) placed = lookOnceMore();
+    if (placed == TransferResult::SizeMismatch) download.discard();
     if (placed == task::StopRequested) saveProgress(m_file->currentSize);
-    if (placed == task::Ok && m_isSmall && m_arrive == Arrive::Together) {
-        const auto arrival = std::make_shared<Arrival>(Arrival{m_run, std::move(file), m_finalPath});
+    if (placed == task::Ok && m_isSmall && m_tellEnds) {
+        const auto arrival = std::make_shared<Arrival>(Arrival{m_run, m_tellEnds, std::move(file), m_finalPath});
         TaskQueueManager::instance()->scheduleDownloadEnd(arrival);
         return code;
     }
@@ -281,9 +288,10 @@ qint64 DownloadRun::receiveStream(DownloadInProgress& download) {
         if (code == task::Ok || code == task::StopRequested || code == TransferResult::LocalFileChanged ||
             code == task::DiskFull || code == TransferResult::UrlExpired || code == TransferResult::SizeMismatch)
             break;
+        if (code == FileDownloader::RangeIgnored) QFile::resize(download.path(), 0);
         CLOUD_LOG(level::warning) << " is error, download again, err = " << code << " errTimes = " << tries;
     }
-    return code;
+    return code == FileDownloader::RangeIgnored ? qint64(task::Failed) : code;
 }
 
 qint64 DownloadRun::receiveFrom(qint64 offset, DownloadInProgress& download) {

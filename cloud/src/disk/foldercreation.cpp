@@ -10,13 +10,13 @@
 #include "cache/taskcodes.h"
 #include "disk/foldersearch.h"
 #include "disk/taskfacts.h"
+#include "net/patience.h"
 #include "net/serviceclock.h"
 
 namespace {
 
 using StopTest = std::function<bool()>;
 
-constexpr int MostAttempts = 3;
 constexpr int OwnName = 0, MostNames = 100;  // others are "name(1)" and so on
 
 // Folders of one name that several uploads bring to one place are made one after the other, so that each sees whose the
@@ -187,18 +187,13 @@ qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
     if (!name.isMine()) return task::StopRequested;
     FolderCreation creation(store, folder, client, lookUp, isRepaired || isBelowOwnFolder(store, *folder), isStopped);
     QString sid;
-    qint64 code = task::Failed;
-    for (int tries = 1; tries <= MostAttempts; ++tries) {
-        code = creation.run(sid);
-        if (code == task::Ok || task::isLasting(code)) break;
+    const Patience patience(isStopped);
+    const qint64 code = creation.run(sid);
+    if (code != task::Ok) {
         CLOUD_LOG(level::critical) << " createCatalog return failure,, parentName = " << folder->getname()
-                                   << ", err = " << code << ", businessType = " << folder->businessType
-                                   << ", continue times = " << tries;
-        if (tries < MostAttempts) NetClient::pause(1000);
-        if (isStopped()) return task::StopRequested;
-        client->renewLogin(code);
+                                   << ", err = " << code << ", businessType = " << folder->businessType;
+        return isStopped() ? qint64(task::StopRequested) : code;
     }
-    if (code != task::Ok) return code;
     if (sid.isEmpty()) {
         CLOUD_LOG(level::critical) << "createCatalog success but sid is empty| lsid=" << folder->getlsid()
                                    << "| name=" << folder->getname() << "| psid=" << folder->getpsid();

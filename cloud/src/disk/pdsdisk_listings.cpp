@@ -3,14 +3,13 @@
 #include <QSet>
 
 #include "base/log.h"
-#include "base/text/errorcodemanagement.h"
 #include "cache/taskstore.h"
 #include "disk/pdsdisk.h"
+#include "net/patience.h"
 #include "sharedlisting.h"
 
 namespace {
 
-constexpr int MostTries = 3;
 constexpr int OwnBusinessType = 20;  // the folder's
 
 CloudContentReqBase requestFor(const CloudFolder& folder, int space) {
@@ -29,24 +28,18 @@ qint64 PdsDisk::fetchFileList(QSharedPointer<CloudFolder> folder, Files& page, C
         CLOUD_LOG(level::critical) << " name = " << (folder ? folder->getname() : QString()) << ", user login failure.";
         return code == net::Success ? qint64(net::Failed) : code;
     }
-    for (int number = 0; number < MostTries; ++number) {
-        QString cursor = request.range.pageCursor();
-        QElapsedTimer timer;
-        timer.start();
-        code = net->batchGetDownloadUrl(request, page, cursor);
-        if (timer.elapsed() > 5000)
-            CLOUD_LOG(level::warning) << "getDisk called time long too, name = " << folder->getname()
-                                      << ", times = " << timer.elapsed();
-        if (code == net::Success || code == CloudNetPDSBase::MorePages) {
-            request.range.setPageCursor(cursor);
-            return code;
-        }
-        CLOUD_LOG(level::warning) << " folder name = " << folder->getname() << ", refresh dir failure. err = " << code
-                                  << ", number = " << number;
-        page.clear();
-        if (result::isLasting(code)) break;
-        net->renewLogin(code);
-    }
+    const Patience patience([&] { return mustStopListing(store().book(), *folder); });
+    QString cursor = request.range.pageCursor();
+    QElapsedTimer timer;
+    timer.start();
+    code = net->batchGetDownloadUrl(request, page, cursor);
+    if (timer.elapsed() > 5000)
+        CLOUD_LOG(level::warning) << "getDisk called time long too, name = " << folder->getname()
+                                  << ", times = " << timer.elapsed();
+    if (code == net::Success || code == CloudNetPDSBase::MorePages)
+        request.range.setPageCursor(cursor);
+    else
+        CLOUD_LOG(level::warning) << " folder name = " << folder->getname() << ", refresh dir failure. err = " << code;
     return code;
 }
 

@@ -24,7 +24,7 @@ qint64 PdsUpload::sendParts() {
     UploaderManager manager(
         m_path, m_parts, [this] { return isStopped(); }, true, nullptr, scheduler());
     manager.setFileStamp(m_stamp);
-    manager.setFetchUrlCallback([this](bool allExpired) { return fetchAddressesPatiently(allExpired); });
+    manager.setFetchUrlCallback([this](bool allExpired) { return ask([&] { return fetchAddresses(allExpired); }); });
     manager.setCheckpointCallback([this](qint64 bytes) {  // what is confirmed; the record shows what is on its way, too
         const auto confirmed = QSharedPointer<CloudFile>::create(*m_file);
         confirmed->currentSize = qMin(bytes, m_stamp.size);

@@ -28,7 +28,6 @@ namespace {
 
 constexpr qint64 SmallestSlicedFile = 5 * 1024 * 1024;
 constexpr int AddressesAtOnce = 100;
-constexpr int AddressTries = 3;
 constexpr int KeepName = 3;
 
 bool isSha1(const QString& name) { return name.compare("sha1", Qt::CaseInsensitive) == 0; }
@@ -135,17 +134,6 @@ qint64 PdsUpload::fetchAddresses(bool allExpired) {
     if (code == task::Ok && mayGoOn && !newest.isEmpty())
         keepFacts(store(), m_file, {{CloudDiskDb::transferUrl, newest}});
     return code;
-}
-
-qint64 PdsUpload::fetchAddressesPatiently(bool allExpired) {
-    for (int tries = 1;; ++tries) {
-        const qint64 code = fetchAddresses(allExpired);
-        if (code == task::Ok || saysForgotten(code) || ErrorCodeManagement::isNoRetryErrorCode(code)) return code;
-        CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", fetch upload url failure. err = " << code
-                                   << " continue times = " << tries;
-        if (tries == AddressTries || isStopped()) return code;
-        if (!m_client->renewLogin(code)) NetClient::pause(1000);
-    }
 }
 
 // ---- A new one

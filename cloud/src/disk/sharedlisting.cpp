@@ -1,10 +1,10 @@
 #include "sharedlisting.h"
 
 #include "base/log.h"
-#include "base/text/errorcodemanagement.h"
 #include "disk/catalogtypes.h"
 #include "net/businesstype.h"
-#include "net/netclient.h"
+#include "net/patience.h"
+#include "net/resultcodes.h"
 
 namespace {
 
@@ -61,23 +61,20 @@ qint64 listUnmoved(QVector<QSharedPointer<CloudFileBase>>& nodes, const std::fun
 
 qint64 listSharedFolder(const CloudFolder& folder, const SharedPage& listPage, const TaskBook& book,
                         QVector<QSharedPointer<CloudFileBase>>& nodes) {
-    constexpr int Tries = 3, PauseMs = 1000;
+    const auto mustStop = [&] { return mustStopListing(book, folder); };
+    const Patience patience(mustStop);
     return listUnmoved(nodes, [&](PagedNodes& listed) -> qint64 {
         H5fileListParam request = requestFor(folder);
         int total = -1;
         for (request.toPage = 1;; ++request.toPage) {
             QList<QSharedPointer<CloudFileBase>> page;
-            qint64 code = net::Failed;
-            for (int number = 1; number <= Tries; ++number) {
-                code = listPage(request, page, total);
-                if (mustStopListing(book, folder)) return result::ListingStopped;
-                if (code == net::Success || result::isLasting(code)) break;
-                CLOUD_LOG(level::critical) << " requestList return failure, name = " << folder.getname()
-                                           << ", err = " << code << " ,continue times = " << number;
-                page.clear();
-                if (number < Tries) NetClient::pause(PauseMs);
+            const qint64 code = listPage(request, page, total);
+            if (mustStop()) return result::ListingStopped;
+            if (code != net::Success) {
+                CLOUD_LOG(level::critical)
+                    << " requestList return failure, name = " << folder.getname() << ", err = " << code;
+                return code;
             }
-            if (code != net::Success) return code;
             listed.add(page.toVector(), total);
             if (request.toPage * PageSize >= total) return net::Success;
             if (page.isEmpty() || listed.isStuck()) return net::Failed;

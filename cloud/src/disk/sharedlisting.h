@@ -37,7 +37,7 @@ private:
 // too.
 qint64 listUnmoved(QVector<QSharedPointer<CloudFileBase>>& nodes, const std::function<qint64(PagedNodes&)>& list);
 
-// A family's or a group's folder, each page in up to three tries, a second apart. It fails when the service says that
+// A family's or a group's folder, page by page. It fails when the service says that
 // there is more, but doesn't tell it.
 qint64 listSharedFolder(const CloudFolder& folder, const SharedPage& listPage, const TaskBook& book,
                         QVector<QSharedPointer<CloudFileBase>>& nodes);

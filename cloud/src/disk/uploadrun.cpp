@@ -8,12 +8,14 @@
 #include "cache/taskcodes.h"
 #include "cache/taskstore.h"
 #include "disk/taskfacts.h"
+#include "net/netclient.h"
+#include "net/patience.h"
 #include "net/pds/pdsrequests.h"
 #include "transfer/outcomeloop.h"
 #include "transfer/taskresult.h"
 
 namespace {
-constexpr int MostAttempts = 3;
+constexpr int MostAttempts = 3, PauseMs = 1000;
 constexpr int ReportIntervalMs = 250;
 }  // namespace
 
@@ -28,8 +30,8 @@ qint64 UploadRun::go() {
         code = attempt();
         if (code == task::Ok || code == task::RapidUpload || isStopped()) break;
         if (m_isStale && saysForgotten(code)) continue;
-        if (code == task::ParentNotRepaired || ErrorCodeManagement::isNoRetryErrorCode(code)) break;
-        renewLogin(code);
+        if (m_hasAskedInVain || code == task::ParentNotRepaired || ErrorCodeManagement::isNoRetryErrorCode(code)) break;
+        if (!repeatsCreation()) NetClient::pause(PauseMs);
     }
     m_file->speed = 0;
     if (m_isStale) forget();
@@ -44,8 +46,11 @@ qint64 UploadRun::attempt() {
     if (isStopped()) return task::StopRequested;
     if (const qint64 code = measure()) return code;
     const bool hasUpload = !m_isStale && !m_file->gettransferUrl().isEmpty() && !m_file->gettaskId().isEmpty();
-    qint64 code = hasUpload ? resume() : qint64(task::ParentMissing);
-    if (!hasUpload || saysForgotten(code)) code = create();
+    qint64 code = hasUpload ? ask([this] { return resume(); }) : qint64(task::ParentMissing);
+    if (!hasUpload || saysForgotten(code)) {
+        code = ask([this] { return create(); });
+        m_hasAskedInVain = m_hasAskedInVain && repeatsCreation();
+    }
     if (code != task::Ok || m_isAtService) return code;
     if (isStopped()) return task::StopRequested;
 
@@ -54,6 +59,13 @@ qint64 UploadRun::attempt() {
     m_file->settransferStartTime(QDateTime::currentDateTimeUtc());
     code = taskResult(send());
     m_isStale = saysForgotten(code);
+    return code;
+}
+
+qint64 UploadRun::ask(const std::function<qint64()>& request) {
+    const Patience patience([this] { return isStopped(); });
+    const qint64 code = request();
+    m_hasAskedInVain = task::isUnreachable(code) || task::isOfService(code);
     return code;
 }
 

@@ -83,15 +83,16 @@ void download::sendTo(const QString& folder, CloudFileBase& file) {
 static QString targetOf(const QString& folder, const CloudFile& file) {
     return folder + '/' + safeLocalName(file.getname());
 }
+static FileStamp stampOfNamed(const QString& path) { return hasThisName(path) ? fileStamp(path) : FileStamp(); }
 
 void download::mayReplaceNow(const QString& folder, CloudFile& file) {
-    same::noteTarget(file, fileStamp(targetOf(folder, file)));
+    same::noteTarget(file, stampOfNamed(targetOf(folder, file)));
 }
 
 void download::mayReplaceOlder(const QString& folder, CloudFile& file, const QDateTime& asked) {
     constexpr qint64 Millisecond = 1'000'000;
     const QString path = targetOf(folder, file);
-    const FileStamp there = fileStamp(path);  // before its time: what is saved in between is another file
+    const FileStamp there = stampOfNamed(path);  // before its time: what is saved in between is another file
     const bool isOlder = asked.isValid() && touchedNs(path) < asked.toMSecsSinceEpoch() * Millisecond;
     same::noteTarget(file, isOlder ? there : FileStamp());
 }
@@ -109,6 +110,14 @@ QDateTime download::timeOfDisk(const QString& folder) {
         if (file.write("x") == 1 && file.flush()) now = touchedNs(file.fileName()) / Millisecond;
     }
     return QDateTime::fromMSecsSinceEpoch(now, Qt::UTC);
+}
+
+void download::askAgain(TaskStore& store, const QSharedPointer<CloudFile>& known, const CloudFile& asked) {
+    if (asked.openMode != 0) known->openMode = asked.openMode.loadAcquire();
+    known->askAgain();
+    if (asked.getMD5().isEmpty() || asked.getMD5() == known->getMD5()) return;
+    known->setMD5(asked.getMD5());  // by which an opening knows it again
+    store.rows().later({{known, {CloudDiskDb::MD5}}});
 }
 
 download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew) {
@@ -135,9 +144,7 @@ download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew) {
     node->setsourceLsid(root);
     const auto file = node.dynamicCast<CloudFile>();
     if (const CloudFileBasePtr known = file ? onItsWay(cache().book(), *node, folder) : nullptr) {
-        const auto other = known.dynamicCast<CloudFile>();
-        if (other && file->openMode != 0) other->openMode = file->openMode.loadAcquire();
-        if (other) other->askAgain();
+        askAgain(cache(), known.staticCast<CloudFile>(), *file);
         const task::State state = task::state(known->status);
         if (state == task::State::Held || state == task::State::Pausing) cache().book().start({known->getlsid()});
         node = known;

@@ -400,7 +400,7 @@ int ICloudBase::doDownloadFolder(QSharedPointer<CloudFolder> folder) {
     const TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(folder->id));
     if (!run || !run->begin()) return 0;
     const bool hasRoot = CXDir::exists(folder->getdownRootDir());
-    const qint64 code = hasRoot ? makeFolder(*folder) : qint64(task::Failed);
+    const qint64 code = hasRoot ? makeFolder(tree().entries(), *folder) : qint64(task::Failed);
     if (code != task::Ok)
         CLOUD_LOG(level::critical) << " fSid = " << folder->getsid() << ", name = " << folder->getname()
                                    << ", localPath = " << folder->getlocalPath()

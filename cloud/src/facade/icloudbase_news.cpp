@@ -40,10 +40,14 @@ int ICloudBase::pushH5LoadCurrentPage(int id) {
     return pushChangedFolder(tree().at(id), tree().accountId(id));
 }
 
-int ICloudBase::pushChangedFolder(const FilePtr& node, int account) {
+int ICloudBase::pushChangedFolder(const FilePtr& node, int account, bool isListedLater) {
     const QString folder = node ? changedFolder(node) : QString();
     if (folder.isEmpty() || account == Tree::NoNode) return 1;
-    if (onH5CloudAccIdToMailAccId(account) == 0) m_news->listingChanged(account, folder);
+    if (onH5CloudAccIdToMailAccId(account) != 0) return 0;
+    if (isListedLater)
+        m_news->listingChanges(account, folder);
+    else
+        m_news->listingChanged(account, folder);
     return 0;
 }
 

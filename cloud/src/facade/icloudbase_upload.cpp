@@ -386,6 +386,7 @@ void ICloudBase::addToUploadQueue(const QVector<int>& ids) { book().call(TreeEnt
 void ICloudBase::addToUploadQueue(const QVector<FilePtr>& nodes) {
     QVector<int> ids;
     for (const FilePtr& node : nodes) {
+        if (!node) continue;
         if (node->id != NoNode)
             ids << node->id;
         else
@@ -402,14 +403,12 @@ bool ICloudBase::isUploading(int id) {
 
 // ---- the workers ----
 
-// The service wants some distance between the uploads of one worker.
+// After a failure a worker leaves the service in peace for a while.
+static thread_local Clock::time_point nextStart;
+
 bool ICloudBase::awaitNextStart() {
-    constexpr int DistanceMs = 3000;
-    static thread_local Clock::time_point next;
-    const auto rest = std::chrono::duration_cast<milliseconds>(next - Clock::now());
-    if (rest > milliseconds(0) && !sleep(rest)) return false;
-    next = Clock::now() + NetClient::pauseTime(DistanceMs);
-    return true;
+    const auto rest = std::chrono::duration_cast<milliseconds>(nextStart - Clock::now());
+    return rest <= milliseconds(0) || sleep(rest);
 }
 
 int ICloudBase::doUpload(int id) {
@@ -428,21 +427,26 @@ int ICloudBase::doUpload(int id) {
 
 // The manager ends the task; here the host is told.
 int ICloudBase::doUploadFile(QSharedPointer<CloudFile> file) {
+    constexpr int DistanceMs = 3000;
+    if (!file) return 1;
     const int id = file->id, account = tree().accountId(id);
-    const int code = int(manager().uploadEx(id));
+    bool isSent = false;
+    const int code = int(manager().uploadOnly(id, isSent));
     checkError(account, code);
     if (code != 0) {
+        nextStart = Clock::now() + NetClient::pauseTime(DistanceMs);
         RefreshListUI(41, 7);
         return code;
     }
     if (file->status != STATUS_UP_FINISH) return 0;
-    pushChangedFolder(file, account);
+    pushChangedFolder(file, account, isSent);
     pages::resetLists();
     h5PushTransferCount();
     return 0;
 }
 
 int ICloudBase::doUploadFolder(QSharedPointer<CloudFolder> folder) {
+    if (!folder) return 1;
     const int id = folder->id;
     TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(id));
     if (!run || !run->begin()) return 0;

@@ -9,6 +9,7 @@
 #include "cache/taskcodes.h"
 #include "disk/clouddiskmanager.h"
 #include "disk/clouddiskpdsmanager.h"
+#include "disk/partialfiles.h"
 #include "downloadtasks.h"
 #include "facade/iclouddiskbase.h"
 #include "pages/messages.h"
@@ -104,10 +105,30 @@ private:
         }
     }
 
-    // Whoever hasn't been listed by now is gone. Its task is still here and keeps the name: a folder has room for one of it.
+    // Whoever hasn't been listed by now is gone. What has come of it keeps its name: a folder has room for one of it. The rest
+    // would fail for ever.
     qint64 takePutOff(const QSharedPointer<CloudFolder>& folder) {
+        Files gone;
+        for (const FilePtr& task : qAsConst(m_known)) {
+            if (m_listed.contains(task->getsid())) continue;
+            const bool isFile = task->nodeType == NodeFile;
+            for (const FilePtr& file : isFile ? Files{task} : cache().book().below(task->getlsid(), false))
+                if (!task::isOver(file->status)) gone.append(file);
+            if (isFile && gone.contains(task)) m_olderNames.remove(safeLocalName(task->getname()));
+        }
+        giveUp(gone);
         m_names += std::exchange(m_olderNames, {});
         return m_putOff.isEmpty() ? qint64(task::Ok) : take(folder, std::exchange(m_putOff, {}));
+    }
+
+    static void giveUp(const Files& files) {
+        TaskBook::Keys keys;
+        for (const FilePtr& file : files) keys.append(file->getlsid());
+        if (keys.isEmpty()) return;
+        cache().book().setStatus(keys, STATUS_DOWN_STOP);  // whoever works on one leaves nothing of it
+        for (const FilePtr& file : files) removePartialFile(*file);
+        forgetSlicesLater(files);
+        cache().delTransferList(keys);
     }
 
     qint64 listPages(const QSharedPointer<CloudFolder>& folder) {

@@ -155,6 +155,7 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
     forgetDownloadsThatEnded();
     QVector<FilePtr> tasks;
     for (CloudH5DownloadRequest request : requests) genMountDownNode(request, accId, -1, {}, tasks, seqNo);
+    CXDir::mkpath(localDir);  // from now on it is expected to be there
     download::Owners names = download::ownersUnderWay(drive().book(), tasks, localDir);
     drive().beginRequest(seqNo);
     int failure = 0;
@@ -205,15 +206,13 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
                                    << " number downloaded is bigger than " << mounted::MostDownloads;
         return mounted::TooManyDownloads;
     }
+    if (!request) CXDir::mkpath(localDir);
     file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;
     if (openLocalExistFile(file, localDir + '/' + safeLocalName(file->getname())) == 0) return 0;
     if (file->openMode == 0 && file->getlocalStamp().isEmpty()) download::mayReplaceNow(localDir, *file);
     download::sendTo(localDir, *file);
     if (drive().isInDowning(file)) {  // which has given it that task's id
-        if (const auto known = drive().getCloudFileById(file->id)) {
-            if (file->openMode) known->openMode = file->openMode.loadAcquire();
-            known->askAgain();
-        }
+        if (const auto known = drive().getCloudFileById(file->id)) download::askAgain(drive(), known, *file);
         startMounted({file->id});
         return 0;
     }
@@ -231,6 +230,7 @@ int ICloudDiskBase::mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, c
         CLOUD_LOG(level::critical) << " parameter inputed is error.";
         return 1;
     }
+    if (!request) CXDir::mkpath(localDir);
     if (folder->getlocalPath().isEmpty()) folder->setlocalPath(localDir + '/' + safeLocalName(folder->getname()));
     const mounted::Walk walk = request ? *request : walkMounted(Direction::Down);
     folder->settaskStartTime(download::timeOfDisk(localDir));
@@ -284,6 +284,7 @@ void ICloudDiskBase::mountAddToDownQueue(const QVector<int>& ids) { mountAddToUp
 void ICloudDiskBase::mountAddToUploadQueue(const QVector<FilePtr>& tasks) {
     QVector<int> ids;
     for (const FilePtr& task : tasks) {
+        if (!task) continue;
         if (task->id != -1)
             ids.append(task->id);
         else

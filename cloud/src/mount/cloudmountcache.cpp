@@ -244,7 +244,7 @@ QSharedPointer<CloudFileBase> CloudMountCache::makeBlockUploadNode(int pid, QStr
 // Under the database's lock: a login that comes between must not load a row that is refused here, and is about to go.
 void CloudMountCache::addNodetoDB(const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era) {
     const auto step = db().hold();
-    addFlat(tasks, era);
+    addFlat(filtered(tasks, [](const FilePtr& task) { return !task.isNull(); }), era);
 }
 
 qint64 CloudMountCache::addBelow(const FilePtr& folder, const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era) {
@@ -335,6 +335,7 @@ bool CloudMountCache::delDirNode(int accountId) const {
 }
 
 bool CloudMountCache::isInDowning(QSharedPointer<CloudFileBase> task) const {
+    if (!task) return false;
     for (const FilePtr& known : m_book.downloadsOf(task->getsid())) {
         if (!same::isAskedFor(*known, *task)) continue;
         task->id = known->id.loadAcquire();

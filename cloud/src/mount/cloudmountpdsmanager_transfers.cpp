@@ -9,6 +9,7 @@
 #include "disk/pdsorigin.h"
 #include "mount/cloudmountpdsmanager.h"
 #include "mount/drive.h"
+#include "mounteddownloads.h"
 #include "mountupload.h"
 #include "schedule/transfernotices.h"
 
@@ -32,7 +33,7 @@ qint64 CloudMountPDSManager::transfer(int id, const Transfer& work) {
     const TaskRunPtr run = TaskRun::take(drive(), file->getlsid(), &isOurs);
     if (!run && file->operType == OperDownload) return task::Failed;  // it doesn't wait
     if (!run || !run->begin()) return task::StopRequested;
-    const qint64 code = work(run, file);
+    const qint64 code = work(run, file, isOurs);
     if (code != task::Ok && code != task::StopRequested)
         CLOUD_LOG(level::critical) << " id = " << id << ", name = " << file->getname() << ", sid = " << file->getsid()
                                    << ", transfer failed. err = " << code;
@@ -41,7 +42,7 @@ qint64 CloudMountPDSManager::transfer(int id, const Transfer& work) {
 }
 
 qint64 CloudMountPDSManager::uploadEx(int id) {
-    const qint64 code = transfer(id, [this](const auto& run, const auto& file) { return upload(run, file); });
+    const qint64 code = transfer(id, [this](const auto& run, const auto& file, bool) { return upload(run, file); });
     return code == task::StopRequested && drive().isDeleted(id) ? qint64(task::UploadStopped) : code;
 }
 
@@ -55,9 +56,9 @@ qint64 CloudMountPDSManager::upload(const TaskRunPtr& run, const QSharedPointer<
 }
 
 qint64 CloudMountPDSManager::download(int id, std::function<void(unsigned int, unsigned int)>) {
-    return transfer(id, [this](const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) {
+    return transfer(id, [this](const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, bool isOurs) {
         MountOrigin origin([&](qint64& code) { return getCloudNetEx(file, code, file->businessType); });
-        const qint64 code = DownloadRun(run, file, origin, DownloadRun::Arrive::Alone).go();
+        const qint64 code = DownloadRun(run, file, origin, isOurs ? nullptr : tellMountedDownloads).go();
         const QString path = file->getlocalPath();
         if (code == task::Ok) tellOfLargeFile("OP_DOWNLOAD", QFileInfo(path).absolutePath(), path, file->size, code);
         return code;

@@ -5,20 +5,9 @@
 #include "disk/taskfacts.h"
 #include "lostfolders.h"
 
-namespace {
-
-constexpr int MostReports = 3;
-constexpr int PauseMs = 1000;
-
-}  // namespace
-
 SliceScheduler& MountUpload::scheduler() {
     constexpr qint64 SmallestForMany = 30 << 20;
     return m_stamp.size < SmallestForMany ? m_few : m_many;
-}
-
-void MountUpload::renewLogin(qint64 code) {
-    if (!m_client->renewLogin(code)) NetClient::pause(PauseMs);
 }
 
 qint64 MountUpload::goAndComplete() {
@@ -38,13 +27,8 @@ qint64 MountUpload::goAndComplete() {
 
 // A lost answer is no reason to send anything again: the service knows which upload is meant.
 qint64 MountUpload::complete() {
-    qint64 code = task::StopRequested;
-    for (int tries = 1; tries <= MostReports && !isStopped(); ++tries) {
-        code = m_client->uploadComplete(response(), m_space);
-        if (code == task::Ok || task::isOfService(code)) break;
-        CLOUD_LOG(level::critical) << "uploadComplete fail. error =" << code << " continue times = " << tries;
-        if (tries < MostReports) renewLogin(code);
-    }
+    if (isStopped()) return task::StopRequested;
+    const qint64 code = ask([this] { return m_client->uploadComplete(response(), m_space); });
     if (code == task::Ok && !response().m_strThumbnailUrl.isEmpty())
         keepFacts(store(), m_file, {{CloudDiskDb::thumbnailUrl, response().m_strThumbnailUrl}});
     if (task::isOfService(code)) keepFacts(store(), m_file, {{CloudDiskDb::transferUrl, QString()}});  // it begins anew

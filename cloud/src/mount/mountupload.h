@@ -17,7 +17,7 @@ private:
     qint64 findUnheard(CloudNetUploadRequestPDSParam& request) override;
     qint64 makeFolderAnew() override;
     SliceScheduler& scheduler() override;
-    void renewLogin(qint64 code) override;
+    bool repeatsCreation() const override { return false; }  // it has to look for the first file before
 
     qint64 complete();
 

@@ -8,10 +8,12 @@
 #include "mount/drive.h"
 #include "mount/mounttaskqueuemanager.h"
 #include "mount/taskmountprocessthread.h"
+#include "mounteddownloads.h"
 #include "net/businesstype.h"
 #include "schedule/downloadplace.h"
 #include "schedule/transferfacade.h"
 #include "schedule/transfernotices.h"
+#include "transfer/targetfolder.h"
 
 using FilePtr = QSharedPointer<CloudFileBase>;
 
@@ -102,19 +104,35 @@ int TaskMountProcessThread::download(QSharedPointer<CloudFileBase> task) {
     const TaskRunPtr run = file ? TaskRun::take(drive(), file->getlsid()) : nullptr;
     if (!run) return file ? int(task::StopRequested) : int(task::Failed);
 
-    const int id = file->id;
     drive().goOnWithBatch(file->getseqNo());
-    qint64 code = preparePlace(*file);
-    if (code == task::Ok) code = CloudMountPDSManager::instance()->download(id, [](unsigned int, unsigned int) {});
+    const bool isKnown = takesSmallFiles(QFileInfo(file->getlocalPath()).absolutePath());
+    qint64 code = isKnown ? qint64(task::Ok) : preparePlace(drive(), *file);
+    if (code == task::Ok)
+        code = CloudMountPDSManager::instance()->download(file->id, [](unsigned int, unsigned int) {});
+    if (code == result::NoRoomForFile)
+        if (const qint64 reason = preparePlace(drive(), *file)) code = reason;
+    if (code == task::Ok && !run->isMine()) return task::Ok;  // handed over to those who see it through to the disk
     const Ending ending = drive().end(run, code);
-    const int openMode = ending == Ending::Released ? 0 : file->openMode.fetchAndStoreOrdered(0);
-    if (ending == Ending::Failed) logFailure(", downloading file failed. error = ", *file, code);
-    if (ending == Ending::Finished && openMode) facade().notifyOpenFile(openMode, file->getlocalPath());
-    if (ending != Ending::Released) tellOfBatch(file->getseqNo());
-    if (ending == Ending::Finished && file->businessType == SafeBoxSpace) drive().deleteDB(id);
-    if (ending == Ending::Finished) RefreshCloudFolderUI();
-    if (ending != Ending::Released) facade().h5PushTransferCount();
+    tellMountedDownloads({run}, {ending}, code);
     return ending == Ending::Failed ? int(code) : int(task::Ok);
+}
+
+void tellMountedDownloads(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings, qint64 code) {
+    QSet<QString> batches;
+    for (int i = 0; i < runs.size(); i++) {
+        if (endings[i] == Ending::Released) continue;
+        const auto file = runs[i]->task().staticCast<CloudFile>();
+        const int openMode = file->openMode.fetchAndStoreOrdered(0);
+        if (endings[i] == Ending::Failed) logFailure(", downloading file failed. error = ", *file, code);
+        if (endings[i] == Ending::Finished && openMode) facade().notifyOpenFile(openMode, file->getlocalPath());
+        batches.insert(file->getseqNo());
+    }
+    for (const QString& batch : qAsConst(batches)) TaskMountProcessThread::tellOfBatch(batch);
+    for (int i = 0; i < runs.size(); i++)
+        if (endings[i] == Ending::Finished && runs[i]->task()->businessType == SafeBoxSpace)
+            drive().deleteDB(runs[i]->task()->id);
+    if (endings.contains(Ending::Finished)) RefreshCloudFolderUI();
+    if (!batches.isEmpty()) facade().h5PushTransferCount();
 }
 
 void TaskMountProcessThread::tellOfBatch(const QString& seqNo) {

@@ -27,7 +27,7 @@ void TaskMountProcessThread::nonUpDownHandle() {
 int TaskMountProcessThread::createLocalDir(QSharedPointer<CloudFileBase> task) {
     const TaskRunPtr run = task ? TaskRun::take(drive(), task->getlsid()) : nullptr;
     if (!run) return task::StopRequested;
-    const qint64 code = makeFolder(*task);
+    const qint64 code = makeFolder(drive(), *task);
     if (run->end(code, STAGE_FAILED) != Ending::Released) tellOfBatch(task->getseqNo());
     return int(code);
 }

@@ -42,7 +42,9 @@ qint64 readSuccessFlag(const RequestOptions& type, Reply& reply) {
     reply.codeText = codeText(reply.json["code"]);
     reply.message = reply.json["message"].toString();
     reply.data = reply.json["data"].toObject();
-    return reply.json["success"] == QJsonValue(true) ? qint64(Success) : type.unusableResult;
+    if (reply.json["success"] == QJsonValue(true)) return Success;
+    const qint64 reason = resultOfNumber(reply.codeText);
+    return isInvalidLoginCode(reason) ? reason : type.unusableResult;
 }
 
 QString xmlResultCode(const RequestOptions& type, const QDomDocument& answer) {

@@ -29,31 +29,26 @@ void LoginCache::remove(const QString& loginName) {
     logins.remove(loginName);
 }
 
-LoginCache::Decision LoginCache::decide(const Record& used, bool clientKnew) {
-    QMutexLocker lock(&mutex);
+bool LoginCache::reject(const Record& used) {
     AccountManager* const accounts = AccountManager::instance();
-    const bool isFirst = accounts->endLogin(used.userName, used.loginId);
-    Record newer;
-    if (accounts->getAccountInfo(used.userName, newer)) return Decision::OutdatedToken;
-    Record& marked = logins[used.loginName];
-    marked = used;
-    marked.needLogin = 1;
-    if (isFirst) return Decision::MarkedInvalid;
-    return clientKnew ? Decision::Expired : Decision::SameRefusal;
-}
-
-LoginCache::Decision LoginCache::reject(const Record& used, bool clientKnew) {
-    const Decision decision = decide(used, clientKnew);
-    if (decision == Decision::Expired) notifyExpired(used);
-    if (decision != Decision::MarkedInvalid) return decision;
+    bool isFirst = false;
+    {
+        QMutexLocker lock(&mutex);
+        isFirst = accounts->endLogin(used.userName, used.loginId);
+        Record newer;
+        if (accounts->getAccountInfo(used.userName, newer)) return false;
+        Record& marked = logins[used.loginName];
+        marked = used;
+        marked.needLogin = 1;
+    }
+    if (!isFirst) return true;
     CLOUD_LOG(level::critical) << " token is invalid, the login has ended, account = "
                                << AccountDesensitization(used.userName);
     ExecNotify(NotifyGeneral, EventTokenInvalid, nullptr);
-    return decision;
+    return true;
 }
 
 void LoginCache::notifyExpired(const Record& used) {
-    ExecNotify(NotifyGeneral, EventTokenInvalid, nullptr);
     CLOUD_LOG(level::critical) << " token is invalid, login state is false, account = "
                                << AccountDesensitization(used.userName);
     LoginExpiredNotice notice;

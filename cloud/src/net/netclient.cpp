@@ -18,6 +18,7 @@
 #include "net/classic/xmlbody.h"
 #include "net/envelope.h"
 #include "net/pagerelay.h"
+#include "net/patience.h"
 #include "net/serviceclock.h"
 
 namespace {
@@ -43,8 +44,8 @@ NetClient::NetClient(RequestLayer layer, LoginCache& logins, const QString& acco
     : m_layer(layer), m_logins(&logins) {
     m_ownAccount = account.size() < ShortestAccount ? AccountManager::instance()->getCurrentAccount() : account;
     if (!m_logins->find(m_ownAccount, m_accountData)) m_accountData.loginName = m_ownAccount;
-    if (m_accountData.needLogin.loadAcquire() != 0) m_refusedLogin = m_accountData.loginId;
-    refreshAccount();
+    // Its addresses hold beyond the end of a login.
+    if (!refreshAccount()) m_accountData.routes = AccountManager::instance()->getRoutes(m_ownAccount);
 }
 
 bool NetClient::refreshAccount() {
@@ -80,20 +81,19 @@ qint64 NetClient::login() {
     AccountLogin::LoginResult result;
     if (!AccountInterface::loginAccount(loginName, result, record, layerName(m_layer), false)) {
         m_logins->remove(loginName);
-        return result.getNumCode() != net::Success ? result.getNumCode() : qint64(net::Failed);
+        const qint64 code = result.getNumCode();
+        const bool needsPerson = code == AccountLogin::PasswordNeeded || code == AccountLogin::WrongPassword ||
+                                 code == AccountLogin::AccountLocked;
+        if (needsPerson && AccountManager::instance()->takeExpiry(loginName)) LoginCache::notifyExpired(m_accountData);
+        return code != net::Success ? code : qint64(net::Failed);
     }
     m_accountData = record;
     m_accountData.loginName = loginName;
     m_accountData.loginTime = QDateTime::currentDateTime();
     m_accountData.needLogin = 0;
-    m_refusedLogin = 0;  // if others have been refused with this one already, it doesn't know
     m_logins->store(m_accountData);
     updateSyncDiskAccountData(m_accountData);
     return net::Success;
-}
-
-bool NetClient::renewLogin(qint64 code) {
-    return (net::isInvalidLoginCode(code) || code == net::NoToken) && login() == net::Success;
 }
 
 void NetClient::updateSyncDiskAccountData(AccountLogin::AccountData& record) {
@@ -101,21 +101,15 @@ void NetClient::updateSyncDiskAccountData(AccountLogin::AccountData& record) {
 }
 
 bool NetClient::haveToken() {
-    if (refreshAccount()) return true;
+    if (refreshAccount() || login() == net::Success) return true;
     CLOUD_LOG(level::critical) << " Missing cloud login token information, userPhone = "
                                << AccountDesensitization(m_accountData.userName);
     return false;
 }
 
-bool NetClient::checkError(qint64 code, bool noticeAtOnce) {
-    if (!m_logins || !net::isInvalidLoginCode(code)) return false;
-    const bool knewIt = m_refusedLogin == m_accountData.loginId;
-    const LoginCache::Decision decision = m_logins->reject(m_accountData, knewIt);
-    if (decision == LoginCache::Decision::OutdatedToken) return true;
-    m_refusedLogin = m_accountData.loginId;
-    m_accountData.needLogin = 1;
-    if (decision == LoginCache::Decision::MarkedInvalid && noticeAtOnce) LoginCache::notifyExpired(m_accountData);
-    return false;
+void NetClient::checkError(qint64 code) {
+    if (!m_logins || !net::isInvalidLoginCode(code)) return;
+    if (m_logins->reject(m_accountData)) m_accountData.needLogin = 1;
 }
 
 QByteArray NetClient::basicAuthorisation(const QString& account, const QString& token) {
@@ -172,13 +166,12 @@ struct NetClient::Exchange {
 };
 
 qint64 NetClient::checkLogin(const Request& type) {
-    const int rule = int(type.loginRule);
-    const bool wantsToken = rule & int(Request::Login::HasToken);
-    if (wantsToken && !haveToken()) return net::NoToken;
-    if (!wantsToken) refreshAccount();
-    if (!(rule & int(Request::Login::LoggedIn)) || m_accountData.needLogin.loadAcquire() == 0) return net::Success;
+    const bool wantsLogin = int(type.loginRule) & int(Request::Login::LoggedIn);
+    const bool isThere = refreshAccount() && (!wantsLogin || m_accountData.needLogin.loadAcquire() == 0);
+    const qint64 code = isThere ? qint64(net::Success) : login();
+    if (code == net::Success || type.loginRule == Request::Login::Anyone) return net::Success;
     CLOUD_LOG(level::critical) << " Please call login successful after calling. | request = " << type.name;
-    return net::Failed;
+    return result::isUnreachable(code) ? code : qint64(net::NoToken);
 }
 
 bool NetClient::maySendFile(const QString& url, const QString& taskId) const {
@@ -218,11 +211,16 @@ qint64 NetClient::parserHttpHead(QString request, QString& method, QString& url,
 
 static bool isWorthAnotherTry(const Request& type, const Reply& reply) {
     if (reply.code == net::Success || net::isInvalidLoginCode(reply.code)) return false;
-    if (type.isFinal && type.isFinal(reply.code)) return false;
+    if (type.isFinal ? type.isFinal(reply.code) : type.mayRepeat && result::isLasting(reply.code)) return false;
     return !reply.answered || type.retriesServiceCodes;
 }
 
 qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
+    const Patience* const patience = Patience::ofThread();
+    const bool isPatient = patience && type.mayRepeat;
+    const int tries = isPatient ? std::max(type.attemptCount, Patience::Tries) : type.attemptCount;
+    const int pauseMs = isPatient ? std::max(type.pauseMs, Patience::PauseMs) : type.pauseMs;
+    const auto isOver = [patience] { return patience && patience->isOver(); };
     bool wasSentAgain = false;
     QByteArray body = call.body;
     for (int number = 1;;) {
@@ -239,13 +237,14 @@ qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
         }
         exchange.headers = headersOf(type, call);
         withholdLogin(exchange);
-        const bool hadOldToken = attempt(exchange, reply);
-        if (hadOldToken && !wasSentAgain && refreshAccount()) {  // nothing was done, and there is a newer one
+        const bool lostLogin = attempt(exchange, reply);
+        if (lostLogin && !wasSentAgain && (refreshAccount() || login() == net::Success)) {  // and nothing was done
             wasSentAgain = true;
             continue;
         }
-        if (number >= type.attemptCount || !isWorthAnotherTry(type, reply)) break;
-        if (!reply.answered || type.pausesAfterRefusal) pause(type.pauseMs);
+        if (number >= tries || !isWorthAnotherTry(type, reply) || isOver()) break;
+        if (!reply.answered || type.pausesAfterRefusal) pause(pauseMs);
+        if (isOver()) break;
         if (reply.answered && !call.bodyAfterRefusal.isNull()) body = call.bodyAfterRefusal;
         ++number;
     }
@@ -357,7 +356,9 @@ bool NetClient::attempt(Exchange& exchange, Reply& reply) {
     if (!reply.refused && call.read) reply.code = call.read(reply);
     if (type.envelopeKind == Request::Envelope::None) reply.refused = reply.code != net::Success;
     logExchange(exchange, reply);
-    return reply.refused && exchange.carriesLogin && checkError(reply.code, type.expiryNoticeAtOnce);
+    const bool lostLogin = reply.refused && exchange.carriesLogin && m_logins && net::isInvalidLoginCode(reply.code);
+    if (lostLogin) checkError(reply.code);
+    return lostLogin;
 }
 
 void NetClient::logExchange(const Exchange& exchange, const Reply& reply) const {

@@ -1,4 +1,4 @@
-#include "downloadends.h"
+#include "schedule/downloadends.h"
 
 #include <QDateTime>
 #include <QSet>
@@ -39,7 +39,7 @@ QVector<Ending> endDownloads(const QVector<TaskRunPtr>& runs, qint64 code) {
     if (code == task::Ok) {
         const QDateTime now = QDateTime::currentDateTimeUtc();
         for (const TaskRunPtr& run : runs)
-            cache().modify(run->task()->getlsid(), CloudDiskDb::taskStartTime, now, true, false);
+            run->store().modify(run->task()->getlsid(), CloudDiskDb::taskStartTime, now, true, false);
     }
     return TaskRun::endAll(runs, code, STAGE_BEGUN);
 }

@@ -12,35 +12,59 @@
 
 static constexpr int MostTries = 3;
 
-qint64 preparePlace(const CloudFile& file) {
-    const QString path = file.getlocalPath(), folder = QFileInfo(path).absolutePath();
-    for (int tries = 1; !CXDir::exists(folder) && !CXDir::mkpath(folder); ++tries) {
-        QThread::msleep(ulong(tries) * 50);
-        if (tries < MostTries) continue;
-        CLOUD_LOG_PLAIN(level::error) << "本地目录不存在，创建目录失败:" << folder;
-        return CheckClass::getDiskFreeSpace(folder) == 0 ? task::DiskFull : task::LocalParentMissing;
+// Nobody knows it when a host has made the task, or that of a folder above is gone.
+static QString chosenFolder(const TaskStore& store, const CloudFileBase& task) {
+    if (const QString chosen = task.getdownRootDir(); !chosen.isEmpty()) return chosen;
+    constexpr int MostLevels = 2000;  // a damaged row may name a folder from below it
+    QString path = task.getlocalPath(), above = task.getplsid();
+    const auto* const file = dynamic_cast<const CloudFile*>(&task);
+    if (file && above.isEmpty() && file->getlocalStamp().isEmpty()) return {};
+    for (int level = 0; !above.isEmpty() && level < MostLevels; ++level) {
+        const CloudFileBasePtr folder = store.at(above);
+        if (!folder) return {};
+        path = folder->getlocalPath();
+        above = folder->getplsid();
     }
+    return QFileInfo(path).path();
+}
+
+static qint64 makeBelowChosen(const TaskStore& store, const CloudFileBase& task, const QString& path) {
+    if (CXDir::exists(path)) return task::Ok;  // another task may have made it
+    const QString chosen = chosenFolder(store, task);
+    if (!chosen.isEmpty() && !CXDir::exists(chosen)) {
+        CLOUD_LOG(level::critical) << "the chosen folder is gone, path = " << chosen << " |lsid=" << task.getlsid();
+        return task::LocalParentMissing;
+    }
+    for (int tries = 1; tries <= MostTries; ++tries) {
+        if (CXDir::mkpath(path)) return task::Ok;
+        if (CheckClass::getDiskFreeSpace(path) == 0) return task::DiskFull;
+        QThread::msleep(ulong(tries) * 50);
+    }
+    CLOUD_LOG_PLAIN(level::error) << "本地目录不存在，创建目录失败:" << path;
+    return task::Failed;
+}
+
+qint64 makeFolderOf(const TaskStore& store, const CloudFile& file) {
+    return makeBelowChosen(store, file, QFileInfo(file.getlocalPath()).absolutePath());
+}
+
+qint64 preparePlace(const TaskStore& store, const CloudFile& file) {
+    const qint64 code = makeFolderOf(store, file);
+    if (code != task::Ok) return code == task::Failed ? qint64(task::LocalParentMissing) : code;
+    const QString path = file.getlocalPath();
     if (isDownloadPathWritable(path)) return task::Ok;
     CLOUD_LOG(level::critical) << "No access permission for download path, path = " << path << " |id=" << file.id
                                << " |lsid=" << file.getlsid();
     return task::NoPermission;
 }
 
-qint64 makeFolder(const CloudFileBase& folderTask) {
+qint64 makeFolder(const TaskStore& store, const CloudFileBase& folderTask) {
     const QString path = folderTask.getlocalPath();
-    qint64 code = task::Failed;
-    for (int tries = 1; tries <= MostTries && code == task::Failed; ++tries) {
-        if (CXDir::exists(path))
-            code = task::Ok;  // a file below it may have made it
-        else if (CheckClass::getDiskFreeSpace(path) == 0)
-            code = task::DiskFull;
-        else if (CXDir::mkpath(path))
-            code = task::Ok;
-        if (code != task::Ok)
-            CLOUD_LOG(level::info) << "make local dir fail|lsid=" << folderTask.getlsid() << "|id=" << folderTask.id
-                                   << "|name=" << folderTask.getname() << "|sid=" << folderTask.getsid()
-                                   << "|path=" << path << "|err=" << code << "|GetLastError=" << lastSystemError();
-    }
+    const qint64 code = makeBelowChosen(store, folderTask, path);
+    if (code != task::Ok)
+        CLOUD_LOG(level::info) << "make local dir fail|lsid=" << folderTask.getlsid() << "|id=" << folderTask.id
+                               << "|name=" << folderTask.getname() << "|sid=" << folderTask.getsid() << "|path=" << path
+                               << "|err=" << code << "|GetLastError=" << lastSystemError();
     return code;
 }
 

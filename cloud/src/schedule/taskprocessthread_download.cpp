@@ -3,9 +3,9 @@
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
-#include "downloadends.h"
 #include "net/businesstype.h"
 #include "schedule/diskmanager.h"
+#include "schedule/downloadends.h"
 #include "schedule/downloadplace.h"
 #include "schedule/taskprocessthread.h"
 #include "transfer/targetfolder.h"
@@ -44,10 +44,10 @@ int TaskProcessThread::download(QSharedPointer<CloudFileBase> task) {
     CLOUD_LOG(level::info) << "start |id=" << file->id << "|lsid=" << lsid << "|name" << file->getname()
                            << "|businessType=" << file->businessType << "|notifyFlag=" << file->notifyFlag;
     const bool isKnown = takesSmallFiles(QFileInfo(file->getlocalPath()).absolutePath());
-    qint64 code = isKnown ? qint64(task::Ok) : preparePlace(*file);
+    qint64 code = isKnown ? qint64(task::Ok) : preparePlace(cache(), *file);
     if (code == task::Ok) code = managerFor(file->businessType).download(lsid, [](unsigned int, unsigned int) {});
     if (code == TransferResult::NoRoomForFile)
-        if (const qint64 reason = preparePlace(*file)) code = reason;
+        if (const qint64 reason = preparePlace(cache(), *file)) code = reason;
     if (code == task::Ok && !run->isMine()) {  // handed over to those who see it through to the disk
         m_hasNoResult = true;
         return task::Ok;
@@ -66,7 +66,7 @@ int TaskProcessThread::createLocalDir(QSharedPointer<CloudFileBase> task) {
     const TaskRunPtr run = TaskRun::take(lsid);
     if (!run) return task::StopRequested;
 
-    const qint64 code = makeFolder(*task);
+    const qint64 code = makeFolder(cache(), *task);
     if (code != task::Ok) {
         run->end(code, STAGE_FAILED);
         return int(code);

@@ -7,7 +7,7 @@
 #include "base/host/hooks.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
-#include "downloadends.h"
+#include "schedule/downloadends.h"
 #include "schedule/downloadplace.h"
 #include "schedule/taskqueuemanager.h"
 #include "transfer/slicetiming.h"
@@ -23,27 +23,38 @@ namespace {
 constexpr int MostWaiting = 100;  // each holds its file open
 constexpr int MostTries = 3;
 
-void end(const Arrivals& arrivals, qint64 code) {
+void endOfOneDrive(const Arrivals& arrivals, qint64 code) {
     QVector<TaskRunPtr> runs;
     for (const ArrivalPtr& arrival : arrivals) {
         arrival->run->adopt();
         const auto file = arrival->run->task().staticCast<CloudFile>();
         if (code == task::Ok)
-            keepPlace(cache(), file, *arrival->file);
+            keepPlace(arrival->run->store(), file, *arrival->file);
         else if (code != TransferResult::MoveFailed)
-            cache().modify(file->getlsid(), CloudDiskDb::currentSize, 0, true, false);
+            arrival->run->store().modify(file->getlsid(), CloudDiskDb::currentSize, 0, true, false);
         arrival->file.reset();  // whoever starts the task again needs the partial file
         runs.append(arrival->run);
     }
     const QVector<Ending> endings = endDownloads(runs, code);
     // Elsewhere, since the ends of others need this thread.
-    const auto tell = [runs, endings, code] {
-        tellDownloadEnds(runs, endings, code);
+    const auto tell = [runs, endings, code, tellEnds = arrivals.front()->tell] {
+        tellEnds(runs, endings, code);
         for (const TaskRunPtr& run : runs)
             if (const CloudFileBase& task = *run->task(); task.notifyFlag > 0)
                 NotifyDownloadResult(task.getsid(), task.getlocalPath(), int(code), {});
     };
     TaskQueueManager::instance()->scheduleGenericTask(tell, "endDownloads");
+}
+
+void end(Arrivals arrivals, qint64 code) {
+    while (!arrivals.empty()) {
+        const TaskStore* const store = &arrivals.front()->run->store();
+        const auto others = std::stable_partition(arrivals.begin(), arrivals.end(), [store](const ArrivalPtr& arrival) {
+            return &arrival->run->store() == store;
+        });
+        endOfOneDrive(Arrivals(arrivals.begin(), others), code);
+        arrivals.erase(arrivals.begin(), others);
+    }
 }
 
 }  // namespace

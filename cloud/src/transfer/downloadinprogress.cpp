@@ -266,7 +266,7 @@ bool DownloadInProgress::takeName(const QString& wanted) {
     const bool isFree = !old.isFile() || (isReplaceable && isReplaceable(fileStamp(wanted)));
     const bool isTheirs = isSomebodyElses(wanted);
     if (isTheirs || !isFree) {
-        if (!isTheirs && isThereAlready(wanted)) return QFile::remove(partialPath);
+        if (!isTheirs && hasThisName(wanted) && isThereAlready(wanted)) return QFile::remove(partialPath);
         const QString folder = old.absolutePath() + '/';
         const auto isTaken = [&](const QString& local) { return QFileInfo::exists(folder + local); };
         placedAt = folder + safeLocalName(freeLocalName(old.fileName(), NodeFile, isTaken));

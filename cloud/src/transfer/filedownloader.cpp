@@ -139,7 +139,10 @@ void FileDownloader::onHeader() {
         match = {-1, -1, "a file of another size than before"};
     if (match.size < 0) {
         CLOUD_LOG(level::critical) << describe() << ", refused the answer: " << match.problem;
-        return closeSocket();
+        const RangeMatch whole = status == 200 && !isRange ? matchRange(answer(), {}) : RangeMatch();
+        const bool isWhole =
+            whole.size > 0 && lengthTest && lengthTest(whole.totalSize);  // and not the page of some proxy
+        return isWhole ? closeSocket(End::Given, RangeIgnored) : closeSocket();
     }
     if (lengthTest && !lengthTest(match.totalSize)) {
         CLOUD_LOG(level::critical) << describe() << ", the remote file has another length by now: " << match.totalSize;

@@ -30,17 +30,17 @@ Request plainRequest(const char* name, const char* path, Login login) {
 Request uploadAddress(const char* name, Login login) {
     return classic::retryUploadAddress(xmlRequest(name, TransferPath, login).header("x-zuzedi-uploadSrc", "1"));
 }
-const Request UploadAddress = uploadAddress("CloudNet::getUploadFileUrl", Login::LoggedInWithToken)
-                                  .translate(classic::translateRefusal)
-                                  .noticeAtOnce();
+const Request UploadAddress =
+    uploadAddress("CloudNet::getUploadFileUrl", Login::LoggedInWithToken).translate(classic::translateRefusal);
 const Request CaptureAddress = uploadAddress("CloudNet::uploadCaptureVideo", Login::Anyone);
-const Request DownloadAddress = plainRequest("CloudNet::getDownloadFileUrl", TransferPath, Login::Anyone);
-const Request SyncUploadTask = xmlRequest("CloudNet::getSyncUploadTaskInfo", TransferPath, Login::LoggedIn);
+const Request DownloadAddress = plainRequest("CloudNet::getDownloadFileUrl", TransferPath, Login::Anyone).repeatable();
+const Request SyncUploadTask =
+    xmlRequest("CloudNet::getSyncUploadTaskInfo", TransferPath, Login::LoggedIn).repeatable();
 const Request UploadTasks = xmlRequest("CloudNet::qryUploadTaskInfo", TransferPath, Login::LoggedIn);
 const Request DeleteUploadTask = xmlRequest("CloudNet::delUploadtask", TransferPath, Login::LoggedInWithToken);
 const Request DiskInfo = plainRequest("CloudNet::getDiskInfo", UserPath, Login::Anyone);
 const Request UserState = plainRequest("CloudNet::isServiceOpen", UserPath, Login::Anyone);
-const Request Listing = xmlRequest("CloudNet::getDisk", CatalogPath, Login::LoggedIn);
+const Request Listing = xmlRequest("CloudNet::getDisk", CatalogPath, Login::LoggedIn).repeatable();
 const Request CreateCatalog = xmlRequest("CloudNet::createCatalog", CatalogPath, Login::Anyone);
 const Request CreateDirectory = xmlRequest("CloudNet::createDir", CatalogPath, Login::Anyone);
 // A refused name comes with the id of the folder that has it, which serves as well.

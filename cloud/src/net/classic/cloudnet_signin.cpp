@@ -17,11 +17,7 @@
 namespace {
 
 Request tokenRequest(const char* name, const char* path) {
-    return Request(name, path)
-        .login(Request::Login::HasToken)
-        .headers(Request::HeaderSet::LoginOnly)
-        .noticeAtOnce()
-        .confidential();
+    return Request(name, path).login(Request::Login::HasToken).headers(Request::HeaderSet::LoginOnly).confidential();
 }
 const Request SpecialToken = tokenRequest("CloudNet::queryTempTicketV2", "/user/querySpecTokenV2")
                                  .header("Accept", "*/*")

@@ -17,8 +17,8 @@ constexpr int BatchHostPort = 8542, StatePort = 443;  // of a host that is named
 constexpr int Deletion = 2, Move = 3;
 
 // Whoever waits for a task has to hear at once that its login has ended.
-const Request CreateTask = xmlRequest("CloudNet::createAsyncTaks", TaskPath, Login::Anyone).noticeAtOnce();
-const Request TaskState = xmlRequest("CloudNet::queryAsyncTask", TaskPath, Login::Anyone).noticeAtOnce();
+const Request CreateTask = xmlRequest("CloudNet::createAsyncTaks", TaskPath, Login::Anyone);
+const Request TaskState = xmlRequest("CloudNet::queryAsyncTask", TaskPath, Login::Anyone);
 const Request Versions =
     xmlRequest("CloudNet::getFileVerInfo", ContentPath, Login::HasToken).header("x-yun-svc-type", "2");
 const Request RestoreVersion =

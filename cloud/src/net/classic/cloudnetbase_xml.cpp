@@ -68,9 +68,12 @@ void CloudNetBase::describeListing(XmlBody& body, const CloudContentReqBase& req
 qint64 CloudNetBase::askXmlListing(const Request& type, const XmlBody& body, FileList& nodes, int* total) {
     qint64 nodeCount = -1;  // of the whole folder; -1 when the service doesn't say
     bool isCompleted = false;
+    FileList page;
     const qint64 code = send(type, Call(body.bytes()).reading([&](const Reply& reply) {
-        return parserGetDiskResult(reply.xml.documentElement(), nodes, nodeCount, isCompleted);
+        page.clear();  // of a try whose answer couldn't be read
+        return parserGetDiskResult(reply.xml.documentElement(), page, nodeCount, isCompleted);
     }));
+    nodes += page;
     // A failure that happens to have this number must not read as another page.
     if (code != net::Success) return code == MorePages ? qint64(net::Failed) : code;
     if (total) *total = static_cast<int>(nodeCount);

@@ -34,7 +34,8 @@ const Request BatchCreateShared = Request(BatchCreate, "CloudPDSNet::uploadBatch
 const Request PartUrlsShared =
     pds::partUrlsRequest("CloudPDSNet::getUploadUrl(shared)", "/dynamic/file/getUploadUrl").shared();
 
-const Request CompleteShared = Request("CloudPDSNet::uploadComplete(shared)", "/dynamic/file/complete").shared();
+const Request CompleteShared =
+    Request("CloudPDSNet::uploadComplete(shared)", "/dynamic/file/complete").shared().repeatable();
 const Request BatchComplete = Request("CloudPDSNet::batchUploadComplete", "/file/batchComplete").needsData();
 
 // What the service said of one file of a batch.
@@ -255,7 +256,7 @@ qint64 CloudPDSNet::batchUploadComplete(FileList& files) {
         results[item["id"].toString().toInt()] = result;
         if (net::isInvalidLoginCode(result)) loginRefusal = result;
     }
-    checkError(loginRefusal);  // once: a second refusal would tell the host that the login has expired
+    checkError(loginRefusal);
     // A file that the service didn't name has not been confirmed.
     for (int i = 0; i < files.size(); ++i) {
         if (files[i].dynamicCast<CloudFile>()) files[i]->error = results.value(i + 1, net::Failed);

@@ -19,12 +19,15 @@ constexpr int AddressSeconds = 86400;
 const Request DownloadUrl = Request("CloudPDSNet::getDownloadFilePDSUrl", "/file/getDownloadUrl")
                                 .login(Login::Anyone)
                                 .emptyAnswer(net::Unusable)
-                                .needsData();
+                                .needsData()
+                                .repeatable();
 const Request RevisionUrl = Request("CloudPDSNet::getDownloadFilePDSUrl(revision)", "/revision/getRevision")
                                 .login(Login::Anyone)
                                 .emptyAnswer(net::Unusable)
-                                .needsData();
-const Request Listing = Request("CloudPDSNet::batchGetDownloadUrl", "/file/list").login(Login::LoggedIn).needsData();
+                                .needsData()
+                                .repeatable();
+const Request Listing =
+    Request("CloudPDSNet::batchGetDownloadUrl", "/file/list").login(Login::LoggedIn).needsData().repeatable();
 const Request ListBin = Request("CloudPDSNet::EnterRecycleBin", "/recyclebin/list").login(Login::Anyone);
 const Request CreateFolder = Request("CloudPDSNet::createCatalog", "/file/create")
                                  .attempts(pds::Tries, pds::PauseMs)

@@ -15,7 +15,8 @@ namespace {
 
 const Request CreateFile = pds::creationRequest("CloudPDSNet::getUploadFilePDSUrl", "/file/create");
 const Request PartUrls = pds::partUrlsRequest("CloudPDSNet::getUploadUrl", "/file/getUploadUrl");
-const Request Complete("CloudPDSNet::uploadComplete", "/file/complete");
+// However often it is sent, the service knows which upload is meant.
+const Request Complete = Request("CloudPDSNet::uploadComplete", "/file/complete").repeatable();
 const Request UploadedParts =
     Request("CloudPDSNet::getUploadedParts", "/file/listUploadedParts").needsData().refusedAs(net::Failed);
 

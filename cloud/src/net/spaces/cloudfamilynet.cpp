@@ -32,10 +32,12 @@ qint64 acceptDetails(const Reply& reply, qint64 code) {
 
 const Request UploadUrl =
     spaces::uploadUrlRequest("CloudFamilyNet::getUploadFileUrl", "/orvAlbum/openApi/getFileUploadURLV3");
-const Request DownloadUrl = jsonRequest("CloudFamilyNet::getDownloadFileUrl", "/orvAlbum/openApi/getFileDownLoadURLV2");
+const Request DownloadUrl =
+    jsonRequest("CloudFamilyNet::getDownloadFileUrl", "/orvAlbum/openApi/getFileDownLoadURLV2").repeatable();
 const Request UploadTask =
     jsonRequest("CloudFamilyNet::getSyncUploadTaskInfo", "/orvAlbum/openApi/getSyncUploadTaskInfo")
-        .login(Request::Login::LoggedIn);
+        .login(Request::Login::LoggedIn)
+        .repeatable();
 
 const Request NewFolder = jsonRequest("CloudFamilyNet::createFamilyCatalog", "/orvAlbum/openApi/createCloudDocV2");
 const Request NewAlbum = jsonRequest("CloudFamilyNet::createFamilyPhoto", "/orvAlbum/openApi/createCloudPhoto");

@@ -15,10 +15,11 @@ namespace {
 const Request Families = jsonRequest("CloudFamilyNet::queryList", "/orvAlbum/openApi/queryFamilyCloud");
 const Request Members = jsonRequest("CloudFamilyNet::queryMember", "/orvAlbum/openApi/queryCloudMemberV3");
 const Request FolderContents =
-    jsonRequest("CloudFamilyNet::queryFamilyContentList", "/orvAlbum/openApi/queryContentListV3");
+    jsonRequest("CloudFamilyNet::queryFamilyContentList", "/orvAlbum/openApi/queryContentListV3").repeatable();
 const Request AlbumContents =
-    jsonRequest("CloudFamilyNet::queryPhotoContentList", "/orvAlbum/openApi/queryContentInfoV2");
-const Request Albums = jsonRequest("CloudFamilyNet::quertFamilyPhotoList", "/orvAlbum/openApi/queryCloudPhoto");
+    jsonRequest("CloudFamilyNet::queryPhotoContentList", "/orvAlbum/openApi/queryContentInfoV2").repeatable();
+const Request Albums =
+    jsonRequest("CloudFamilyNet::quertFamilyPhotoList", "/orvAlbum/openApi/queryCloudPhoto").repeatable();
 const Request FixedCatalogs = jsonRequest("CloudFamilyNet::getCatalogInfo", "/orvAlbum/openApi/getCatalogInfos");
 const Request Activity = jsonRequest("CloudFamilyNet::queryDynamicInfo", "/orvAlbum/openApi/queryDynamicInfoList");
 

@@ -19,12 +19,15 @@ namespace {
 const SpaceFacts Group{GroupSpace, "shareGroup", {2569, 6164}, "accountInfo", "accountName", "groupID"};
 
 const Request UploadUrl = uploadUrlRequest("CloudGroupNet::getUploadFileUrl", "/kuvo/openApi/getGroupFileUploadURLV3");
-const Request DownloadUrl = jsonRequest("CloudGroupNet::getDownloadFileUrl", "/kuvo/openApi/getGroupFileDownLoadURLV2");
+const Request DownloadUrl =
+    jsonRequest("CloudGroupNet::getDownloadFileUrl", "/kuvo/openApi/getGroupFileDownLoadURLV2").repeatable();
 const Request UploadTask = jsonRequest("CloudGroupNet::getSyncUploadTaskInfo", "/kuvo/openApi/getSyncUploadTaskInfo")
+                               .repeatable()
                                .login(Request::Login::LoggedIn);
 const Request Groups = jsonRequest("CloudGroupNet::queryList", "/kuvo/openApi/queryGroupV2");
 const Request Members = jsonRequest("CloudGroupNet::queryMember", "/kuvo/openApi/queryMembersV2");
-const Request Contents = jsonRequest("CloudGroupNet::queryContentList", "/kuvo/openApi/queryGroupContentListV2");
+const Request Contents =
+    jsonRequest("CloudGroupNet::queryContentList", "/kuvo/openApi/queryGroupContentListV2").repeatable();
 const Request NewCatalog = dynamicapi::request("CloudGroupNet::createCatalog", "/dynamic/assets/createCatalog")
                                .login(Request::Login::Anyone)
                                .header("api-version", "v2")

@@ -27,11 +27,12 @@ Request xmlRequest(const char* name, const char* path = SafeBoxPath) {
 const Request UploadAddress =
     classic::retryUploadAddress(xmlRequest("CloudSafeBoxNet::getUploadFileUrl").translate(classic::translateRefusal));
 const Request DownloadAddress = xmlRequest("CloudSafeBoxNet::getDownloadFileUrl")
+                                    .repeatable()
                                     .envelope(Request::Envelope::ClassicXmlAnywhere)
                                     .unusableAnswer(net::Unusable);
-const Request UploadTask = xmlRequest("CloudSafeBoxNet::getSyncUploadTaskInfo", TransferPath);
+const Request UploadTask = xmlRequest("CloudSafeBoxNet::getSyncUploadTaskInfo", TransferPath).repeatable();
 const Request NewFolder = xmlRequest("CloudSafeBoxNet::createCatalog");
-const Request Listing = xmlRequest("CloudSafeBoxNet::getDisk");
+const Request Listing = xmlRequest("CloudSafeBoxNet::getDisk").repeatable();
 const Request TaskState = xmlRequest("CloudSafeBoxNet::queryAsyncTask");
 const Request Versions = xmlRequest("CloudSafeBoxNet::getFileVerInfo");
 const Request SimAbility = xmlRequest("CloudSafeBoxNet::isSupportSim", SimPath).header("x-yun-svc-type", "2");

@@ -54,6 +54,7 @@ qint64 GroupDynamicPublish::publishLocalDynamic(const QString& groupId, int asse
         CLOUD_LOG(level::critical) << " GroupDynamicPublish publishLocalDynamic groupId is empty";
         return net::Failed;
     }
+    if (checkLogin(Publish) != net::Success) return net::Failed;  // the route comes with the login
     const net::Endpoint route = dynamicapi::route(*this);
     if (route.base.isEmpty()) return net::Failed;
 

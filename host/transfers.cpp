@@ -3,6 +3,7 @@
 #include <QDir>
 #include <QElapsedTimer>
 #include <QThread>
+#include <optional>
 
 #include "base/files/cxfileinfo.h"
 #include "db/clouddiskdb.h"
@@ -99,14 +100,33 @@ static bool isOf(const RemoteDrive& drive, const Task& task) {
            task->businessType == drive.businessType;
 }
 
+// The library refuses what can't go and takes the rest, which is worth waiting for.
+template <class Ask>
+void Transfers::takeRest(const Ask& ask, const std::function<bool()>& watchIt) {
+    std::optional<Failure> refusal;
+    try {
+        ask();
+    } catch (const Failure& failure) {
+        refusal = failure;
+    }
+    const bool isAnyTaken = watchIt();
+    if (!refusal) return;
+    if (!isAnyTaken) throw *refusal;
+    terminal::warn(refusal->message);
+    missing[{}] = refusal->code;
+}
+
 // The classic façade makes a task for each file of a folder.
 template <class Ask>
 void Transfers::watchClassic(const QStringList& paths, const Ask& ask) {
     classictasks::holdBack();
-    ask();
-    for (const QString& path : paths)
-        for (const Task& task : classictasks::at(path))
-            if (!task::isOver(task->status)) watch(task);
+    takeRest(ask, [&] {
+        bool isAny = false;
+        for (const QString& path : paths)
+            for (const Task& task : classictasks::at(path))
+                if (!task::isOver(task->status)) isAny = true, watch(task);
+        return isAny;
+    });
     classictasks::goOn();
 }
 
@@ -115,13 +135,13 @@ template <class Ask>
 void Transfers::watchNew(int count, const Ask& ask) {
     if (count == 0) return;
     const QVector<Task> before = allTasks();
-    ask();
-    for (const Task& task : allTasks()) {
-        if (before.contains(task)) continue;
-        watch(task);
-        --count;
-    }
-    if (count == 0) return;
+    takeRest(ask, [&] {
+        const int asked = count;
+        for (const Task& task : allTasks())
+            if (!before.contains(task)) --count, watch(task);
+        return count < asked;
+    });
+    if (count == 0 || missing.contains({})) return;
     terminal::warn("Not everything could be taken; the log says why.");
     missing[{}] = Failure::General;
 }

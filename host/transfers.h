@@ -3,6 +3,7 @@
 // itself; here they are handed over, watched and commanded. One process at a time has them.
 #include <QMap>
 #include <QSet>
+#include <functional>
 
 #include "cache/taskbook.h"
 #include "host/failure.h"
@@ -31,6 +32,8 @@ public:
 private:
     using Task = QSharedPointer<CloudFileBase>;
     void watch(const Task& task);
+    template <class Ask>
+    void takeRest(const Ask& ask, const std::function<bool()>& watchIt);
     template <class Ask>
     void watchClassic(const QStringList& paths, const Ask& ask);
     template <class Ask>

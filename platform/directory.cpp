@@ -11,6 +11,8 @@
 namespace {
 enum class Kind { File, Folder, Other };
 
+bool isNothing(int error) { return error == ENOENT || error == ENOTDIR; }
+
 Kind kindOf(int folder, const dirent& entry, Links links) {
     switch (entry.d_type) {
         case DT_REG: return Kind::File;
@@ -23,7 +25,10 @@ Kind kindOf(int folder, const dirent& entry, Links links) {
     }
     struct stat facts {};
     const int flags = links == Links::LeftOut ? AT_SYMLINK_NOFOLLOW : 0;
-    if (fstatat(folder, entry.d_name, &facts, flags) != 0) return Kind::Other;
+    if (fstatat(folder, entry.d_name, &facts, flags) != 0) {
+        const bool leadsNowhere = errno == ELOOP;
+        return leadsNowhere || isNothing(errno) ? Kind::Other : Kind::File;
+    }
     return S_ISREG(facts.st_mode) ? Kind::File : S_ISDIR(facts.st_mode) ? Kind::Folder : Kind::Other;
 }
 
@@ -42,4 +47,9 @@ bool listDirectory(const QString& path, std::vector<DirectoryEntry>& entries, Li
         const Kind kind = kindOf(dirfd(folder.get()), *entry, links);
         if (kind != Kind::Other) entries.push_back({QFile::decodeName(entry->d_name), kind == Kind::Folder});
     }
+}
+
+bool isGone(const QString& path) {
+    struct stat facts {};
+    return lstat(QFile::encodeName(path).constData(), &facts) != 0 && isNothing(errno);
 }

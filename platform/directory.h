@@ -10,6 +10,9 @@ struct DirectoryEntry {
 
 enum class Links { LeftOut, Followed };  // followed, one is what it leads to
 
-// Files and folders, no sockets or devices, in the system's order. False when the folder can't be read to its end;
+// Files and folders, no sockets or devices, in the system's order. What is there but can't be described, as on a damaged
+// disk, counts as a file. False when the folder can't be read to its end;
 // lastSystemError() then says why.
 bool listDirectory(const QString& path, std::vector<DirectoryEntry>& entries, Links links = Links::LeftOut);
+
+bool isGone(const QString& path);  // false also if the disk can't tell

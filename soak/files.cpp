@@ -7,8 +7,9 @@
 #include "failure.h"
 
 static const QStringList Words{
-    "notes", "Übersicht", "照片",   "отчёт", "สวัสดี",     "مستند", "עברית", "a b  c", "e\u0301te\u0301", "ß.tar.gz",
-    "🎈",     "ひらがな",  "한국어", "UPPER", "'quoted'", "100%",  "a&b=c", "#1",     "+plus+",          "semi;colon"};
+    "notes",           "Übersicht", "照片",   "отчёт",      "สวัสดี",   "مستند", "עברית",    "a b  c",
+    "e\u0301te\u0301", "ß.tar.gz",  "🎈",      "ひらがな",   "한국어", "UPPER", "'quoted'", "100%",
+    "a&b=c",           "#1",        "+plus+", "semi;colon", ".env"};
 
 QString madeUpName(Random& random, int number) { return QString("%1 %2").arg(random.of(Words)).arg(number); }
 
@@ -64,6 +65,9 @@ QVector<MadeUpItem> madeUpFolder(Random& random, bool isHuge) {
     for (int i = 0; i < files; ++i)
         items.append({random.of(folders) + madeUpName(random, 100 + i),
                       isHuge ? random.below(3000) : madeUpSize(random), random.number()});
+    if (random.percent(30))  // equal contents under names that are nearly the same
+        for (const char* const year : {"2024", "2025"})
+            items.append({random.of(folders) + QString("Budget (%1).txt").arg(year), 4711, quint64(files)});
     for (int left = items.isEmpty() ? 0 : random.below(3); left > 0; --left) {
         const MadeUpItem original = random.of(items);
         const QString twin = twinOf(random, original.path);

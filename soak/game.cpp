@@ -26,7 +26,9 @@ struct Game::Action {
 };
 const Game::Action Game::Actions[] = {
     {"upload", 12, [](Game& game) { game.upload(false); }},
+    {"upload to two", 3, &Game::uploadToTwo},
     {"download", 12, &Game::download},
+    {"open", 3, &Game::openAndEdit},
     {"pause", 12, [](Game& game) { game.clickOne(Pause); }},
     {"start", 12, [](Game& game) { game.clickOne(Start); }},
     {"stop", 3, [](Game& game) { game.clickOne(Stop); }},
@@ -167,6 +169,24 @@ void Game::upload(bool isHuge) {
     request(wish, "upload", uploadOf(wish, paths, QString::number(wish.number)));
 }
 
+// One folder for two spaces at the same time. Nobody changes it, as what each of them gets then couldn't be told.
+void Game::uploadToTwo() {
+    upload(false);
+    Wish& first = *m_wishes.back();
+    if (first.hasNamesakes) return;
+    Wish& second = newWish(Uploads);
+    if (&shelfOf(second) == &shelfOf(first)) second.space = first.space->type == FamilySpace ? &Spaces[0] : &Spaces[2];
+    first.isLeftAlone = second.isLeftAlone = true;
+    second.source = first.source = first.number;
+    second.names = first.names;
+    second.inside = first.inside;
+    expectedOf(second).want({}, localTree(folder(first)));
+    QJsonArray paths;
+    for (const QString& name : qAsConst(second.names)) paths.append(folder(second) + name);
+    note(QString("upload the same to %1").arg(shelfOf(second).name), &second);
+    request(second, "upload", uploadOf(second, paths, QString::number(second.number)));
+}
+
 void Game::download() {
     Wish& wish = newWish(Downloads);
     Drive& drive = shelfOf(wish).drive;
@@ -193,41 +213,47 @@ void Game::download() {
 
     QJsonArray items;
     for (const QString& name : wish.names) {
-        const bool isFolder = wanted.count(name.toStdString() + '/') > 0;
-        const double size = isFolder ? 0 : std::atof(wanted[name.toStdString()].c_str());
-        const QByteArray digest = QCryptographicHash::hash(drive.read(store(wish) + name), QCryptographicHash::Md5);
-        items.append(QJsonObject{{"sid", drive.id(store(wish) + name)},
-                                 {"path", m_shelves.serverPath(*wish.space, drive, store(wish) + name)},
-                                 {"name", name},
-                                 {"isFolder", isFolder},
-                                 {"size", size},
-                                 {"md5", isFolder ? QString() : QString(digest.toHex().toUpper())}});
+        const QString path = store(wish) + name;
+        items.append(itemOf(shelfOf(wish), m_shelves.serverPath(*wish.space, drive, path), path));
     }
     QDir().mkpath(folder(wish));
     m_local.want({}, {{wish.place, ""}});
     takeNames(wish, wanted);
+    if (m_random.percent(4)) layTrap(wish, wish.names[0]);
     note(QString("download %1 from %2").arg(wish.names.join(", "), shelfOf(wish).name), &wish);
-    QJsonObject request = command(wish);
+    QJsonObject request = command(*wish.space);
     request["items"] = items;
     request["dir"] = folder(wish).chopped(1);
     request["batch"] = QString::number(wish.number);
     Game::request(wish, "download", request);
 }
 
-QJsonObject Game::command(const Wish& wish) {
-    const Space& space = *wish.space;
+// As a list shows it.
+QJsonObject Game::itemOf(const Shelves::Shelf& shelf, const QString& serverPath, const QString& path) {
+    const Drive& drive = shelf.drive;
+    const FileTree all = drive.tree();
+    const bool isFolder = all.count(path.toStdString() + '/') > 0;
+    QJsonObject item{
+        {"sid", drive.id(path)}, {"path", serverPath}, {"name", path.section('/', -1)}, {"isFolder", isFolder}};
+    if (isFolder) return item;
+    item["size"] = std::atof(all.at(path.toStdString()).c_str());
+    item["md5"] = QString(QCryptographicHash::hash(drive.read(path), QCryptographicHash::Md5).toHex().toUpper());
+    return item;
+}
+
+QJsonObject Game::command(const Space& space) {
     const bool isSafe = space.type == SafeBoxSpace;
     return {{"entry", space.entry},
             {"space", space.type},
             {"spaceId", m_shelves.spaceId(space)},
-            {"session", isSafe ? m_service.openSafeBox(accountName(wish.account)) : QString()}};
+            {"session", isSafe ? m_service.openSafeBox(accountName(m_account)) : QString()}};
 }
 
 QJsonObject Game::uploadOf(const Wish& wish, const QJsonArray& paths, const QString& batch) {
     const Space& space = *wish.space;
     const Drive& drive = shelfOf(wish).drive;
     const QString target = wish.place.empty() ? QString() : Box;
-    QJsonObject upload = command(wish);
+    QJsonObject upload = command(space);
     upload["paths"] = paths;
     upload["batch"] = batch;
     const bool isTopOfShared =
@@ -323,6 +349,7 @@ void Game::clearOne() {
     if (!name.contains('/')) return;
     note("clear " + name, wish);
     ask("click", {{"type", Finished},
+                  {"isOldPage", m_random.percent(30)},
                   {"entry", wish->space->entry},
                   {"isUpload", wish->list == Uploads},
                   {"operation", Stop},
@@ -558,7 +585,7 @@ void Game::mayMiss(const Wish& wish, const QString& name) {
 }
 
 QString Game::folder(const Wish& wish) const {
-    return wish.list == Uploads ? QString("%1/up/%2/").arg(m_folder).arg(wish.number)
+    return wish.list == Uploads ? QString("%1/up/%2/").arg(m_folder).arg(wish.source ? wish.source : wish.number)
                                 : QString("%1/down/%2/").arg(m_disk.path()).arg(wish.number);
 }
 

@@ -31,6 +31,7 @@ private:
     // One request for files and folders.
     struct Wish {
         int number, account;
+        int source = 0;  // the wish whose local files these are, too
         List list;
         const Space* space;
         QStringList names;   // of what was asked for
@@ -48,7 +49,9 @@ private:
     struct Action;
     static const Action Actions[];
     void upload(bool isHuge);  // one folder that isn't read in a moment
+    void uploadToTwo();        // spaces, at once
     void download();
+    static QJsonObject itemOf(const Shelves::Shelf& shelf, const QString& serverPath, const QString& path);
     void request(const Wish& wish, const QString& what, QJsonObject command);
     void clickOne(Click click);
     void clickAll(Click click);
@@ -71,6 +74,8 @@ private:
     void makeKnown(const Wish& wish);
     void takeNames(Wish& wish, const FileTree& coming);
     void takeName(Wish& wish, const QString& name, const FileTree& coming);
+    void layTrap(const Wish& wish, const QString& name);
+    void judgeTraps();
 
     // ---- second thoughts ----
     void askAgain();
@@ -78,6 +83,11 @@ private:
     void stopUnsent();
     void editUnconfirmed();
     void awaitObedience(List list, Entry page, Click click);
+
+    // ---- documents that are opened, and worked on ----
+    void openAndEdit();
+    QString open(const Space& space, const QString& path);
+    void mustShow(const Space& space, const QString& path, const std::string& content, const QString& what);
 
     // ---- peace and judgement ----
     void leaveRoom();
@@ -97,8 +107,8 @@ private:
     static QString accountName(int account);
     const Space& anySpace();
     Shelves::Shelf& shelfOf(const Wish& wish);
-    static QString store(const Wish& wish);  // at the service, of what comes down
-    QJsonObject command(const Wish& wish);   // how a page names its space
+    static QString store(const Wish& wish);   // at the service, of what comes down
+    QJsonObject command(const Space& space);  // how a page names it
     QJsonObject uploadOf(const Wish& wish, const QJsonArray& paths, const QString& batch);
     void logIn(int account);
     QJsonObject ask(const QString& what, QJsonObject command = {});

@@ -79,6 +79,7 @@ void Game::awaitEnd() {
 }
 
 void Game::judge() {
+    judgeTraps();
     for (const Shelves::Shelf& shelf : m_shelves.all()) compare(shelf.name, shelf.expected, shelf.drive.tree());
     compare("the local disk", m_local, localTree(m_disk.path() + "/down"));
     const QJsonObject state = ask("examine");

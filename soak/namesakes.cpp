@@ -82,3 +82,21 @@ void Game::takeName(Wish& wish, const QString& name, const FileTree& coming) {
         expected.wantOnce(names, {{"", content}});
     }
 }
+
+static const char Private[] = "private";
+
+// Somebody who may write there, too, has put a link at the name that a half file gets: what it leads to isn't his.
+void Game::layTrap(const Wish& wish, const QString& name) {
+    QFile file(Private);
+    if (!file.open(QFile::WriteOnly) || file.write(Private) < 0) throw Failure{"can't write the private file"};
+    file.close();
+    const QString id = shelfOf(wish).drive.id(store(wish) + name), link = id + ".CloudDownload";
+    note("a link is laid for " + name);
+    QFile::link(m_folder + '/' + Private, folder(wish) + link);
+    m_local.allow(wish.place + link.toStdString(), localContent(Private));
+}
+
+void Game::judgeTraps() {
+    QFile file(Private);
+    if (file.open(QFile::ReadOnly) && file.readAll() != Private) throw Failure{"a link has led to a private file"};
+}

@@ -13,6 +13,7 @@
 #include <QTextCodec>
 #include <atomic>
 #include <iostream>
+#include <mutex>
 #include <thread>
 
 #include "account/accountinterface.h"
@@ -99,8 +100,8 @@ QString placeOf(const CloudFileBase& task) {
 // Those of the classic tree tell it by their list, once they have ended by their state.
 bool isUpload(const CloudFileBase& task) { return task.operType == OperUpload || task.status == STATUS_UP_FINISH; }
 
-// Which tasks are meant, by their places. Of those to be cleared the folder's page of finished ones has to
-// show them.
+// Which tasks are meant, by their places. Of those to be cleared the folder's page of finished ones has to show them,
+// unless the page is an old one: by now it may name what is on its way.
 QVector<QString> lsids(const QJsonObject& command) {
     const int list = command["type"].toInt();
     const bool isUpload = list == Uploads || command["isUpload"].toBool();
@@ -113,7 +114,8 @@ QVector<QString> lsids(const QJsonObject& command) {
             int total = 0;
             const TaskBook::Keys finished = book().finishedPage(root->getlsid(), 0, 1'000'000, total);
             for (const CloudFileBasePtr& task : book().below(root->getlsid(), true))
-                if (placeOf(*task) == path && (list != Finished || finished.contains(task->getlsid())))
+                if (placeOf(*task) == path &&
+                    (list != Finished || command["isOldPage"].toBool() || finished.contains(task->getlsid())))
                     found.append(task->getlsid());
         }
     }
@@ -129,7 +131,7 @@ QVector<int> rowsBelow(const QJsonObject& command, const QVector<CloudFileBasePt
         for (const CloudFileBasePtr& task : tasks) {
             const QString place = placeOf(*task);
             if (isUpload(*task) == isUp && (place == path || place.startsWith(path + '/')) &&
-                (task::state(task->status) == task::State::Finished) == isFinished)
+                (command["isOldPage"].toBool() || (task::state(task->status) == task::State::Finished) == isFinished))
                 found.append(task->id);
         }
     return found;
@@ -186,8 +188,7 @@ QJsonObject upload(const QJsonObject& command) {
                                        {}, {}, 0, serverPath)}};
 }
 
-QJsonObject download(const QJsonObject& command) {
-    const QString dir = command["dir"].toString(), session = command["session"].toString();
+QVector<CloudH5DownloadRequest> wantedBy(const QJsonObject& command) {
     QVector<CloudH5DownloadRequest> requests;
     for (const QJsonValue& item : command["items"].toArray()) {
         CloudH5DownloadRequest request;
@@ -200,14 +201,46 @@ QJsonObject download(const QJsonObject& command) {
         request.businessType = command["space"].toInt();
         request.businessRootSid = command["spaceId"].toString();
         request.serverFilePath = item["path"].toString();
-        request.sessionId = session;
+        request.sessionId = command["session"].toString();
         requests.append(request);
     }
+    return requests;
+}
+
+QJsonObject download(const QJsonObject& command) {
+    const QString dir = command["dir"].toString(), session = command["session"].toString();
+    const QVector<CloudH5DownloadRequest> requests = wantedBy(command);
     if (command["entry"].toInt() == MountedEntry)
         return {{"code", disk().mountDownloadEx(requests, user(), dir, command["batch"].toString())}};
     if (command["entry"].toInt() == ClassicEntry) return {{"code", classic().downloadEx(requests, classicUser(), dir)}};
     return {{"code", disk().downloadEx(requests, user(), dir, session)}};
 }
+
+// What the host was asked to open since somebody last looked.
+class Opened {
+public:
+    void add(const QString& path) {
+        std::lock_guard<std::mutex> lock(m_mutex);
+        m_paths.append(path);
+    }
+    QJsonArray take() {
+        std::lock_guard<std::mutex> lock(m_mutex);
+        return std::exchange(m_paths, {});
+    }
+
+private:
+    std::mutex m_mutex;  // guards the paths
+    QJsonArray m_paths;
+} opened;
+
+QJsonObject open(const QJsonObject& command) {
+    CloudH5DownloadRequest request = wantedBy(command).first();
+    request.openMode = 1;
+    const int entry = command["entry"].toInt();
+    return {{"code", entry == ClassicEntry ? classic().openFile(classicUser(), request)
+                                           : disk().openFile(user(), request, entry == MountedEntry)}};
+}
+QJsonObject openedPaths(const QJsonObject&) { return {{"paths", opened.take()}}; }
 
 QJsonObject backUp(const QJsonObject&) {
     ICloudDisk::callBackupDiskExe();
@@ -328,7 +361,8 @@ QJsonObject tasks(const QJsonObject&) {
 // The classic façade answers by the host's hook, within the call.
 const char* const Examiner = "examiner";
 QJsonValue answerForExaminer;
-void takeAnswer(NotifyType, int event, void* payload) {
+void takeNews(NotifyType, int event, void* payload) {
+    if (event == EventOpenFile || event == EventOpenFileSecondWay) opened.add(*static_cast<QString*>(payload));
     if (event != EventAnswer) return;
     const auto& answer = *static_cast<H5ResponseGeneral*>(payload);
     if (answer.requestTag == Examiner) answerForExaminer = answer.data;
@@ -401,9 +435,10 @@ QJsonObject rowsLeft(const QJsonObject&) {
 
 using Command = QJsonObject (*)(const QJsonObject&);
 const QMap<QString, Command> Commands{
-    {"login", logIn},           {"logout", logOut},   {"upload", upload},      {"download", download}, {"click", click},
-    {"unfinished", unfinished}, {"examine", examine}, {"log", useLog},         {"flush", flushLog},    {"quiet", quiet},
-    {"store", store},           {"tasks", tasks},     {"rows left", rowsLeft}, {"back up", backUp}};
+    {"login", logIn},        {"logout", logOut},         {"upload", upload},   {"download", download},
+    {"click", click},        {"unfinished", unfinished}, {"examine", examine}, {"log", useLog},
+    {"flush", flushLog},     {"quiet", quiet},           {"store", store},     {"tasks", tasks},
+    {"rows left", rowsLeft}, {"back up", backUp},        {"open", open},       {"opened", openedPaths}};
 
 void obey() {
     std::unique_ptr<Page> page;
@@ -440,7 +475,7 @@ int runPlayer(const QString& folder) {
     AccountNetConfig::instance()->load(QJsonDocument::fromJson(service.readAll()).object());
     NetClient::setPausePercent(10);
     HostHooks hooks;
-    hooks.execNotify = takeAnswer;
+    hooks.execNotify = takeNews;
     installHostHooks(hooks);
     obey();
     ProcessEnd::begin();

@@ -67,7 +67,10 @@ void Game::stopUnsent() {
         const bool wasFound = ask("click", click)["found"].toInt() > 0;
         const bool isKept = ask("store")["isStored"].toBool();  // a kill right after a click may cost it
         const std::string path = wish.place + name.toStdString();
-        isHeldBack&& wasFound&& isKept ? expectedOf(wish).mustMiss(path) : expectedOf(wish).mayMiss(path);
+        if (isHeldBack && wasFound && isKept)
+            expectedOf(wish).mustMiss(path);
+        else
+            expectedOf(wish).mayMiss(path);
     }
     if (m_random.percent(50)) kill();
     m_service.clearFaults();

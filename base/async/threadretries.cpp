@@ -7,6 +7,16 @@
 #include "base/async/threadpool.h"
 #include "platform/thread.h"
 
+void awaitThread() {
+    for (int failures = 1;; failures++) {
+        try {
+            return std::thread([] {}).join();
+        } catch (const std::system_error&) {
+            if (!ProcessEnd::sleep(ThreadPool::creationDelay(failures))) return;
+        }
+    }
+}
+
 // Never destroyed: pools may end with the process.
 ThreadRetries& ThreadRetries::instance() {
     static ThreadRetries* const only = [] {

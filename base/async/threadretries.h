@@ -11,6 +11,10 @@
 
 class ThreadPool;
 
+// For threads that are no pool's, whose makers don't say when there was none: returns when the system grants one, or
+// the process ends.
+void awaitThread();
+
 class ThreadRetries {
 public:
     using Clock = std::chrono::steady_clock;

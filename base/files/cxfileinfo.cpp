@@ -4,13 +4,12 @@
 #include <QDir>
 #include <QStandardPaths>
 
+#include "base/limits.h"
 #include "platform/fileattributes.h"
 #include "platform/movefile.h"
 #include "platform/volumes.h"
 
 namespace {
-constexpr int longestServiceName = 255;
-
 bool isOpenFolder(const QFileInfo& folder) { return folder.isDir() && folder.isExecutable(); }
 }  // namespace
 
@@ -62,7 +61,7 @@ bool isDownloadPathWritable(const QString& path) {
     return isOpenFolder(folder) && folder.isWritable();
 }
 
-bool isNameExceedMaxLength(const QString& name) { return name.size() > longestServiceName; }
+bool isNameExceedMaxLength(const QString& name) { return name.size() > limits::LongestName; }
 bool isFileNameExceedMaxLength(const QString& name) { return isNameExceedMaxLength(name); }
 
 QString GetAppPath() { return QCoreApplication::applicationDirPath(); }

@@ -10,9 +10,5 @@
 CLOUD_API QString freeLocalName(const QString& wanted, int nodeType,
                                 const std::function<bool(const QString& localName)>& isTaken);
 
-// Whether whoever asked for a name may have got this one: the same, or with one number, as this library or the service
-// ("a(1).txt") puts it in.
-CLOUD_API bool isNameOrNumbered(const QString& name, const QString& wanted, int nodeType);
-
 // Whether what the path leads to has just this name: where the case of letters is ignored, as on FAT, it may have another.
 CLOUD_API bool hasThisName(const QString& path);

@@ -19,6 +19,7 @@
 #include <set>
 
 #include "base/async/processend.h"
+#include "base/async/threadretries.h"
 #include "base/log.h"
 #include "platform/loopback.h"
 
@@ -86,7 +87,10 @@ private:
     }
 
     void begin() {
-        m_thread.start();
+        do {  // who waits for a job would wait for ever
+            awaitThread();
+            m_thread.start();
+        } while (!m_thread.isRunning() && !ProcessEnd::hasBegun());
         qAddPostRoutine([] { instance().end(); });
         ProcessEnd::atEnd(ProcessEnd::StopWork, [this] { end(); });
     }

@@ -82,8 +82,9 @@ static void startTask(XmlCall& call) {
     requireOwn(call, "msisdn");
     const int type = int(call.number("taskType"));
     const int action = call.optional("actionType").toInt();
-    const bool needsAction = type == Delete || type == Move;
-    if (call.number("moduleType") != 3 || needsAction != (action >= 201 && action <= 203))
+    const bool hasAction = action >= 201 && action <= 203;
+    const bool isFit = type == Delete ? hasAction : type == Move ? hasAction || action == 0 : !hasAction;
+    if (call.number("moduleType") != 3 || !isFit)
         throw Refusal{Problem::BadRequest, "moduleType or actionType is wrong"};
 
     const QDomElement info = call.body.firstChildElement("taskInfo");

@@ -9,7 +9,7 @@
 namespace cloudservice {
 namespace {
 
-constexpr char ClientId[] = "hafdy";
+constexpr char DriveId[] = "hafdy", PlainId[] = "pcapp";  // of the personal drive's API, and of the others
 // Clients of test environments use the second one, too.
 const QList<QByteArray> AccountKeys{"Qm7TzRp2VwLd9NsE", "Hb4KyFc8XgPj3WtU"};
 
@@ -25,7 +25,7 @@ QString reportedAccount(const Backend& backend, const QJsonObject& body) {
 Response report(Backend& backend, const Request& request) {
     try {
         requireContentType(request, "application/json");
-        requireSignature(request, ClientId, backend.presenceKey);
+        requireSignature(request, request.header("clientid") == PlainId ? PlainId : DriveId, backend.presenceKey);
         const QJsonObject body = QJsonDocument::fromJson(request.body).object();
         const QString status = body["status"].toString();
         if (body["encodeType"] != "2" || (status != "0" && status != "1"))

@@ -87,13 +87,7 @@ TEST(TakenNames, GetANumberBeforeTheExtensionAndFoldersHaveNone) {
         const auto isTaken = [&asked](const QString& local) { return !local.contains('/') && ++asked % 3 != 0; };
         EXPECT_EQ(freeLocalName(wanted, NodeFile, isTaken), file);
         EXPECT_EQ(freeLocalName(wanted, NodeFolder, isTaken), folder);
-        EXPECT_TRUE(isNameOrNumbered(file, wanted, NodeFile) && isNameOrNumbered(wanted, wanted, NodeFile));
-        EXPECT_TRUE(isNameOrNumbered(folder, wanted, NodeFolder));
     }
-    EXPECT_TRUE(isNameOrNumbered("a(12).txt"_q, "a.txt"_q, NodeFile));
-    for (const QString& other : {"a (2025).txt"_q, "a (2024)(x).txt"_q, "a (2024).txt"_q.chopped(1), "a ().txt"_q,
-                                 "b (2024).txt"_q, "a.txt"_q, "a (2024) ((1)).txt"_q})
-        EXPECT_FALSE(isNameOrNumbered(other, "a (2024).txt"_q, NodeFile)) << other.toStdString();
 }
 
 TEST(Files, AFailedOpenLeavesItsReason) {

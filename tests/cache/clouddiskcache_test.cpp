@@ -153,6 +153,44 @@ TEST_F(CloudDiskCacheTest, WhatIsWrittenAtOnceBringsAlongWhatHasFoundNoRoom) {
     EXPECT_TRUE(cache().rows().flush());
 }
 
+// A process may be killed right after it.
+TEST_F(CloudDiskCacheTest, AClickHasWrittenAllThatItChanged) {
+    addRoot();
+    const auto sub = task<CloudFolder>("sub");
+    sub->status = STATUS_UP_WAIT;
+    sub->setplsid("root");
+    sub->setsourceLsid("root");
+    EXPECT_EQ(cache().add(sub, true, true), 0);
+    for (const char* lsid : {"a", "b", "c"}) add(lsid, STATUS_UP_WAIT)->setplsid("sub");
+    for (const char* lsid : {"a", "b", "c"}) cache().book().touched(lsid);
+    TaskBook& book = cache().book();
+    const auto rows = [this] { return answer("SELECT group_concat(status,'') FROM DownUpTasks WHERE lsid<>'root'"); };
+    book.pause({"sub"});
+    EXPECT_EQ(rows(), "2222");
+    book.start({"sub"});
+    EXPECT_EQ(rows(), "3333");
+    book.stop({"sub"});
+    EXPECT_EQ(rows(), "5555");
+    cache().delTransferList(QVector<QString>{"a", "b", "c"});
+    EXPECT_EQ(rows(), "5");
+}
+
+// A login reads the account's tasks anew while a request is still making some.
+TEST_F(CloudDiskCacheTest, ARequestGoesOnWhenItsAccountsTasksAreLoadedMeanwhile) {
+    for (const bool isSame : {true, false}) {
+        SCOPED_TRACE(isSame);
+        const Era era = cache().book().era(Direction::Up);
+        const auto before = task("before" + QString::number(isSame)), after = task("after" + QString::number(isSame));
+        EXPECT_TRUE(cache().addCache(before, era));
+        cache().refreshAccount(isSame ? 1 : 2, isSame ? "somebody" : "another");
+        EXPECT_EQ(cache().addCache(after, era), isSame);
+        cache().keepRequested({before}, era);
+        EXPECT_EQ(bool(cache().at(before->getlsid())), isSame);
+        EXPECT_EQ(answer("SELECT count(*) FROM DownUpTasks"), "1") << "only the first has a row";
+        EXPECT_EQ(before->id != -1, isSame);
+    }
+}
+
 TEST_F(CloudDiskCacheTest, AFileThatIsStoppedByItselfNoLongerCountsForItsFolder) {
     const auto root = addRoot();
     add("a", STATUS_UP_WAIT);

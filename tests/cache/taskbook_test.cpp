@@ -1,5 +1,6 @@
 #include "cache/taskbook.h"
 
+#include <atomic>
 #include <thread>
 
 #include "cache/clouddiskcache.h"
@@ -188,6 +189,75 @@ TEST_F(TaskBookTest, AFolderWhoseIdWasLostIsMadeAgainForItsFiles) {
     EXPECT_TRUE(queued.take().contains("sub"));
     book().folderExists("sub", "s");
     EXPECT_TRUE(queued.take().contains("file"));
+}
+
+TEST_F(TaskBookTest, WhatHadArrivedInAVanishedFolderGoesUpOnceMore) {
+    addScannedFolder();
+    const auto sub = add<CloudFolder>("sub", "root"), below = add("below", "sub"), stopped = add("stopped", "sub");
+    book().folderExists("root", "r");
+    book().folderExists("sub", "s");
+    for (const CloudFileBasePtr& task : {sub, file, below}) {
+        task->setpsid("old");
+        if (task != sub) task->setsid("arrived");
+        EXPECT_EQ(TaskRun::take(task->getlsid())->end(0), Ending::Finished);
+    }
+    add("last", "root");  // else all would be over
+    book().stop({"stopped"});
+    book().folderIsGone("root", "r");
+    EXPECT_EQ(stopped->status, STATUS_UP_STOP);
+    for (const CloudFileBasePtr& task : {sub, file, below}) {
+        EXPECT_EQ(task->status, STATUS_UP_WAIT);
+        EXPECT_EQ(task->getsid(), QString());
+    }
+    queued.take();
+    book().folderExists("root", "new");
+    EXPECT_EQ(file->getpsid(), "new");
+    EXPECT_EQ(sub->getpsid(), "new");
+    const QStringList called = queued.take();
+    EXPECT_TRUE(called.contains("file") && called.contains("sub"));
+    book().folderExists("sub", "newer");
+    EXPECT_EQ(below->getpsid(), "newer");
+    EXPECT_TRUE(queued.take().contains("below"));
+    book().check();
+}
+
+// Only he takes that back, whatever makes the library go on.
+TEST_F(TaskBookTest, WhatAPersonHoldsBelowARunningFolderStaysHeld) {
+    addScannedFolder();
+    const auto held = add("held", "root"), failed = add("failed", "root"), sub = add<CloudFolder>("sub", "root"),
+               below = add("below", "sub");
+    book().folderExists("root", "r");
+    book().pause({"held", "sub"});
+    TaskRun::take("failed")->end(7001);
+    const auto tasks = book().all();
+    book().clear();
+    below->status = STATUS_UP_WAIT;  // its row hadn't followed
+    book().load(tasks);
+    queued.take();
+    book().goOn({"root"});
+    EXPECT_EQ(held->status, STATUS_UP_PAUSE);
+    EXPECT_EQ(sub->status, STATUS_UP_PAUSE);
+    EXPECT_EQ(below->status, STATUS_UP_PAUSE);
+    EXPECT_EQ(file->status, STATUS_UP_WAIT);
+    EXPECT_EQ(failed->status, STATUS_UP_WAIT);
+    book().start({"root"});
+    for (const auto& task : {held, sub, below}) EXPECT_EQ(task->status, STATUS_UP_WAIT);
+}
+
+// Such as hooks that log out, each within a transfer.
+TEST_F(TaskBookTest, ThreadsThatAwaitTheEndOfAllRunsDontWaitForEachOther) {
+    add("a");
+    add("b");
+    std::atomic<int> begun{0}, awaited{0};
+    const auto logOut = [&](const QString& key) {
+        const TaskRunPtr run = TaskRun::take(key);
+        for (begun++; begun < 2;) std::this_thread::yield();
+        awaited += book().awaitRuns(Direction::Up, std::chrono::seconds(20));
+    };
+    std::thread other(logOut, "a");
+    logOut("b");
+    other.join();
+    EXPECT_EQ(awaited, 2);
 }
 
 TEST_F(TaskBookTest, WhatASecondScanFindsIsCalledThoughNobodyMakesItsFolderAgain) {

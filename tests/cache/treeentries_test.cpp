@@ -50,6 +50,7 @@ TEST_F(TransfersOfTheTree, AFinishedOneStandsInItsNewListAlsoAfterARestart) {
         TaskRunPtr run = take(id);
         ASSERT_TRUE(run && run->begin());
         EXPECT_FALSE(take(99'999));
+        EXPECT_TRUE(entries().rows().flush());
         EXPECT_EQ(stored(id, CloudDb::status), isUpload ? STATUS_UP_RUN : STATUS_DOWN_RUN);
         cache().clearChildren(drive);
         cache().deleteCache(id);

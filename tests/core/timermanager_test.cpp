@@ -1,5 +1,8 @@
 #include "core/timermanager.h"
 
+#include <dlfcn.h>
+#include <pthread.h>
+
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -92,4 +95,23 @@ TEST(TimerManager, ManyThreadsShareTheOneOfTheProcess) {
     for (std::thread& thread : threads) thread.join();
     EXPECT_TRUE(eventually([&] { return ran == 2000; }));
     EXPECT_EQ(TimerManager::instance(), TimerManager::instance());
+}
+
+// All threads of the process come by this function; the system's own is behind it.
+static std::atomic<int> refusedThreads{0};
+extern "C" __attribute__((visibility("default"))) int pthread_create(pthread_t* thread,
+                                                                     const pthread_attr_t* attributes,
+                                                                     void* (*work)(void*), void* argument) {
+    static const auto create = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
+    return refusedThreads > 0 && refusedThreads-- > 0 ? EAGAIN : create(thread, attributes, work, argument);
+}
+
+TEST(TimerManager, BeginsWhenTheSystemHasAThreadAgain) {
+    ThreadPool::ofProcess(0, 1, 1, "retries");  // who asks again is there already
+    refusedThreads = 3;
+    TimerManager timers;
+    std::promise<void> done;
+    timers.addTask({}, [&done] { done.set_value(); });
+    EXPECT_EQ(done.get_future().wait_for(std::chrono::seconds(30)), std::future_status::ready);
+    EXPECT_LE(refusedThreads, 0) << "none was refused";
 }

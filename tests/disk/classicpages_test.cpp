@@ -123,6 +123,64 @@ TEST_F(ClassicPagesTest, PagesHearWhatBecameOfTheirRequests) {
     EXPECT_TRUE(names(folder(FamilySpace, service.familyId("Home"))).contains("New"));
 }
 
+// Whoever deletes the originals after a copy relies on the code: it is 0 only when everything that was named is done.
+TEST_F(ClassicPagesTest, WhatIsCopiedAndDeletedSaysWhetherAllOfItWas) {
+    const QString unknown = "00000000000000000000000000000000";
+    for (const int space : {int(FamilySpace), int(GroupSpace)}) {
+        Drive shared = space == FamilySpace ? service.family("Home") : service.group("Friends");
+        const QString id = space == FamilySpace ? service.familyId("Home") : service.groupId("Friends");
+        const auto pathOf = [&](const QString& name) {
+            Nodes nodes;
+            int total = 0;
+            QString path;
+            EXPECT_EQ(
+                classic().requestList(folder(space, id, space == GroupSpace ? id : QString()), nodes, total, path), 0);
+            for (const auto& node : nodes)
+                if (node->getname() == name) return node->getserverFilePath();
+            return QString();
+        };
+        const auto copy = [&](int from, int to, const QStringList& files, const QString& target) {
+            H5TransferContentsParam request;
+            request.account = Cloud::Account;
+            request.srcBusinessType = from;
+            request.dstBusinessType = to;
+            (from == PersonalSpace ? request.destCloudID : request.cloudID) = id;
+            request.filePaths = files;
+            request.toDirectoryPath = target;
+            return classic().h5CopyContents(request);
+        };
+        const auto remove = [&](const QStringList& paths) {
+            H5DeleteContentsParam request;
+            request.account = Cloud::Account;
+            request.businessType = space;
+            request.cloudID = id;
+            request.filePaths = paths;
+            return classic().h5DeleteContent(request);
+        };
+        const QString name = QString::number(space) + ".txt";
+        shared.put(name, "text");
+        const QString path = pathOf(name), other = path.section('/', 0, -2) + '/' + unknown;
+        EXPECT_EQ(copy(space, PersonalSpace, {path}, Root), 0) << space;
+        EXPECT_TRUE(service.drive().has(name)) << space;
+        EXPECT_NE(copy(space, PersonalSpace, {path, other}, Root), 0) << space;
+
+        const auto before = service.tree();
+        EXPECT_NE(copy(space, space == FamilySpace ? GroupSpace : FamilySpace, {path}, Root), 0) << "nobody offers it";
+        EXPECT_EQ(service.tree(), before) << space;
+
+        EXPECT_NE(remove({path, other}), 0) << space;
+        EXPECT_FALSE(shared.has(name)) << space;
+        EXPECT_NE(remove({}), 0) << space;
+    }
+}
+
+TEST_F(ClassicPagesTest, ACapturedVideoArrives) {
+    EXPECT_EQ(classic().uploadCapVideo(Cloud::Account, put("video.mp4", "moving pictures")), 0);
+    EXPECT_TRUE(service.tree().size() == 2) << "its folder and itself";
+    EXPECT_TRUE(classic().getVideoCapUpload());
+    EXPECT_NE(classic().uploadCapVideo(Cloud::Account, "/nowhere/video.mp4"), 0);
+}
+
 TEST_F(ClassicPagesTest, TheLogArrivesByBothWays) {
     const QString archive = put("log.zip", "packed lines");
     H5UploadLogParam log;

@@ -1,6 +1,7 @@
 // The classic façade as a host uses it, beside the disk's.
 #include "facade/icloud.h"
 
+#include <fstream>
 #include <random>
 #include <thread>
 
@@ -542,14 +543,32 @@ TEST_F(ClassicFacade, AFolderComesBesideAFileOfItsName) {
         EXPECT_EQ(readFile(path(place)), "theirs");
 }
 
-TEST_F(ClassicFacade, WhoeverSendsOnlyAPartOfAFolderIsTold) {
-    put("up/a/there", "text");
-    const std::string odd = QFile::encodeName(path("up/a")).toStdString() + "/z\xFF";
-    FILE* const file = fopen(odd.c_str(), "w");
-    ASSERT_TRUE(file);
-    fclose(file);
-    EXPECT_NE(upload({path("up/a")}), 0);
-    std::remove(odd.c_str());  // Qt doesn't see it
+TEST_F(ClassicFacade, WhatCantGoUpStandsInTheListUntilSomebodyClearsIt) {
+    put("up/a/.git/config", "text");
+    QFile::link("/dev/zero", path("up/a/device"));
+    QFile::link(path("up/a"), path("up/a/.git/loop"));
+    put("up/a/ ", "text");
+    const std::string odd = path("up/a/z").toStdString() + '\xff';
+    std::ofstream(odd) << "text";
+    service.refuse("9999", {"/ICatalog", {}, 2, Requests::Always});  // the folder in it
+    EXPECT_NE(upload({path("up/a"), path("up/missing")}), 0);
+    const auto failed = [&] {
+        const auto entries = tree().at(uploads());
+        return std::all_of(entries.begin(), entries.end(), [](const auto& entry) { return entry->error != 0; })
+                   ? entries.size()
+                   : 0;
+    };
+    EXPECT_TRUE(eventually([&] { return failed() == 4; }));
+    EXPECT_FALSE(service.drive().has("a/.git"));
+    restart();
+    EXPECT_TRUE(eventually([&] { return failed() == 4; }));
+
+    service.clearFaults();
+    classic().startAll(1);
+    EXPECT_TRUE(eventually([&] { return service.drive().has("a/.git/config") && failed() == 3; }));
+    classic().stop(uploads());
+    std::remove(odd.c_str());
+    for (const char* left : {"up/a/ ", "up/a/device", "up/a/.git/loop"}) QFile::remove(path(left));
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
@@ -765,6 +784,20 @@ TEST_F(ClassicFacade, AStopHoldsAlsoWhileTheServiceCantHearOfIt) {
     service.clearFaults();
     EXPECT_TRUE(eventually([&] { return tree().setAsideOf(account).isEmpty(); }));
     EXPECT_TRUE(service.tree().empty());
+}
+
+// Whenever it comes: while a partial file is made, written or put in its place.
+TEST_F(ClassicFacade, AStopLeavesNoPartialFile) {
+    for (int i = 0; i < 20; ++i) service.put(QString("a/%1").arg(i), QByteArray(i % 2 ? 300'000 : 3'000'000, 'x'));
+    service.slow(4 << 20);
+    for (int round = 0; round < 6; ++round) {
+        ASSERT_EQ(download({"a"}), 0);
+        service.forgetRequests();
+        ASSERT_TRUE(eventually([&] { return isIdle() || service.requests("/download") >= 3 * round; }));
+        classic().stopAll(2, {});
+        ASSERT_TRUE(tree().entries().book().awaitRuns(Direction::Down, std::chrono::seconds(30)));
+        EXPECT_TRUE(QDir(path("down/a")).entryList({"*.CloudDownload"}, QDir::Files | QDir::Hidden).isEmpty()) << round;
+    }
 }
 
 TEST_F(ClassicFacade, SecondThoughtsAndTroubleLoseNothing) {

@@ -9,6 +9,7 @@
 #include "cache/cloudfoldercache.h"
 #include "cache/taskstatus.h"
 #include "db/treenodes.h"
+#include "disk/cloudmanager.h"
 #include "facade/icloudbase.h"
 #include "facade/icloudfolder.h"
 #include "tests/base/application.h"
@@ -314,6 +315,16 @@ TEST_F(ClassicPages, FollowTheFolderThatTheTreeShows) {
     service.put("second", "text");  // the account is refreshed a moment after its drive
     facade->sync(-1, true);
     EXPECT_TRUE(isListed("second"));
+}
+
+// Of a tree that an earlier process has left.
+TEST_F(ClassicPages, ListTheFolderThatAPersonOpensFirst) {
+    service.put("folder/file", "text");
+    EXPECT_EQ(CloudManager::instance()->refreshDirInfo(drive), 0);
+    const int folder = tree().find(drive, "folder", false);
+    facade->setCurrentDir(folder);
+    EXPECT_TRUE(eventually([&] { return tree().find(folder, "file", false) != Tree::NoNode; }));
+    EXPECT_TRUE(eventually([&] { return facade->getDirStatus(folder) == 12; }));
 }
 
 // The first list is read, and its answer comes late. Meanwhile one file goes, another comes, and somebody asks anew.

@@ -118,18 +118,38 @@ TEST_F(MountedTransfers, WhatSomebodySavesInAFolderBeforeItIsListedStaysThere) {
 TEST_F(MountedTransfers, AFolderIsWhatItsPersonSees) {
     put("elsewhere/in", "linked");
     put("up/a/seen", "text");
-    put("up/a/.hidden", "text");
+    put("up/a/.git/config", "text");
     QFile::link(path("elsewhere"), path("up/a/folder"));
     QFile::link(path("elsewhere/in"), path("up/a/file"));
     QFile::link(path("up/a"), path("elsewhere/back"));
-    const std::string nameless = path("up/a/").toStdString() + '\xff';  // no service could show it
-    std::ofstream(nameless) << "text";
-    EXPECT_EQ(upload({path("up/a")}), 200000400);
-    std::remove(nameless.c_str());
+    QFile::link("/dev/zero", path("up/a/device"));
+    EXPECT_EQ(upload({path("up/a")}), 0);
     EXPECT_TRUE(eventually(haveAllEnded));
-    EXPECT_EQ(drive.tree().size(), 5u);
+    EXPECT_EQ(drive.tree().size(), 7u);
     for (const char* linked : {"a/folder/in", "a/file"}) EXPECT_EQ(drive.read(linked), "linked") << linked;
-    EXPECT_EQ(drive.read("a/seen"), "text");
+    for (const char* file : {"a/seen", "a/.git/config"}) EXPECT_EQ(drive.read(file), "text") << file;
+}
+
+// Else whoever removes the folder when the list is done loses them.
+TEST_F(MountedTransfers, WhatCantGoUpStandsInTheListUntilSomebodyClearsIt) {
+    put("up/a/seen", "text");
+    const std::string odd = path("up/a/").toStdString() + '\xff';
+    std::ofstream(odd) << "text";
+    put("up/a/ ", "text");
+    EXPECT_NE(upload({path("up/a"), path("up/missing")}), 0);
+    const auto failed = [] {
+        QVector<int> ids;
+        for (const int id : tasks().uploadList(user(), false, false))
+            if (tasks().at(id)->status == STATUS_UP_PAUSE && tasks().at(id)->error) ids << id;
+        return ids;
+    };
+    EXPECT_TRUE(eventually([&] { return drive.has("a/seen") && failed().size() == 3; }));
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    disk().loadListData();
+    EXPECT_TRUE(eventually([&] { return failed().size() == 3; }));
+    disk().stop(failed(), 1, true);
+    EXPECT_TRUE(eventually(haveAllEnded));
+    std::remove(odd.c_str());  // Qt couldn't
 }
 
 // Both drives call their top by the same id.

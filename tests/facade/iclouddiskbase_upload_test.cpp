@@ -1,5 +1,6 @@
 // What becomes of a request to upload: tasks, in the right order, or the code that says why not.
 #include "tests/facade/facadetest.h"
+#include "tests/platform/fulldisk.h"
 #include "tests/schedule/fakedisk.h"
 
 class UploadEntry : public FacadeTest {
@@ -77,6 +78,56 @@ TEST_F(UploadEntry, SameFileOnItsWayIsntTakenTwice) {
     EXPECT_TRUE(eventually([&] { return transfers.done().size() == 2; }));
     EXPECT_EQ(uploadAll({file}), 0);  // it may go up again when it is there
     EXPECT_TRUE(eventually([&] { return transfers.done().size() == 3; }));
+}
+
+// Also what has come into a folder since, and what was stopped in it.
+TEST_F(UploadEntry, AFolderThatIsAskedForAgainIsLookedThroughOnceMore) {
+    transfers.hold();
+    const auto isScanned = [&](int tasks) {
+        const auto roots = cache().book().roots(Direction::Up);
+        return roots.size() == 1 && roots.first()->scanFinished == 1 && cache().book().all().size() == tasks;
+    };
+    for (const char* file : {"a/b/1", "a/b/2", "a/c"}) put(file, "text");
+    ASSERT_EQ(uploadAll({path("a")}), 0);
+    ASSERT_TRUE(eventually([&] { return isScanned(5) && transfers.inWork() > 0; }));
+    for (const auto& task : cache().book().all())
+        if (task->getname() == "1") disk().stop(QVector<QString>{task->getlsid()}, 1, false);
+    put("a/b/3", "text");
+    QFile::remove(path("a/c"));
+    put("a/c/4", "a folder now");
+    EXPECT_EQ(uploadAll({path("a")}), 0);
+    transfers.letGo();
+    EXPECT_TRUE(eventually([&] {
+        const QStringList done = transfers.done();
+        return done.contains("1") && done.contains("2") && done.contains("3") && done.contains("4");
+    }));
+    EXPECT_EQ(cache().book().roots(Direction::Up).size(), 1);
+    EXPECT_TRUE(eventually([&] { return cache().book().roots(Direction::Up).first()->status == STATUS_UP_FINISH; }));
+}
+
+TEST_F(UploadEntry, WhoeverAsksForAFileOnItsWayHearsOfItsEnd) {
+    transfers.hold();
+    const QString file = put("a.txt", "text");
+    ASSERT_EQ(uploadAll({file}, 0), 0);
+    ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1; }));
+    EXPECT_EQ(uploadAll({file}, 1), 0);
+    transfers.letGo();
+    EXPECT_TRUE(eventually([&] { return results() == QVector<QPair<QString, qint64>>{{file, 0}}; }));
+}
+
+TEST_F(UploadEntry, WhatFindsNoRoomForItsRowIsNoTask) {
+    QVector<QString> paths{put("a.txt", "text"), put("b/c.txt", "text")};
+    paths[1] = path("b");
+    {
+        const FullDisk full;
+        EXPECT_EQ(uploadAll(paths), 9513);
+        EXPECT_TRUE(names().isEmpty());
+        EXPECT_EQ(results().size(), 2);
+    }
+    EXPECT_TRUE(writeRows());
+    EXPECT_EQ(CloudDiskDb::instance()->getDownUpTaskCount(user()), 0) << "it would come back with the next login";
+    EXPECT_EQ(uploadAll(paths), 0);
+    EXPECT_TRUE(eventually([&] { return transfers.done().size() == 2; }));
 }
 
 // They call their top by the same id.

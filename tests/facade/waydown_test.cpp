@@ -404,6 +404,19 @@ TEST_F(WayDown, AFileThatIsReplacedBeforeItHasComeLeavesItsNameToTheNew) {
     EXPECT_EQ(localTree(path("down")), service.tree());
 }
 
+TEST_F(WayDown, ARecordOfAHostNeedsNoIdOfItsOwn) {
+    service.put("a.txt", "text");
+    const auto file = QSharedPointer<CloudFile>::create();
+    file->setsid(service.drive().id("a.txt"));
+    file->setname("a.txt");
+    file->size = 4;
+    file->accountId = user();
+    file->setdownRootDir(path("down"));
+    EXPECT_EQ(disk().doAddDownloadBase(file, true, 0), 0);
+    EXPECT_TRUE(eventually([&] { return readFile(path("down/a.txt")) == "text"; }));
+    EXPECT_EQ(disk().doAddDownloadBase({}, true, 0), 1);
+}
+
 // After a kill nobody would know whose its partial file is.
 TEST_F(WayDown, AFileThatIsStartedBeforeItHasItsRowWaitsForIt) {
     service.put("a.txt", "text");

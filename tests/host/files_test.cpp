@@ -246,6 +246,24 @@ TEST_F(HostFiles, WhatHasFailedOnTheMountedDriveStartsAgain) {
     EXPECT_EQ(service.mounted().read("a"), "text");
 }
 
+// Among them a name that no service takes.
+TEST_F(HostFiles, WhatCanGoArrivesAndTheRestStaysInTheListUntilItIsCleared) {
+    write("tree/ ", "text");
+    write("tree/good", "text");
+    for (const char* space : {"personal", "mount", "classic"}) {
+        SCOPED_TRACE(space);
+        const QString target = QString("/") + space;
+        succeed({"--space", space, "mkdir", target});
+        EXPECT_EQ(host({"--space", space, "put", "tree", target}).code, Failure::General);
+        succeed({"--space", space, "ls", target + "/tree"}, "good");
+        const Outcome left = host({"tasks"});
+        EXPECT_EQ(left.code, Failure::General);
+        EXPECT_TRUE(left.output.contains("failed")) << left.output.toStdString();
+        succeed({"clear"});
+        succeed({"tasks"}, "no transfers");
+    }
+}
+
 // Which may be silent for as long as it has folders.
 TEST_F(HostFiles, ControlCWorksWhileTheServiceIsAskedForAFolder) {
     for (int i = 0; i < 3; ++i) service.mounted().put(QString("a/%1/file").arg(i), QByteArray::number(i));

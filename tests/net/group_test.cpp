@@ -447,13 +447,16 @@ TEST_F(GroupWire, AnUploadIsAnnounced) {
     EXPECT_EQ(client.publishLocalDynamic("g", 3, 1, QString(999, 'x') + face, {}, id), 0);
     EXPECT_TRUE(server.last().body.contains(QByteArray(999, 'x') + "\"")) << "half a character";
 
-    for (const char* name : {"pictures/a.PNG", "pictures/deep/b.png", "film.tar.mp4", "text.txt"}) {
+    for (const char* name :
+         {"pictures/a.PNG", "pictures/deep/b.png", "pictures/.c/.d.png", "film.tar.mp4", "text.txt"}) {
         QDir(dir.path()).mkpath("pictures/deep");
+        QDir(dir.path()).mkpath("pictures/.c");
         put(name, "x");
     }
     const QString pictures = dir.filePath("pictures"), film = dir.filePath("film.tar.mp4"),
                   text = dir.filePath("text.txt");
-    EXPECT_EQ(GroupDynamicPublish::countBatchFiles({pictures, film, dir.filePath("missing")}), 3);
+    QFile::link(text, dir.filePath("pictures/link"));  // doesn't go
+    EXPECT_EQ(GroupDynamicPublish::countBatchFiles({pictures, film, dir.filePath("missing")}), 4);
     EXPECT_EQ(GroupDynamicPublish::calcDynamicType({}), 0);
     EXPECT_EQ(GroupDynamicPublish::calcDynamicType({pictures}), 1);
     EXPECT_EQ(GroupDynamicPublish::calcDynamicType({film}), 2);

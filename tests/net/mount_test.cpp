@@ -182,7 +182,7 @@ TEST_F(MountedDrive, RefusedTasksAreNoSuccess) {
     EXPECT_FALSE(service.mounted().has("a"));
     service.refuse("04010106", {"batchTrash"});
     EXPECT_EQ(client->mountBatchTrash({Cloud::Account, body, {}, {}, 0}, task), 4010106);
-    EXPECT_TRUE(task.isEmpty());
+    EXPECT_EQ(task, asked.taskId) << "it is the page's";
     EXPECT_EQ(client->queryTempTicket("001", task), 0);
     EXPECT_FALSE(task.isEmpty());
     constexpr int Bottomless = 300000;

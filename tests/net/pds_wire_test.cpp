@@ -185,6 +185,25 @@ TEST_F(PdsWire, EveryRequestHasItsBodyAndHeaders) {
     EXPECT_EQ(server.last().header("x-yun-url-type"), "3");
 }
 
+// Only one without a cursor is the last. A service that goes on with empty ones is given up.
+TEST_F(PdsWire, AnEmptyPageEndsNoListing) {
+    bool isEndless = false;
+    server.sayBy([&](const LyingServer::Request&) -> QByteArray {
+        if (server.requests == 3 && !isEndless)
+            return R"({"code":"0000","data":{"items":[{"type":"file","fileId":"last"}]}})";
+        return R"({"code":"0000","data":{"items":[],"nextPageCursor":")" + QByteArray::number(server.requests) +
+               R"("}})";
+    });
+    CloudContentReqBase request;
+    request.catalogID = "c";
+    CloudNetPDSBase::FileList nodes;
+    QString next;
+    EXPECT_EQ(CloudPDSNet(Account).batchGetDownloadUrl(request, nodes, next), 0);
+    EXPECT_EQ(nodes.size(), 1);
+    isEndless = true;
+    EXPECT_EQ(CloudPDSNet(Account).batchGetDownloadUrl(request, nodes, next), 1);
+}
+
 TEST_F(PdsWire, AListingKeepsWhatTheServiceTold) {
     server.say(R"({"code":"0000","data":{"nextPageCursor":"next","items":[
         {"type":"file","fileId":"a","name":"b.jpg","parentFileId":"c","fileExtension":"jpg",

@@ -453,11 +453,11 @@ TEST_F(Road, AFileThatChangesWhileItIsHashedIsntOffered) {
     answer.sliceQueue = &parts;
     CloudNetUploadRequestPDSParam param = upload(path);
     param.hashProgressFunc = change;
-    EXPECT_EQ(pds()->getUploadFilePDSUrl(param, answer), net::Failed);
+    EXPECT_EQ(pds()->getUploadFilePDSUrl(param, answer), result::FileChanged);
     param.hashProgressFunc = {};  // from now on it rests, with another size than was announced
-    EXPECT_EQ(pds()->getUploadFilePDSUrl(param, answer), net::Failed);
+    EXPECT_EQ(pds()->getUploadFilePDSUrl(param, answer), result::FileChanged);
     answer.sliceQueue = nullptr;
-    EXPECT_EQ(pds()->getUploadFilePDSUrl(param, answer), net::Failed);
+    EXPECT_EQ(pds()->getUploadFilePDSUrl(param, answer), result::FileChanged);
 
     CloudNetUploadRequestParam classicParam;
     classicParam.folderID = Root;

@@ -139,6 +139,8 @@ TEST_F(SignInWire, EveryRequestAsItLeaves) {
                            {"timestamp", "*"},
                            {"version", "1.1"},
                            {"signature", "*"}};
+    Headers plainPresence = presence;
+    plainPresence["clientid"] = "pcapp";
     QString text;
     CloudNet classic(Account);
     CloudPDSNet pds(Account);
@@ -181,7 +183,7 @@ TEST_F(SignInWire, EveryRequestAsItLeaves) {
           {"x-mm-source", "source"},
           {"x-exproute-code", "routeCode=" + Account.toUtf8() + ",type=2"}}},
         {[&] { return classic.docPreviewLoginReport(true); }, "/openapi/interaction/uploadPCStatus", status("1"),
-         presence},
+         plainPresence},
         {[&] { return pds.docPreviewLoginReport(false, server.address() + "/own"); }, "/own/interaction/uploadPCStatus",
          status("0"), presence},
     };

@@ -291,21 +291,44 @@ TEST_F(TransferLoopsTest, WhatABatchOfAddressesLeavesOutComesDownAllTheSame) {
     EXPECT_TRUE(eventually([] { return count(STATUS_DOWN_FINISH) == 3; }));
 }
 
-TEST_F(TransferLoopsTest, ASmallFileComesDownWhileLargeOnesWait) {
-    disk.hold("large");
-    QVector<QString> keys;
-    for (int i = 0; i < 7; i++) keys << QString("large%1").arg(i);
-    keys << "small";
-    for (const QString& key : qAsConst(keys)) {
-        const auto task = download(key);
-        task->size = key == "small" ? 1000 : 50'000'000;
-        book().add(task);
-    }
-    book().call(keys);
+// Whichever workers the large ones take.
+TEST_F(TransferLoopsTest, ASmallFilePassesLargeOnesThatWait) {
     startLoops();
-    EXPECT_TRUE(eventually([this] { return disk.done() == QStringList("small.txt"); }));
-    disk.letGo();
-    EXPECT_TRUE(eventually([] { return count(STATUS_DOWN_FINISH) == 8; }));
+    for (const bool isUp : {true, false}) {
+        for (const qint64 large : {50'000'000, 10'000'000}) {
+            SCOPED_TRACE((isUp ? "up " : "down ") + std::to_string(large));
+            disk.hold("large");
+            const int done = disk.done().size();
+            QVector<QString> keys;
+            for (int i = 0; i < 30; i++) keys << QString("large%1-%2-%3").arg(isUp).arg(large).arg(i);
+            keys << QString("small%1-%2").arg(isUp).arg(large);
+            for (const QString& key : qAsConst(keys)) {
+                const auto task = isUp ? file(key) : download(key);
+                task->size = key == keys.last() ? 1000 : large;
+                book().add(task);
+            }
+            book().call(keys);
+            EXPECT_TRUE(eventually([&] { return disk.done().mid(done) == QStringList(keys.last() + ".txt"); }));
+            disk.letGo();
+            EXPECT_TRUE(eventually([&] { return disk.done().size() == done + keys.size(); }));
+        }
+    }
+}
+
+// He has it in his list as he stopped it.
+TEST_F(TransferLoopsTest, AFolderThatIsStoppedWhileItIsMadeOnTheDiskStaysSo) {
+    const auto root = folder("root", "root");
+    root->operType = OperDownload;
+    root->status = STATUS_DOWN_WAIT;
+    book().add(root);
+    book().call({"root"});
+    const TaskRunPtr run = TaskRun::take("root");
+    ASSERT_TRUE(run);
+    book().stop({"root"});
+    root->status2 = STAGE_FAILED;
+    TaskProcessThread(TaskProcessThread::OtherTasks).createLocalDir(root);
+    EXPECT_EQ(root->status2, STAGE_FAILED);
+    EXPECT_EQ(root->showInFinishList, 0);
 }
 
 TEST_F(TransferLoopsTest, ALocalFolderThatCantBeMadeFailsUntilItCan) {

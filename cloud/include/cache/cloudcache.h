@@ -140,8 +140,9 @@ public:
     QVector<int> downloadList(int id) const;
     int downloadNumber(int id) const;
     QVector<int> getDownloadListIdsCache(int id) const;  // the entries of that node
-    // A new entry for a local path that goes up into the folder; nothing is stored yet.
-    NodePtr makeUploadNode(int folderId, QString localPath, QString localRoot);
+    // A new entry for a local path that goes up into the folder; nothing is stored yet. With a failure it comes as failed, and
+    // as a file whatever there is: lists don't tell of folders how they are.
+    NodePtr makeUploadNode(int folderId, QString localPath, QString localRoot, qint64 failure = 0);
     int addUploadNode(const QVector<NodePtr>& nodes, Era era = {}, const std::function<void()>& writeRest = {});
     int delUploadList(int id);
     int delUploadList(QVector<int> ids);

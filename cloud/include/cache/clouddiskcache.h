@@ -39,7 +39,11 @@ public:
     QString accountName() const;
     int accountId() const;
     void setSeqNo(const QString& seqNo);
+    // The rows of what a request has made, for good. The account's tasks may have been loaded meanwhile, without these: then
+    // they come again, or lose their rows when their era is over.
+    void keepRequested(const QVector<CloudFileBasePtr>& tasks, Era era);
     void clearAll();  // the tasks; what was deleted and the batches under way stay known
+    void clearAll(TaskBook::Eras eras);
     bool isRestoring() const;
     int restoreProgress() const;
     void setRestoreProgress(int value);
@@ -57,7 +61,8 @@ public:
     bool hasDownloadTaskSeqNo() const;
 
     // ---- making tasks ----
-    // The era is that of the request or scan that makes the task; a closed one gives null or 1.
+    // The era is that of the request or scan that makes the task; a closed one gives null or 1. Without the flag whoever asks
+    // stores the row.
     QSharedPointer<CloudFileBase> makeUploadNode(const QString& plsid, const QString& localPath, const QString& psid,
                                                  int businessType, const QString& seqNo,
                                                  const QString& serverParentPath, const QString& businessRootSid,
@@ -147,6 +152,7 @@ protected:
 private:
     int addRow(const CloudFileBasePtr& task) override;
     bool storeRow(const CloudFileBase& task, const QVector<int>& fields) override;
+    bool storeAlike(const QVector<CloudFileBasePtr>& tasks, const Values& values) override;
     bool removeRow(const QString& lsid) override;
     bool removeRow(int id) override;
     void queue(const TaskQueues::Ready& ready) override;

@@ -119,14 +119,18 @@ public:
     Added add(const CloudFileBasePtr& task, Era era = {});
     void hasRow(const QString& lsid, int id);  // from now on it is found by its row's id, and may come down
     void remove(const Keys& keys);             // revokes their runs
-    void clear();                              // forgets all tasks and begins new eras; runs live on until they end
+    // Forgets all tasks; runs live on until they end. New eras begin, unless the same tasks come again: what a request or
+    // a scan still adds then belongs to them.
+    enum class Eras { End, Stay };
+    void clear(Eras eras = Eras::End);
 
     // The account's tasks as its rows tell them: what was under way waits, what was pausing is held, and what lies
     // below a held or stopped root takes its state. Nothing is queued before somebody starts it.
     void load(const Tasks& tasks);
 
-    // ---- commands: with all below, and the roots above ----
+    // ---- commands: with all below, and the roots above; what they change has its rows when they return ----
     void start(const Keys& keys);
+    void goOn(const Keys& keys);  // the same without a person's wish: what somebody holds stays held
     void pause(const Keys& keys);
     void stop(const Keys& keys);
     // What was found again by a scan or a request goes on as if started, unless somebody holds it or works on it.
@@ -147,7 +151,8 @@ public:
     int rowStatus(const CloudFileBase& task) const;
     // The service has the folder: it gets the id and what waits below it is called.
     void folderExists(const QString& lsid, const QString& sid);
-    // The service doesn't have it any more. Nothing happens when it has got another id meanwhile.
+    // The service doesn't have it any more, nor what had arrived in it: that goes up once more. Nothing happens when it has
+    // got another id meanwhile.
     void folderIsGone(const QString& lsid, const QString& sid);
     // The root above, or the task itself, shows what lies below it. True: it has failed as a whole, but something
     // below it still moves; to be looked at again.
@@ -190,7 +195,7 @@ public:
     bool isShut(Gate gate) const;
     Era era(Direction direction) const;
     Tasks closeEra(Direction direction);  // begins the next one and gives the roots of those before it, in one step
-    // Until no run and no scan of this direction is left, except those of the calling thread.
+    // Until no run and no scan of this direction is left, except those of threads that wait here themselves.
     bool awaitRuns(Direction direction, std::chrono::milliseconds limit) const;
     bool awaitRun(const QString& lsid, std::chrono::milliseconds limit) const;  // the same of one task
 

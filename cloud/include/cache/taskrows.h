@@ -57,6 +57,7 @@ private:
     QVector<Due> takeNoted(const QVector<CloudFileBasePtr>& tasks);
 
     bool store(const Due& row);
+    bool store(const QVector<Due>& rows);
     bool hasRow(const CloudFileBasePtr& task, int id);
 
     TaskStore& m_store;

@@ -49,8 +49,10 @@ protected:
     QVector<CloudFileBasePtr> addFlat(const QVector<CloudFileBasePtr>& tasks, Era era = {});
 
     // ---- the table; each is one statement, called with or without a transaction ----
-    virtual int addRow(const CloudFileBasePtr& task) = 0;                              // the new row's id, or -1
-    virtual bool storeRow(const CloudFileBase& task, const QVector<int>& fields) = 0;  // CloudDiskDb::Field
+    virtual int addRow(const CloudFileBasePtr& task) = 0;                                   // the new row's id, or -1
+    virtual bool storeRow(const CloudFileBase& task, const QVector<int>& fields) = 0;       // CloudDiskDb::Field
+    using Values = QVector<QPair<int, QVariant>>;                                           // by CloudDiskDb::Field
+    virtual bool storeAlike(const QVector<CloudFileBasePtr>& tasks, const Values& values);  // the same for all
     virtual bool removeRow(const QString& key) = 0;
     virtual bool removeRow(int id) = 0;
     virtual void forgetDeleted(int) {}  // a new task has got the number

@@ -12,7 +12,6 @@
 #include <map>
 #include <memory>
 #include <mutex>
-#include <thread>
 
 #include "base/api.h"
 #include "base/async/threadpool.h"
@@ -46,6 +45,6 @@ private:
     std::map<qint64, Clock::time_point> dueTimes;  // by id
     qint64 nextId = 1;
     bool stopping = false;
-    ThreadPool pool;  // behind the tasks, which its running jobs may still add to while it ends
-    std::thread thread;
+    ThreadPool pool;   // behind the tasks, which its running jobs may still add to while it ends
+    ThreadPool clock;  // of the one thread that waits; the system may refuse it for a while
 };

@@ -71,6 +71,7 @@ public:
     bool modify(const QString& lsid, int field, const QVariant& value);
     bool modify(const QString& lsid, const QVector<QPair<int, QVariant>>& values);
     bool modifyAll(const QVector<QString>& lsids, int field, const QVariant& value);
+    bool modifyAll(const QVector<QString>& lsids, const QVector<QPair<int, QVariant>>& values);
     bool modifyPidByPlsid(QVector<int>& ids, int pid);  // all of them or none
     // Writes what the record holds now into the row of its lsid.
     bool store(const CloudFileBase& task, const QVector<int>& fields);

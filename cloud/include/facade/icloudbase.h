@@ -7,6 +7,8 @@
 // Members answer with codes (0 for success) and JSON, and may be called from any thread, also from inside a
 // hook.
 //
+// docs/pages.md shows how to browse.
+//
 // Three kinds of user ids meet here: the pages' user is a mail account's id, the account is the id of its
 // node in the tree, and requests name accounts by their texts.
 #include <QAtomicInt>
@@ -60,10 +62,12 @@ public:
     QString defaultNewFolderName(int parentId);
     bool dirExists(const QString& name, int parentId);
     bool fileExists(const QString& name, int parentId);
+    // Both list the folder in the background. Without force one stays that was listed in the last ten minutes; -1: the
+    // current one.
     void sync(int dirId, bool force);
     void setCurrentDir(int dirId);
     int getCurrentDir() { return m_currentDir; }
-    int getDirStatus(int id);
+    int getDirStatus(int id);  // 11: being listed, 12: complete, 13: failed
     QList<int> absolutePath(int id);
 
     // ---- the person's requests; a host may replace these ----
@@ -279,11 +283,11 @@ private:
     int h5Upload(const QString& psid, int accountId, const QVector<QString>& paths, QVector<QString>* failedFolders,
                  int businessType, int catalogKind, const QString& serverFilePath, const QString& businessRootSid,
                  const QString& seqNo);
-    int refuseAboveLimit(int account, const QVector<QString>& paths);
     int upload(int parentId, const QVector<QString>& paths, UploadScan& scan);
     int scanForUpload(const OpenScan& due, UploadScan& scan);
     int scanFolder(const OpenScan& due, const QString& localPath, UploadScan& scan);
-    int collectUploads(int parentId, const QString& localPath, QVector<FilePtr>& nodes, UploadScan& scan);
+    int leaveOut(const OpenScan& due, const QString& localPath, int failure, UploadScan& scan);
+    int scanAgain(const FilePtr& entry);
     int addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, const OpenScan& done, QVector<OpenScan>& below);
     // With what was being looked into when the process ended or the account left, until the era ends.
     void goOnWithUploads(int account, Era era);

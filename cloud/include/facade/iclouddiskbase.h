@@ -118,7 +118,7 @@ public:
     bool delOfficeSameUploadTask(const QString& psid, const QString& name);
 
     // ---- downloads ----
-    // Into a folder that is there. A file replaces the one of its name, a folder gets a number.
+    // A file replaces the one of its name unless that has been saved since, a folder gets a number.
     int downloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& dir,
                    const QString& sessionId);
     int doAddDownloadBase(QSharedPointer<CloudFileBase> node, bool enqueue, int openMode);
@@ -370,8 +370,9 @@ private:
     void signalTransferThreads();
     bool awaitTransferThreads();
     struct UploadRequest;
-    int refuseAboveLimit(const QVector<QString>& paths);
     int dropUselessPaths(UploadRequest& request);
+    QSharedPointer<CloudFileBase> uploadUnderWay(const QString& psid, const QString& name, const QString& localPath,
+                                                 int businessType, const QString& businessRootSid);
     int postToGroup(UploadRequest& request);
     QSharedPointer<CloudFileBase> makeUpload(const UploadRequest& request, const QString& path);
 

@@ -43,10 +43,12 @@ public:
     Ending end(const TaskRunPtr& run, qint64 code);
 
     // ---- making tasks; null: there is no such file. Without a row (the disk is full) a task's id stays -1 ----
+    // With a failure it comes as failed, whatever there is.
     QSharedPointer<CloudFileBase> makeUploadNode(int pid, QString plsid, QString localPath, QString psid,
                                                  int businessType, const QString& seqNo,
                                                  const QString& serverParentPath, const QString& businessRootSid,
-                                                 const QString& upSrvFilePath, bool store, Era era = {});
+                                                 const QString& upSrvFilePath, bool store, Era era = {},
+                                                 qint64 failure = 0);
     // A task under a given lsid; what names it as its parent belongs to it from now on.
     QSharedPointer<CloudFileBase> makeBlockUploadNode(int pid, QString lsid, QString plsid, QString localPath,
                                                       QString psid, int businessType, const QString& seqNo,

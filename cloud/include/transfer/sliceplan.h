@@ -3,9 +3,10 @@
 #include <QVector>
 
 #include "base/api.h"
+#include "base/limits.h"
 #include "base/records/sliceinfo.h"
 
-constexpr qint64 defaultDownloadSliceSize = 34 << 20;
+constexpr qint64 defaultDownloadSliceSize = limits::SmallestSlicedDownload;
 
 // The slices of a file in order: each of the unit's size, the last one what remains. None for an empty file.
 CLOUD_API QVector<SliceDownloadInfo> planDownloadSlices(qint64 size, qint64 unit, const QString& sid,

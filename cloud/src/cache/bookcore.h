@@ -175,6 +175,7 @@ struct TaskBook::Core {
     QHash<QString, TaskRun*> runs;  // they outlive the entries
     QHash<QString, TaskScanPtr> scans;
     QHash<QString, Qt::HANDLE> scanThreads;
+    QHash<Qt::HANDLE, int> waitingThreads;  // in awaitRuns(), and how often
     QSet<QString> askedScans;
     Side ways[2];
     bool uploadsArePaused = false;

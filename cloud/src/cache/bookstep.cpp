@@ -15,6 +15,9 @@ const QVector<int> FinishedRootColumns{CloudDiskDb::status,       CloudDiskDb::s
                                        CloudDiskDb::scanFinished, CloudDiskDb::showInFinishList, CloudDiskDb::size,
                                        CloudDiskDb::currentSize};
 const QVector<int> ScanColumn{CloudDiskDb::scanFinished};
+const QVector<int> LostColumns =
+    UploadedColumns + QVector<int>{CloudDiskDb::psid, CloudDiskDb::sid, CloudDiskDb::taskId, CloudDiskDb::currentSize,
+                                   CloudDiskDb::askedAt};
 }  // namespace
 
 TaskBook::Step::~Step() {
@@ -61,8 +64,9 @@ void TaskBook::Step::DownloadEnd::log() const {
 
 void TaskBook::Step::due(const Entry& e, const QVector<int>& fields, bool atOnce) {
     s.store.rows().note(e.record, fields);  // in either case: a flush may come before the step is delivered
-    // That somebody works on a task is worth no write of its own: a restart makes nothing else of one that waits.
-    if (atOnce || (s.isFlat && e.state() != State::Running)) m_now.append(e.record);
+    // That somebody works on a task is worth no write of its own: a restart makes nothing else of one that waits. A kill
+    // must not take a click back.
+    if (atOnce || m_isByPerson || (s.isFlat && e.state() != State::Running)) m_now.append(e.record);
     m_hasRowsDue = true;
 }
 
@@ -110,8 +114,8 @@ void TaskBook::Step::backToWaiting(Entry& e) {
     set(e, above && above->isHeldByPerson ? State::Held : State::Waiting);
 }
 
-void TaskBook::Step::showEnded(const Entry& e) {
-    Entry* const root = e.root ? e.root->folder : nullptr;
+void TaskBook::Step::showEnded(Entry& e) {
+    Entry* const root = e.isRoot() ? &e : s.rootOf(e);
     if (!root || root->record->showInFinishList == 1) return;
     root->record->showInFinishList = 1;
     s.list(*root);
@@ -223,6 +227,39 @@ void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
     callParked(e.lsid);
 }
 
+void TaskBook::Step::loseBelow(Entry& folder) {
+    QVector<Entry*> lost;
+    if (s.isFlat) {  // where those above come first
+        QSet<QString> gone{folder.lsid};
+        for (Entry* e : s.tops[int(Direction::Up)]) {
+            if (!gone.contains(e->record->getplsid())) continue;
+            if (e->folder) gone.insert(e->lsid);
+            lost.append(e);
+        }
+    } else {
+        lost = s.below(folder);
+    }
+    for (Entry* e : qAsConst(lost)) {
+        CloudFileBase& task = *e->record;
+        const bool hadArrived = e->folder ? e->isMade : e->state() == State::Finished;
+        if (!hadArrived || e->state() == State::Stopped || s.runs.contains(e->lsid)) continue;  // who begins finds out
+        task.setpsid({});
+        task.setsid({});
+        task.status2 = e->folder ? int(STAGE_BEGUN) : int(STAGE_NONE);
+        task.currentSize = 0;
+        task.askedAt = 0;  // it will be asked for anew
+        if (const auto file = e->record.dynamicCast<CloudFile>()) {
+            file->settaskId({});
+            file->settransferUrl({});
+        }
+        e->isMade = false;
+        if (e->state() == State::Finished) backToWaiting(*e);
+        s.count(*e);
+        due(*e, LostColumns, false);
+        park(*e);
+    }
+}
+
 void TaskBook::Step::revoke(const QString& lsid) {
     if (TaskRun* run = s.runs.value(lsid)) run->m_revoked = 1;
     if (const TaskScanPtr scan = s.scans.value(lsid)) scan->m_revoked = 1;
@@ -259,6 +296,8 @@ void TaskBook::Step::hold(Entry& named) {
 }
 
 void TaskBook::Step::wake(Entry& e) {
+    const bool isHeld = e.isHeldByPerson || (e.state() == State::Held && !e.record->error);
+    if (!m_isByPerson && (isHeld || s.blocker(e))) return;
     setHeldByPerson(e, false);
     if (e.isOver()) return;
     if (e.root && !e.isRoot() && e.folder && e.record->scanFinished == 2) {  // a scan left out what is in it
@@ -280,8 +319,8 @@ void TaskBook::Step::start(Entry& named) {
         setHeldByPerson(*above, false);
         above->isCalled = true;
         if (above->isRoot() && !above->isScanned() && named.direction == Direction::Up) return start(*above);
-        const bool isUnfinished = above->isRoot() ? !above->isMade || !above->isScanned()
-                                                  : !above->isMade && named.direction == Direction::Up;
+        const bool isUnfinished =
+            above->isRoot() ? !above->isMade || !above->isScanned() : !above->isMade || above->state() == State::Held;
         if (isUnfinished)
             wake(*above);
         else if (above->isRoot() && above->hasFailed())

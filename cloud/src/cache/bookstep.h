@@ -7,7 +7,9 @@
 
 class TaskBook::Step {
 public:
-    explicit Step(TaskBook& book) : s(*book.m_core), m_lock(s.mutex), m_number(++s.steps) {}
+    enum class By { Nobody, Person };
+    explicit Step(TaskBook& book, By by = By::Nobody)
+        : s(*book.m_core), m_lock(s.mutex), m_number(++s.steps), m_isByPerson(by == By::Person) {}
     ~Step();
 
     void due(const Entry& e, const QVector<int>& fields, bool atOnce);
@@ -31,7 +33,8 @@ public:
     void letGo(Entry& e);  // its revoked run has ended: what the command or the gate wanted remains
     void fail(Entry& e, qint64 code, int stage);
     // The folder at the top comes into the list of what has ended; again, if a person has cleared it before.
-    void showEnded(const Entry& e);
+    void showEnded(Entry& e);
+    void loseBelow(Entry& folder);  // the service doesn't have it any more, nor what had arrived in it
     void revoke(const QString& lsid);
     void revokeAll(Direction direction);
 
@@ -55,6 +58,7 @@ private:
 
     std::unique_lock<std::mutex> m_lock;
     const quint64 m_number;
+    const bool m_isByPerson;
     QVector<CloudFileBasePtr> m_now;
     bool m_hasRowsDue = false;
     TaskQueues::Ready m_ready;

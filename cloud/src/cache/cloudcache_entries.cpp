@@ -252,18 +252,18 @@ CloudCache::NodePtr CloudCache::downloadOf(int folderId, const QString& localPat
     return entryLike(asked);
 }
 
-CloudCache::NodePtr CloudCache::makeUploadNode(int folderId, QString localPath, QString localRoot) {
+CloudCache::NodePtr CloudCache::makeUploadNode(int folderId, QString localPath, QString localRoot, qint64 failure) {
     const auto folder = getCloudFolderById(folderId);
     if (!folder) return {};
     const bool isFamilyRoot = folder->getsid().isEmpty() && folder->type == FamilyFilesNode;
     const QString sid = isFamilyRoot ? folder->getbusinessRootSid() : folder->getsid();
     const CXFileInfo info(localPath);
-    if (sid.isEmpty() || info.fileName().trimmed().isEmpty()) return {};
+    if (sid.isEmpty() || (!failure && info.fileName().trimmed().isEmpty())) return {};
 
     NodePtr node;
-    if (info.isFile()) {
+    if (failure || info.isFile()) {
         const auto file = QSharedPointer<CloudFile>::create();
-        file->size = getFileSize(localPath);
+        file->size = std::max<qint64>(getFileSize(localPath), 0);
         file->setuploadPsid(sid);
         node = file;
     } else if (info.isDir()) {
@@ -281,7 +281,8 @@ CloudCache::NodePtr CloudCache::makeUploadNode(int folderId, QString localPath, 
     node->setname(info.fileName());
     node->setlocalPath(localPath);
     node->settaskStartTime(QDateTime::currentDateTime());
-    node->status = STATUS_UP_WAIT;
+    node->status = failure ? STATUS_UP_PAUSE : STATUS_UP_WAIT;
+    node->error = failure;
     return node;
 }
 

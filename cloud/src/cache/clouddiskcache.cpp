@@ -4,6 +4,7 @@
 #include <QUuid>
 #include <algorithm>
 
+#include "cache/taskkeys.h"
 #include "clouddiskcache_state.h"
 
 QString newTaskLsid() {
@@ -39,14 +40,27 @@ void CloudDiskCache::setSeqNo(const QString& seqNo) {
 }
 
 // What found no room in the table is known to the records alone: they wait for their account's next login.
-void CloudDiskCache::clearAll() {
+void CloudDiskCache::clearAll() { clearAll(TaskBook::Eras::End); }
+void CloudDiskCache::clearAll(TaskBook::Eras eras) {
     if (m_state->isLoaded.exchange(false) && m_rows.isBehind()) {
         const QVector<FilePtr> tasks = m_book.all();
         for (const FilePtr& task : tasks) task->status = m_book.rowStatus(*task);
         QWriteLocker lock(&m_state->accountLock);
         m_state->unwritten[accountId()] = tasks;
     }
-    m_book.clear();
+    m_book.clear(eras);
+}
+
+void CloudDiskCache::keepRequested(const QVector<CloudFileBasePtr>& tasks, Era era) {
+    m_rows.addForGood(tasks);
+    QVector<int> lost;
+    for (const FilePtr& task : tasks) {
+        const bool isLeft = task->id == -1 || task::isOver(task->status) || at(task->getlsid());
+        if (isLeft || addCache(task, era)) continue;
+        lost.append(task->id);
+        task->id = -1;
+    }
+    m_rows.removeNow(lost);
 }
 
 bool CloudDiskCache::isRestoring() const { return m_state->restoring; }
@@ -58,6 +72,9 @@ void CloudDiskCache::setRestoreProgress(int value) { m_state->restoreProgress = 
 int CloudDiskCache::addRow(const CloudFileBasePtr& task) { return CloudDiskDb::instance()->add(task); }
 bool CloudDiskCache::storeRow(const CloudFileBase& task, const QVector<int>& fields) {
     return CloudDiskDb::instance()->store(task, fields);
+}
+bool CloudDiskCache::storeAlike(const QVector<CloudFileBasePtr>& tasks, const Values& values) {
+    return CloudDiskDb::instance()->modifyAll(lsidsOf(tasks), values);
 }
 bool CloudDiskCache::removeRow(const QString& lsid) { return CloudDiskDb::instance()->del(lsid); }
 bool CloudDiskCache::removeRow(int id) { return CloudDiskDb::instance()->del(id); }

@@ -17,7 +17,7 @@ int CloudDiskCache::modifyAll(const QList<QString>& lsids, CloudDiskDb::Field fi
         const FilePtr task = at(lsid);  // before: it may be deleted meanwhile
         if (task && modify(lsid, field, value, false, false) == 0) due.append({task, {field}});
     }
-    m_rows.later(due);
+    m_rows.now(due);  // clicks ask for it
     return 0;
 }
 
@@ -52,11 +52,20 @@ void CloudDiskCache::deleteDB(const QVector<int>& ids) {
 }
 void CloudDiskCache::deleteDB(const QString& lsid) { deleteDB(QVector<QString>{lsid}); }
 void CloudDiskCache::deleteDB(const QVector<QString>& lsids) {
-    QVector<QString> known;
-    for (const QString& lsid : lsids)
-        if (!lsid.isEmpty()) known.append(lsid);
+    QVector<int> idle;
+    QVector<QString> known, others;  // without a row yet, or in work
+    for (const QString& lsid : lsids) {
+        if (lsid.isEmpty()) continue;
+        const FilePtr task = at(lsid);
+        known.append(lsid);
+        if (task && task->id != -1 && !m_book.hasRun(lsid))
+            idle.append(task->id);
+        else
+            others.append(lsid);
+    }
     m_book.remove(known);
-    m_rows.removeLater(known);
+    m_rows.removeNow(idle);
+    m_rows.removeLater(others);
 }
 
 int CloudDiskCache::remove(int id) {

@@ -10,11 +10,13 @@ QSharedPointer<CloudFileBase> CloudDiskCache::makeUploadNode(
     const QString& sourceLsid, bool flag, int notifyFlag, const QString& dynamicId, Era era) {
     if (!plsid.isEmpty()) {
         // Only of this folder: the same request may have asked for the file by itself, too.
-        if (const auto known = m_book.byPath(accountId(), localPath, seqNo, plsid)) {
+        const auto known = m_book.byPath(accountId(), localPath, seqNo, plsid);
+        if (known && (known->nodeType == NodeFolder) == QFileInfo(localPath).isDir()) {
             m_book.wake(known->getlsid());
             known->recordTimestamp("makeNode2");
             return known;
         }
+        if (known) m_book.stop({known->getlsid()});  // a folder has taken the place of a file, or the other way round
     }
     const QString path = localPath.size() > 1 && localPath.endsWith('/') ? localPath.chopped(1) : localPath;
     const QFileInfo info(path);
@@ -40,7 +42,8 @@ QSharedPointer<CloudFileBase> CloudDiskCache::makeUploadNode(
         task->netCatalogType = folder->netCatalogType.loadAcquire();
         task->setSessionId(folder->getSessionId());
     }
-    return add(task, flag, false, era) == 0 ? task : nullptr;
+    const bool isKnown = flag ? add(task, true, false, era) == 0 : addCache(task, era);
+    return isKnown ? task : nullptr;
 }
 
 QSharedPointer<CloudFileBase> CloudDiskCache::makeBlockUploadNode(int pid, const QString& lsid, const QString& plsid,

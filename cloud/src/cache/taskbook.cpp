@@ -143,9 +143,10 @@ void TaskBook::remove(const Keys& keys) {
     }
 }
 
-void TaskBook::clear() {
+void TaskBook::clear(Eras eras) {
     std::lock_guard<std::mutex> lock(m_core->mutex);
     m_core->clear();
+    if (eras == Eras::Stay) return;
     for (Core::Side& way : m_core->ways) way.era++;
 }
 
@@ -178,7 +179,8 @@ void TaskBook::load(const Tasks& tasks) {
     // The rows below a folder may not have been written yet when the process ended.
     for (const Entry* folder : qAsConst(loaded)) {
         const bool isStopped = folder->folder && folder->state() == task::State::Stopped;
-        if (!isStopped && !(folder->isRoot() && folder->state() == task::State::Held)) continue;
+        if (!isStopped && !folder->isHeldByPerson && !(folder->isRoot() && folder->state() == task::State::Held))
+            continue;
         for (Entry* e : step.s.below(*folder))
             if (!e->isOver() && (isStopped || e->state() != task::State::Held))
                 step.set(*e, folder->state(), folder->record->error);
@@ -188,19 +190,25 @@ void TaskBook::load(const Tasks& tasks) {
 // ---- commands ----
 
 void TaskBook::start(const Keys& keys) {
+    Step step(*this, Step::By::Person);
+    for (const QString& lsid : keys)
+        if (Entry* e = step.s.find(lsid)) step.start(*e);
+}
+
+void TaskBook::goOn(const Keys& keys) {
     Step step(*this);
     for (const QString& lsid : keys)
         if (Entry* e = step.s.find(lsid)) step.start(*e);
 }
 
 void TaskBook::pause(const Keys& keys) {
-    Step step(*this);
+    Step step(*this, Step::By::Person);
     for (const QString& lsid : keys)
         if (Entry* e = step.commandable(lsid)) step.hold(*e);
 }
 
 void TaskBook::stop(const Keys& keys) {
-    Step step(*this);
+    Step step(*this, Step::By::Person);
     for (const QString& lsid : keys)
         if (Entry* e = step.commandable(lsid)) step.cancel(*e);
 }
@@ -312,6 +320,7 @@ void TaskBook::folderIsGone(const QString& lsid, const QString& sid) {
     if (!e->isRoot() && e->state() == task::State::Finished) step.backToWaiting(*e);
     step.s.count(*e);
     step.due(*e, {CloudDiskDb::sid, CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::askedAt}, true);
+    if (!step.s.topOf(*e).isOver()) step.loseBelow(*e);
     step.changed(*e);
 }
 
@@ -555,17 +564,23 @@ TaskBook::Tasks TaskBook::closeEra(Direction direction) {
 
 bool TaskBook::awaitRuns(Direction direction, std::chrono::milliseconds limit) const {
     std::unique_lock<std::mutex> lock(m_core->mutex);
+    // Two that wait for each other would do so for ever.
+    QHash<Qt::HANDLE, int>& waiting = m_core->waitingThreads;
     const Qt::HANDLE self = QThread::currentThreadId();
+    waiting[self]++;
+    m_core->runEnded.notify_all();
     const auto isMeant = [direction](const CloudFileBasePtr& task) {
         return (task->operType == OperDownload) == (direction == Direction::Down);
     };
-    return m_core->runEnded.wait_for(lock, limit, [&] {
+    const bool haveEnded = m_core->runEnded.wait_for(lock, limit, [&] {
         for (const TaskRun* run : qAsConst(m_core->runs))
-            if (isMeant(run->task()) && run->m_thread != self) return false;
+            if (isMeant(run->task()) && !waiting.contains(run->m_thread)) return false;
         for (auto scan = m_core->scans.cbegin(); scan != m_core->scans.cend(); ++scan)
-            if (isMeant((*scan)->folder()) && m_core->scanThreads.value(scan.key()) != self) return false;
+            if (isMeant((*scan)->folder()) && !waiting.contains(m_core->scanThreads.value(scan.key()))) return false;
         return true;
     });
+    if (--waiting[self] == 0) waiting.remove(self);
+    return haveEnded;
 }
 
 bool TaskBook::awaitRun(const QString& lsid, std::chrono::milliseconds limit) const {

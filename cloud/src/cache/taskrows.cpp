@@ -1,9 +1,12 @@
 #include "cache/taskrows.h"
 
 #include <algorithm>
+#include <map>
+#include <tuple>
 #include <utility>
 
 #include "base/log.h"
+#include "base/records/cloudfile.h"
 #include "cache/taskstore.h"
 
 namespace {
@@ -37,10 +40,17 @@ template <class Row, class Write, class Later>
 void writeNow(const QVector<Row>& all, Write write, Later later) {
     for (int first = 0; first < all.size(); first += TasksInAWrite) {
         const QVector<Row> rows = all.mid(first, TasksInAWrite);
-        const bool areWritten =
-            rows.size() == 1 ? write(rows.first()) : writeEach(*CloudDiskDb::instance(), rows, write);
-        if (!areWritten) later(rows);
+        if (!write(rows)) later(rows);
     }
+}
+
+// Only the state of a file: a click brings many into the same one.
+bool isStateAlone(const TaskRows::Due& row) {
+    const auto file = row.task.dynamicCast<CloudFile>();
+    return file && std::all_of(row.fields.begin(), row.fields.end(), [&file](int field) {
+               return field == CloudDiskDb::status || field == CloudDiskDb::status2 || field == CloudDiskDb::error ||
+                      (field == CloudDiskDb::transferUrl && file->gettransferUrl().isEmpty());
+           });
 }
 
 }  // namespace
@@ -54,6 +64,31 @@ bool TaskRows::store(const Due& row) {
     CloudFolder shown(*folder);
     shown.status = status;
     return m_store.storeRow(shown, fields);
+}
+
+bool TaskRows::store(const QVector<Due>& rows) {
+    if (rows.size() == 1) return store(rows.first());
+    DbTransaction transaction(*CloudDiskDb::instance());
+    if (!transaction.hasBegun()) return false;
+    bool areStored = true;
+    using State = std::tuple<int, int, qint64, bool>;
+    std::map<State, QVector<CloudFileBasePtr>> alike;
+    for (const Due& row : rows) {
+        const CloudFileBase& task = *row.task;
+        if (isStateAlone(row))
+            alike[State(task.status, task.status2, task.error, row.fields.contains(CloudDiskDb::transferUrl))] +=
+                row.task;
+        else
+            areStored = store(row) && areStored;
+    }
+    for (const auto& [state, files] : alike) {
+        const auto& [status, stage, error, isWithoutAddress] = state;
+        TaskStore::Values values{
+            {CloudDiskDb::status, status}, {CloudDiskDb::status2, stage}, {CloudDiskDb::error, error}};
+        if (isWithoutAddress) values.append({CloudDiskDb::transferUrl, QString()});
+        areStored = m_store.storeAlike(files, values) && areStored;
+    }
+    return transaction.commit() && areStored;
 }
 
 bool TaskRows::hasRow(const CloudFileBasePtr& task, int id) {
@@ -155,7 +190,8 @@ void TaskRows::later(const QVector<Due>& due) {
 
 void TaskRows::now(const QVector<Due>& due) {
     writeNow(
-        due, [this](const Due& row) { return store(row); }, [this](const QVector<Due>& rows) { later(rows); });
+        due, [this](const QVector<Due>& rows) { return store(rows); },
+        [this](const QVector<Due>& rows) { later(rows); });
 }
 
 void TaskRows::nowNoted(const QVector<CloudFileBasePtr>& tasks) {
@@ -230,7 +266,10 @@ void TaskRows::removeLater(const QVector<QString>& lsids) {
 
 void TaskRows::removeNow(const QVector<int>& ids) {
     const auto remove = [this](int id) { return m_store.removeRow(id); };
-    writeNow(ids, remove, [remove](const QVector<int>& rows) {
+    const auto removeAll = [remove](const QVector<int>& rows) {
+        return rows.size() == 1 ? remove(rows.first()) : writeEach(*CloudDiskDb::instance(), rows, remove);
+    };
+    writeNow(ids, removeAll, [remove](const QVector<int>& rows) {
         CloudDiskDb::instance()->addTask([rows, remove] { std::for_each(rows.begin(), rows.end(), remove); });
     });
 }

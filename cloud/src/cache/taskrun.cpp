@@ -115,7 +115,7 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
             if (!e.isRoot()) {
                 step.set(e, task::State::Finished, 0,
                          m_task->status2 == STAGE_RAPID ? int(STAGE_RAPID) : int(STAGE_DONE));
-            } else if (e.direction == Direction::Up && e.record->status2 <= STAGE_BEGUN) {
+            } else if (e.direction == Direction::Down || e.record->status2 <= STAGE_BEGUN) {
                 e.record->status2 = STAGE_DONE;  // it exists; lists show from now on that its files are on their way
                 step.due(e, {CloudDiskDb::status2}, false);
             }
@@ -134,7 +134,7 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
             ending = Ending::Released;
         } else {
             step.fail(e, code, stage);
-            if (e.direction == Direction::Up) step.showEnded(e);
+            if (e.direction == Direction::Up && !e.isRoot()) step.showEnded(e);
             ending = Ending::Failed;
         }
     });

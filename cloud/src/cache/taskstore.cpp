@@ -69,6 +69,14 @@ int TaskStore::modify(const QString& key, CloudDiskDb::Field field, const QVaria
     return 0;
 }
 
+bool TaskStore::storeAlike(const QVector<CloudFileBasePtr>& tasks, const Values& values) {
+    QVector<int> fields;
+    for (const auto& value : values) fields.append(value.first);
+    bool areStored = true;
+    for (const CloudFileBasePtr& task : tasks) areStored = storeRow(*task, fields) && areStored;
+    return areStored;
+}
+
 QVector<CloudFileBasePtr> TaskStore::addFlat(const QVector<CloudFileBasePtr>& tasks, Era era) {
     QVector<CloudFileBasePtr> added;
     QVector<int> refused;

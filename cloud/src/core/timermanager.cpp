@@ -22,7 +22,9 @@ std::shared_ptr<TimerManager> TimerManager::instance() {
     return *shared;
 }
 
-TimerManager::TimerManager() : pool(fewestWorkers, mostWorkers, idleWaitMs), thread([this] { run(); }) {}
+TimerManager::TimerManager() : pool(fewestWorkers, mostWorkers, idleWaitMs), clock(0, 1, idleWaitMs, "timerthread") {
+    clock.enqueue([this] { run(); });
+}
 
 TimerManager::~TimerManager() { stop(); }
 
@@ -32,7 +34,7 @@ void TimerManager::stop() {
         stopping = true;
         changed.notify_one();
     }
-    if (thread.joinable()) thread.join();
+    clock.stop();
 }
 
 qint64 TimerManager::addTask(std::chrono::milliseconds delay, std::function<void()> callback) {
@@ -55,7 +57,6 @@ void TimerManager::cancelTask(qint64 id) {
 }
 
 void TimerManager::run() {
-    setCurrentThreadName("timerthread");
     std::unique_lock lock(mutex);
     while (!stopping) {
         if (armed.empty()) {

@@ -43,9 +43,15 @@ bool CloudDiskDb::modify(const QString& lsid, const QVector<QPair<int, QVariant>
 }
 
 bool CloudDiskDb::modifyAll(const QVector<QString>& lsids, int field, const QVariant& value) {
+    return modifyAll(lsids, {{field, value}});
+}
+
+bool CloudDiskDb::modifyAll(const QVector<QString>& lsids, const QVector<QPair<int, QVariant>>& values) {
     if (lsids.isEmpty()) return true;
-    const QString column = tasks().columnOf(field);
-    if (column.isEmpty()) {
+    QStringList columns;
+    for (const auto& [field, value] : values) {
+        columns << tasks().columnOf(field) + "=?";
+        if (columns.last() != "=?") continue;
         CLOUD_LOG_BAR(level::critical, "CLOUD", "modifyAll") << " field is error, "
                                                              << " field = " << field << "| newValue = " << value;
         return false;
@@ -55,8 +61,9 @@ bool CloudDiskDb::modifyAll(const QVector<QString>& lsids, int field, const QVar
     bool allDone = true;
     for (int first = 0; first < lsids.size(); first += lsidsInOneStatement) {
         const QVector<QString> chunk = lsids.mid(first, lsidsInOneStatement);
-        query.prepare("UPDATE DownUpTasks SET " + column + "=? WHERE lsid IN (" + placeholders(chunk.size()) + ")");
-        query.addBindValue(value);
+        query.prepare("UPDATE DownUpTasks SET " + columns.join(',') + " WHERE lsid IN (" + placeholders(chunk.size()) +
+                      ")");
+        for (const auto& [field, value] : values) query.addBindValue(value);
         for (const QString& lsid : chunk) query.addBindValue(lsid);
         allDone = query.blockExec() && allDone;
     }

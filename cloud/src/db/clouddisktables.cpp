@@ -74,7 +74,7 @@ const TaskTable& mountTasks() {
                            {"idx_mount_update", "localUpdateTime"},
                        },
                        {
-                           sideFolderInsert() + QStringList{"scanFinished"},
+                           sideFolderInsert() + QStringList{"scanFinished", "error"},
                            sideFileInsert() + QStringList{"thumbnailUrl", "revisionId", "MD5", "localStamp"},
                            mountRead() + QStringList{"scanFinished"},
                            mountRead() + QStringList{"transferUrl", "taskId", "MD5", "thumbnailUrl", "HASH",

@@ -1,3 +1,7 @@
+#include <QFileInfo>
+
+#include "account/accountwatch.h"
+#include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "base/records/notify.h"
@@ -16,6 +20,27 @@ bool isOwnSpace(int businessType) { return businessType == PersonalSpace || busi
 
 QString firstPath(const QStringList& files, const QStringList& folders) {
     return files.isEmpty() ? folders.value(0) : files.first();
+}
+
+// Where an item lies ends with its id: a page may name it by that alone.
+QStringList idsOf(const QStringList& ids, const QStringList& paths) {
+    QStringList found = ids;
+    if (ids.isEmpty())
+        for (const QString& path : paths) found += path.section('/', -1);
+    return found;
+}
+
+// Whoever deletes the originals relies on it: done is only what was done in full.
+qint64 codeOf(qint64 code, const opCloudContentRes& result) {
+    if (code != net::Success || (result.failedCatalogList.isEmpty() && result.failedContentList.isEmpty())) return code;
+    CLOUD_LOG(level::critical) << " left out: catalogs = " << result.failedCatalogList
+                               << ", contents = " << result.failedContentList;
+    return net::Failed;
+}
+
+// No service copies between a family and a group. Taken as it is, such a copy would land on the own drive.
+bool canCopy(int from, int to) {
+    return !(isFamily(from) && to == GroupSpace) && !(from == GroupSpace && isFamily(to));
 }
 
 }  // namespace
@@ -72,7 +97,7 @@ qint64 ClassicManager::deleteContent(const H5DeleteContentsParam& param) {
     request.contentList = param.filePaths;
     if (isFamily(param.businessType) && !param.filePaths.isEmpty()) {
         request.path = folderOf(param.filePaths.first());
-        request.contentList = param.fileIds;
+        request.contentList = idsOf(param.fileIds, param.filePaths);
     }
     opCloudContentRes result;
     qint64 code = net::Success;
@@ -81,7 +106,8 @@ qint64 ClassicManager::deleteContent(const H5DeleteContentsParam& param) {
         opCloudContentReq album = request;
         album.catalogType = AlbumKind;
         album.contentList.clear();
-        for (const QString& id : param.directoryPaths.isEmpty() ? QStringList() : param.directoryIds) {
+        for (const QString& id :
+             param.directoryPaths.isEmpty() ? QStringList() : idsOf(param.directoryIds, param.directoryPaths)) {
             album.catalogList = QStringList{id};
             const qint64 ofAlbum = client->deleteContent(album, result);
             if (code == net::Success) code = ofAlbum;
@@ -95,10 +121,7 @@ qint64 ClassicManager::deleteContent(const H5DeleteContentsParam& param) {
         const qint64 ofRest = client->deleteContent(request, result);
         if (code == net::Success) code = ofRest;
     }
-    if (!result.failedCatalogList.isEmpty() || !result.failedContentList.isEmpty())
-        CLOUD_LOG(level::critical) << " have delete failure data, catalogs = " << result.failedCatalogList
-                                   << ", contents = " << result.failedContentList;
-    return code;
+    return codeOf(code, result);
 }
 
 qint64 ClassicManager::h5DeleteContent(const H5DeleteContentsParam& param) {
@@ -120,11 +143,7 @@ qint64 ClassicManager::moveContent(const H5MoveContentsParam& param) {
     request.destPath = param.toDirectoryPath;
     opCloudContentRes result;
     const qint64 code = client->moveContent(request, result);
-    if (code != net::Success) return code;
-    if (result.failedCatalogList.isEmpty() && result.failedContentList.isEmpty()) return net::Success;
-    CLOUD_LOG(level::critical) << " not moved: catalogs = " << result.failedCatalogList
-                               << ", contents = " << result.failedContentList;
-    return net::Failed;
+    return codeOf(code, result);
 }
 
 qint64 ClassicManager::h5MoveContent(const H5MoveContentsParam& param) {
@@ -167,11 +186,13 @@ int ClassicManager::setH5currentDirId(int userId, QString dirId) {
 qint64 ClassicManager::h5GetDiskInfo(const H5GetDiskInfoParam& param) {
     const auto info = QSharedPointer<CloudDiskInfo>::create();
     const QString account = accountOf(param.userID);
+    const AccountWatch watch(account);
     qint64 code = net::Failed;
     // The sizes are those of the account's family space, whatever the page's type is.
     const Net client = account.isEmpty() ? Net() : CloudNetFactory::create(account, FamilySpace, {}, &code);
     if (client) code = client->getDiskInfo(*info);
 
+    if (watch.hasLeft()) return code;  // the page is the next person's by now
     H5ResponseGetDiskInfo answer;
     answer.requestTag = param.requestTag;
     answer.requestSeq = param.requestSeq;
@@ -208,17 +229,25 @@ qint64 ClassicManager::h5CopyContents(const H5TransferContentsParam& param) {
     request.destPath = param.toDirectoryPath.isEmpty() ? param.dstDirId : param.toDirectoryPath;
 
     const int from = param.srcBusinessType, to = param.dstBusinessType;
-    const Net client = clientFor(param.account, from == PersonalSpace ? to : from);
+    const Net client = canCopy(from, to) ? clientFor(param.account, from == PersonalSpace ? to : from) : Net();
     if (!client) return net::Failed;
     opCloudContentRes result;
-    if (from != to && from == PersonalSpace) return client->getContentFromPerson(request, result);
-    if (from != to && to == PersonalSpace) return client->copyToPerson(request, result);
+    if (from != to && from == PersonalSpace) {
+        if (!request.destCloudID.isEmpty()) request.cloudID = request.destCloudID;
+        const qint64 code = client->getContentFromPerson(request, result);
+        return codeOf(code, result);
+    }
+    if (from != to && to == PersonalSpace) {
+        const qint64 code = client->copyToPerson(request, result);
+        return codeOf(code, result);
+    }
     if (from == to && (request.catalogType == PhotoKind || request.destCatalogType == PhotoKind)) {
         const QString first = request.contentList.value(0);
         request.path = first.contains('/') ? folderOf(first) : first;
-        request.contentList = param.fileIds;
+        request.contentList = idsOf(param.fileIds, param.filePaths);
     }
-    return client->copyContents(request, result);
+    const qint64 code = client->copyContents(request, result);
+    return codeOf(code, result);
 }
 
 qint64 ClassicManager::h5TransferContentsAsync(const H5TransferContentsParam& param, QString& taskId) {
@@ -249,6 +278,7 @@ qint64 ClassicManager::h5TransferContentsAsync(const H5TransferContentsParam& pa
         request.routeMode = param.routeMode;
         request.routeUrl = param.routeUrl;
     }
+    if (!canCopy(from, to)) return net::Failed;
     const Net client = clientFor(param.account, intoFamily ? int(FamilySpace) : intoGroup ? int(GroupSpace) : from);
     return client ? client->createAsyncTaks(request, taskId) : qint64(net::Failed);
 }
@@ -264,8 +294,8 @@ qint64 ClassicManager::h5DeleteContentsAsync(const H5DeleteContentsParam& param,
     request.catalogType = param.h5CatalogType;
     request.sourceType = request.destType = param.businessType;
     request.actionType = param.actionType;
-    request.catalogList = byId ? param.directoryIds : param.directoryPaths;
-    request.contentList = byId ? param.fileIds : param.filePaths;
+    request.catalogList = byId ? idsOf(param.directoryIds, param.directoryPaths) : param.directoryPaths;
+    request.contentList = byId ? idsOf(param.fileIds, param.filePaths) : param.filePaths;
     if (isFamily(param.businessType)) {
         const QString first = firstPath(param.filePaths, param.directoryPaths);
         request.path = first.count('/') + 1 >= ShortestWithFolder ? folderOf(first) : first;
@@ -292,7 +322,7 @@ qint64 ClassicManager::h5MoveContentsAsync(const H5MoveContentsParam& param, QSt
     if (param.businessType == FamilySpace) {
         const QString first = firstPath(param.filePaths, param.directoryPaths);
         request.path = first.contains('/') ? folderOf(first) : first;
-        request.contentList = param.fileIds;
+        request.contentList = idsOf(param.fileIds, param.filePaths);
     }
     return client->createAsyncTaks(request, taskId);
 }
@@ -324,7 +354,17 @@ qint64 ClassicManager::uploadCapVideo(QString account, QString filePath) {
     code = client->createVideoCaptureCatalog(catalogId);
     if (code != net::Success) return code;
     CloudNetUploadResponse answer;
-    return client->uploadCaptureVideo(catalogId, filePath, answer);
+    code = client->uploadCaptureVideo(catalogId, filePath, answer);
+    if (code == net::Success && answer.isNeedUpload) {
+        CloudNetUploadFileRequest file;
+        file.url = answer.redirectionUrl;
+        file.taskID = answer.uploadTaskID;
+        file.fileName = QFileInfo(filePath).fileName();
+        file.totalSize = getFileSize(filePath);
+        code = client->uploadEx(filePath, file, {}, true);
+    }
+    if (code == net::Success) m_videoCapUpload = 1;
+    return code;
 }
 
 void ClassicManager::noteUploaded(const CloudFileBase& file) {

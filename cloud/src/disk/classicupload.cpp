@@ -88,7 +88,8 @@ qint64 ClassicUpload::create() {
         m_target.drop(older);
     }
     CloudNetUploadResponse response;
-    const qint64 code = ask(response);
+    qint64 code = ask(response);
+    if (code == result::FileUnreadable && fileStamp(m_path) != m_stamp) code = result::FileChanged;
     if (!m_copy.isEmpty()) {
         finishWithoutTransfer(STAGE_RAPID, m_copy);
         return task::RapidUpload;

@@ -1,5 +1,6 @@
 #include "folderrepair.h"
 
+#include "base/limits.h"
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
@@ -9,7 +10,6 @@
 
 namespace {
 
-constexpr int MostLevels = 17;
 constexpr std::chrono::milliseconds LongestWait{200};  // then the stop test is asked again
 
 // The calling thread has the folder's run.
@@ -32,11 +32,11 @@ qint64 make(const QSharedPointer<CloudFolder>& folder, const TaskRunPtr& run, co
 
 qint64 FolderRepair::makeAnew(const QString& folderLsid, const QString& goneSid, const StopTest& isStopped, int level) {
     const auto folder = cache().getCloudFolderByLsid(folderLsid);
-    if (!folder || folder->operType != OperUpload || level >= MostLevels) {
-        const char* const reason = folderLsid.isEmpty() ? "upload root task"
-                                   : !folder            ? "parent not in cache"
-                                   : level < MostLevels ? "parent is not an upload task"
-                                                        : "too many levels";
+    if (!folder || folder->operType != OperUpload || level >= limits::MostFolderLevels) {
+        const char* const reason = folderLsid.isEmpty()               ? "upload root task"
+                                   : !folder                          ? "parent not in cache"
+                                   : level < limits::MostFolderLevels ? "parent is not an upload task"
+                                                                      : "too many levels";
         CLOUD_LOG(level::critical) << " upload parent chain can not be recreated |plsid=" << folderLsid
                                    << " |reason=" << reason;
         return task::ParentNotRepaired;

@@ -4,6 +4,7 @@
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/filedigest.h"
+#include "base/limits.h"
 #include "base/log.h"
 #include "base/settings.h"
 #include "base/text/errorcodemanagement.h"
@@ -26,7 +27,6 @@
 
 namespace {
 
-constexpr qint64 SmallestSlicedFile = 5 * 1024 * 1024;
 constexpr int AddressesAtOnce = 100;
 constexpr int KeepName = 3;
 
@@ -40,7 +40,7 @@ bool isAnswer(qint64 code) { return task::isOfService(code) || ErrorCodeManageme
 // Anew with each attempt: the local file may have grown.
 void PdsUpload::chooseForm() {
     const bool mayBeSliced = !SettingsSingleton::instance()->getValue("NotSupportsSliceUpload", false).toBool();
-    m_isSliced = mayBeSliced && m_stamp.size >= SmallestSlicedFile;
+    m_isSliced = mayBeSliced && m_stamp.size >= limits::SmallestSlicedUpload;
 }
 
 // ---- The upload that was begun

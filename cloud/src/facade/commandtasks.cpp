@@ -62,11 +62,6 @@ Tasks withAllBelow(const Tasks& named) {
     return all;
 }
 
-void writeNow(const Tasks& named) {
-    constexpr int Most = 1000;
-    if (!named.isEmpty() && named.size() <= Most) cache().rows().nowNoted(named);
-}
-
 // ---- one command at a time ----
 
 static constexpr int LongestWait = 5000, Pause = 50;  // milliseconds

@@ -26,7 +26,8 @@ Tasks withAllBelow(const Tasks& named);
 
 // After a pause or a stop: a kill right after the click must not take it back. What lies below a folder follows its row.
 // A whole long list would keep the host waiting; its rows come with the deferred writes.
-void writeNow(const Tasks& named);
+// After a login: as a start, but what a person holds stays held.
+void goOn(const Tasks& tasks);
 
 // The tasks that no other start or pause is busy with. The first busy one is waited for; once that has taken
 // too long, the others are tried only once, or a long list would keep the host for hours.

@@ -7,6 +7,7 @@
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/freelocalname.h"
+#include "base/limits.h"
 #include "base/log.h"
 #include "base/text/redact.h"
 #include "cache/cache.h"
@@ -16,8 +17,6 @@
 #include "transfer/downloadinprogress.h"
 
 namespace {
-
-constexpr int MostDownloads = 50000;
 
 // The task that brings this file to this folder already. Two of them would fill one partial file.
 CloudFileBasePtr onItsWay(const TaskBook& book, CloudFileBase& file, const QString& folder) {
@@ -127,8 +126,8 @@ download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew) {
         return Refused;
     }
     const auto describe = [&node] { return " sid = " + node->getsid() + ", name = " + node->getname(); };
-    if (cache().downloadNumber() > MostDownloads) {
-        CLOUD_LOG(level::critical) << describe() << " number downloaded is bigger than " << MostDownloads;
+    if (cache().downloadNumber() > limits::MostTransfers) {
+        CLOUD_LOG(level::critical) << describe() << " number downloaded is bigger than " << limits::MostTransfers;
         return ListFull;
     }
     const CloudFileBasePtr parent = cache().at(node->getplsid());

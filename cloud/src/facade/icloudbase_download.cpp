@@ -5,7 +5,9 @@
 #include "base/files/cxfileinfo.h"
 #include "base/files/freelocalname.h"
 #include "base/host/hooks.h"
+#include "base/limits.h"
 #include "base/log.h"
+#include "cache/clouddiskcache.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "classictree.h"
@@ -18,8 +20,6 @@
 
 using classic::manager;
 using classic::tree;
-
-static constexpr int MostDownloads = 50000;
 
 static TaskBook& book() { return tree().entries().book(); }
 
@@ -222,7 +222,7 @@ int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
     QVector<FilePtr> entries;
     OpenRequest::Scans folders;
     QSet<QString> names;
-    const int room = MostDownloads + 1 - tree().downloadNumber(folder->id);
+    const int room = limits::MostTransfers + 1 - tree().downloadNumber(folder->id);
     for (const FilePtr& child : qAsConst(children)) {
         // Two names at the service may be one on this disk, where the later file would replace the other.
         const auto isTaken = [&](const QString& local) {
@@ -278,9 +278,9 @@ int ICloudBase::makeDownload(const FilePtr& node, const QString& dir, const QStr
         CLOUD_LOG(level::critical) << (node ? " local dir is empty." : " parameter inputed is error.");
         return download::Refused;
     }
-    if (tree().downloadNumber(node->id) > MostDownloads) {
+    if (tree().downloadNumber(node->id) > limits::MostTransfers) {
         CLOUD_LOG(level::critical) << " sid = " << node->getsid() << ", name = " << node->getname()
-                                   << " number downloaded is bigger than " << MostDownloads;
+                                   << " number downloaded is bigger than " << limits::MostTransfers;
         return download::ListFull;
     }
     const QString place = placeIn(dir, node->getname());
@@ -370,20 +370,21 @@ int ICloudBase::doDownload(int id) {
 }
 
 int ICloudBase::listAgain(const QSharedPointer<CloudFolder>& entry) {
-    OpenRequest request(Direction::Down);  // before the run: whoever stops everything means one of them
+    // Before the run: whoever stops everything means one of them. Nobody hears how it ends.
+    OpenRequest request(Direction::Down, newTaskLsid(), book().era(Direction::Down));
     TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(entry->id));
     if (!run || !run->begin()) return 0;
     const QString path = entry->getlocalPath();
     const qint64 asked = entry->gettaskStartTime().toMSecsSinceEpoch();
     OpenRequest::Scans scans{
         {entry->realDownloadId, path.left(path.lastIndexOf('/')), entry->getname(), entry->getdownRootDir(), asked}};
-    {
-        DbTransaction transaction(*CloudDb::instance());
-        request.goOn({}, scans);
-        tree().delDownloadList(entry->id);
-        tree().refreshModifyCache();
-        transaction.commit();
+    request.goOn({}, scans);
+    if (scans.first().id == NoNode) {  // no room for the note, or it has been stopped
+        tree().entries().end(run, task::DiskFull);
+        RefreshListUI(41, 7);
+        return task::DiskFull;
     }
+    tree().delDownloadList(entry->id);  // after a kill in between both look into it, and what they find is one
     run.reset();
     const int code = walk(scans.first(), request);
     pages::resetLists();

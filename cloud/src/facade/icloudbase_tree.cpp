@@ -27,7 +27,7 @@ bool takeRefresh(CloudFolder& folder) {
     const bool isDue =
         status == NotListed || status == NotRefreshed || (status == Refreshed && folder.isInvalid(ListingSeconds));
     if (isDue && folder.status.testAndSetOrdered(status, Refreshing)) return true;
-    if (status != Refreshing)
+    if (status != Refreshing && status != Refreshed)
         CLOUD_LOG(level::critical) << " Status of folder may be error.  status = " << status
                                    << ", name = " << nameForLog(folder);
     return false;
@@ -129,6 +129,10 @@ void ICloudBase::listAccountInBackground(const QSharedPointer<CloudFolder>& acco
         } else {
             CLOUD_LOG(level::critical) << " AccountDir refresh failure ., name = " << nameForLog(*account);
         }
+        // A person may have gone to a folder that had to wait for this. Until then it shows the account's status.
+        const auto shown = code == 0 ? tree().getCloudFolderById(m_currentDir) : nullptr;
+        const bool hasWaited = shown && shown->status == NotListed && tree().accountId(shown->id) == account->id;
+        if (hasWaited && takeRefresh(*shown)) listInBackground(shown);
         account->status = code == 0 ? Refreshed : NotRefreshed;
         ObjectEventUI(AccountRefresh, NoNode, code == 0 ? 0 : 2, code, true);
     });
@@ -147,8 +151,8 @@ void ICloudBase::refreshDir(QSharedPointer<CloudFolder> folder) {
     const bool isFirst = folder->status == NotListed && account->status != Refreshed;
     const bool isUnknown = account->status == Refreshed && folder->type == DriveNode && folder->getsid().isEmpty();
     if (isFirst || isUnknown) {
-        CLOUD_LOG(level::critical) << " Status of account is error. name = " << nameForLog(*account)
-                                   << ", status = " << account->status << ", sid = " << folder->getsid();
+        CLOUD_LOG(level::info) << " Status of account is error. name = " << nameForLog(*account)
+                               << ", status = " << account->status << ", sid = " << folder->getsid();
         refreshAccountDir(account);
         return;
     }

@@ -2,8 +2,8 @@
 #include <QDir>
 #include <QSet>
 
-#include "account/accountmanager.h"
 #include "base/files/cxfileinfo.h"
+#include "base/files/uploadable.h"
 #include "base/host/hooks.h"
 #include "base/http/networkmonitor.h"
 #include "base/log.h"
@@ -15,9 +15,7 @@
 #include "facade/icloudbase.h"
 #include "net/netclient.h"
 #include "openrequest.h"
-#include "pages/localfiles.h"
 #include "pages/messages.h"
-#include "platform/directory.h"
 #include "uploadadmission.h"
 
 using Clock = std::chrono::steady_clock;
@@ -27,7 +25,6 @@ using std::chrono::milliseconds;
 
 namespace {
 
-constexpr int MostUploads = 50000, MostOfHighestLevel = 100000, HighestVipLevel = 3;
 constexpr int NodesAtOnce = 3000, PauseBetweenMs = 300;
 
 TaskBook& book() { return tree().entries().book(); }
@@ -41,16 +38,6 @@ void tellFailedFolder(const QString& path, int code) {
     ExecNotify(NotifyGeneral, EventTransferNotice, &record);
 }
 
-// Qt's listings pass over names that can't be decoded, and end where the disk fails.
-bool isListedInFull(const QString& folder) {
-    std::vector<DirectoryEntry> entries;
-    return listDirectory(folder, entries) &&
-           std::none_of(entries.begin(), entries.end(), [&](const DirectoryEntry& entry) {
-               const bool isOdd = entry.name.contains(QChar::ReplacementCharacter) && !entry.name.startsWith('.');
-               return isOdd && !QFileInfo::exists(folder + '/' + entry.name);
-           });
-}
-
 }  // namespace
 
 // What one request has in common, down to its last folder.
@@ -58,7 +45,7 @@ struct ICloudBase::UploadScan {
     QVector<QString>* failedFolders = nullptr;  // whoever wants them also has the host told
     int isOfficeFile = 0;
     OpenRequest request{Direction::Up};
-    QSet<QString> above = {};  // the folders on the way here: a link may lead back to one
+    QHash<QString, int> former = {};  // entries for files where folders are now, and for folders that were left out
 
     bool isWanted() const { return request.isWanted(); }
     // Notes what is asked for.
@@ -68,18 +55,16 @@ struct ICloudBase::UploadScan {
         request.goOn({}, scans);
         return scans;
     }
-    // As if the walk had come there from what was asked for.
-    void enter(const OpenScan& scan) {
-        above.clear();
-        for (QString path = scan.localPath; path.size() > scan.root.size();) {
-            path.truncate(path.lastIndexOf('/'));
-            above.insert(QFileInfo(path).canonicalFilePath());
+    static QString placeOf(const QString& path, int target) { return path + '\n' + QString::number(target); }
+    void findFormer(int account, const QVector<QString>& paths) {
+        for (const FilePtr& entry : tree().at(tree().uploadList(account))) {
+            const QString path = entry->getlocalPath();
+            const bool isAsked = std::any_of(paths.begin(), paths.end(), [&](const QString& asked) {
+                return path.startsWith(asked) && (path.size() == asked.size() || path[asked.size()] == '/');
+            });
+            const bool isOther = isAsked && entry->nodeType == NodeFile && QFileInfo(path).isDir();
+            if (isOther) former[placeOf(path, entry->realDownloadId)] = entry->id;
         }
-    }
-    bool hasComeFrom(const QString& realPath) const {
-        const bool isLoop = above.contains(realPath);
-        if (isLoop) CLOUD_LOG(level::critical) << ", path = " << realPath << ", a link leads back to it from below";
-        return isLoop;
     }
     void tellFailure(const QString& folder, int code) {
         if (!failedFolders) return;
@@ -144,8 +129,10 @@ int ICloudBase::upload(int parentId, const QVector<QString>& paths, UploadScan& 
                                    << ", accountId was got failure.";
         return 1;
     }
-    if (const int code = refuseAboveLimit(account, paths)) return code;
+    const int active = book().topSums(account, Direction::Up).tasks;
+    if (const int code = upload::refuseAboveLimit(paths, active, pages::Dialect::Classic)) return code;
     manager().replaceID(parentId);
+    scan.findFormer(account, paths);
     int firstFailure = 0;
     for (const OpenScan& due : scan.begin(parentId, paths)) {
         const QString path = due.localPath;
@@ -165,28 +152,8 @@ int ICloudBase::upload(int parentId, const QVector<QString>& paths, UploadScan& 
 
 // ---- limits ----
 
-int ICloudBase::refuseAboveLimit(int account, const QVector<QString>& paths) {
-    const int level = AccountManager::instance()->getUserVipLevel();
-    const int limit = level == HighestVipLevel ? MostOfHighestLevel : MostUploads;
-    const int active = book().topSums(account, Direction::Up).tasks;
-    int total = 0;
-    for (const QString& path : paths) {
-        int count = 0;
-        const bool isTooLarge = checkLimit(path, count, limit);
-        total += count;
-        if (!isTooLarge && total + active <= limit) continue;
-        const int code = isTooLarge ? upload::TooManyFiles : upload::TooManyTasks;
-        CLOUD_LOG(level::critical) << ", upload list limit " << limit << ", path = " << path
-                                   << ", pathCount = " << total << ", uplaodListCount = " << active
-                                   << ", vip level = " << level << ", err = " << code;
-        pushTransferListError(code, active, total);
-        return code;
-    }
-    return 0;
-}
-
 bool ICloudBase::checkLimit(const QString& localPath, int& count, int limit) {
-    return pages::countFiles("checkLimit", localPath, count, limit);
+    return upload::countFiles("checkLimit", localPath, count, limit);
 }
 
 // ---- the scan ----
@@ -204,10 +171,13 @@ int ICloudBase::uploadCreateDirEx(int parentId, const QString& localPath, QVecto
 int ICloudBase::scanForUpload(const OpenScan& due, UploadScan& scan) {
     const int parentId = due.nodeId;
     const QString path = due.localPath.endsWith('/') ? due.localPath.chopped(1) : due.localPath;
-    const QFileInfo info(path);
-    if (!path.isEmpty() && info.isDir()) return scanFolder(due, path, scan);
-    const FilePtr node =
-        !path.isEmpty() && info.isFile() ? tree().makeUploadNode(parentId, path, QString::number(parentId)) : FilePtr();
+    if (path.isEmpty()) return 1;
+    if (QFileInfo(path).isDir()) return scanFolder(due, path, scan);
+    if (const int failure = upload::whyUnreadable(path)) {
+        leaveOut(due, path, failure, scan);
+        return 1;
+    }
+    const FilePtr node = tree().makeUploadNode(parentId, path, QString::number(parentId));
     if (!node) {
         CLOUD_LOG(level::critical) << " pid = " << parentId << ", path = " << path
                                    << ", makeUploadNode return failure. ";
@@ -216,6 +186,16 @@ int ICloudBase::scanForUpload(const OpenScan& due, UploadScan& scan) {
     if (const auto file = node.dynamicCast<CloudFile>()) file->isOfficeFile = scan.isOfficeFile;
     OpenRequest::Scans nothing;
     return addUploads({node}, scan, due, nothing);
+}
+
+// It stands in the list as failed until somebody clears it, or starts it: then it is looked into once more.
+int ICloudBase::leaveOut(const OpenScan& due, const QString& path, int failure, UploadScan& scan) {
+    CLOUD_LOG(level::critical) << " pid = " << due.nodeId << ", path = " << path << ", left out. err = " << failure;
+    if (!scan.isWanted()) return failure;
+    const FilePtr entry = tree().makeUploadNode(due.nodeId, path, QString::number(due.nodeId), failure);
+    OpenRequest::Scans nothing;
+    if (!entry || addUploads({entry}, scan, due, nothing) != 0) scan.request.hasFailed(failure);
+    return failure;
 }
 
 // The tree may still have one that somebody has deleted at the service since. Nothing could go there.
@@ -232,49 +212,52 @@ static int findOrCreate(const QString& name, int parentId, int& folder) {
 int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan& scan) {
     const int parentId = due.nodeId;
     if (!scan.isWanted()) return task::StopRequested;
-    const QString name = QFileInfo(path).fileName(), real = QFileInfo(path).canonicalFilePath();
-    if (scan.hasComeFrom(real)) return 0;
+    const QString name = QFileInfo(path).fileName();
+    std::vector<DirectoryEntry> entries;
     int folder = NoNode, code = upload::whyUnreadable(path);
+    if (code == 0 && !listUploadable(path, entries, Links::Followed)) code = upload::Unreadable;
     if (code == 0) code = findOrCreate(name, parentId, folder);
     if (code != 0) {
-        CLOUD_LOG(level::critical) << " pid = " << parentId << ", name = " << name << ", path = " << path
-                                   << ", createDir return failure. err = " << code;
-        scan.request.hasFailed(code);
+        leaveOut(due, path, code, scan);
         scan.tellFailure(path, code);
         return code;
     }
     pushH5LoadCurrentPage(folder);
+    if (const int former = scan.former.value(UploadScan::placeOf(path, parentId), NoNode); former != NoNode)
+        tree().delUploadList(former);
 
-    int firstFailure = isListedInFull(path) ? 0 : 1;  // what can be had goes up, but nobody is to take it for all
+    int firstFailure = 0;
     QVector<FilePtr> nodes;
-    const QDir local(path);
-    for (const QString& file : local.entryList(QDir::Files, QDir::Unsorted)) {
-        const FilePtr node = tree().makeUploadNode(folder, path + '/' + file, QString::number(folder));
-        if (node) {
+    OpenRequest::Scans below;
+    for (const DirectoryEntry& entry : entries) {
+        const QString next = path + '/' + entry.name;
+        const int failure = upload::whyUnreadable(next);
+        if (failure && upload::hasGone(next)) continue;
+        if (entry.isFolder && failure != upload::NameInvalid) {
+            below << OpenScan{folder, next, {}, due.root};
+            continue;
+        }
+        if (firstFailure == 0) firstFailure = failure;
+        if (const FilePtr node = tree().makeUploadNode(folder, next, QString::number(folder), failure)) {
             nodes << node;
             continue;
         }
-        CLOUD_LOG(level::critical) << " path = " << path + '/' + file << ", makeUploadNode return failure. ";
+        CLOUD_LOG(level::critical) << " path = " << next << ", makeUploadNode return failure. ";
         firstFailure = 1;
     }
-    OpenRequest::Scans below;
-    for (const QString& name : local.entryList(QDir::AllDirs | QDir::NoDotAndDotDot, QDir::Unsorted))
-        below << OpenScan{folder, path + '/' + name, {}, due.root};
     if (const int refusal = addUploads(nodes, scan, due, below)) {
         firstFailure = refusal;
         if (scan.isWanted()) scan.tellFailure(path, refusal);
     }
-    if (!local.exists()) {
+    if (!QFileInfo::exists(path)) {
         CLOUD_LOG(level::critical) << " pid = " << parentId << ", path = " << path << ", dir is not exists. ";
         return 1;
     }
-    scan.above.insert(real);
     for (const OpenScan& next : qAsConst(below)) {
         const int result = scanFolder(next, next.localPath, scan);
         if (firstFailure == 0) firstFailure = result;
         if (!scan.isWanted()) break;
     }
-    scan.above.remove(real);
     return firstFailure;
 }
 
@@ -332,7 +315,6 @@ void ICloudBase::goOnWithUploads(int account, Era era) {
         UploadScan scan{&failedFolders, 0, OpenRequest(Direction::Up, key, era)};
         for (const OpenScan& due : scan.request.left()) {
             if (!scan.isWanted()) return;
-            scan.enter(due);
             if (tree().at(due.nodeId)) scanForUpload(due, scan);
         }
         pages::resetLists();
@@ -341,11 +323,6 @@ void ICloudBase::goOnWithUploads(int account, Era era) {
 
 // Only collects the files; whoever asks queues them.
 int ICloudBase::uploadCreateDir(int parentId, const QString& localPath, const QString&, QVector<FilePtr>& nodes, int) {
-    UploadScan scan;
-    return collectUploads(parentId, localPath, nodes, scan);
-}
-
-int ICloudBase::collectUploads(int parentId, const QString& localPath, QVector<FilePtr>& nodes, UploadScan& scan) {
     const QFileInfo info(localPath);
     if (info.isFile()) {
         const FilePtr node = tree().makeUploadNode(parentId, localPath, QString::number(parentId));
@@ -356,15 +333,12 @@ int ICloudBase::collectUploads(int parentId, const QString& localPath, QVector<F
         CLOUD_LOG(level::critical) << " pid = " << parentId << ", path = " << localPath << ", type of file is nuknow. ";
         return 1;
     }
-    const QString real = info.canonicalFilePath();
-    if (scan.hasComeFrom(real)) return 0;
+    std::vector<DirectoryEntry> entries;
     int folder = NoNode;
-    int code = findOrCreate(info.fileName(), parentId, folder);
-    scan.above.insert(real);
-    const QStringList names = QDir(localPath).entryList(QDir::AllEntries | QDir::NoDotAndDotDot, QDir::Unsorted);
-    for (int i = 0; i < names.size() && code == 0; ++i)
-        code = collectUploads(folder, localPath + '/' + names[i], nodes, scan);
-    scan.above.remove(real);
+    int code = listUploadable(localPath, entries, Links::Followed) ? findOrCreate(info.fileName(), parentId, folder)
+                                                                   : int(upload::Unreadable);
+    for (size_t i = 0; i < entries.size() && code == 0; ++i)
+        code = uploadCreateDir(folder, localPath + '/' + entries[i].name, {}, nodes, 0);
     if (code != 0)
         CLOUD_LOG(level::critical) << " pid = " << parentId << ", name = " << info.fileName()
                                    << ", path = " << localPath << ", createDir return failure. err = " << code;
@@ -421,8 +395,32 @@ int ICloudBase::doUpload(int id) {
     const task::State state = task::state(node->status);
     if (state != task::State::Waiting || book().hasRun(TreeEntries::key(id))) return 0;  // its id came late, or twice
     if (const auto folder = node.dynamicCast<CloudFolder>()) return doUploadFolder(folder);
+    if (QFileInfo(node->getlocalPath()).isDir()) return scanAgain(node);
     if (const auto file = node.dynamicCast<CloudFile>()) return doUploadFile(file);
     return 1;
+}
+
+// A folder that was left out before, or has taken the place of a file.
+int ICloudBase::scanAgain(const FilePtr& entry) {
+    TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(entry->id));
+    if (!run || !run->begin()) return 0;
+    if (!tree().at(entry->realDownloadId)) {
+        run->end(task::ParentMissing);
+        return task::ParentMissing;
+    }
+    UploadScan scan;
+    OpenRequest::Scans scans;
+    {
+        DbTransaction transaction(*CloudDb::instance());
+        scans = scan.begin(entry->realDownloadId, {entry->getlocalPath()});
+        tree().deleteDB(entry->id, false, true, true);
+        transaction.commit();
+    }
+    run.reset();
+    const int code = scanForUpload(scans.first(), scan);
+    pages::resetLists();
+    h5PushTransferCount();
+    return code;
 }
 
 // The manager ends the task; here the host is told.

@@ -11,6 +11,7 @@
 #include "cache/taskcodes.h"
 #include "cache/taskidsets.h"
 #include "cache/taskkeys.h"
+#include "commandtasks.h"
 #include "disk/clouddiskmanager.h"
 #include "disk/partialfiles.h"
 #include "facade/iclouddiskbase.h"
@@ -196,13 +197,14 @@ void ICloudDiskBase::loadTask() {
     rememberUploads(uploads);
     QVector<QString> lsids = lsidsOf(uploads);
     filterPauseTask(lsids);
-    startUpload(lsids, false);
+    queues().setPauseUploadAll(false);
+    commands::goOn(commands::tasksOf(lsids));
 
     const QVector<FilePtr> downloads = unfinishedRoots(Direction::Down);
     rememberDownloads(downloads);
     lsids = lsidsOf(downloads);
     filterPauseTask(lsids);
-    startDown(lsids, false);
+    commands::goOn(commands::tasksOf(lsids));
 }
 
 void ICloudDiskBase::filterPauseTask(QVector<QString>& lsids) {

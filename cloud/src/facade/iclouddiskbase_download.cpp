@@ -1,3 +1,4 @@
+#include "account/accountwatch.h"
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
@@ -16,8 +17,8 @@ using FilePtr = QSharedPointer<CloudFileBase>;
 
 // Gives the files that have their rows. Others are no tasks any more, see download::store(). A folder needs none before
 // its scan, which tells when the disk is full.
-static QVector<FilePtr> storeForGood(const QVector<FilePtr>& files, const QVector<FilePtr>& folders) {
-    cache().rows().addForGood(files + folders);
+static QVector<FilePtr> storeForGood(const QVector<FilePtr>& files, const QVector<FilePtr>& folders, Era era) {
+    cache().keepRequested(files + folders, era);
     QVector<FilePtr> stored;
     for (const FilePtr& file : files) {
         if (file->id != -1) {
@@ -28,6 +29,17 @@ static QVector<FilePtr> storeForGood(const QVector<FilePtr>& files, const QVecto
         if (file->notifyFlag > 0) NotifyDownloadResult(file->getsid(), file->getlocalPath(), task::DiskFull, {});
     }
     return stored;
+}
+
+// Somebody else has logged in meanwhile, and gets none of these. Whether any has no task.
+static bool tellLost(const QVector<FilePtr>& nodes, int asked) {
+    bool isAnyLost = nodes.size() < asked;
+    for (const FilePtr& node : nodes) {
+        if (node->id != -1) continue;
+        isAnyLost = true;
+        if (node->notifyFlag > 0) NotifyDownloadResult(node->getsid(), node->getlocalPath(), task::StopRequested, {});
+    }
+    return isAnyLost;
 }
 
 int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& dir,
@@ -43,6 +55,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
     CLOUD_LOG_PLAIN(level::info) << "generate task start, dir = " << dir;
     TaskQueueManager& queues = *TaskQueueManager::instance();
     queues.setClearDown(false);
+    const AccountWatch watch;
     const Era era = cache().book().era(Direction::Down);  // a stop of everything from now on ends this batch
 
     const auto isStopped = [&] { return queues.isClearDown() || !(cache().book().era(Direction::Down) == era); };
@@ -73,7 +86,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
         pushTransferListError(code, 0, 0);
         break;
     }
-    const QVector<FilePtr> stored = storeForGood(added, folders);
+    const QVector<FilePtr> stored = storeForGood(added, folders, era);
     files += stored;
     if (SpdlogBridge::getInstance().isWritten(level::info))
         for (const FilePtr& file : qAsConst(files))
@@ -93,6 +106,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
     CLOUD_LOG_PLAIN(level::info) << "generate task end, dir = " << dir;
     h5PushTransferCount();
     pages::resetLists();
+    if (watch.hasLeft() && tellLost(nodes, requests.size())) return task::StopRequested;
     return stored.size() < added.size() ? int(task::DiskFull) : 0;
 }
 

@@ -150,16 +150,15 @@ int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid,
                                                 : QString();
     const int clicksAtWork = m_asyncTransferOpInProgress;
     if (clicksAtWork > 0) {
-        CLOUD_LOG(level::critical) << " asyncTransferOpGuard TRIGGER, override enableStartAll=" << totals.canStart
-                                   << "->false enablePauseAll=" << totals.canPause << "->false";
+        CLOUD_LOG(level::info) << " asyncTransferOpGuard TRIGGER, override enableStartAll=" << totals.canStart
+                               << "->false enablePauseAll=" << totals.canPause << "->false";
         totals.canStart = totals.canPause = false;
     }
     if (isNews(type, {pageTotal, records.size(), ids.size(), totals.canStart, totals.canPause, clicksAtWork}))
-        CLOUD_LOG(level::critical) << " transferList statistics totalRecord=" << pageTotal
-                                   << " recordsReturned=" << records.size() << ",mergeTransferList.size=" << ids.size()
-                                   << " final enableStartAll=" << totals.canStart
-                                   << " enablePauseAll=" << totals.canPause
-                                   << " asyncTransferOpCounter=" << clicksAtWork;
+        CLOUD_LOG(level::info) << " transferList statistics totalRecord=" << pageTotal
+                               << " recordsReturned=" << records.size() << ",mergeTransferList.size=" << ids.size()
+                               << " final enableStartAll=" << totals.canStart << " enablePauseAll=" << totals.canPause
+                               << " asyncTransferOpCounter=" << clicksAtWork;
 
     QJsonObject page{{"userId", userId},
                      {"type", type},

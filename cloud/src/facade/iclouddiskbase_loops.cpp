@@ -1,6 +1,7 @@
 #include <QThread>
 
 #include "base/async/processend.h"
+#include "base/async/threadretries.h"
 #include "base/log.h"
 #include "base/settings.h"
 #include "bulkcommands.h"
@@ -54,6 +55,7 @@ void startPacing() {
     ConsumerManager* const manager = ConsumerManager::instance();
     manager->moveToThread(pacing);
     QObject::connect(pacing, &QThread::started, manager, &ConsumerManager::sigStartTimer);
+    awaitThread();
     pacing->start(QThread::InheritPriority);
 }
 
@@ -117,6 +119,7 @@ void ICloudDiskBase::createAndStartTransTaskProcess(int type, int count, QThread
         auto* const loop = new TaskProcessThread(type);
         loop->setPaused(hold);
         loops.push_back(loop);
+        awaitThread();
         pool.start(loop);
         CLOUD_LOG_PLAIN(level::info) << "start TransTaskProcessThread  index:" << index << " type:" << type
                                      << " threadid:" << loop->threadId();
@@ -129,6 +132,7 @@ void ICloudDiskBase::createAndStartMountTaskProcess(int type, int count, QThread
         auto* const loop = new TaskMountProcessThread(type);
         loop->setEnabled(isEnabled);
         loops.push_back(loop);
+        awaitThread();
         pool.start(loop);
         CLOUD_LOG_PLAIN(level::info) << "start MountTaskProcessThread  index:" << index << " type:" << type
                                      << " threadid:" << loop->threadId();

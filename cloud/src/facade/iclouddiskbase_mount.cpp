@@ -1,10 +1,10 @@
 #include <QDir>
 #include <QFileInfo>
 
-#include "account/accountmanager.h"
 #include "base/async/asynop.h"
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
+#include "base/limits.h"
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
@@ -67,19 +67,8 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
             << " psid = " << psid << "| paths = " << paths << "| accountId was got failure.";
         return 1;
     }
-    const int limit = AccountManager::instance()->getUserVipLevel() == 3 ? 100000 : 50000;
     const int queued = drive().book().topSums(accountId, Direction::Up).limited;
-    int count = 0;
-    for (const QString& path : paths) {
-        const bool isTooMuchAlone = checkLimit(path, count, limit);
-        if (!isTooMuchAlone && count + queued <= limit) continue;
-        const int code = isTooMuchAlone ? upload::TooManyFiles : upload::TooManyTasks;
-        CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
-            << "| path = " << path << (isTooMuchAlone ? "| single upload num limit = " : "| upload list limit ")
-            << limit << "| pathCount = " << count << "| uplaodListCount = " << queued;
-        pushTransferListError(code, queued, count);
-        return code;
-    }
+    if (const int code = upload::refuseAboveLimit(paths, queued, pages::Dialect::Disk)) return code;
 
     driveQueues().setUploadStopped(false);
     int failure = 0;
@@ -111,18 +100,20 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
                                            const mounted::Walk* request) {
     const mounted::Walk walk = request ? *request : walkMounted(Direction::Up);
     const QString path = localPath.size() > 1 && localPath.endsWith('/') ? localPath.chopped(1) : localPath;
+    if (path.isEmpty()) return 1;
+    const upload::Code failure = upload::whyUnreadable(path);
     const FilePtr task = drive().makeUploadNode(pid, plsid, path, psid, businessType, seqNo, serverParentPath,
-                                                businessRootSid, upSrvFilePath, false);
-    if (!task) {
-        CLOUD_LOG(level::critical) << " psid = " << psid << "| path = " << path << "| type of file is nuknow. ";
-        return 1;
-    }
+                                                businessRootSid, upSrvFilePath, false, {}, failure);
     upload::setOrigin(*task, {h5CatalogType, sessionId, isOfficeFile});
     task->setupSrvFilePath(upSrvFilePath);  // a folder's files inherit it
     drive().addNodetoDB({task}, walk.era);
     if (task->id == -1) return int(task::DiskFull);
     if (!drive().at(task->getlsid())) return int(task::StopRequested);
     walk.added({task});
+    if (failure) {
+        CLOUD_LOG(level::critical) << " psid = " << psid << "| path = " << path << "| type of file is nuknow. ";
+        return 1;
+    }
     const auto folder = task.dynamicCast<CloudFolder>();
     return folder ? int(mounted::goThrough(folder, walk)) : 0;
 }
@@ -203,7 +194,7 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
     }
     if (mounted::haveTooManyDownloads()) {
         CLOUD_LOG(level::critical) << " sid = " << file->getsid() << ", name = " << file->getname()
-                                   << " number downloaded is bigger than " << mounted::MostDownloads;
+                                   << " number downloaded is bigger than " << limits::MostTransfers;
         return mounted::TooManyDownloads;
     }
     if (!request) CXDir::mkpath(localDir);

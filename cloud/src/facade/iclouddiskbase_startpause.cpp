@@ -54,6 +54,13 @@ static void writeNow(const Tasks& folders) {
     if (!rows.isEmpty()) cache().rows().now(rows);
 }
 
+void commands::goOn(const Tasks& tasks) {
+    if (tasks.isEmpty()) return;
+    forgetResults(rootFolders(tasks));
+    cache().book().goOn(lsidsOf(tasks));
+    ResetListUI(41, 7);
+}
+
 static int startUploads(Tasks named, By by) {
     const char* const member = "ICloudDiskBase::startUpload";
     const commands::Log log(member);
@@ -128,7 +135,6 @@ int ICloudDiskBase::startDown(const QVector<QString>& lsids, bool mount) {
 static void hold(const Tasks& named, const Tasks& all) {
     commands::takeWaitingOffQueues(all);
     cache().book().pause(lsidsOf(named));
-    commands::writeNow(named);
 }
 static int pauseTasks(const char* member, const Tasks& named) {
     const commands::Log log(member);

@@ -69,7 +69,6 @@ static Tasks stopUploads(const Tasks& named, const commands::Log& log) {
     const QSet<CloudFileBasePtr> wanted(named.begin(), named.end());
     saveShrunkRoots(filtered(files, [&wanted](const CloudFileBasePtr& file) { return wanted.contains(file); }));
     keepSnapshots(foldersToKeep(named, stopped));
-    commands::writeNow(named);
     commands::takeOffQueues(stopped);
     forgetSlicesLater(files);
     if (named.size() > 1) {
@@ -127,7 +126,6 @@ static Tasks stopDownloads(const Tasks& named) {
     for (const CloudFileBasePtr& file : files) removePartialFile(*file);
     forgetSlicesLater(files);
     keepSnapshots(foldersToKeep(named, stopped));  // at last: nobody looks after the files of a row that says stopped
-    commands::writeNow(named);
     return files;
 }
 

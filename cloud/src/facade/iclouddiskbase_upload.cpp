@@ -1,13 +1,16 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QHash>
+#include <algorithm>
 #include <optional>
 
 #include "account/accountmanager.h"
+#include "account/accountwatch.h"
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/cache.h"
+#include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
@@ -60,6 +63,17 @@ QString normalized(const QString& chosen) {
     return path.size() > 1 && path.endsWith('/') ? path.chopped(1) : path;
 }
 QString lastName(const QString& path) { return path.mid(path.lastIndexOf('/') + 1); }
+
+// Whether any has no task.
+bool tellLost(const QVector<QString>& paths, const QSet<QString>& kept, int notifyFlag) {
+    bool isAnyLost = false;
+    for (const QString& path : paths) {
+        if (kept.contains(normalized(path))) continue;
+        isAnyLost = true;
+        if (notifyFlag > 0) NotifyUploadResult({}, path, task::StopRequested, {});
+    }
+    return isAnyLost;
+}
 
 }  // namespace
 
@@ -129,7 +143,8 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
     }
     CloudDiskPDSManager::instance()->takeSboxSession(businessType, sessionId);
     CLOUD_LOG_PLAIN(level::info) << "count limit start, paths = " << paths.size();
-    if (const int code = refuseAboveLimit(paths)) return code;
+    const int active = cache().activeUploadFileCountForLimit(cache().accountId());
+    if (const int code = upload::refuseAboveLimit(paths, active, pages::Dialect::Disk)) return code;
     CLOUD_LOG_PLAIN(level::info) << "count limit end, paths = " << paths.size();
     const int refusal = dropUselessPaths(request);
     if (request.paths.isEmpty()) {
@@ -137,6 +152,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
         return refusal;
     }
 
+    const AccountWatch watch;
     queues().setPauseUploadAll(false);
     queues().setClearUp(false);
     std::optional<OpenBatch> batch(std::in_place, seqNo);
@@ -157,8 +173,26 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
         if (!upload::refuse(task, isFolder ? upload::FolderNameTooLong : upload::FileNameTooLong))
             (isFolder ? folders : files).append(task);
     }
-    upload::storeOrigin(made);
-    cache().rows().addForGood(made);
+    cache().keepRequested(made, request.era);
+    if (watch.hasLeft()) {  // the next one gets none of these
+        QSet<QString> kept;
+        for (const FilePtr& task : qAsConst(made))
+            if (task->id != -1) kept.insert(task->getlocalPath());
+        if (tellLost(request.paths, kept, notifyFlag)) return task::StopRequested;
+    }
+    const auto isLost = [](const FilePtr& task) { return task->id == -1; };
+    const int stored = made.size() - int(std::count_if(made.begin(), made.end(), isLost));
+    const bool isOver = !(cache().book().era(Direction::Up) == request.era);  // the account has logged out and in again
+    const int reason = stored == made.size() ? 0 : isOver ? int(task::StopRequested) : int(task::DiskFull);
+    if (reason) {  // they are no tasks, and nobody is to take them for some
+        for (const FilePtr& task : qAsConst(made)) {
+            if (!isLost(task)) continue;
+            cache().deleteCache(task->getlsid());
+            if (notifyFlag > 0) NotifyUploadResult({}, task->getlocalPath(), reason, {});
+        }
+        files.erase(std::remove_if(files.begin(), files.end(), isLost), files.end());
+        folders.erase(std::remove_if(folders.begin(), folders.end(), isLost), folders.end());
+    }
     rememberUploads(files);
     addToUploadQueue(files);
     for (const FilePtr& folder : qAsConst(folders)) queues().addScanTask(folder->getlsid());
@@ -167,28 +201,10 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
     batch.reset();  // whoever hears of it may stop everything there and then
     if (!results.isEmpty()) return 1;
     h5PushTransferCount();
-    return 0;
+    return reason;
 }
 
 // ---- what may go up ----
-
-int ICloudDiskBase::refuseAboveLimit(const QVector<QString>& paths) {
-    const int vipLevel = AccountManager::instance()->getUserVipLevel(), limit = vipLevel == 3 ? 100000 : 50000;
-    CLOUD_LOG_PLAIN(level::info) << ", user vip level = " << vipLevel;
-    const int active = cache().activeUploadFileCountForLimit(cache().accountId());
-    int count = 0;
-    for (const QString& path : paths) {
-        const bool isTooMuchAlone = checkLimitNt(path.toStdWString(), count, limit);
-        if (!isTooMuchAlone && count + active <= limit) continue;
-        const int code = isTooMuchAlone ? upload::TooManyFiles : upload::TooManyTasks;
-        CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
-            << "| path = " << path << (isTooMuchAlone ? "| single upload num limit = " : "| upload list limit ")
-            << limit << "| pathCount = " << count << "| uplaodListCount = " << active;
-        pushTransferListError(code, active, count);
-        return code;
-    }
-    return 0;
-}
 
 // Paths that can't be read are dropped, and what is on its way already. Gives the reason of the last of the former.
 int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
@@ -201,8 +217,12 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
                 << "skip no-permission/no-exist dir or file path = " << local;
             if (request.notifyFlag > 0) NotifyUploadResult({}, path, problem, {});
             refusal = problem;
-        } else if (hasUploadingTaskByDirectoryAndName(request.psid, name, local, request.businessType,
-                                                      request.businessRootSid)) {
+        } else if (const FilePtr known =
+                       uploadUnderWay(request.psid, name, local, request.businessType, request.businessRootSid)) {
+            if (request.notifyFlag > 0 && known->notifyFlag == 0) {  // whoever asks now wants to hear of its end
+                known->notifyFlag = request.notifyFlag;
+                cache().rows().later({{known, {CloudDiskDb::notifyFlag}}});
+            }
             CLOUD_LOG_BAR(level::info, "CLOUD", "Upload")
                 << "skip duplicate uploading task by m_uploadingTask, psid = " << request.psid
                 << ", fileName = " << name;
@@ -211,7 +231,7 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
         }
     }
     request.paths = kept;
-    if (refusal == upload::Unreadable) pushTransferListError(refusal, 0, 0);
+    if (refusal != upload::NoCode) pushTransferListError(upload::Unreadable, 0, 0);
     return refusal;
 }
 
@@ -244,7 +264,7 @@ int ICloudDiskBase::postToGroup(UploadRequest& request) {
 FilePtr ICloudDiskBase::makeUpload(const UploadRequest& request, const QString& path) {
     const FilePtr task = cache().makeUploadNode(
         {}, path, request.psid, request.businessType, request.seqNo, request.serverParentPath, request.businessRootSid,
-        request.upSrvFilePath, {}, true, request.notifyFlag, request.dynamicId, request.era);
+        request.upSrvFilePath, {}, false, request.notifyFlag, request.dynamicId, request.era);
     if (!task) {
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
             << "| path = " << path << "| id = nullptr| makeUploadNode return failure. ";

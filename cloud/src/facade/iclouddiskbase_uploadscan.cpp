@@ -62,6 +62,7 @@ private:
     void add(const FilePtr& folder, const CXFileInfo& entry) {
         const bool isFolder = entry.isDir();
         const QString path = entry.absoluteFilePath();
+        if (!entry.exists() && upload::hasGone(path)) return;
         const FilePtr task = cache().makeUploadNode(
             folder->getlsid(), path, {}, m_root->businessType, m_root->getseqNo(), m_root->getserverParentPath(),
             m_root->getbusinessRootSid(), m_root->getupSrvFilePath(), m_rootLsid, true,

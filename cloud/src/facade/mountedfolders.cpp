@@ -6,7 +6,9 @@
 
 #include "base/async/asynop.h"
 #include "base/files/cxfileinfo.h"
+#include "base/files/uploadable.h"
 #include "base/http/transportresult.h"
+#include "base/limits.h"
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
@@ -16,7 +18,6 @@
 #include "mount/mounttaskqueuemanager.h"
 #include "mount/taskmountprocessthread.h"
 #include "mountedcommands.h"
-#include "platform/directory.h"
 #include "schedule/transfernotices.h"
 #include "uploadadmission.h"
 
@@ -62,33 +63,20 @@ bool isStopped(const CloudFolder& folder) {
     return folder.operType == OperUpload ? queues.isUploadStopped() : queues.isDownloadStopped();
 }
 
-// Else its contents would go up within themselves, without an end.
-bool leadsBack(const QString& folder) {
-    const QFileInfo link(folder);
-    if (!link.isSymLink()) return false;
-    const QString target = link.canonicalFilePath();
-    for (QString above = link.path(); above.size() > 1; above = QFileInfo(above).path())
-        if (QFileInfo(above).canonicalFilePath() == target) return true;
-    return false;
-}
-
-// Links count as what they lead to; hidden files and folders stay here. The code tells of what can't go up while the rest
-// does.
+// What can't go up stands in the list as failed. The code tells the first reason.
 qint64 findUploads(const CloudFolder& folder, Tasks& found, qint64& leftOut) {
     std::vector<DirectoryEntry> entries;
-    if (!listDirectory(folder.getlocalPath(), entries, Links::Followed)) return upload::Unreadable;
+    if (!listUploadable(folder.getlocalPath(), entries, Links::Followed)) return upload::Unreadable;
     const upload::Origin origin{folder.h5CatalogType, folder.getSessionId()};
     for (const DirectoryEntry& entry : entries) {
         const QString path = folder.getlocalPath() + '/' + entry.name;
-        if (entry.name.startsWith('.') || (entry.isFolder && leadsBack(path))) continue;
+        const upload::Code failure = upload::whyUnreadable(path);
+        if (failure && upload::hasGone(path)) continue;
         const CloudFileBasePtr task = drive().makeUploadNode(
             folder.id, folder.getlsid(), path, {}, folder.businessType, folder.getseqNo(), folder.getserverParentPath(),
-            folder.getbusinessRootSid(), folder.getupSrvFilePath(), false);
-        if (!task) {
-            CLOUD_LOG(level::critical) << "left out, path = " << path;
-            if (upload::whyUnreadable(path) == upload::NameInvalid) leftOut = upload::NameInvalid;  // else it has gone
-            continue;
-        }
+            folder.getbusinessRootSid(), folder.getupSrvFilePath(), false, {}, failure);
+        if (!task) continue;  // it has gone just now
+        if (leftOut == task::Ok) leftOut = failure;
         task->accountId = folder.accountId.loadAcquire();  // somebody else may have logged in meanwhile
         upload::setOrigin(*task, origin);
         found.append(task);
@@ -176,8 +164,11 @@ qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr
         return refusal;
     }
     walk.added(found);
-    for (const CloudFileBasePtr& task : qAsConst(found))
-        if (const auto next = task.dynamicCast<CloudFolder>()) below.append(next);
+    for (const CloudFileBasePtr& task : qAsConst(found)) {
+        const auto next = task.dynamicCast<CloudFolder>();
+        if (next && !next->error) below.append(next);
+        if (next && next->error) tellFailedFolder(next, next->error);
+    }
     return leftOut;
 }
 
@@ -186,7 +177,7 @@ qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr
 // Nothing else would find room, or would be answered.
 static bool endsWalk(qint64 code) { return code == task::DiskFull || transport::isOutOfReach(code); }
 
-bool haveTooManyDownloads() { return drive().downloadNumber() > MostDownloads; }
+bool haveTooManyDownloads() { return drive().downloadNumber() > limits::MostTransfers; }
 
 qint64 goThrough(const FolderPtr& folder, const Walk& walk) {
     QVector<FolderPtr> left{folder};

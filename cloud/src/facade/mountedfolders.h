@@ -17,7 +17,7 @@ struct Walk {
     std::function<void(const Tasks&)> added;  // new tasks that are ready
 };
 
-constexpr int MostDownloads = 50000, TooManyDownloads = result::ListFull;
+constexpr int TooManyDownloads = result::ListFull;
 bool haveTooManyDownloads();  // then no more are made
 
 // With all below. The first failure is the result; what is beside it goes on.

@@ -2,13 +2,14 @@
 
 #include <QFileInfo>
 
+#include "account/accountmanager.h"
 #include "base/files/cxfileinfo.h"
+#include "base/files/uploadable.h"
+#include "base/limits.h"
 #include "base/log.h"
 #include "cache/cache.h"
 #include "disk/catalogtypes.h"
 #include "net/businesstype.h"
-
-static constexpr int LongestPath = 32766;
 
 QString upload::targetOf(const QString& psid, int businessType, const QString& businessRootSid) {
     const bool isTopOfGroup = businessType == GroupSpace && (psid.isEmpty() || psid == "/" || psid == "0");
@@ -22,17 +23,41 @@ void upload::setOrigin(CloudFileBase& task, const Origin& origin) {
     if (task.nodeType == NodeFile) task.isOfficeFile = origin.isOfficeFile;
 }
 
-void upload::storeOrigin(const QVector<CloudFileBasePtr>& tasks) {
-    QVector<TaskRows::Due> due;
-    for (const CloudFileBasePtr& task : tasks)
-        due.append({task, {CloudDiskDb::h5CatalogType, CloudDiskDb::netCatalogType, CloudDiskDb::sessionId}});
-    if (!due.isEmpty()) cache().rows().later(due);
+bool upload::countFiles(const char* name, const QString& path, int& count, int limit) {
+    CLOUD_LOG_PLAIN(level::info) << name << " begin:" << path;
+    if (const QFileInfo info(path); info.exists() && !info.isSymLink())
+        forEachUploadable(path, [&](const QString&) { return ++count <= limit; });
+    CLOUD_LOG_PLAIN(level::info) << name << " end:" << count << ",limitSize:" << limit;
+    return count > limit;
+}
+
+int upload::refuseAboveLimit(const QVector<QString>& paths, int active, pages::Dialect dialect) {
+    const int vipLevel = AccountManager::instance()->getUserVipLevel(), limit = limits::mostUploads(vipLevel);
+    CLOUD_LOG_PLAIN(level::info) << ", user vip level = " << vipLevel;
+    const bool isEachAlone = dialect == pages::Dialect::Classic;
+    int total = 0;
+    for (const QString& path : paths) {
+        int count = isEachAlone ? 0 : total;
+        const bool isTooMuchAlone = countFiles("checkLimit", path, count, limit);
+        total = isEachAlone ? total + count : count;
+        if (!isTooMuchAlone && total + active <= limit) continue;
+        const int code = isTooMuchAlone ? TooManyFiles : TooManyTasks;
+        CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
+            << "| path = " << path << (isTooMuchAlone ? "| single upload num limit = " : "| upload list limit ")
+            << limit << "| pathCount = " << total << "| uplaodListCount = " << active;
+        pages::sendTransferListError(dialect, code, active, total);
+        return code;
+    }
+    return NoCode;
 }
 
 upload::Code upload::whyUnreadable(const QString& path) {
-    if (isUploadPathReadable(path)) return NoCode;
+    const bool isBlank = path.mid(path.lastIndexOf('/') + 1).trimmed().isEmpty();  // the service takes none
+    if (isUploadPathReadable(path)) return isBlank ? NameInvalid : NoCode;
     return path.contains(QChar::ReplacementCharacter) && !QFileInfo::exists(path) ? NameInvalid : Unreadable;
 }
+
+bool upload::hasGone(const QString& path) { return !path.contains(QChar::ReplacementCharacter) && isGone(path); }
 
 void upload::fail(const CloudFileBasePtr& task, Code code) {
     const QString lsid = task->getlsid();
@@ -45,7 +70,7 @@ void upload::fail(const CloudFileBasePtr& task, Code code) {
 bool upload::refuse(const CloudFileBasePtr& task, Code codeForLongName) {
     const QString path = task->getlocalPath(), lsid = task->getlsid();
     Code code = whyUnreadable(path);
-    if (path.size() > LongestPath) {
+    if (path.size() > limits::LongestLocalPath) {
         code = PathTooLong;
         CLOUD_LOG(level::critical) << " can not upload cause to system limit, real path is too long. path = " << path
                                    << ", length = " << path.size() << "| id = " << task->id << "| lsid = " << lsid;

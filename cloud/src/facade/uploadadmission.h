@@ -4,6 +4,7 @@
 
 #include "base/records/cloudfilebase.h"
 #include "base/results.h"
+#include "pages/messages.h"
 
 namespace upload {
 
@@ -28,10 +29,22 @@ struct Origin {
     int isOfficeFile = 0;
 };
 void setOrigin(CloudFileBase& task, const Origin& origin);
-void storeOrigin(const QVector<CloudFileBasePtr>& tasks);  // for those whose rows were written before it was set
 
-// Why nothing at this path can be read, or NoCode. A file whose name isn't UTF-8 is seen, but can't be reached.
+// ---- how many there are ----
+
+// Adds the files at and below a path, and ends as soon as there are too many; true: there are. A link counts for nothing.
+// The name is for the log.
+bool countFiles(const char* name, const QString& path, int& count, int limit);
+
+// NoCode if they fit into the list beside those that are on their way. Else the pages are told: there is one code for what
+// is too much by itself, and another for a list that is too full. The classic façade's take "itself" for each path.
+int refuseAboveLimit(const QVector<QString>& paths, int active, pages::Dialect dialect);
+
+// ---- what can't go ----
+
+// Why nothing at this path can go up, or NoCode. A file whose name isn't UTF-8 is seen, but can't be reached.
 Code whyUnreadable(const QString& path);
+bool hasGone(const QString& path);  // since a listing has shown it: nobody misses it
 void fail(const CloudFileBasePtr& task, Code code);
 // Fails a task that can never go up; it stays in the list with its code. A name that is too long gets the code given
 // here, NoCode for one that may be of any length.

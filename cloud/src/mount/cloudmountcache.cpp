@@ -134,8 +134,10 @@ void CloudMountCache::load(int accountId) {
     TaskBook::Keys toStart;
     for (const FilePtr& task : rows) {
         (isSpent(*task, inUse) ? spent : tasks).append(task);
-        const bool isHeldByPerson = task::state(task->status) == State::Held && !task->error;
-        if (!isHeldByPerson && !task::isOver(task->status)) toStart << task->getlsid();
+        // By a person, or for a reason that no further try can mend.
+        const bool isHeld =
+            task::state(task->status) == State::Held && (!task->error || task::isFinalOwnError(task->error));
+        if (!isHeld && !task::isOver(task->status)) toStart << task->getlsid();
     }
     removeForgottenPartialFiles(rows);
     deleteAll(spent);
@@ -204,9 +206,10 @@ QSharedPointer<CloudFileBase> CloudMountCache::makeUploadNode(int pid, QString p
                                                               int businessType, const QString& seqNo,
                                                               const QString& serverParentPath,
                                                               const QString& businessRootSid,
-                                                              const QString& upSrvFilePath, bool store, Era era) {
+                                                              const QString& upSrvFilePath, bool store, Era era,
+                                                              qint64 failure) {
     const QFileInfo local(localPath);
-    if (local.fileName().trimmed().isEmpty() || (!local.isFile() && !local.isDir())) return {};
+    if (!failure && (local.fileName().trimmed().isEmpty() || (!local.isFile() && !local.isDir()))) return {};
     const FilePtr task = newUpload(local, accountId());
     task->setlsid(newTaskLsid());
     task->pid = pid;
@@ -217,6 +220,10 @@ QSharedPointer<CloudFileBase> CloudMountCache::makeUploadNode(int pid, QString p
     task->setserverParentPath(serverParentPath);
     task->setbusinessRootSid(businessRootSid);
     if (isFile(*task)) task->setupSrvFilePath(upSrvFilePath);
+    if (failure) {
+        task->error = failure;
+        task->status = STATUS_UP_PAUSE;
+    }
     if (store) addNodetoDB({task}, era);
     return task;
 }

@@ -19,12 +19,12 @@ static net::Endpoint serviceEndpoint(const NetConfigValues& config) {
                                    : net::Endpoint::parse(config.interactionUrl + "/zuva", TestPort);
 }
 
-Call report(bool online, const QString& encryptedAccount, const QString& clientKey, const char* digitsOfId,
-            const QString& route) {
+Call report(bool online, const QString& clientId, const QString& encryptedAccount, const QString& clientKey,
+            const char* digitsOfId, const QString& route) {
     constexpr int Accepted = 200;
     const NetConfigValues config = AccountNetConfig::instance()->values();
     Call call(QJsonObject{{"encodeData", encryptedAccount}, {"encodeType", "2"}, {"status", online ? "1" : "0"}});
-    call.headers = net::signedHeaders(config.presenceClientId, clientKey, digitsOfId);
+    call.headers = net::signedHeaders(clientId, clientKey, digitsOfId);
     return call.to(route.isEmpty() ? serviceEndpoint(config) : net::Endpoint::parse(route))
         .reading([](const Reply& reply) {
             return reply.json["resultCode"].toInt() == Accepted ? qint64(net::Success) : net::Unusable;

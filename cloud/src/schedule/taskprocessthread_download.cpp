@@ -21,11 +21,6 @@ DiskManager& managerFor(int space) {
     return ClassicDiskManager::current();
 }
 
-void showInFinishList(const CloudFileBase& task) {
-    const QString root = task.getsourceLsid().isEmpty() ? task.getlsid() : task.getsourceLsid();
-    cache().modify(root, CloudDiskDb::showInFinishList, 1, true, false);
-}
-
 }  // namespace
 
 int TaskProcessThread::download(QSharedPointer<CloudFileBase> task) {
@@ -72,8 +67,7 @@ int TaskProcessThread::createLocalDir(QSharedPointer<CloudFileBase> task) {
         return int(code);
     }
     cache().book().folderExists(lsid, task->getsid());
-    run->end(task::Ok);
-    markDownloadFinished(task, false);
-    showInFinishList(*task);
+    if (run->end(task::Ok) == Ending::Finished)  // else somebody has stopped it, and what remains of it is his
+        cache().modify(lsid, CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, false);
     return task::Ok;
 }

@@ -1,6 +1,7 @@
 #include <QElapsedTimer>
 #include <chrono>
 
+#include "base/limits.h"
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskidsets.h"
@@ -32,8 +33,7 @@ static void scheduleOrDefer(const FilePtr& task, const char* caller) {
 }
 
 bool isSmallDownloadTask(const QSharedPointer<CloudFileBase>& task) {
-    constexpr qint64 smallestLarge = 34 * 1024 * 1024;
-    return task && task->size < smallestLarge;
+    return task && task->size < limits::SmallestSlicedDownload;
 }
 
 namespace {
@@ -195,7 +195,7 @@ void TaskQueueManager::scheduleDownTask(QSharedPointer<CloudFileBase> task, bool
                                      << "|totalActive=" << totalActiveDownloads();
         return;
     }
-    const bool fastIsFull = downloadPoolWaiting(true) > downloadPoolSize(true);
+    const bool fastIsFull = downloadPool(true).activeCount() >= downloadPoolSize(true);  // maybe of large ones
     if (fast && fastIsFull && downloadPool(false).activeCount() < downloadPoolSize(false)) fast = false;
     downloadPool(fast).enqueue(task);
 }

@@ -77,8 +77,6 @@ int TaskProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
     const Ending ending = run->end(code);  // a failure takes everything unfinished below along
     if (ending == Ending::Finished) {
         cache().modify(lsid, CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, false);
-        const QString root = uploadRootKey(task);
-        cache().modify(root, CloudDiskDb::showInFinishList, 1, true, false);
         TransferFacade::current().pushH5LoadCurrentPage(lsid);
         TransferFacade::current().h5PushTransferCount();
     }

@@ -1,6 +1,7 @@
 #include <chrono>
 #include <numeric>
 
+#include "base/limits.h"
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
@@ -17,9 +18,7 @@ using FilePtr = QSharedPointer<CloudFileBase>;
 using Files = QVector<FilePtr>;
 
 constexpr auto LongestWait = std::chrono::milliseconds(500);
-constexpr auto LongestWaitForLarge = std::chrono::milliseconds(5000);
 constexpr auto TimeForMore = std::chrono::milliseconds(10);  // for another file of the batch, when the queue is empty
-constexpr qint64 SmallestDirect = 5242880;                   // is never created in a batch
 constexpr int MostInABatch = 30;
 constexpr int MostAhead = 4 * MostInABatch;
 constexpr qint64 LargestAhead = 256 * 1024;  // on average
@@ -36,30 +35,28 @@ void schedule(const FilePtr& task, bool fast) {
     if (!queues().scheduleUpTask(task, fast)) queues().pushUploadTask(task->getlsid());
 }
 
-// Until the pool for large files has a worker for this one; false: it took too long.
-bool awaitWorkerForLarge(const FilePtr& task, const std::function<bool()>& mustStop) {
-    const auto limit = [] { return std::max(1, queues().uploadPoolSize(false)); };
-    const auto hasRoom = [&] { return queues().uploadPoolRunning(false) < limit(); };
-    const auto isUseless = [&] { return mustStop() || task->status != STATUS_UP_WAIT; };
-    const auto log = [&](level::Level line, const char* what) {
-        CLOUD_LOG_PLAIN(line) << what << "|lsid=" << task->getlsid() << "|running=" << queues().uploadPoolRunning(false)
-                              << "|limit=" << limit() << describePool(false);
-    };
-    if (hasRoom()) return true;
-    log(level::info, "wait normal upload capacity");
-    const bool isInTime = queues().bells.uploads.await([&] { return isUseless() || hasRoom(); }, LongestWaitForLarge);
-    if (!isInTime)
-        log(level::warning, "defer normal upload task, capacity still full");
-    else if (isUseless())
-        CLOUD_LOG_PLAIN(level::info) << "abort wait normal upload capacity|lsid=" << task->getlsid()
-                                     << "|status=" << task->status << describePool(false);
-    return isInTime;
-}
+bool hasWorkerForLarge() { return queues().uploadPoolActive(false) < std::max(1, queues().uploadPoolSize(false)); }
+
+// Large files that have come before there was a worker for them. Small ones pass them meanwhile.
+class LargeOnes {
+public:
+    ~LargeOnes() { queues().pushUploadTasks(m_keys); }
+    bool areWaiting() const { return !m_keys.isEmpty(); }
+    bool mayBegin() const { return areWaiting() && hasWorkerForLarge(); }
+    void add(const QString& key) { m_keys.append(key); }
+    void beginNext() {
+        const FilePtr task = cache().at(m_keys.takeFirst());
+        if (task && task->status == STATUS_UP_WAIT) schedule(task, false);
+    }
+
+private:
+    QStringList m_keys;
+};
 
 // Whether it is to be created at the service together with others. If not, it has gone to its pool or was settled.
 bool isForBatch(TaskProcessThread& tests, const FilePtr& task, bool isSmall) {
     const auto file = task.dynamicCast<CloudFile>();
-    if (task->size >= SmallestDirect || (file && !file->gettransferUrl().isEmpty())) {
+    if (task->size >= limits::SmallestSlicedUpload || (file && !file->gettransferUrl().isEmpty())) {
         schedule(task, isSmall);
         return false;
     }
@@ -168,10 +165,18 @@ void TaskProcessThread::upHandle() {
     };
     const auto hasRoom = [&] { return queues().totalActiveUploads() < capacity + ahead; };
     FolderOrder order;
-    while (!queues().isUploadQueueEmpty() && !mustStop()) {
-        if (!hasRoom()) {
+    LargeOnes large;
+    while ((large.areWaiting() || !queues().isUploadQueueEmpty()) && !mustStop()) {
+        if (large.mayBegin()) {
+            large.beginNext();
+            continue;
+        }
+        if (!hasRoom() || queues().isUploadQueueEmpty()) {
             sendBatch();
-            queues().bells.uploads.await([&] { return mustStop() || hasRoom(); }, LongestWait);
+            const auto mayGoOn = [&] {
+                return mustStop() || large.mayBegin() || (hasRoom() && !queues().isUploadQueueEmpty());
+            };
+            queues().bells.uploads.await(mayGoOn, LongestWait);
             continue;
         }
         const QString key = queues().takeUploadTaskNow(order.root());  // a pause may have emptied the queue
@@ -193,12 +198,9 @@ void TaskProcessThread::upHandle() {
             continue;
         }
         const bool isSmall = isSmallUploadTask(task);
-        if (!isSmall) {
-            if (queues().uploadPoolRunning(false) >= queues().uploadPoolSize(false)) sendBatch();
-            if (!awaitWorkerForLarge(task, mustStop)) {
-                queues().pushUploadTask(key);
-                break;
-            }
+        if (!isSmall && !hasWorkerForLarge()) {
+            large.add(key);
+            continue;
         }
         if (!isForBatch(*this, task, isSmall)) continue;
         batch.append(task);

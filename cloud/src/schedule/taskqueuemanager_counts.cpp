@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/limits.h"
 #include "cache/clouddiskcache.h"
 #include "schedule/taskqueuemanager.h"
 
@@ -53,8 +54,7 @@ int TaskQueueManager::totalActiveDownloads() const {
 int TaskQueueManager::downloadGlobalLimit() const { return std::clamp(downloadPoolSize(false), 1, 5); }
 
 bool TaskQueueManager::isLimitedTask(const QSharedPointer<CloudFileBase>& task) {
-    constexpr qint64 largestFree = 5 * 1024 * 1024;
-    return task && task->size > largestFree;
+    return task && task->size > limits::LargestFreeFile;
 }
 int TaskQueueManager::downloadPoolLimitedRunning(bool fast) const { return downloadPool(fast).limitedRunningCount(); }
 int TaskQueueManager::downloadPoolLimitedWaiting(bool fast) const { return downloadPool(fast).limitedWaitingCount(); }

@@ -6,6 +6,7 @@
 #include <QMutex>
 
 #include "base/files/disks.h"
+#include "base/limits.h"
 #include "base/log.h"
 #include "transfer/downloadqueues.h"
 #include "transfer/singlethreadfiletaskprocessor.h"
@@ -15,8 +16,6 @@ namespace {
 using Reason = DownloadHddLimitReason;
 using FilePtr = QSharedPointer<CloudFileBase>;
 
-constexpr qint64 SmallestLarge = 35651584;  // one slice
-constexpr qint64 LargestFree = 5242880;     // larger ones count against the person's limit
 constexpr int HighPressure = 80, CriticalPressure = 100;
 constexpr int BusyDisk = 90, CalmDisk = 71;
 constexpr qint64 CriticalWriteMs = 1500;
@@ -24,7 +23,7 @@ constexpr qint64 LongestProtectionMs = 30000;
 constexpr std::chrono::milliseconds LongestWait{500};  // the disk is looked at as often
 
 qint64 nowMs() { return QDateTime::currentMSecsSinceEpoch(); }
-bool isLimited(const FilePtr& task) { return task && task->size > LargestFree; }
+bool isLimited(const FilePtr& task) { return task && task->size > limits::LargestFreeFile; }
 unsigned baseLimit() { return qMax(1u, DownloadQueues::current().globalLimit()); }
 
 void restartRamp(DownloadHddDiskState& state, qint64 now) {
@@ -201,7 +200,7 @@ DownloadHddAdmission evaluateDownloadHddAdmission(const FilePtr& task, unsigned 
     const DownloadQueues& queues = DownloadQueues::current();
     const unsigned base = baseLimit();
 
-    if (task->size < SmallestLarge) {
+    if (task->size < limits::SmallestSlicedDownload) {
         const bool isStrained = result.pressure >= 50 || result.backlog >= 50 || result.activeWriteMs >= 250;
         result.smallPolicy = true;
         result.limit = qMin(base, isStrained ? 4u : 5u);

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <thread>
 
+#include "base/files/uploadable.h"
 #include "base/log.h"
-#include "platform/directory.h"
 
 namespace {
 
@@ -31,11 +31,11 @@ void visitFolder(const QString& path, const Options& options) {
     if (options->recursive && !mustStop(*options, folder)) walk(path, options);
 }
 
-// Hidden entries belong to a folder like all others. One whose name can't be decoded is visited with what can be read of
+// An entry whose name can't be decoded is visited with what can be read of
 // it, so that the visitor finds no such file and says so.
 void walk(const QString& folder, const Options& options) {
     std::vector<DirectoryEntry> entries;
-    if (!QFileInfo(folder).isExecutable() || !listDirectory(folder, entries)) {
+    if (!listUploadable(folder, entries, Links::LeftOut)) {
         CLOUD_LOG(level::warning) << " folder can't be listed, path = " << folder;
         if (options->unreadable) options->unreadable(folder);
         return;

@@ -34,7 +34,7 @@ struct CLOUD_API CloudNetDownloadRequestParam {
 
 // What is to be done with catalogues (folders) and contents (files) of a space, and where they go.
 struct CLOUD_API opCloudContentReq {
-    int taskType = 0;         // of a batch task
+    int taskType = -1;        // of a batch task
     QString cloudID;          // the family or group
     QString destCloudID;      // the one that copies and batch tasks go to
     QString parentCatalogID;  // of a new folder; of a rename the item itself
@@ -47,9 +47,9 @@ struct CLOUD_API opCloudContentReq {
     bool isDir = true;  // what is renamed is a folder
     int catalogType = 0;
     int destCatalogType = 0;
-    int destType = 0;    // these three for batch tasks
-    int actionType = 0;  // of one that deletes or moves: 0, 1 or 2
-    int sourceType = 0;
+    int destType = -1;    // these three for batch tasks
+    int actionType = -1;  // of one that deletes or moves: 0, 1 or 2
+    int sourceType = -1;
     int routeMode = -1;  // 0: a batch task goes to routeUrl, when there is one
     QString routeUrl;
 };

@@ -14,8 +14,7 @@ constexpr qint64 ContentRefused = 6001;  // the service's audit withholds the fi
 
 QSharedPointer<CloudFolder> readFolder(const QJsonObject& item);
 QSharedPointer<CloudFile> readFile(const QJsonObject& item);
-// One page of a folder, added to nodes. An empty page ends the folder, whatever cursor it comes with; next is
-// empty then.
+// One page of a folder, added to nodes. Without a cursor for the next one it is the last; an empty page may have one.
 qint64 readPage(const QJsonObject& data, QVector<CloudFileBasePtr>& nodes, QString& next);
 QString pickThumbnailUrl(const QJsonArray& styles);  // small before middle before big
 // A number, or one written as text.

@@ -67,7 +67,7 @@ int sendTransferListError(Dialect dialect, int err, int uploadIngCnt, int newAdd
         return 1;
     }
     QJsonObject json{{"errorCode", name}};
-    if ((err == 502 || err == 507) && newAddCnt > 0) {
+    if ((err == result::TooManyTasks || err == result::TooManyFiles) && newAddCnt > 0) {
         json["uploadIngCnt"] = uploadIngCnt;
         json["newAddCnt"] = newAddCnt;
     }

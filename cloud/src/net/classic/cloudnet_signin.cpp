@@ -127,7 +127,7 @@ QString CloudNet::cloudDynamicAuthentication(QString text) { return net::hexDige
 
 qint64 CloudNet::docPreviewLoginReport(bool online) {
     return send(presence::Report,
-                presence::report(online, cloudDynamicEncryptPwd(getAccountName()),
+                presence::report(online, presence::PlainClientId, cloudDynamicEncryptPwd(getAccountName()),
                                  AccountNetConfig::instance()->values().presenceClientKey, UpperHexadecimal));
 }
 

@@ -62,14 +62,15 @@ qint64 explainTask(const QStringList& reasons, qint64 result, AsyncTaskInfo& inf
 // ---- tasks ----
 
 qint64 CloudNet::createAsyncTaks(const opCloudContentReq& request, QString& taskId) {
-    taskId.clear();
     Call call(taskBody(ownerName(), request));
     if (request.routeMode == 0 && !request.routeUrl.isEmpty())
         call.to(net::Endpoint::parse(request.routeUrl, BatchHostPort));
     return send(CreateTask, call.reading([&](const Reply& reply) {
         const QDomElement created = reply.xml.documentElement().firstChildElement("createBatchOprTaskRes");
-        taskId = created.firstChildElement("taskID").text();
-        return taskId.isEmpty() ? qint64(net::Failed) : qint64(net::Success);
+        const QString begun = created.firstChildElement("taskID").text();
+        if (begun.isEmpty()) return qint64(net::Failed);
+        taskId = begun;
+        return qint64(net::Success);
     }));
 }
 

@@ -76,7 +76,7 @@ qint64 readPage(const QJsonObject& data, QVector<CloudFileBasePtr>& nodes, QStri
         if (item["type"].toString() == "folder") nodes.append(readFolder(item));
         if (item["type"].toString() == "file") nodes.append(readFile(item));
     }
-    next = items.toArray().isEmpty() ? QString() : data["nextPageCursor"].toString();
+    next = data["nextPageCursor"].toString();
     return net::Success;
 }
 

@@ -13,7 +13,7 @@ namespace {
 
 using Login = Request::Login;
 
-constexpr int PageSize = 100;
+constexpr int PageSize = 100, MostEmptyPages = 20;
 constexpr int AddressSeconds = 86400;
 
 const Request DownloadUrl = Request("CloudPDSNet::getDownloadFilePDSUrl", "/file/getDownloadUrl")
@@ -85,20 +85,25 @@ qint64 PdsDriveNet::batchGetDownloadUrl(const CloudContentReqBase& request, File
                      {"orderBy", "updated_at"},
                      {"orderDirection", "DESC"},
                      {"imageThumbnailStyleList", QJsonArray{"Small", "Middle", "Big", "Large"}}};
-    const QString cursor = request.range.pageCursor();
-    if (!cursor.isEmpty()) body["pageInfo"] = QJsonObject{{"pageSize", PageSize}, {"pageCursor", cursor}};
     FileList page;
-    QString next;
-    const qint64 code =
-        send(Listing, inSafeBox(Call(body), request.businessType == SafeBoxSpace).reading([&](const Reply& reply) {
-            return pds::readPage(reply.data, page, next);
-        }));
-    if (code != net::Success) return code;
-    if (!next.isEmpty() && next == cursor) return net::Failed;  // the same page for ever
+    QString next = request.range.pageCursor();
+    // What has been deleted meanwhile may leave a page empty although others follow.
+    for (int empty = 0; empty < MostEmptyPages && page.isEmpty(); ++empty) {
+        const QString cursor = next;
+        if (!cursor.isEmpty()) body["pageInfo"] = QJsonObject{{"pageSize", PageSize}, {"pageCursor", cursor}};
+        const qint64 code =
+            send(Listing, inSafeBox(Call(body), request.businessType == SafeBoxSpace).reading([&](const Reply& reply) {
+                return pds::readPage(reply.data, page, next);
+            }));
+        if (code != net::Success) return code;
+        if (next.isEmpty()) break;
+        if (next == cursor) return net::Failed;  // the same page for ever
+    }
+    if (page.isEmpty() && !next.isEmpty()) return net::Failed;  // this list doesn't end
     nodes += page;
     nextCursor = next;
     isLastPage = next.isEmpty();
-    return code;
+    return net::Success;
 }
 
 qint64 PdsDriveNet::sendGood(const Request& type, const Call& call, Reply& reply) {
@@ -112,7 +117,6 @@ qint64 PdsDriveNet::sendGood(const Request& type, const Call& call) {
 }
 
 qint64 PdsDriveNet::startTask(const Request& type, Call call, QString& taskId) {
-    taskId.clear();
     Reply reply;
     const qint64 code = send(type, call, reply);
     if (code == net::Success) taskId = reply.data["taskId"].toString();

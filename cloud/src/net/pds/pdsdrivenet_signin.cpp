@@ -31,8 +31,9 @@ QString PdsDriveNet::getwebLoginRequestEx(QString message, QString key, QString 
 qint64 PdsDriveNet::docPreviewLoginReport(bool online, QString baseUrl) {
     const NetConfigValues config = AccountNetConfig::instance()->values();
     const QString& key = config.environment == 0 ? config.presenceClientKey : config.presenceClientTestKey;
+    const QString id = m_businessType == MountedPds ? QString(presence::PlainClientId) : config.presenceClientId;
     return send(presence::Report,
-                presence::report(online, cloudDynamicEncryptPwd(getAccountName()), key, LowerHexadecimal, baseUrl));
+                presence::report(online, id, cloudDynamicEncryptPwd(getAccountName()), key, LowerHexadecimal, baseUrl));
 }
 QString PdsDriveNet::cloudDynamicAuthentication(const QString& text) {
     return net::hexDigest(text, QCryptographicHash::Sha256);

@@ -99,9 +99,10 @@ qint64 PdsDriveNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& req
                           !(isSharedSpace(request.businessType) && response.sliceQueue);
     const FileStamp source = fileStamp(request.localPath);
     const qint64 unreadable = hashForUpload(request, hash, response, wantsMd5 ? &md5 : nullptr);
-    if (unreadable != net::Success) return unreadable;
-    if (fileStamp(request.localPath) != source)
+    if (unreadable != net::Success && unreadable != net::Failed) return unreadable;
+    if (const FileStamp now = fileStamp(request.localPath); now != source || (now.exists() && now.size != request.size))
         return result::FileChanged;  // the hash may be of no content it ever had
+    if (unreadable != net::Success) return result::FileUnreadable;
     if (response.sliceQueue && response.sliceQueue->isEmpty()) return net::Failed;
 
     const auto create = [&] {

@@ -1,11 +1,12 @@
 #include "net/spaces/groupdynamicpublish.h"
 
-#include <QDirIterator>
+#include <QFileInfo>
 #include <QJsonDocument>
 #include <QRegularExpression>
 #include <QSet>
 
 #include "account/accountnetconfig.h"
+#include "base/files/uploadable.h"
 #include "base/log.h"
 #include "dynamicapi.h"
 
@@ -21,15 +22,6 @@ const Request Publish =
 QString findDynamicId(const QString& answer) {
     static const QRegularExpression id(R"re("dynamicId"\s*:\s*"?(\d+)"?)re");
     return id.match(answer).captured(1);
-}
-
-// Every file of the paths, those in folders at any depth. False: the function has seen enough.
-bool forEachFile(const QString& path, const std::function<bool(const QString&)>& see) {
-    if (!QFileInfo(path).isDir()) return see(path);
-    QDirIterator files(path, QDir::Files | QDir::NoDotAndDotDot, QDirIterator::Subdirectories);
-    while (files.hasNext())
-        if (!see(files.next())) return false;
-    return true;
 }
 
 int typeOf(const QString& path) {
@@ -81,7 +73,7 @@ qint64 GroupDynamicPublish::publishLocalDynamic(const QString& groupId, int asse
 int GroupDynamicPublish::countBatchFiles(const QVector<QString>& paths) {
     int count = 0;
     for (const QString& path : paths)
-        forEachFile(path, [&](const QString& file) {
+        forEachUploadable(path, [&](const QString& file) {
             count += QFileInfo(file).isFile();
             return true;
         });
@@ -96,6 +88,6 @@ int GroupDynamicPublish::calcDynamicType(const QStringList& paths) {
         return type != Other;
     };
     for (const QString& path : paths)
-        if (!forEachFile(path, see)) return Other;
+        if (!forEachUploadable(path, see)) return Other;
     return seen;
 }

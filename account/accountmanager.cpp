@@ -198,8 +198,7 @@ int AccountManager::getCurrentUserID() const {
 }
 // A page that is late names the user before. With his number the next one would get his transfers.
 void AccountManager::setCurrentUserID(int id) {
-    const QString owner = MailAccount::find(id).account;
-    if (!owner.isEmpty() && !checkAccountNotChanged(owner)) return;
+    if (MailAccount::hasLeft(id)) return;
     changeCurrent([&](Known& known) { known.userId = id; });
 }
 

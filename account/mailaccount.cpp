@@ -47,6 +47,11 @@ QString MailAccount::ofPage(int userId) {
     return known.isEmpty() ? AccountManager::instance()->getCurrentAccount() : known;
 }
 
+bool MailAccount::hasLeft(int userId) {
+    const QString known = find(userId).account;
+    return !known.isEmpty() && !AccountManager::instance()->checkAccountNotChanged(known);
+}
+
 void MailAccount::remember(int id, const QString& account) {
     if (id == -1 || find(account).id == id) return;
     SettingsSingleton::instance()->changeValue(SettingsKey, [&](const QVariant& stored) {

@@ -84,6 +84,9 @@ static Drive community(Backend& backend, const QString& name, Community::Kind ki
 Drive Cloud::family(const QString& name, const Members& members) {
     return community(running->backend, name, Community::Kind::Family, members);
 }
+Drive Cloud::familyPart(const QString& name, const char* part) {
+    return {running->backend.spaces.shared(familyId(name), part), running->backend.store};
+}
 Drive Cloud::group(const QString& name, const Members& members) {
     return community(running->backend, name, Community::Kind::Group, members);
 }

@@ -62,6 +62,7 @@ public:
     Drive safeBox(const QString& account = Account);
     // A family's or group's. Made when first named; its members are those of the last call.
     Drive family(const QString& name, const Members& members = {{Account, Member::Owner}});
+    Drive familyPart(const QString& name, const char* part);  // "albums" or "music", once the family is there
     Drive group(const QString& name, const Members& members = {{Account, Member::Owner}});
     Drive shared(const QString& id, const QStringList& members = {Account});  // either; all may write
     QString familyId(const QString& name) const;

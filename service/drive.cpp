@@ -44,6 +44,9 @@ void Drive::makeFolder(const QString& path) { space.addPath(path); }
 void Drive::remove(const QString& path) {
     if (const auto node = space.findPath(path)) space.remove(node->id);
 }
+void Drive::trash(const QString& path) {
+    if (const auto node = space.findPath(path)) space.trash(node->id);
+}
 void Drive::misname(const QString& path, const QString& name) {
     if (const auto node = space.findPath(path)) space.rename(node->id, name, Space::Names::Any);
 }

@@ -9,6 +9,7 @@ namespace {
 QStringList ids(const JsonCall& call) {
     QStringList result;
     for (const QJsonValue& id : call.list("fileIds")) result += id.toString();
+    if (result.isEmpty()) throw Refusal{Problem::BadRequest, "there is nothing to do"};
     return result;
 }
 
@@ -31,20 +32,24 @@ Api::JsonHandler into(void (Space::*work)(const QString&, const QString&)) {
     };
 }
 
-// Files of the drive may go into a family or group as well, whose root has its own id.
+// Files go from the drive into a family or a group as well, whose root has its own id, and from there into the drive.
 QJsonValue copy(JsonCall& call) {
-    Space& from = spaceOf(call);
+    Space& own = spaceOf(call);
+    Spaces& spaces = call.backend.spaces;
+    const QVector<Community> all = spaces.communities.of(call.account.name, Community::Kind::Any);
+    const auto spaceWith = [&](const QString& id, Member::Role role) -> Space& {
+        if (own.find(id)) return own;
+        for (const Community& community : all) {
+            if (community.id != id && !spaces.shared(community.id).find(id)) continue;
+            spaces.communities.get(community.id, call.account.name, role);
+            return spaces.shared(community.id);
+        }
+        throw Refusal{Problem::NotFound, "there is nothing called " + id};
+    };
     const QString target = call.text("toParentFileId");
-    if (from.find(target)) return into(&Space::copy)(call);
-    const auto& communities = call.backend.spaces.communities;
-    for (const Community& community : communities.of(call.account.name, Community::Kind::Any)) {
-        Space& to = call.backend.spaces.shared(community.id);
-        if (community.id != target && !to.find(target)) continue;
-        communities.get(community.id, call.account.name, Member::Writer);
-        const QString folder = community.id == target ? Space::Root : to.getFolder(target).id;
-        return run(call, ids(call), [&](const QString& id) { copyBetween(from, id, to, folder); });
-    }
-    throw Refusal{Problem::NotFound, "there is no folder " + target};
+    Space& to = spaceWith(target, Member::Writer);
+    const QString folder = to.find(target) ? to.getFolder(target).id : QString(Space::Root);
+    return run(call, ids(call), [&](const QString& id) { copyBetween(spaceWith(id, Member::Reader), id, to, folder); });
 }
 
 QJsonValue clearBin(JsonCall& call) {

@@ -47,8 +47,10 @@ static void restoreVersion(XmlCall& call) {
         throw Refusal{Problem::BadRequest, "opr 1 restores one version, which the list names"};
     Space& space = spaceOf(call);
     const Node node = space.get(wanted.firstChildElement("contentID").text());
+    const QString version = wanted.firstChildElement("fileVersion").text();
     if (node.isFolder) throw Refusal{Problem::NotFound, "it is a folder"};
-    space.replace(node.id, versionOf(node, wanted.firstChildElement("fileVersion").text()));
+    if (version.isEmpty()) throw Refusal{Problem::BadRequest, "no version is named"};
+    space.replace(node.id, versionOf(node, version));
 }
 
 // ---- tasks

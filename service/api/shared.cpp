@@ -106,7 +106,7 @@ QJsonObject downloadAddress(JsonCall& call, const Node& node) {
 // ---- tasks
 
 namespace {
-enum TaskType { Copy = 1, Delete = 2, Move = 3 };
+enum TaskType { Copy = 1, Delete = 2, Move = 3, Restore = 4 };
 }
 
 bool onlyReads(const JsonCall& call) { return call.number("taskType") == Copy; }
@@ -119,7 +119,8 @@ QJsonObject startTask(JsonCall& call, Space& from, const std::function<Target()>
         return QJsonObject{{"taskID", call.backend.tasks.run(call.account.name, ids, work, type).id}};
     };
     if (type == Delete) return run([&](const QString& id) { from.trash(lastId(id)); });
-    if (type != Copy && type != Move) throw Refusal{Problem::BadRequest, "taskType is 1, 2 or 3"};
+    if (type == Restore) return run([&](const QString& id) { from.restore(lastId(id)); });
+    if (type != Copy && type != Move) throw Refusal{Problem::BadRequest, "taskType is 1 to 4"};
     const Target to = target();
     return run([&](const QString& id) {
         if (type == Move && &from == &to.space) return from.move(lastId(id), to.folder);

@@ -74,6 +74,18 @@ TEST_F(CategoriesTest, WhoAsksWithinAnAnswerNeverWaitsForHimself) {
     EXPECT_TRUE(pages(ask(4), false).isEmpty());
 }
 
+// Neither from the service nor from memory.
+TEST_F(CategoriesTest, NobodyElseIsShownWhatSomebodyHasLookedFor) {
+    for (int i = 0; i < 120; ++i) service.put(QString("%1.mp4").arg(i), "x");
+    service.after({"stdFile"}, [] { AccountManager::instance()->setCurrentAccount("13900005678"); });
+    EXPECT_TRUE(pages(ask(3)).isEmpty());
+    service.clearFaults();
+    AccountManager::instance()->setCurrentAccount(Cloud::Account);
+    EXPECT_FALSE(pages(ask(3)).isEmpty());
+    AccountManager::instance()->setCurrentAccount("13900005678");
+    EXPECT_TRUE(pages(ask(3)).isEmpty());
+}
+
 TEST_F(CategoriesTest, ThoseWhoAskTogetherAllGetTheFiles) {
     for (int i = 0; i < 30; ++i) service.put(QString("%1.mp4").arg(i), "x");
     std::atomic<int> found{0};

@@ -123,6 +123,19 @@ TEST_F(AccountTasks, ALatePageBringsNoneOfThemIntoTheNextDrive) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
+TEST_F(AccountTasks, TheNextOneHearsNothingOfATransferThatEndsLate) {
+    constexpr char Other[] = "13900005678";
+    beginUpload();
+    const CloudFileBasePtr former = cache().book().all().first();
+    service.addAccount(Other, Cloud::Password);
+    logIn(Other);  // and the host hasn't loaded his tasks yet
+    transfers.letGo();
+    EXPECT_TRUE(eventually([&] { return former->status == STATUS_UP_FINISH; }));
+    EXPECT_TRUE(TaskQueueManager::instance()->awaitPools(std::chrono::seconds(20)));
+    EXPECT_TRUE(results().isEmpty());
+    AccountManager::instance()->deleteLoginAccount(Other, true);
+}
+
 // However soon after it somebody else logs in.
 TEST_F(AccountTasks, AClickForAllMeansThoseThatWereThere) {
     constexpr int Uploads = 1, PauseAll = 4;

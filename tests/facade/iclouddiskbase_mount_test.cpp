@@ -481,13 +481,21 @@ TEST_F(MountedTransfers, AFolderForAFullListComesWhenThereIsRoom) {
 
 TEST_F(MountedTransfers, APageLoadsItsFolderAnewWhenTheServiceListsWhatHasCome) {
     disk().h5SetCurrentUserId(user());
-    std::atomic<bool> isTold{false};
-    whenTold.set([&](int event, void*) { isTold = isTold || event == EventListingsChanged; });
-    ASSERT_EQ(upload({put("up/a", "text")}), 0);
+    std::mutex mutex;
+    QStringList changed;  // the root also for an earlier test
+    whenTold.set([&](int event, void* payload) {
+        std::lock_guard<std::mutex> lock(mutex);
+        if (event == EventListingsChanged) changed += static_cast<H5PushUpdataList*>(payload)->items;
+    });
+    put("up/a", "text");
+    ASSERT_EQ(upload({path("up")}), 0);
     ASSERT_TRUE(eventually(haveAllEnded));
     QElapsedTimer timer;
     timer.start();
-    EXPECT_TRUE(eventually([&] { return isTold.load(); }));
+    EXPECT_TRUE(eventually([&] {
+        std::lock_guard<std::mutex> lock(mutex);
+        return changed.contains(drive.id("up"));
+    }));
     EXPECT_GT(timer.elapsed(), 1000);
     whenTold.set({});
 }

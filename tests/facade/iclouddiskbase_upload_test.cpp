@@ -127,7 +127,7 @@ TEST_F(UploadEntry, WhatFindsNoRoomForItsRowIsNoTask) {
     EXPECT_TRUE(writeRows());
     EXPECT_EQ(CloudDiskDb::instance()->getDownUpTaskCount(user()), 0) << "it would come back with the next login";
     EXPECT_EQ(uploadAll(paths), 0);
-    EXPECT_TRUE(eventually([&] { return transfers.done().size() == 2; }));
+    EXPECT_TRUE(eventually([&] { return transfers.done().size() == 3; }));
 }
 
 // They call their top by the same id.

@@ -91,10 +91,12 @@ struct CloudClassifiedQuery::Query {
     QString& cursor;
     bool isFirstPage = false, isRefresh = false;
 
+    bool isWanted() const { return AccountManager::instance()->checkAccountNotChanged(question.account); }
     void begin(bool refresh, bool dropStored);
     bool deliverAhead();
-    qint64 askService(bool deliver);
+    qint64 askService(bool isDue);
     qint64 share();
+    void deliver(Found& files, bool goesOn) const;
     void keep(const Find& at, const Found& files, int delivered);
 };
 
@@ -142,6 +144,11 @@ void CloudClassifiedQuery::Query::begin(bool refresh, bool dropStored) {
         ClassifiedQueryDb::instance()->deleteClassifiedQueryFiles(question.account, question.contentType);
 }
 
+// The next person never sees the files of the one who asked.
+void CloudClassifiedQuery::Query::deliver(Found& files, bool goesOn) const {
+    if (isWanted()) onPage(files, goesOn);
+}
+
 bool CloudClassifiedQuery::Query::deliverAhead() {
     Found files;
     bool goesOn;
@@ -151,11 +158,11 @@ bool CloudClassifiedQuery::Query::deliverAhead() {
         files.swap(kind.ahead);
         goesOn = !kind.isReplaced;
     }
-    if (!files.isEmpty()) onPage(files, goesOn);
+    if (!files.isEmpty()) deliver(files, goesOn);
     return !files.isEmpty();
 }
 
-qint64 CloudClassifiedQuery::Query::askService(bool deliver) {
+qint64 CloudClassifiedQuery::Query::askService(bool isDue) {
     Find at = question;
     {
         std::lock_guard lock(kind.mutex);
@@ -165,25 +172,25 @@ qint64 CloudClassifiedQuery::Query::askService(bool deliver) {
     Found files;
     qint64 code = net::Success;
     // What was handed over from memory stands for all that the first page brings now.
-    int delivered = !deliver && isFirstPage ? MostAtFirst + NumbersAtOnce : 0;
+    int delivered = !isDue && isFirstPage ? MostAtFirst + NumbersAtOnce : 0;
     const auto deliverPage = [&] {
         Found page = files.mid(0, PageSize);
         delivered = page.size();
-        deliver = false;
-        onPage(page, false);
+        isDue = false;
+        deliver(page, false);
     };
-    while (code == net::Success && !at.noMoreData && files.size() < wanted) {
+    while (code == net::Success && !at.noMoreData && files.size() < wanted && isWanted()) {
         code = fetchNext(at, files);
         cursor = at.sortValues;
-        if (deliver && files.size() >= PageSize) deliverPage();
+        if (isDue && files.size() >= PageSize) deliverPage();
     }
     if (code != net::Success) {
         CLOUD_LOG(level::warning) << " getIndividualContent failed, start_number = " << at.startNumber
                                   << " , contentType = " << at.contentType << ", err = " << code;
         if (files.size() < PageSize) return code;
     }
-    if (!AccountManager::instance()->checkAccountNotChanged(question.account)) return net::Success;
-    if (deliver) deliverPage();
+    if (!isWanted()) return net::Success;
+    if (isDue) deliverPage();
     keep(at, files, delivered);
     return net::Success;
 }
@@ -200,7 +207,7 @@ qint64 CloudClassifiedQuery::Query::share() {
         else
             files.swap(kind.ahead);
     }
-    onPage(files, false);
+    deliver(files, false);
     return net::Success;
 }
 

@@ -38,9 +38,17 @@ qint64 codeOf(qint64 code, const opCloudContentRes& result) {
     return net::Failed;
 }
 
-// No service copies between a family and a group. Taken as it is, such a copy would land on the own drive.
-bool canCopy(int from, int to) {
-    return !(isFamily(from) && to == GroupSpace) && !(from == GroupSpace && isFamily(to));
+// No service passes files on between a family and a group, or into the safe box. Taken as it is, such a request would bring
+// them to the own drive.
+bool canPass(int from, int to) {
+    return !(isFamily(from) && to == GroupSpace) && !(from == GroupSpace && isFamily(to)) &&
+           (from == SafeBoxSpace || to != SafeBoxSpace);
+}
+
+// Requests of the own drive name a folder but no space, and the tops of most spaces have one id: there it is the own one's.
+bool landsOnOwnDrive(int client, const opCloudContentReq& request) {
+    const QString folder = request.destPath.section('/', -1);
+    return client == PersonalSpace && isSharedSpace(request.destType) && (folder.isEmpty() || folder == DriveRoot);
 }
 
 }  // namespace
@@ -229,7 +237,7 @@ qint64 ClassicManager::h5CopyContents(const H5TransferContentsParam& param) {
     request.destPath = param.toDirectoryPath.isEmpty() ? param.dstDirId : param.toDirectoryPath;
 
     const int from = param.srcBusinessType, to = param.dstBusinessType;
-    const Net client = canCopy(from, to) ? clientFor(param.account, from == PersonalSpace ? to : from) : Net();
+    const Net client = canPass(from, to) ? clientFor(param.account, from == PersonalSpace ? to : from) : Net();
     if (!client) return net::Failed;
     opCloudContentRes result;
     if (from != to && from == PersonalSpace) {
@@ -278,8 +286,9 @@ qint64 ClassicManager::h5TransferContentsAsync(const H5TransferContentsParam& pa
         request.routeMode = param.routeMode;
         request.routeUrl = param.routeUrl;
     }
-    if (!canCopy(from, to)) return net::Failed;
-    const Net client = clientFor(param.account, intoFamily ? int(FamilySpace) : intoGroup ? int(GroupSpace) : from);
+    const int space = intoFamily ? int(FamilySpace) : intoGroup ? int(GroupSpace) : from;
+    if (!canPass(from, to) || landsOnOwnDrive(space, request)) return net::Failed;
+    const Net client = clientFor(param.account, space);
     return client ? client->createAsyncTaks(request, taskId) : qint64(net::Failed);
 }
 
@@ -304,8 +313,8 @@ qint64 ClassicManager::h5DeleteContentsAsync(const H5DeleteContentsParam& param,
 }
 
 qint64 ClassicManager::h5MoveContentsAsync(const H5MoveContentsParam& param, QString& taskId) {
-    const bool intoSafeBox = m_facts.copiesAnywhere && param.dstBusinessType == SafeBoxSpace;
-    const Net client = clientFor(param.account, intoSafeBox ? int(SafeBoxSpace) : param.businessType);
+    const Net client =
+        canPass(param.businessType, param.dstBusinessType) ? clientFor(param.account, param.businessType) : Net();
     if (!client) return net::Failed;
     const bool byId = isOwnSpace(param.businessType);
     opCloudContentReq request;
@@ -324,6 +333,7 @@ qint64 ClassicManager::h5MoveContentsAsync(const H5MoveContentsParam& param, QSt
         request.path = first.contains('/') ? folderOf(first) : first;
         request.contentList = idsOf(param.fileIds, param.filePaths);
     }
+    if (landsOnOwnDrive(param.businessType, request)) return net::Failed;
     return client->createAsyncTaks(request, taskId);
 }
 

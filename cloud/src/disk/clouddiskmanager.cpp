@@ -12,6 +12,7 @@
 #include "cache/cloudclassifiedquery.h"
 #include "cache/clouddiskcache.h"
 #include "disk/appcalldocpreview.h"
+#include "disk/catalogtypes.h"
 #include "links/cloudbackupzone.h"
 #include "links/cloudsynczone.h"
 #include "links/serviceipcmanager.h"
@@ -72,6 +73,9 @@ qint64 CloudDiskManager::h5RestoreContentsAsync(const H5RestoreContentsParam& pa
     opCloudContentReq request;
     request.taskType = 4;
     request.cloudID = param.cloudID;
+    // Else the files of a family are looked for on the own drive, and photos among its folders.
+    request.sourceType = request.destType = param.businessType;
+    request.catalogType = getCloudFileBaseType(0, param.businessType, false);
     request.catalogList = param.directoryIds;
     request.contentList = param.fileIds;
     request.actionType = -1;

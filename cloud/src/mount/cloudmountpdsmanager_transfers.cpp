@@ -60,7 +60,7 @@ qint64 CloudMountPDSManager::download(int id, std::function<void(unsigned int, u
         MountOrigin origin([&](qint64& code) { return getCloudNetEx(file, code, file->businessType); });
         const qint64 code = DownloadRun(run, file, origin, isOurs ? nullptr : tellMountedDownloads).go();
         const QString path = file->getlocalPath();
-        if (code == task::Ok) tellOfLargeFile("OP_DOWNLOAD", QFileInfo(path).absolutePath(), path, file->size, code);
+        if (code == task::Ok) tellOfLargeFile(*file, QFileInfo(path).absolutePath(), path, file->size, code);
         return code;
     });
 }

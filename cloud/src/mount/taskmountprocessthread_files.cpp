@@ -41,7 +41,7 @@ qint64 codeBefore(const CloudFileBase& file) {
 // This drive names the folder, and the file in it.
 void tellOfLargeUpload(const CloudFile& file, qint64 code) {
     const QString folder = QFileInfo(file.getlocalPath()).absolutePath();
-    tellOfLargeFile("OP_UPLOAD", folder, file.getname(), file.size, code);
+    tellOfLargeFile(file, folder, file.getname(), file.size, code);
 }
 
 void logFailure(const char* what, const CloudFileBase& file, qint64 code) {
@@ -122,9 +122,8 @@ void tellMountedDownloads(const QVector<TaskRunPtr>& runs, const QVector<Ending>
     for (int i = 0; i < runs.size(); i++) {
         if (endings[i] == Ending::Released) continue;
         const auto file = runs[i]->task().staticCast<CloudFile>();
-        const int openMode = file->openMode.fetchAndStoreOrdered(0);
         if (endings[i] == Ending::Failed) logFailure(", downloading file failed. error = ", *file, code);
-        if (endings[i] == Ending::Finished && openMode) facade().notifyOpenFile(openMode, file->getlocalPath());
+        endings[i] == Ending::Finished ? openArrived(*file) : void(file->openMode = 0);
         batches.insert(file->getseqNo());
     }
     for (const QString& batch : qAsConst(batches)) TaskMountProcessThread::tellOfBatch(batch);

@@ -22,8 +22,7 @@ void afterSuccess(CloudFile& file) {
                                    << file.id << " |name=" << file.getname() << " |lsid=" << lsid
                                    << " |businessType=" << file.businessType;
     RetryTaskRegistry::instance().Remove(lsid);
-    const int openMode = file.openMode.fetchAndStoreOrdered(0);
-    if (openMode == 1 || openMode == 2) TransferFacade::current().notifyOpenFile(openMode, file.getlocalPath());
+    openArrived(file);
 }
 
 void afterFailure(CloudFile& file, qint64 code) {

@@ -1,9 +1,9 @@
-#include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "schedule/taskprocessthread.h"
 #include "schedule/taskqueuemanager.h"
+#include "schedule/transfernotices.h"
 
 namespace {
 
@@ -55,8 +55,7 @@ int TaskProcessThread::handleTask(QSharedPointer<CloudFileBase> task) {
         if (SpdlogBridge::getInstance().isWritten(level::info)) CLOUD_LOG(level::info) << task->stageTimeToString();
         task->clearStageTimestamp();
     }
-    if (task->notifyFlag > 0 && !m_hasNoResult)
-        (isUpload ? NotifyUploadResult : NotifyDownloadResult)(task->getsid(), task->getlocalPath(), code, {});
+    if (!m_hasNoResult) tellResult(*task, code);
     isUpload ? cache().updateUploadStatus(task) : cache().updateDownloadStatus(task);
     CLOUD_LOG(level::info) << "handleTask end";
     return code;

@@ -4,12 +4,12 @@
 #include <functional>
 
 #include "base/async/processend.h"
-#include "base/host/hooks.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "schedule/downloadends.h"
 #include "schedule/downloadplace.h"
 #include "schedule/taskqueuemanager.h"
+#include "schedule/transfernotices.h"
 #include "transfer/slicetiming.h"
 #include "transfer/taskresult.h"
 #include "transfer/transferresult.h"
@@ -39,9 +39,7 @@ void endOfOneDrive(const Arrivals& arrivals, qint64 code) {
     // Elsewhere, since the ends of others need this thread.
     const auto tell = [runs, endings, code, tellEnds = arrivals.front()->tell] {
         tellEnds(runs, endings, code);
-        for (const TaskRunPtr& run : runs)
-            if (const CloudFileBase& task = *run->task(); task.notifyFlag > 0)
-                NotifyDownloadResult(task.getsid(), task.getlocalPath(), int(code), {});
+        for (const TaskRunPtr& run : runs) tellResult(*run->task(), int(code));
     };
     TaskQueueManager::instance()->scheduleGenericTask(tell, "endDownloads");
 }

@@ -3,7 +3,6 @@
 #include <QHash>
 #include <mutex>
 
-#include "base/host/hooks.h"
 #include "base/log.h"
 #include "base/results.h"
 #include "cache/cache.h"
@@ -12,6 +11,7 @@
 #include "net/netclient.h"
 #include "schedule/taskprocessthread.h"
 #include "schedule/transferfacade.h"
+#include "schedule/transfernotices.h"
 
 namespace {
 
@@ -91,7 +91,7 @@ UploadEnds::~UploadEnds() {
         if (SpdlogBridge::getInstance().isWritten(level::info))
             CLOUD_LOG_PLAIN(level::info) << task.stageTimeToString();
         task.clearStageTimestamp();
-        if (task.notifyFlag > 0) NotifyUploadResult(task.getsid(), task.getlocalPath(), ended.code, {});
+        tellResult(task, ended.code);
     }
     if (folders.isEmpty()) return;
     TransferFacade::current().noticeH5PushListModify(m_ended.first().task->accountId, -1, folders);

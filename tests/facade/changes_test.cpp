@@ -40,7 +40,7 @@ struct Wish {
     template <class Request>
     void nameIn(Request& request) const {
         QStringList paths;
-        for (const QString& id : ids) paths += from.folderPath + '/' + id;
+        for (const QString& id : ids) paths += id.isEmpty() ? id : from.folderPath + '/' + id;
         (areFolders ? request.directoryIds : request.fileIds) = ids;
         (areFolders ? request.directoryPaths : request.filePaths) = paths;
     }
@@ -233,7 +233,9 @@ QVector<Row> rowsOf(const std::string& name) {
 batchTrashData batch(const Wish& wish, bool isMove = false) {
     QJsonObject body{{"fileIds", QJsonArray::fromStringList(wish.ids)}};
     if (isMove) body["toParentFileId"] = wish.to.folderId;
-    return {wish.account, QJsonDocument(body).toJson(), {}, wish.session, wish.session.isEmpty() ? 0 : SafeBoxSpace};
+    const int space = wish.session.isEmpty() ? PersonalSpace : SafeBoxSpace;
+    const QJsonObject options{{"businessType", space}, {"sessionId", wish.session}};
+    return {wish.account, QJsonDocument(body).toJson(), QJsonDocument(options).toJson(), wish.session, space};
 }
 template <qint64 (PdsDisk::*Work)(const batchTrashData&, QString&)>
 qint64 onDisk(const Wish& wish) {
@@ -242,8 +244,10 @@ qint64 onDisk(const Wish& wish) {
     return pdsEndOf(code, task, wish);
 }
 qint64 pdsMove(const Wish& wish) {
+    H5MoveContentsParam request = moving(wish);
+    if (request.dstDirId == Top) request.dstDirId = "/";
     QString task;
-    const qint64 code = CloudDiskPDSManager::instance()->h5MoveContentsAsync(moving(wish), task);
+    const qint64 code = CloudDiskPDSManager::instance()->h5MoveContentsAsync(request, task);
     return pdsEndOf(code, task, wish);
 }
 qint64 pdsCopy(const Wish& wish) {
@@ -361,6 +365,9 @@ TEST_F(ChangesTest, TheCodeSaysWhatBecameOfTheFiles) {
         {"pds: from group", GroupSpace, PersonalSpace, Copy, pdsCopy},
         {"pds: into the safe box", PersonalSpace, SafeBoxSpace, Nothing, pdsCopy},
         {"pds: to the family's top", PersonalSpace, FamilySpace, Nothing, pdsCopy},
+        {"pds: move into the safe box", PersonalSpace, SafeBoxSpace, Nothing, pdsMove},
+        {"pds: move to the family's top", PersonalSpace, FamilySpace, Nothing, pdsMove},
+        {"pds: delete in the safe box", SafeBoxSpace, SafeBoxSpace, Delete, onDisk<&PdsDisk::h5BatchDelete>},
         {"tree: to the group's top", PersonalSpace, GroupSpace, Nothing, transfer<CloudManager>},
         {"mount", MountedPds, MountedPds, Trash, mounted<&CloudMountPDSManager::h5MountBatchTrash>},
         {"mount", MountedPds, MountedPds, Restore, mounted<&CloudMountPDSManager::h5MountBatchRestore>},
@@ -403,7 +410,7 @@ TEST_F(ChangesTest, TheCodeSaysWhatBecameOfTheFiles) {
                 case AnswerIsLost: service.loseAnswer({"/"}); break;
                 case OneIsRefused: wish.ids[1] = Unknown; break;
                 case AllIsRefused: service.refuse("1234", {"/", {}, 1, Requests::Always}); break;
-                case NamesNothing: wish.ids.clear(); break;
+                case NamesNothing: wish.ids = QStringList{QString()}; break;
                 case Theirs: wish.ids = QStringList{service.drive(Neighbour).id("theirs")}; break;
                 case NoAccount: wish.account = Nobody; break;
                 case NoTarget:
@@ -411,8 +418,10 @@ TEST_F(ChangesTest, TheCodeSaysWhatBecameOfTheFiles) {
                     wish.to.folderId = Unknown;
                     wish.to.folderPath = wish.to.folderPath.section('/', 0, -2) + '/' + Unknown;
             }
+            service.forgetRequests();
             const qint64 code = row.ask(wish);
             service.clearFaults();
+            EXPECT_TRUE(kind != NamesNothing || service.requests("BatchOprTask") == 0) << "who knows what it'd do";
             EXPECT_EQ(code == 0, changed == 2 && kind != AnswerIsLost) << code;
             EXPECT_EQ(trees(), wanted);
         }

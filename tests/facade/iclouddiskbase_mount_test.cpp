@@ -488,10 +488,9 @@ TEST_F(MountedTransfers, APageLoadsItsFolderAnewWhenTheServiceListsWhatHasCome) 
         if (event == EventListingsChanged) changed += static_cast<H5PushUpdataList*>(payload)->items;
     });
     put("up/a", "text");
-    ASSERT_EQ(upload({path("up")}), 0);
-    ASSERT_TRUE(eventually(haveAllEnded));
     QElapsedTimer timer;
     timer.start();
+    ASSERT_EQ(upload({path("up")}), 0);
     EXPECT_TRUE(eventually([&] {
         std::lock_guard<std::mutex> lock(mutex);
         return changed.contains(drive.id("up"));

@@ -68,8 +68,6 @@ qint64 CloudDiskManager::h5RenameContent(H5RenameParam& param, QString& problem)
 }
 
 qint64 CloudDiskManager::h5RestoreContentsAsync(const H5RestoreContentsParam& param, QString& taskId) {
-    const Net client = clientFor(param.account, param.businessType);
-    if (!client) return net::Failed;
     opCloudContentReq request;
     request.taskType = 4;
     request.cloudID = param.cloudID;
@@ -79,7 +77,7 @@ qint64 CloudDiskManager::h5RestoreContentsAsync(const H5RestoreContentsParam& pa
     request.catalogList = param.directoryIds;
     request.contentList = param.fileIds;
     request.actionType = -1;
-    return client->createAsyncTaks(request, taskId);
+    return startTask(param.account, param.businessType, request, taskId);
 }
 
 qint64 CloudDiskManager::onH5GetServerDiskInfo(const QString body) {

@@ -74,6 +74,8 @@ int CHttpBase2::exchange(const QString& url, const QByteArray* body, const Heade
     const int result = connection.perform();
     if (connection.head().status == 0) responseBody.clear();  // the page of a proxy
     responseHead = QString::fromUtf8(connection.head().text);
+    const QByteArray date = connection.head().value("date");
+    answerTime = date.isEmpty() ? 0 : qMax<qint64>(curl_getdate(date.constData(), nullptr), 0);
     networkError = connection.errorText();
     return result;
 }

@@ -38,6 +38,8 @@ public:
     int checkNet(const QString& host, int port, bool = true);
 
     QString GetNetWorkErr() const { return networkError; }  // empty after a success
+    // What the answer's "Date" says, in seconds since 1970; 0 when it says nothing.
+    qint64 answeredAt() const { return answerTime; }
 
 private:
     int exchange(const QString& url, const QByteArray* body, const Headers& headers, QString& responseHead,
@@ -47,4 +49,5 @@ private:
     std::function<bool()> mustEnd;
     quint16 port = 0;
     QString networkError;
+    qint64 answerTime = 0;
 };

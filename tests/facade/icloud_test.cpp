@@ -281,10 +281,10 @@ TEST_F(ClassicFacade, NoTransferOfAnAccountThatLeavesDuringAScanComesBack) {
                  {"/ICatalog", [&] { return download({"there"}); }}};
     for (const auto& test : cases) {
         service.slow(1);  // something always waits
-        int left = -1;
+        std::atomic<int> left{-1};
         service.before({test.request, {}, 2}, [&] { left = classic().accountLoginOut(); });
         EXPECT_NE(test.scan(), 0);
-        EXPECT_EQ(left, 0);
+        EXPECT_TRUE(eventually([&] { return left == 0; })) << "a scan doesn't wait for it";
         EXPECT_TRUE(tree().entries().book().all().isEmpty());
         service.clearFaults();
         classic().refreshAccount(Cloud::Account);

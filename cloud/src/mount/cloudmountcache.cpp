@@ -26,7 +26,7 @@ const QVector<int> EndColumns{CloudDiskDb::status, CloudDiskDb::status2, CloudDi
 const QVector<int> LearntColumns{CloudDiskDb::name,        CloudDiskDb::localPath,    CloudDiskDb::size,
                                  CloudDiskDb::currentSize, CloudDiskDb::taskId,       CloudDiskDb::transferUrl,
                                  CloudDiskDb::HASH,        CloudDiskDb::thumbnailUrl, CloudDiskDb::localUpdateTime,
-                                 CloudDiskDb::localStamp};
+                                 CloudDiskDb::localStamp,  CloudDiskDb::askedAt};
 
 CloudDiskDb& db() { return *CloudDiskDb::instance(); }
 

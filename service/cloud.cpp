@@ -140,6 +140,7 @@ QString Cloud::openSafeBox(const QString& account) { return running->backend.acc
 void Cloud::closeSafeBoxes() { running->backend.accounts.closeSafeBoxes(); }
 bool Cloud::isPresent(const QString& account) const { return running->backend.presence.isThere(account); }
 QVector<SentLog> Cloud::logsSent() const { return running->backend.logs.all(); }
+void Cloud::setClock(qint64 seconds) { running->backend.spaces.clock.set(seconds); }
 void Cloud::keepTasksRunning(int answers) { running->backend.tasks.keepRunning(answers); }
 void Cloud::offerSkin(const OfferedSkin& skin) { running->backend.skins.offer(skin); }
 void Cloud::setGreyStatus(int status) { running->backend.skins.setGreyStatus(status); }

@@ -95,6 +95,9 @@ public:
 
     QVector<SentLog> logsSent() const;  // by clients, of their own doings
 
+    // How far its clock is ahead of this machine's: the "Date" of its answers, and the times of what comes into being.
+    void setClock(qint64 seconds);
+
     // How many times a batch task is still reported as running when it's asked for; 0 at first.
     void keepTasksRunning(int answers);
 

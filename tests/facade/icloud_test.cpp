@@ -818,6 +818,23 @@ TEST_F(ClassicFacade, AStopHoldsAlsoWhileTheServiceCantHearOfIt) {
     EXPECT_TRUE(service.tree().empty());
 }
 
+// Its last bytes are at the service when it is stopped, and don't count yet when it is asked for again.
+TEST_F(ClassicFacade, WhatIsStoppedAndAskedForAgainComesOnce) {
+    const QString file = put("up/large", QByteArray(700'000, 'x'));
+    std::atomic<bool> hasCome{false};
+    service.before({"/upload/"}, [&] {
+        service.forgetRequests();
+        hasCome = true;
+        eventually([&] { return service.requests("/IUploadAndDownload") > 0; });
+    });
+    ASSERT_EQ(upload({file}), 0);
+    ASSERT_TRUE(eventually([&] { return bool(hasCome); }));
+    EXPECT_EQ(classic().stop(uploads()), 0);
+    ASSERT_EQ(upload({file}), 0);
+    EXPECT_TRUE(eventually([&] { return isIdle() && tree().setAsideOf(account).isEmpty(); }));
+    EXPECT_EQ(service.tree(), localTree(path("up")));
+}
+
 // Whenever it comes: while a partial file is made, written or put in its place.
 TEST_F(ClassicFacade, AStopLeavesNoPartialFile) {
     for (int i = 0; i < 20; ++i) service.put(QString("a/%1").arg(i), QByteArray(i % 2 ? 300'000 : 3'000'000, 'x'));

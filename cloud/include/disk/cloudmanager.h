@@ -54,6 +54,7 @@ private:
     // The run of a file's entry: taken, used and ended.
     using Transfer = std::function<qint64(const TaskRunPtr&, const QSharedPointer<CloudFile>&)>;
     qint64 transfer(int id, const Transfer& work);
+    void giveUpStopped(const TaskRun& run, const CloudFile& file);
 
     qint64 refreshGeneralDir(const QSharedPointer<CloudFolder>& folder);
     qint64 refreshDirGroupOrFamily(const QSharedPointer<CloudFolder>& folder);

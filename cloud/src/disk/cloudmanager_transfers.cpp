@@ -6,6 +6,7 @@
 #include "disk/cloudmanager.h"
 #include "disk/downloadrun.h"
 #include "net/filetransfer.h"
+#include "net/patience.h"
 
 namespace {
 
@@ -43,8 +44,20 @@ qint64 CloudManager::transfer(int id, const Transfer& work) {
     return code;
 }
 
+// The last bytes of an upload may arrive after its stop. Whoever asks for the file again meanwhile would have it there twice:
+// the service has to know first whether the stopped one has ended.
+void CloudManager::giveUpStopped(const TaskRun& run, const CloudFile& file) {
+    const Patience patience([&run] { return run.isRevoked(); });
+    for (const int id : tree().stoppedBefore(file)) {
+        const QString key = TreeEntries::key(id);
+        while (!run.isRevoked() && !tree().entries().book().awaitRun(key, std::chrono::milliseconds(100))) continue;
+        if (!run.isRevoked()) deleteUploadTask(id, false);
+    }
+}
+
 qint64 CloudManager::uploadOnly(int id, bool& isSent) {
     return transfer(id, [&](const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) {
+        giveUpStopped(*run, *file);
         const qint64 sent = sendFile(run, file, targetOf(*file));
         isSent = sent == task::Ok;
         if (isSent) net::tellOfLargeUpload(file->getlocalPath());

@@ -114,6 +114,10 @@ QDateTime download::timeOfDisk(const QString& folder) {
 void download::askAgain(TaskStore& store, const QSharedPointer<CloudFile>& known, const CloudFile& asked) {
     if (asked.openMode != 0) known->openMode = asked.openMode.loadAcquire();
     known->askAgain();
+    if (asked.notifyFlag > 0 && known->notifyFlag == 0) {  // whoever asks now wants to hear of its end
+        known->notifyFlag = asked.notifyFlag.loadAcquire();
+        store.rows().later({{known, {CloudDiskDb::notifyFlag}}});
+    }
     if (asked.getMD5().isEmpty() || asked.getMD5() == known->getMD5()) return;
     known->setMD5(asked.getMD5());  // by which an opening knows it again
     store.rows().later({{known, {CloudDiskDb::MD5}}});

@@ -3,6 +3,7 @@
 
 #include <fstream>
 #include <future>
+#include <optional>
 #include <random>
 #include <thread>
 
@@ -183,6 +184,20 @@ TEST_F(ClassicFacade, AFullDiskIsSaidAndEverythingWorksWhenThereIsRoom) {
     service.drive().remove("there");
     EXPECT_EQ(upload({path("up/a")}), 0);
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
+}
+
+TEST_F(ClassicFacade, WhatADiskThatFillsUpLeavesOutComesAfterTheNextLogin) {
+    makeFolder(30);
+    std::optional<FullDisk> full;
+    service.before({"/ICatalog", {}, 3}, [&] { full.emplace(); });
+    EXPECT_NE(upload({path("up/a")}), 0);
+    full.reset();
+    EXPECT_TRUE(eventually([&] { return uploads().isEmpty(); }));
+    EXPECT_EQ(ICloud::searchOf(account), ICloud::Search::WaitsForLogin);
+    EXPECT_EQ(classic().accountLoginOut(), 0);
+    classic().refreshAccount(Cloud::Account);
+    EXPECT_TRUE(eventually([&] { return hasArrived(); }));
+    EXPECT_EQ(ICloud::searchOf(account), ICloud::Search::Over);
 }
 
 TEST_F(ClassicFacade, WhatFoundNoRoomIsWrittenWithoutTheHostsDoing) {

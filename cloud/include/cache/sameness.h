@@ -20,6 +20,8 @@ CLOUD_API bool isContent(const CloudFile& one, const CloudFile& other);
 // Then the task that is there goes on, and brings what is there by now. What is over or stopped is no longer on its way,
 // also while it is still being removed.
 CLOUD_API bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked);
+// The same of a task that may be over while something in it isn't: a folder of the mounted drive is, once it is made.
+CLOUD_API bool isSameRequest(const CloudFileBase& known, const CloudFileBase& asked);
 
 // ---- Is this local file the one that is asked for?
 enum class LocalCopy {

@@ -48,8 +48,12 @@ bool isContent(const CloudFile& one, const CloudFile& other) {
 }
 
 bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked) {
-    const bool isSameWay = known.operType == asked.operType && known.nodeType == asked.nodeType &&
-                           known.accountId == asked.accountId && !task::isOver(known.status);
+    return !task::isOver(known.status) && isSameRequest(known, asked);
+}
+
+bool isSameRequest(const CloudFileBase& known, const CloudFileBase& asked) {
+    const bool isSameWay =
+        known.operType == asked.operType && known.nodeType == asked.nodeType && known.accountId == asked.accountId;
     if (!isSameWay) return false;
     if (asked.operType == OperDownload) return isRevision(known, asked) && targetOf(known) == targetOf(asked);
     return known.getlocalPath() == asked.getlocalPath() && known.businessType == asked.businessType &&

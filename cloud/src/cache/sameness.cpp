@@ -1,6 +1,7 @@
 #include "cache/sameness.h"
 
 #include <QFileInfo>
+#include <algorithm>
 
 #include "cache/taskstatus.h"
 
@@ -73,7 +74,13 @@ void noteTarget(CloudFile& download, const FileStamp& there) {
     download.setlocalStamp(there.exists() ? textOf(there) : nothing);
 }
 
-bool mayReplace(const CloudFile& download, const FileStamp& now) { return !now.exists() || isStampOf(download, now); }
+bool mayReplace(const CloudFile& download, const FileStamp& now, const QVector<CloudFileBasePtr>& downloads) {
+    const auto hasBroughtIt = [&](const CloudFileBasePtr& task) {
+        const auto known = task.dynamicCast<CloudFile>();
+        return known && known->status == STATUS_DOWN_FINISH && isRevision(*known, download) && isStampOf(*known, now);
+    };
+    return !now.exists() || isStampOf(download, now) || std::any_of(downloads.begin(), downloads.end(), hasBroughtIt);
+}
 
 void noteStamp(CloudFile& task, const FileStamp& stamp) {
     task.setlocalStamp(stamp.exists() ? textOf(stamp) : QString());

@@ -215,14 +215,19 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
     if (openLocalExistFile(file, localDir + '/' + safeLocalName(file->getname())) == 0) return 0;
     if (file->openMode == 0 && file->getlocalStamp().isEmpty()) download::mayReplaceNow(localDir, *file);
     download::sendTo(localDir, *file);
-    if (drive().isInDowning(file)) {  // which has given it that task's id
-        if (const auto known = drive().getCloudFileById(file->id)) download::askAgain(drive(), known, *file);
+    const auto isOnItsWay = [&] {
+        const FilePtr known = download::askAgain(drive(), *file);
+        if (!known || !drive().isInDowning(file)) return false;  // which gives it that task's id
         startMounted({file->id});
-        return 0;
-    }
+        return true;
+    };
+    if (isOnItsWay()) return 0;
     file->status = STATUS_DOWN_WAIT;
     file->currentSize = 0;
-    if (drive().add(file, false, walk.era) != 0) return int(file->id == -1 ? task::DiskFull : task::StopRequested);
+    if (drive().add(file, false, walk.era) != 0) {
+        if (isOnItsWay()) return 0;  // somebody has asked for it at the same moment
+        return int(file->id == -1 ? task::DiskFull : task::StopRequested);
+    }
     walk.added({file});
     h5PushTransferCount();
     return 0;

@@ -95,7 +95,7 @@ struct CloudClassifiedQuery::Query {
     void begin(bool refresh, bool dropStored);
     bool deliverAhead();
     qint64 askService(bool isDue);
-    qint64 share();
+    bool share(qint64& code);
     void deliver(Found& files, bool goesOn) const;
     void keep(const Find& at, const Found& files, int delivered);
 };
@@ -179,7 +179,7 @@ qint64 CloudClassifiedQuery::Query::askService(bool isDue) {
         isDue = false;
         deliver(page, false);
     };
-    while (code == net::Success && !at.noMoreData && files.size() < wanted && isWanted()) {
+    while (code == net::Success && !at.noMoreData && files.size() < wanted) {
         code = fetchNext(at, files);
         cursor = at.sortValues;
         if (isDue && files.size() >= PageSize) deliverPage();
@@ -195,20 +195,22 @@ qint64 CloudClassifiedQuery::Query::askService(bool isDue) {
     return net::Success;
 }
 
-// What another call has found for the same question, as far as it isn't kept for the next page.
-qint64 CloudClassifiedQuery::Query::share() {
-    if (kind.lastCode != net::Success) return net::Failed;
+// What another call has found for the same question, as far as it isn't kept for the next page. False: another
+// question's files have taken its place.
+bool CloudClassifiedQuery::Query::share(qint64& code) {
+    code = kind.lastCode == net::Success ? net::Success : net::Failed;
+    if (code != net::Success) return true;
     Found files;
     {
         std::lock_guard lock(kind.mutex);
-        if (!isSameQuestion(question, kind.at)) return net::Success;  // another account's files are here by now
+        if (!isSameQuestion(question, kind.at)) return false;
         if (question.startNumber <= 1)
             files = kind.first.mid(0, kind.first.size() - kind.ahead.size());
         else
             files.swap(kind.ahead);
     }
     deliver(files, false);
-    return net::Success;
+    return true;
 }
 
 void CloudClassifiedQuery::Query::keep(const Find& at, const Found& files, int delivered) {
@@ -243,10 +245,12 @@ qint64 CloudClassifiedQuery::getIndividualContent(const Find& question, const On
         if (isNested) break;
         kind.bell.await([&] { return !kind.isAtWork(other); });
         // Who asked the same gets the same; another question has its turn now.
-        if (!refresh && isSameQuestion(question, other->question)) return query.share();
+        qint64 code;
+        if (!refresh && isSameQuestion(question, other->question) && query.share(code)) return code;
     }
     const std::unique_ptr<Kind, void (*)(Kind*)> turn(isNested ? nullptr : &kind, [](Kind* ended) { ended->end(); });
 
+    if (!query.isWanted()) return net::Success;  // a late page would only empty the next person's lists
     query.begin(refresh, dropStored);
     const bool isDelivered = !query.isRefresh && query.deliverAhead();
     const qint64 code = isNested && isDelivered ? qint64(net::Success) : query.askService(!isDelivered);

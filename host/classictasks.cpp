@@ -27,7 +27,17 @@ void classictasks::goOn() {
     tree().entries().book().open(Gate::Loading);
 }
 
-bool classictasks::areAny() { return !tree().entries().book().all().isEmpty() || !tree().finishList(user()).isEmpty(); }
+bool classictasks::areAny() {
+    return !tree().entries().book().all().isEmpty() || !tree().finishList(user()).isEmpty() || !hasFoundAll();
+}
+
+bool classictasks::isSearching() { return ICloud::searchOf(user()) == ICloud::Search::GoesOn; }
+bool classictasks::hasFoundAll() { return ICloud::searchOf(user()) == ICloud::Search::Over; }
+
+bool classictasks::hasGivenWay(const Task& task) {
+    const bool isClassic = task->realDownloadId != -1;
+    return isClassic && !task::isOver(task->status) && !ClassicTasks().has(task);
+}
 
 int classictasks::user() {
     return tree().find(tree().rootId(), AccountManager::instance()->getCurrentAccount(), false);

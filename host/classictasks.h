@@ -21,6 +21,11 @@ void holdBack();  // until goOn() none begins, and none goes on
 void goOn();
 int user();  // as this façade numbers the account
 bool areAny();
+// More may come into the lists, from folders that it still looks into; what an earlier process left counts, too.
+bool isSearching();
+bool hasFoundAll();
+// A folder's task gives way to those of what is in it.
+bool hasGivenWay(const TaskKeeper::Task& task);
 QVector<TaskKeeper::Task> at(const QString& path);  // of this file here, or of what lies in this folder
 
 QString progress(bool ofUploads);  // of all that is on its way, "58%"

@@ -65,7 +65,7 @@ Transfers::Transfers() {
     timing.speedMs = TickMs;
     timing.checkpointMs = CheckpointMs;
     SliceTiming::set(timing);
-    // Until somebody starts something: else a task could end while it is compared with what is asked for.
+    // Until they go on, or somebody starts something: else a task could end while it is compared with what is asked for.
     TaskQueueManager::instance()->setClearUp(true);
     TaskQueueManager::instance()->setClearDown(true);
     for (TaskKeeper* keeper : TaskKeeper::all()) keeper->load();
@@ -73,6 +73,8 @@ Transfers::Transfers() {
 
 void Transfers::goOn() {
     for (TaskKeeper* keeper : TaskKeeper::all()) keeper->goOn();
+    TaskQueueManager::instance()->setClearUp(false);
+    TaskQueueManager::instance()->setClearDown(false);
 }
 
 void Transfers::watch(const Task& task) {
@@ -271,7 +273,8 @@ QJsonObject Transfers::command(const QStringList& words) {
 QJsonObject Transfers::answer() const {
     const auto isAny = [](const Task&) { return true; };
     QJsonObject answer = tasklist::read();
-    answer[HasAllArrived] = missing.isEmpty() && findUnfinished(isAny).isNull();
+    const bool hasFoundAll = classictasks::hasFoundAll();  // before the lists are looked through
+    answer[HasAllArrived] = missing.isEmpty() && hasFoundAll && findUnfinished(isAny).isNull();
     return answer;
 }
 
@@ -317,16 +320,22 @@ void Transfers::report(const Task& task) {
 
 // True when all have ended.
 bool Transfers::reportEnded() {
+    bool isMoreToCome = classictasks::isSearching();
     for (const Task& task : allTasks())
         if (standingOf(task).isMoving) watched[task->getlsid()] = task;
     for (auto entry = watched.begin(); entry != watched.end();) {
         const Task task = entry.value();
+        if (classictasks::hasGivenWay(task)) {
+            isMoreToCome = true;
+            entry = watched.erase(entry);
+            continue;
+        }
         const Standing standing = standingOf(task);
         if (standing.hasEnded()) report(task);
         const bool isPaused = !standing.isMoving && standing.isHeld && !asked.contains(entry.key());
         entry = standing.hasEnded() || isPaused ? watched.erase(entry) : ++entry;
     }
-    return watched.isEmpty();
+    return watched.isEmpty() && !isMoreToCome;
 }
 
 void Transfers::follow() {

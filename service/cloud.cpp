@@ -84,6 +84,9 @@ static Drive community(Backend& backend, const QString& name, Community::Kind ki
 Drive Cloud::family(const QString& name, const Members& members) {
     return community(running->backend, name, Community::Kind::Family, members);
 }
+Drive Cloud::familyPart(const QString& name, const char* part) {
+    return {running->backend.spaces.shared(familyId(name), part), running->backend.store};
+}
 Drive Cloud::group(const QString& name, const Members& members) {
     return community(running->backend, name, Community::Kind::Group, members);
 }
@@ -137,6 +140,7 @@ QString Cloud::openSafeBox(const QString& account) { return running->backend.acc
 void Cloud::closeSafeBoxes() { running->backend.accounts.closeSafeBoxes(); }
 bool Cloud::isPresent(const QString& account) const { return running->backend.presence.isThere(account); }
 QVector<SentLog> Cloud::logsSent() const { return running->backend.logs.all(); }
+void Cloud::setClock(qint64 seconds) { running->backend.spaces.clock.set(seconds); }
 void Cloud::keepTasksRunning(int answers) { running->backend.tasks.keepRunning(answers); }
 void Cloud::offerSkin(const OfferedSkin& skin) { running->backend.skins.offer(skin); }
 void Cloud::setGreyStatus(int status) { running->backend.skins.setGreyStatus(status); }

@@ -62,6 +62,7 @@ public:
     Drive safeBox(const QString& account = Account);
     // A family's or group's. Made when first named; its members are those of the last call.
     Drive family(const QString& name, const Members& members = {{Account, Member::Owner}});
+    Drive familyPart(const QString& name, const char* part);  // "albums" or "music", once the family is there
     Drive group(const QString& name, const Members& members = {{Account, Member::Owner}});
     Drive shared(const QString& id, const QStringList& members = {Account});  // either; all may write
     QString familyId(const QString& name) const;
@@ -93,6 +94,9 @@ public:
     bool isPresent(const QString& account = Account) const;  // as its client has reported last
 
     QVector<SentLog> logsSent() const;  // by clients, of their own doings
+
+    // How far its clock is ahead of this machine's: the "Date" of its answers, and the times of what comes into being.
+    void setClock(qint64 seconds);
 
     // How many times a batch task is still reported as running when it's asked for; 0 at first.
     void keepTasksRunning(int answers);

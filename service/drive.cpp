@@ -50,6 +50,9 @@ void Drive::trash(const QString& path) {
 void Drive::misname(const QString& path, const QString& name) {
     if (const auto node = space.findPath(path)) space.rename(node->id, name, Space::Names::Any);
 }
+void Drive::makeOlder(const QString& path, qint64 seconds) {
+    if (const auto node = space.findPath(path)) space.makeOlder(node->id, seconds);
+}
 void Drive::setAudit(const QString& path, int result) {
     if (const auto node = space.findPath(path)) space.setAudit(node->id, result);
 }

@@ -33,6 +33,7 @@ public:
     void misname(const QString& path, const QString& name);
     // What the service's audit says of a file: 3 keeps everybody from having it.
     void setAudit(const QString& path, int result);
+    void makeOlder(const QString& path, qint64 seconds);  // as if it had come into being that much earlier
 
     bool has(const QString& path) const;
     QByteArray read(const QString& path) const;  // empty when there is no such file

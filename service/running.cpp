@@ -1,6 +1,7 @@
 #include "service/running.h"
 
 #include <QDir>
+#include <QLocale>
 #include <stdexcept>
 
 using namespace cloudservice;
@@ -58,11 +59,15 @@ Trouble Cloud::Running::trouble(Request& request) {
 bool Cloud::Running::streams(const Request& request) { return Addresses::cover(request.path); }
 
 Response Cloud::Running::answer(Request& request) {
+    Response response;
     try {
-        return api.answer(request);
+        response = api.answer(request);
     } catch (const std::exception& problem) {
-        return Response::text(500, "text/plain", problem.what());
+        response = Response::text(500, "text/plain", problem.what());
     }
+    const QDateTime now = backend.spaces.clock.now().toUTC();
+    response.headers["Date"] = QLocale::c().toString(now, "ddd, dd MMM yyyy hh:mm:ss 'GMT'").toLatin1();
+    return response;
 }
 
 void Cloud::Running::answering(const Request& request, int status) {

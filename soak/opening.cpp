@@ -61,8 +61,8 @@ QString Game::open(const Space& space, const QString& path) {
     QElapsedTimer clock;
     clock.start();
     for (;;) {
-        const QJsonArray paths = ask("opened")["paths"].toArray();
-        if (!paths.isEmpty()) return paths[0].toString();
+        for (const QJsonValue& opened : ask("opened")["paths"].toArray())  // a newer content of another one may follow
+            if (opened.toString().contains(QString::number(m_number * 100))) return opened.toString();
         if (clock.elapsed() > LongestOpeningMs) throw Failure{path + " is never opened\n" + m_player.stacks()};
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }

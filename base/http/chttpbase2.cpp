@@ -19,6 +19,10 @@ size_t collectBody(char* data, size_t size, size_t count, void* target) {
     }
     return bytes;
 }
+
+int onProgress(void* mustEnd, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
+    return (*static_cast<const std::function<bool()>*>(mustEnd))();
+}
 }  // namespace
 
 CHttpBase2::CHttpBase2(int, int timeoutMs) : timeoutMs(timeoutMs > 0 ? timeoutMs : DefaultTimeoutMs) {}
@@ -54,6 +58,11 @@ int CHttpBase2::exchange(const QString& url, const QByteArray* body, const Heade
         curl_easy_setopt(curl, CURLOPT_ACCEPT_ENCODING, "");  // whatever libcurl can undo
         curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, &collectBody);
         curl_easy_setopt(curl, CURLOPT_WRITEDATA, &responseBody);
+        if (mustEnd) {
+            curl_easy_setopt(curl, CURLOPT_NOPROGRESS, 0L);
+            curl_easy_setopt(curl, CURLOPT_XFERINFOFUNCTION, &onProgress);
+            curl_easy_setopt(curl, CURLOPT_XFERINFODATA, &mustEnd);
+        }
         if (!body) {
             connection.allowRepeating();
         } else {
@@ -65,6 +74,8 @@ int CHttpBase2::exchange(const QString& url, const QByteArray* body, const Heade
     const int result = connection.perform();
     if (connection.head().status == 0) responseBody.clear();  // the page of a proxy
     responseHead = QString::fromUtf8(connection.head().text);
+    const QByteArray date = connection.head().value("date");
+    answerTime = date.isEmpty() ? 0 : qMax<qint64>(curl_getdate(date.constData(), nullptr), 0);
     networkError = connection.errorText();
     return result;
 }

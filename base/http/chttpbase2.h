@@ -8,6 +8,8 @@
 #include <QByteArray>
 #include <QMap>
 #include <QString>
+#include <functional>
+#include <utility>
 
 #include "base/api.h"
 
@@ -22,6 +24,9 @@ public:
     // above 32767 may come as the negative number that a short makes of it.
     void SetReqPort(int port);
 
+    // Asked all the while, about once a second when nothing comes: true ends the exchange with transport::Ended.
+    void endWhen(std::function<bool()> isUseless) { mustEnd = std::move(isUseless); }
+
     int post(const QString& url, const QByteArray& body, const Headers& headers, QString& responseHead,
              QString& responseBody);
     int post(const QString& url, const QByteArray& body, const Headers& headers, QString& responseHead,
@@ -33,12 +38,16 @@ public:
     int checkNet(const QString& host, int port, bool = true);
 
     QString GetNetWorkErr() const { return networkError; }  // empty after a success
+    // What the answer's "Date" says, in seconds since 1970; 0 when it says nothing.
+    qint64 answeredAt() const { return answerTime; }
 
 private:
     int exchange(const QString& url, const QByteArray* body, const Headers& headers, QString& responseHead,
                  QByteArray& responseBody);
 
     int timeoutMs;
+    std::function<bool()> mustEnd;
     quint16 port = 0;
     QString networkError;
+    qint64 answerTime = 0;
 };

@@ -18,6 +18,7 @@ enum Result : int {
     OutOfMemory = 27,
     TimedOut = 28,
     SecureConnectionFailed = 35,
+    Ended = 42,  // by whoever had asked
     AnswerEmpty = 52,
     SendFailed = 55,
     ReceiveFailed = 56,

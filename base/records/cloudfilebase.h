@@ -43,6 +43,7 @@ struct CLOUD_API CloudFileNumbers {
     AtomicInt64 reportedFinishedBytes{0};  // memory only
     AtomicInt64 speed{0};                  // bytes a second
     AtomicInt64 error{0};                  // service or transfer code, 0 none
+    AtomicInt64 askedAt{0};  // of an upload: when the service was asked to make it, by its clock, in seconds; 0 unknown
 };
 
 class CLOUD_API CloudFileBase : public CloudFileNumbers {

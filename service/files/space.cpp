@@ -7,11 +7,11 @@
 
 namespace cloudservice {
 
-Space::Space(Contents& contents) : contents(contents) {
+Space::Space(Contents& contents, const Clock& clock) : contents(contents), clock(clock) {
     Node root;
     root.id = Root;
     root.isFolder = true;
-    root.created = root.updated = QDateTime::currentDateTime();
+    root.created = root.updated = clock.now();
     nodes[Root] = root;
     folders[Root];
 }
@@ -163,7 +163,7 @@ QString Space::freeName(const QString& folderId, const QString& name) const {
     return free;
 }
 
-void Space::touch(const QString& id) { nodes[id].updated = QDateTime::currentDateTime(); }
+void Space::touch(const QString& id) { nodes[id].updated = clock.now(); }
 
 void Space::link(Node& node, const QString& folderId) {
     node.parentId = folderId;
@@ -185,7 +185,7 @@ Added Space::insert(Node node, Conflict conflict) {
         node.name = freeName(node.parentId, node.name);
     }
     if (node.id.isEmpty() || nodes.contains(node.id)) node.id = randomHex(32);
-    node.created = node.updated = QDateTime::currentDateTime();
+    node.created = node.updated = clock.now();
     link(node, node.parentId);
     if (node.isFolder) folders[node.id];
     if (node.content) contents.add(node.content);
@@ -239,6 +239,12 @@ void Space::setAudit(const QString& id, int result) {
     nodes[id].audit = result;
 }
 
+void Space::makeOlder(const QString& id, qint64 seconds) {
+    std::lock_guard lock(mutex);
+    get(id);
+    for (QDateTime* time : {&nodes[id].created, &nodes[id].updated}) *time = time->addSecs(-seconds);
+}
+
 void Space::rename(const QString& id, const QString& name, Names names) {
     std::lock_guard lock(mutex);
     Node node = get(id);
@@ -247,7 +253,7 @@ void Space::rename(const QString& id, const QString& name, Names names) {
     if (child(node.parentId, name)) throw Refusal{Problem::NameTaken, "the folder has a " + name};
     unlink(node);
     node.name = name;
-    node.updated = QDateTime::currentDateTime();
+    node.updated = clock.now();
     link(node, node.parentId);
     nodes[id] = node;
 }

@@ -13,6 +13,7 @@
 #include <mutex>
 #include <optional>
 
+#include "service/files/clock.h"
 #include "service/files/contents.h"
 #include "service/refusal.h"
 
@@ -58,7 +59,7 @@ class Space {
 public:
     static constexpr char Root[] = "/";
 
-    explicit Space(Contents& contents);
+    Space(Contents& contents, const Clock& clock);
 
     std::optional<Node> find(const QString& id) const;
     std::optional<Node> findPath(const QString& path) const;
@@ -97,6 +98,7 @@ public:
     // New bytes for a file that is there; the old ones become a revision.
     Node replace(const QString& id, const ContentPtr& content);
     void setAudit(const QString& id, int result);
+    void makeOlder(const QString& id, qint64 seconds);
     enum class Names { Checked, Any };
     void rename(const QString& id, const QString& name, Names names = Names::Checked);
     void move(const QString& id, const QString& folderId);
@@ -122,6 +124,7 @@ private:
     void touch(const QString& id);
 
     Contents& contents;
+    const Clock& clock;
     mutable std::recursive_mutex mutex;  // guards all below
     QHash<QString, Node> nodes;          // those in the bin too
     QHash<QString, Children> folders;    // what lies in each; a folder in the bin keeps what it holds

@@ -35,12 +35,13 @@ public:
 
     Communities communities;
     Contents contents;
+    Clock clock;
 
 private:
     Space& get(const QString& name) {
         std::lock_guard lock(mutex);
         std::shared_ptr<Space>& space = spaces[name];
-        if (!space) space = std::make_shared<Space>(contents);
+        if (!space) space = std::make_shared<Space>(contents, clock);
         return *space;
     }
 

@@ -24,18 +24,24 @@ TEST(Sameness, TheServicePutsOneNumberBeforeAnExtensionOrAtTheEnd) {
 }
 
 TEST(Sameness, OnlyWhatCameIntoBeingAfterTheRequestIsItsOutcome) {
-    const QDateTime asked = QDateTime::fromSecsSinceEpoch(1'800'000'000, Qt::UTC);
+    constexpr qint64 Asked = 1'800'000'000, Hour = 3600;
+    const auto at = [](qint64 seconds) { return QDateTime::fromSecsSinceEpoch(seconds, Qt::UTC); };
     CloudFile found;
     found.setname("notes(1).txt");
     found.setHASH("AB");
-    const same::Request request{"folder", "notes.txt", "ab", asked};
+    const same::Request request{"notes.txt", "ab", Asked};
     EXPECT_FALSE(same::isOutcome(found, request)) << "nobody knows how old it is";
-    found.setcreateTime(asked.addSecs(-60));
-    EXPECT_FALSE(same::isOutcome(found, request));
-    found.setcreateTime(asked);
-    EXPECT_TRUE(same::isOutcome(found, request));
-    EXPECT_FALSE(same::isOutcome(found, {"folder", "notes.txt", {}, asked})) << "a file for a folder";
-    EXPECT_FALSE(same::isOutcome(found, {"folder", "notes.txt", "ab", {}}));
+    for (const auto& [made, isOurs] :
+         {std::pair(Asked - 1, false), {Asked, true}, {Asked + 60, true}, {Asked + Hour, false}}) {
+        found.setcreateTime(at(made));
+        EXPECT_EQ(same::isOutcome(found, request), isOurs) << made - Asked;
+    }
+    found.setuploadTime(at(Asked));
+    EXPECT_TRUE(same::isOutcome(found, request)) << "the other is the time of a picture";
+    EXPECT_FALSE(same::isOutcome(found, {"notes.txt", {}, Asked})) << "a file for a folder";
+    EXPECT_FALSE(same::isOutcome(found, {"notes.txt", "ab", 0}));
+    EXPECT_FALSE(same::isSettled(Asked, Asked + 60));
+    EXPECT_TRUE(same::isSettled(Asked, Asked + Hour));
 }
 
 TEST(Sameness, ALocalCopyIsJudgedByWhatItsTaskHasBrought) {

@@ -164,7 +164,7 @@ TEST_F(ClassicTree, AnOlderTableKeepsItsRowsAndShortensItsAccounts) {
                          "CloudFile"),
                   "MD5,sharer,serverFilePath,-1,1,NULL");
         const std::string columns = answer("PRAGMA table_info(CloudFile)");
-        EXPECT_EQ(std::count(columns.begin(), columns.end(), ';'), 37);
+        EXPECT_EQ(std::count(columns.begin(), columns.end(), ';'), 38);
     }
     AccountNetConfig::instance()->set({});
 }

@@ -83,6 +83,11 @@ protected:
         return eventually(
             [&] { return task->status == STATUS_UP_FINISH && !task->stageTimeToString().contains("uploadEx<BF>"); });
     }
+    // The service does what it is asked for, but this process doesn't get to know, however often it asks.
+    void hearNothingOf(const QString& path) {
+        service.loseAnswer({path, {}, 1, Requests::Always});
+        service.fail(503, {"/file/list", {}, 1, Requests::Always});
+    }
     static void startAgain(const CloudFileBasePtr& task) { cache().book().start({task->getlsid()}); }
 
     static constexpr int User = 7;

@@ -50,8 +50,7 @@ TEST_F(FoldersTest, AreMadeOnceThoughAnswersGetLost) {
 TEST_F(FoldersTest, OneThatWasMadeUnheardIsFoundAgain) {
     QDir(dir.path()).mkpath("second");
     CloudFileBasePtr folder = addUpload(dir.filePath("second"));
-    service.loseAnswer({"/file/create", {}, 1, Requests::Always});
-    service.fail(404, {"/file/checkExists", {}, 2, Requests::Always});
+    hearNothingOf("/file/create");
     EXPECT_NE(make(folder), 0);
     service.clearFaults();
     service.put("second/a.txt", "text");  // by a file whose row is there, but not yet that of its folder
@@ -85,8 +84,7 @@ TEST_F(FoldersTest, NorWhenTheLoginEndsMeanwhile) {
 TEST_F(FoldersTest, ANewUploadOfATakenNameGetsAnother) {
     service.put("up(1)", "text");
     service.fail(503, {"/file/checkExists", {}, 2, 3});  // the first number is asked for anew
-    service.fail(503, {"/file/checkExists", {}, 7, Requests::Always});
-    service.loseAnswer({"/file/create", {}, 1, Requests::Always});
+    hearNothingOf("/file/create");
     const QString lsid = addUpload(dir.filePath("up"))->getlsid();
     EXPECT_NE(make(cache().at(lsid)), 0);
     service.clearFaults();

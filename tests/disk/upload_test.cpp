@@ -166,7 +166,7 @@ TEST_F(UploadTest, AChangeAfterALostAnswerMakesNoSecondFile) {
         SCOPED_TRACE(isInBatch);
         const QString name = isInBatch ? "batch.txt" : "single.txt", path = put(name, "known");
         const auto task = addUpload(path);
-        service.loseAnswer({isInBatch ? "/file/batchCreate" : "/file/create", {}, 1, Requests::Always});
+        hearNothingOf(isInBatch ? "/file/batchCreate" : "/file/create");
         if (isInBatch) {
             CloudDiskPDSManager::Files files{task}, succeeded, failed;
             EXPECT_NE(disk().uploadBatchCreateFiles(files, succeeded, failed), 0);
@@ -201,7 +201,7 @@ TEST_F(UploadTest, NorDoesALostAnswerWhenTheNameIsTaken) {
             EXPECT_NE(disk().uploadBatchCreateFiles(files, succeeded, failed), 0);
         }
         if (way == LookedForInVain) {
-            service.fail(503, {"/file/checkExists", {}, 1, Requests::Always});
+            service.fail(503, {"/file/list", {}, 1, Requests::Always});
             EXPECT_NE(upload(task), 0);
             service.clearFaults();
             startAgain(task);
@@ -232,7 +232,7 @@ TEST_F(UploadTest, NorDoesATaskOfAnotherDrive) {
         if (code == task::Ok && !way.isAtService()) code = client->uploadComplete(way.response(), PersonalPds);
         return run->end(code);
     };
-    service.loseAnswer({"/file/create", {}, 1, Requests::Always});
+    hearNothingOf("/file/create");
     EXPECT_EQ(upload(), Ending::Failed);
     service.clearFaults();
     writeFile(task->getlocalPath(), "changed");
@@ -248,7 +248,7 @@ TEST_F(UploadTest, NorDoesATaskOfAnotherDrive) {
 TEST_F(UploadTest, NorDoesItTakeTheFileOfAnotherUpload) {
     service.put("there.txt", "known");
     const auto one = addUpload(put("one/a.txt", "known")), two = addUpload(put("two/a.txt", "known"));
-    service.loseAnswer({"/file/create", {}, 1, Requests::Always});
+    hearNothingOf("/file/create");
     EXPECT_NE(upload(one), 0);
     service.clearFaults();
     EXPECT_EQ(upload(two), 0);
@@ -328,7 +328,7 @@ TEST_F(UploadTest, AndTheOtherDevicesVersionStays) {
 TEST_F(UploadTest, AFileThatWasFoundIsLookedAtAgain) {
     service.put("there.txt", "known");
     const auto task = addUpload(put("a.txt", "known"));
-    service.loseAnswer({"/file/create", {}, 1, Requests::Always});
+    hearNothingOf("/file/create");
     EXPECT_NE(upload(task), 0);
     service.clearFaults();
     writeFile(task->getlocalPath(), "changed");

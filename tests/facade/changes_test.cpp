@@ -22,11 +22,12 @@ const QString Unknown = "00000000000000000000000000000000";
 // What becomes of files that lie in the folder "from", or in the bin.
 enum Change { Move, Copy, Trash, Delete, Restore, Nothing };
 
-enum { OtherGroup = 101, OtherFamily };  // beside the service's own numbers
+enum { OtherGroup = 101, OtherFamily, FamilyMusic };  // beside the service's own numbers
 
 struct Place {
     int space;
     QString cloudId, folderId, folderPath;  // the path is made of ids
+    int kind = 0;                           // of catalogue
 };
 
 struct Wish {
@@ -39,7 +40,7 @@ struct Wish {
     template <class Request>
     void nameIn(Request& request) const {
         QStringList paths;
-        for (const QString& id : ids) paths += from.folderPath + '/' + id;
+        for (const QString& id : ids) paths += id.isEmpty() ? id : from.folderPath + '/' + id;
         (areFolders ? request.directoryIds : request.fileIds) = ids;
         (areFolders ? request.directoryPaths : request.filePaths) = paths;
     }
@@ -50,6 +51,7 @@ struct Row {
     int from, to;
     Change change;
     std::function<qint64(const Wish&)> ask;  // and waits for the end
+    bool takesFolders = true;
 };
 
 template <class Manager>
@@ -87,6 +89,8 @@ qint64 transfer(const Wish& wish) {
     request.dstBusinessType = wish.to.space;
     request.cloudID = wish.from.cloudId;
     request.destCloudID = wish.to.cloudId;
+    request.srcCatalogType = wish.from.kind;
+    request.dstCatalogType = wish.to.kind;
     wish.nameIn(request);
     request.dstDirId = wish.to.folderId;
     request.toDirectoryPath = wish.to.folderPath;
@@ -102,6 +106,8 @@ qint64 copyNow(const Wish& wish) {
     request.dstBusinessType = wish.to.space;
     request.cloudID = wish.from.cloudId;
     request.destCloudID = wish.to.cloudId;
+    request.srcCatalogType = wish.from.kind;
+    request.dstCatalogType = wish.to.kind;
     wish.nameIn(request);
     request.dstDirId = wish.to.folderId;
     request.toDirectoryPath = wish.to.space == PersonalSpace ? QString() : wish.to.folderPath;
@@ -128,6 +134,8 @@ H5MoveContentsParam moving(const Wish& wish) {
     request.businessType = wish.from.space;
     request.dstBusinessType = wish.to.space;
     request.cloudID = wish.from.cloudId;
+    request.srcCatalogType = wish.from.kind;
+    request.dstCatalogType = wish.to.kind;
     wish.nameIn(request);
     request.dstDirId = wish.to.folderId;
     request.toDirectoryPath = wish.to.folderPath;
@@ -149,6 +157,7 @@ H5DeleteContentsParam deleting(const Wish& wish) {
     request.account = wish.account;
     request.businessType = wish.from.space;
     request.cloudID = wish.from.cloudId;
+    request.h5CatalogType = wish.from.kind;
     wish.nameIn(request);
     return request;
 }
@@ -195,7 +204,14 @@ QVector<Row> rowsOf(const std::string& name) {
         {name + "from group, now", GroupSpace, PersonalSpace, Copy, copyNow<Manager>},
         {name + "family, now", FamilySpace, FamilySpace, Copy, copyNow<Manager>},
         {name + "to another family, now", FamilySpace, OtherFamily, Copy, copyNow<Manager>},
+        {name + "to album, now", PersonalSpace, FamilyAlbumSpace, Copy, copyNow<Manager>},
+        {name + "from album, now", FamilyAlbumSpace, PersonalSpace, Copy, copyNow<Manager>},
+        {name + "albums, now", FamilyAlbumSpace, FamilyAlbumSpace, Copy, copyNow<Manager>, false},
+        {name + "from album", FamilyAlbumSpace, PersonalSpace, Copy, transfer<Manager>},
         {name + "own", PersonalSpace, PersonalSpace, Move, move<Manager>},
+        {name + "from family", FamilySpace, PersonalSpace, Move, move<Manager>},
+        {name + "from group", GroupSpace, PersonalSpace, Move, move<Manager>},
+        {name + "albums", FamilyAlbumSpace, FamilyAlbumSpace, Move, move<Manager>},
         {name + "family", FamilySpace, FamilySpace, Move, move<Manager>},
         {name + "group", GroupSpace, GroupSpace, Move, move<Manager>},
         {name + "group, now", GroupSpace, GroupSpace, Move, moveNow<Manager>},
@@ -208,13 +224,18 @@ QVector<Row> rowsOf(const std::string& name) {
         {name + "group", GroupSpace, GroupSpace, Trash, trash<Manager>},
         {name + "family, now", FamilySpace, FamilySpace, Trash, trashNow<Manager>},
         {name + "group, now", GroupSpace, GroupSpace, Trash, trashNow<Manager>},
+        {name + "album", FamilyAlbumSpace, FamilyAlbumSpace, Trash, trash<Manager>},
+        {name + "album, now", FamilyAlbumSpace, FamilyAlbumSpace, Trash, trashNow<Manager>},
+        {name + "music, now", FamilyMusic, FamilyMusic, Trash, trashNow<Manager>, false},
     };
 }
 
 batchTrashData batch(const Wish& wish, bool isMove = false) {
     QJsonObject body{{"fileIds", QJsonArray::fromStringList(wish.ids)}};
     if (isMove) body["toParentFileId"] = wish.to.folderId;
-    return {wish.account, QJsonDocument(body).toJson(), {}, wish.session, wish.session.isEmpty() ? 0 : SafeBoxSpace};
+    const int space = wish.session.isEmpty() ? PersonalSpace : SafeBoxSpace;
+    const QJsonObject options{{"businessType", space}, {"sessionId", wish.session}};
+    return {wish.account, QJsonDocument(body).toJson(), QJsonDocument(options).toJson(), wish.session, space};
 }
 template <qint64 (PdsDisk::*Work)(const batchTrashData&, QString&)>
 qint64 onDisk(const Wish& wish) {
@@ -223,8 +244,10 @@ qint64 onDisk(const Wish& wish) {
     return pdsEndOf(code, task, wish);
 }
 qint64 pdsMove(const Wish& wish) {
+    H5MoveContentsParam request = moving(wish);
+    if (request.dstDirId == Top) request.dstDirId = "/";
     QString task;
-    const qint64 code = CloudDiskPDSManager::instance()->h5MoveContentsAsync(moving(wish), task);
+    const qint64 code = CloudDiskPDSManager::instance()->h5MoveContentsAsync(request, task);
     return pdsEndOf(code, task, wish);
 }
 qint64 pdsCopy(const Wish& wish) {
@@ -276,6 +299,8 @@ protected:
         switch (space) {
             case FamilySpace: return service.family("Home");
             case OtherFamily: return service.family("Cousins");
+            case FamilyAlbumSpace: return service.familyPart("Home", "albums");
+            case FamilyMusic: return service.familyPart("Home", "music");
             case GroupSpace: return service.group("Hikers");
             case OtherGroup: return service.group("Singers");
             case SafeBoxSpace: return service.safeBox();
@@ -295,6 +320,11 @@ protected:
         switch (space) {
             case FamilySpace: return family("Home");
             case OtherFamily: return family("Cousins");
+            case FamilyAlbumSpace:
+                return {space, service.familyId("Home"), id, "00019700101000000001/00019700101000000085/" + id, 112};
+            case FamilyMusic:
+                return {FamilySpace, service.familyId("Home"), id, "00019700101000000202/00019700101000000214/" + id,
+                        1};
             case GroupSpace: return group("Hikers");
             case OtherGroup: return group("Singers");
             default: return {space, {}, id, "00019700101000000001/" + id};
@@ -307,8 +337,8 @@ protected:
         return trees;
     }
 
-    static constexpr int Spaces[] = {PersonalSpace, GroupSpace, FamilySpace, SafeBoxSpace,
-                                     MountedPds,    OtherGroup, OtherFamily};
+    static constexpr int Spaces[] = {PersonalSpace, GroupSpace,  FamilySpace,      SafeBoxSpace, MountedPds,
+                                     OtherGroup,    OtherFamily, FamilyAlbumSpace, FamilyMusic};
     QString box;
 };
 
@@ -319,6 +349,9 @@ TEST_F(ChangesTest, TheCodeSaysWhatBecameOfTheFiles) {
         {"disk: own", PersonalSpace, PersonalSpace, Restore, restore},
         {"disk: family", FamilySpace, FamilySpace, Restore, restore},
         {"disk: group", GroupSpace, GroupSpace, Restore, restore},
+        {"disk: album", FamilyAlbumSpace, FamilyAlbumSpace, Restore, restore},
+        {"disk: music, now", FamilyMusic, FamilyMusic, Copy, copyNow<CloudDiskManager>, false},
+        {"disk: to album", PersonalSpace, FamilyAlbumSpace, Copy, transfer<CloudDiskManager>},
         {"pds", PersonalSpace, PersonalSpace, Trash, onDisk<&PdsDisk::h5DeleteContentsAsync>},
         {"pds: safe box", SafeBoxSpace, SafeBoxSpace, Trash, onDisk<&PdsDisk::h5DeleteContentsAsync>},
         {"pds", PersonalSpace, PersonalSpace, Restore, onDisk<&PdsDisk::h5RestoreContentsAsync>},
@@ -332,6 +365,9 @@ TEST_F(ChangesTest, TheCodeSaysWhatBecameOfTheFiles) {
         {"pds: from group", GroupSpace, PersonalSpace, Copy, pdsCopy},
         {"pds: into the safe box", PersonalSpace, SafeBoxSpace, Nothing, pdsCopy},
         {"pds: to the family's top", PersonalSpace, FamilySpace, Nothing, pdsCopy},
+        {"pds: move into the safe box", PersonalSpace, SafeBoxSpace, Nothing, pdsMove},
+        {"pds: move to the family's top", PersonalSpace, FamilySpace, Nothing, pdsMove},
+        {"pds: delete in the safe box", SafeBoxSpace, SafeBoxSpace, Delete, onDisk<&PdsDisk::h5BatchDelete>},
         {"tree: to the group's top", PersonalSpace, GroupSpace, Nothing, transfer<CloudManager>},
         {"mount", MountedPds, MountedPds, Trash, mounted<&CloudMountPDSManager::h5MountBatchTrash>},
         {"mount", MountedPds, MountedPds, Restore, mounted<&CloudMountPDSManager::h5MountBatchRestore>},
@@ -355,7 +391,8 @@ TEST_F(ChangesTest, TheCodeSaysWhatBecameOfTheFiles) {
                       place(row.to, "to"), row.from == SafeBoxSpace ? box : QString(), areFolders};
             if (row.change == Nothing) wish.to.folderId = wish.to.folderPath = Top;
 
-            const int changed = row.change == Nothing || kind > AnswerIsLost ? 0 : kind == OneIsRefused ? 1 : 2;
+            const bool isOffered = row.change != Nothing && (row.takesFolders || !areFolders);
+            const int changed = !isOffered || kind > AnswerIsLost ? 0 : kind == OneIsRefused ? 1 : 2;
             auto wanted = trees();
             for (int i = 0; i < 2; ++i) {
                 const std::string old = i == 0 ? "from/a" : "from/b", made = i == 0 ? "to/a" : "to/b";
@@ -373,7 +410,7 @@ TEST_F(ChangesTest, TheCodeSaysWhatBecameOfTheFiles) {
                 case AnswerIsLost: service.loseAnswer({"/"}); break;
                 case OneIsRefused: wish.ids[1] = Unknown; break;
                 case AllIsRefused: service.refuse("1234", {"/", {}, 1, Requests::Always}); break;
-                case NamesNothing: wish.ids.clear(); break;
+                case NamesNothing: wish.ids = QStringList{QString()}; break;
                 case Theirs: wish.ids = QStringList{service.drive(Neighbour).id("theirs")}; break;
                 case NoAccount: wish.account = Nobody; break;
                 case NoTarget:
@@ -381,12 +418,31 @@ TEST_F(ChangesTest, TheCodeSaysWhatBecameOfTheFiles) {
                     wish.to.folderId = Unknown;
                     wish.to.folderPath = wish.to.folderPath.section('/', 0, -2) + '/' + Unknown;
             }
+            service.forgetRequests();
             const qint64 code = row.ask(wish);
             service.clearFaults();
+            EXPECT_TRUE(kind != NamesNothing || service.requests("BatchOprTask") == 0) << "who knows what it'd do";
             EXPECT_EQ(code == 0, changed == 2 && kind != AnswerIsLost) << code;
             EXPECT_EQ(trees(), wanted);
         }
     }
+}
+
+// Photos go from album to album, whole albums don't.
+TEST_F(ChangesTest, WhatACopyLeavesOutIsNoSuccess) {
+    Drive albums = drive(FamilyAlbumSpace);
+    albums.put("from/a", "a"), albums.put("from/more/b", "b"), albums.makeFolder("to");
+    const Place from = place(FamilyAlbumSpace, "from"), to = place(FamilyAlbumSpace, "to");
+    H5TransferContentsParam request;
+    request.account = Cloud::Account;
+    request.srcBusinessType = request.dstBusinessType = FamilyAlbumSpace;
+    request.cloudID = request.destCloudID = from.cloudId;
+    request.fileIds = QStringList{albums.id("from/a")};
+    request.toDirectoryPath = to.folderPath;
+    EXPECT_EQ(CloudDiskManager::instance()->h5CopyContents(request), 0);
+    request.directoryIds = QStringList{albums.id("from/more")};
+    EXPECT_NE(CloudDiskManager::instance()->h5CopyContents(request), 0);
+    EXPECT_FALSE(albums.has("to/more"));
 }
 
 TEST_F(ChangesTest, ANameIsGivenToWhatIsNamed) {

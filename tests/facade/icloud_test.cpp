@@ -2,6 +2,7 @@
 #include "facade/icloud.h"
 
 #include <fstream>
+#include <future>
 #include <random>
 #include <thread>
 
@@ -144,6 +145,22 @@ TEST_F(ClassicFacade, AWalkAsksNobodyWhoDoesntAnswer) {
     service.clearFaults();
     classic().startAll(2);
     EXPECT_TRUE(eventually([&] { return isIdle() && localTree(path("down")) == service.tree(); }));
+}
+
+// A silent service would hold it for a minute and a half.
+TEST_F(ClassicFacade, AStopEndsAListingThatNobodyAnswers) {
+    service.put("a/f", "text");
+    std::promise<void> hasReturned;
+    service.before({"/ICatalog"}, [end = hasReturned.get_future().share()] {
+        classic().stopAll(2, {});
+        end.wait_for(std::chrono::seconds(25));
+    });
+    QElapsedTimer timer;
+    timer.start();
+    EXPECT_NE(download({"a"}), 0);
+    EXPECT_LT(timer.elapsed(), 20000);
+    hasReturned.set_value();
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
 }
 
 TEST_F(ClassicFacade, AFullDiskIsSaidAndEverythingWorksWhenThereIsRoom) {

@@ -275,7 +275,7 @@ TEST_F(Commands, ClearingAFolderLeavesWhatIsOnItsWayInIt) {
         return book().finishedPage(lsid("folder"), 0, 9, total).contains(lsid("sub"));
     };
     EXPECT_TRUE(isListed());
-    click(Stop, {lsid("sub")}, Finished);
+    click(Stop, {lsid("sub"), lsid("a.txt")}, Finished);  // the latter on a page that is no longer true
     EXPECT_FALSE(isListed());
     transfers.letGo();
     EXPECT_TRUE(eventually([&] { return status("folder") == STATUS_UP_FINISH; }));

@@ -256,6 +256,28 @@ TEST_F(MountedTransfers, ASilentServiceIsNotAskedForEachFolder) {
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
 }
 
+// Nobody waits for what isn't wanted any more, and a logout is no failure of the folder.
+TEST_F(MountedTransfers, AFolderGoesOnAfterALogoutThatComesWhileItIsListed) {
+    for (int i = 0; i < 3; i++) drive.put(QString("a/%1/file").arg(i), QByteArray::number(i));
+    std::promise<void> isAsked, hasReturned;
+    service.before({"/file/list", {}, 2}, [&isAsked, end = hasReturned.get_future().share()] {
+        isAsked.set_value();
+        end.wait_for(std::chrono::seconds(25));
+    });
+    const auto logout = std::async(std::launch::async, [&isAsked] {
+        isAsked.get_future().wait();
+        return disk().accountLoginOut();
+    });
+    QElapsedTimer timer;
+    timer.start();
+    EXPECT_NE(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    EXPECT_LT(timer.elapsed(), 20000);
+    hasReturned.set_value();
+    logout.wait();
+    disk().loadListData();
+    EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
+}
+
 // A page that wants to know when all of a request is down.
 TEST_F(MountedTransfers, TheEndOfABatchIsToldOnceAndTruly) {
     drive.put("a/first", "1");
@@ -488,10 +510,9 @@ TEST_F(MountedTransfers, APageLoadsItsFolderAnewWhenTheServiceListsWhatHasCome) 
         if (event == EventListingsChanged) changed += static_cast<H5PushUpdataList*>(payload)->items;
     });
     put("up/a", "text");
-    ASSERT_EQ(upload({path("up")}), 0);
-    ASSERT_TRUE(eventually(haveAllEnded));
     QElapsedTimer timer;
     timer.start();
+    ASSERT_EQ(upload({path("up")}), 0);
     EXPECT_TRUE(eventually([&] {
         std::lock_guard<std::mutex> lock(mutex);
         return changed.contains(drive.id("up"));

@@ -236,7 +236,7 @@ TEST_F(HostFiles, WhatHasNotArrivedIsNoSuccess) {
     succeed({"tasks"});
 }
 
-TEST_F(HostFiles, WhatHasFailedOnTheMountedDriveStartsAgain) {
+TEST_F(HostFiles, WhatHasFailedOnTheMountedDriveStartsAgainOrIsCleared) {
     write("a", "text");
     service.refuse("01000001", {"/file/create", {}, 1, Requests::Always});
     for (const QStringList& arguments : {QStringList{"--space", "mount", "put", "a"}, QStringList{"start"}})
@@ -244,6 +244,11 @@ TEST_F(HostFiles, WhatHasFailedOnTheMountedDriveStartsAgain) {
     service.clearFaults();
     succeed({"start"}, "uploaded");
     EXPECT_EQ(service.mounted().read("a"), "text");
+    service.refuse("01000001", {"/file/create", {}, 1, Requests::Always});
+    write("b", "text");
+    EXPECT_EQ(host({"--space", "mount", "put", "b"}).code, Failure::General);
+    succeed({"clear"});
+    succeed({"tasks"}, "no transfers");
 }
 
 // Among them a name that no service takes.

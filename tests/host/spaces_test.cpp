@@ -1,5 +1,6 @@
 // The spaces that an account shares, through the program.
 #include <fcntl.h>
+#include <signal.h>
 
 #include <QDeadlineTimer>
 
@@ -146,6 +147,30 @@ TEST_P(HostKilled, AFileThatComesDownTwiceReplacesNoEdit) {
 
 INSTANTIATE_TEST_SUITE_P(Every, HostSpaces, testing::Values("family:Miller", "group:Miller"));
 INSTANTIATE_TEST_SUITE_P(Every, HostKilled, testing::Values("family:Miller", "group:Miller", "mount", "classic"));
+
+// The classic façade has no tasks for folders: until it has looked into one, no list shows anything of it.
+TEST_F(HostAtWork, WhatIsStillToBeFoundIsWaitedFor) {
+    write("tree/in/deep", "deep");
+    write("tree/top", "top");
+    QProcess killed;
+    service.before({"ICatalog"}, [&] { ::kill(pid_t(killed.processId()), SIGKILL); });
+    start(killed, {"--space", "classic", "put", "tree"}, config);
+    EXPECT_EQ(finish(killed).code, -1);
+    EXPECT_FALSE(service.drive().has("tree/top"));
+    EXPECT_EQ(run({"tasks"}, config).code, 0);
+    EXPECT_EQ(service.read("tree/in/deep"), "deep");
+    EXPECT_EQ(service.read("tree/top"), "top");
+
+    // One that the service refuses is tried once more, and then stands in the list.
+    write("other/in/deep", "other");
+    service.refuse("200000650", {"ICatalog", {}, 2, Requests::Always});
+    EXPECT_NE(run({"--space", "classic", "put", "other"}, config).code, 0);
+    EXPECT_NE(run({"tasks"}, config).code, 0);
+    service.clearFaults();
+    EXPECT_EQ(run({"start"}, config).code, 0);
+    EXPECT_EQ(run({"tasks"}, config).code, 0);
+    EXPECT_EQ(service.read("other/in/deep"), "other");
+}
 
 TEST_F(HostTest, ASpaceThatIsNotThereIsNamed) {
     Cloud service;

@@ -89,6 +89,18 @@ TEST_F(MountTasks, AStoppedDownloadsPartialFileGoesAtTheNextLogin) {
     EXPECT_EQ(rows(), 1);
 }
 
+// So a person who clears the list in a new process clears what he has seen there.
+TEST_F(MountTasks, WhatHasFailedStaysSoUntilSomebodyGoesOn) {
+    const int id = addUpload(put("a", "text"))->id;
+    cache().modify(id, CloudDiskDb::error, 9, true, true);
+    cache().modify(id, CloudDiskDb::status, STATUS_UP_PAUSE, true, true);
+    cache().refreshAccount(User, Cloud::Account);
+    EXPECT_EQ(cache().at(id)->status, STATUS_UP_PAUSE);
+    EXPECT_EQ(cache().at(id)->error, 9);
+    cache().goOn();
+    EXPECT_EQ(cache().at(id)->status, STATUS_UP_WAIT);
+}
+
 // Whoever asks for the folder again finds it by its task at the top.
 TEST_F(MountTasks, AFolderStaysAsLongAsSomethingDeepInItIsUnfinished) {
     put("up/in/deep/file", "text");

@@ -3,8 +3,6 @@
 //
 // Two things taken for one lose a file, one thing taken for two leaves a copy that somebody has to delete. So where a fact
 // is missing, in a row of an older version or an answer that doesn't tell, the answer is the one that loses nothing.
-#include <QDateTime>
-
 #include "base/api.h"
 #include "base/records/cloudfile.h"
 #include "platform/filetruth.h"
@@ -43,13 +41,16 @@ CLOUD_API void noteStamp(CloudFile& task, const FileStamp& stamp);
 CLOUD_API bool isStampOf(const CloudFile& task, const FileStamp& now);
 
 // ---- Is what stands at the service the outcome of our request, whose answer got lost?
+// In the folder to which it was to go. Times are by the service's clock, in seconds (net/serviceclock.h); 0: unknown.
 struct Request {
-    QString folder;   // its id
-    QString name;     // as it was asked for
-    QString digest;   // of a file's content; empty for a folder
-    QDateTime asked;  // by the service's clock, before the request went out
+    QString name;      // as it was asked for
+    QString digest;    // of a file's content, whichever the service tells; empty for a folder
+    qint64 asked = 0;  // before the first request went out of which nobody knows what came
+    QString id{};      // if the service has told it: the bytes may have come hours later
 };
 CLOUD_API bool isOutcome(const CloudFileBase& found, const Request& request);
+// What hasn't come of a request by now never will: what other people put there later isn't its outcome.
+CLOUD_API bool isSettled(qint64 asked, qint64 now);
 // The name that was asked for, or what the service makes of it when that is taken: "a(1).txt".
 CLOUD_API bool isNameOrNumbered(const QString& found, const QString& asked);
 

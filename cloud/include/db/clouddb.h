@@ -59,6 +59,7 @@ public:
         uploadPsid,
         HASH,
         localStamp,
+        askedAt,
         revisionId,
     };
 

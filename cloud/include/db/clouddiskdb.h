@@ -55,7 +55,8 @@ public:
         HASH,
         notifyFlag,
         sessionId,
-        localStamp = 100,  // apart from the numbers that the host and its tasks know
+        localStamp = 100,  // apart from the numbers that the host and its tasks know, as all below
+        askedAt,
     };
 
     // --- Tasks: writes ---

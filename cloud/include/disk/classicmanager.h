@@ -161,6 +161,8 @@ protected:
     // All of it, unless all downloads are to end. MorePages: its list doesn't end, nodes has what came.
     qint64 listFolder(QSharedPointer<CloudFolder> folder, Files& nodes);
     qint64 rename(const H5RenameParam&, QString& problem, QString* newName);
+    // Has the service of that space work through a batch.
+    static qint64 startTask(const QString& account, int space, const opCloudContentReq&, QString& taskId);
     // A deletion, a move or a copy names its files by where they lie.
     static QString folderOf(const QString& path);
 

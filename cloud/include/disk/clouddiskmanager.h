@@ -38,6 +38,9 @@ public:
     qint64 refreshDirInfo(int id, Files& nodes);
     qint64 refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nodes);
     qint64 refreshDirGroupOrFamily(QSharedPointer<CloudFolder> folder, Files& nodes);
+    // The first that fits of what a shared space has in the folder to which the upload goes, or null.
+    qint64 findBeside(const CloudFileBase& upload, const std::function<bool(const CloudFileBase&)>& fits,
+                      CloudFileBasePtr& found);
     qint64 getIndividualContent(const CloudFindContentRequest&, std::function<void(QVector<CloudFile2>&, bool)> onPage,
                                 QString& cursor, bool refresh, bool dropStored);
 
@@ -79,7 +82,6 @@ protected:
     virtual ~CloudDiskManager();
 
 private:
-    bool findChild(const CloudFolder& folder, QSharedPointer<CloudFolder>& found);
     qint64 keepMade(const QSharedPointer<CloudFolder>& folder, const CloudFolder& made);
     const TaskBook& book() const override;
     QString accountOf(const QSharedPointer<CloudFileBase>& node) const override;

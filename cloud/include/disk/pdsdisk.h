@@ -75,6 +75,9 @@ protected:
 
     Client clientFor(const char* operation, const QString& account, int businessType = PersonalPds,
                      const QString& sessionId = {});
+    // Requests name a folder but no space. "/" is the top of the space that is asked, whatever it is meant for; that of a
+    // family or a group has its id.
+    static bool missesSpace(int client, int target, const QString& folder);
     qint64 relay(const char* operation, Relay send, const QString& account, const QString& url, const QString& request,
                  QString& response, bool xmlToJson, bool toBase64);
     bool isVideoCapture(const CloudFileBase& file) const;

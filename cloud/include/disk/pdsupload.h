@@ -47,9 +47,9 @@ private:
     qint64 askForEnd();
     qint64 findGroupPost(CloudNetUploadRequestPDSParam& request);
     qint64 askForUpload(CloudNetUploadRequestPDSParam& request);
-    qint64 lookAt(const CloudNetUploadRequestPDSParam& request, CloudNetDownloadRequestPDSParam& found,
-                  CloudNetDownloadPDSResponse& details);
-    qint64 findRenamed(const CloudNetUploadRequestPDSParam& request);
+    qint64 findOutcome(const QString& folder, QString& sid);
+    qint64 lookAtBegun(bool& isOurs);
+    QString listedDigest();
     void keepUpload();
     void finishWithoutTransfer(int stage);
     qint64 fetchAddresses(bool allExpired);
@@ -61,4 +61,5 @@ private:
     CloudNetUploadPDSResponse m_response;
     SliceUploadQueue m_parts;
     bool m_isSliced = false;
+    QPair<FileStamp, QString> m_md5;  // of the file as it was then
 };

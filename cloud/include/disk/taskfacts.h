@@ -26,7 +26,6 @@ void forgetAnnounced(TaskStore& store, const CloudFileBasePtr& task);  // it was
 // Whether it may have been made of another content than the local file has now. Or its id is known, but not from an upload
 // that goes on: then another device may have changed it since.
 bool mayBeUnheard(const CloudFile& file, const FileStamp& now);
-QString withoutNumber(const QString& name);  // "a(1).txt" is what becomes of "a.txt" when there is one
-// What has the name that was asked for may also have been made by another upload: of another local file, or of any folder.
-// Two uploads of one folder into one would leave each file there twice.
+// Two uploads may make things of one name: each has its own, and two uploads of one folder into one would leave each file
+// there twice.
 bool isOfOtherUpload(TaskStore& store, const QString& sid, const CloudFileBase& task);

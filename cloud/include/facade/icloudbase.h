@@ -70,6 +70,11 @@ public:
     int getDirStatus(int id);  // 11: being listed, 12: complete, 13: failed
     QList<int> absolutePath(int id);
 
+    // Whether the lists show all that was asked for. Requests may still look for it, also those that an earlier process
+    // has left; without room on the disk, or before this object is made, the rest waits for the next login.
+    enum class Search { Over, WaitsForLogin, GoesOn };
+    static Search searchOf(int accountId);
+
     // ---- the person's requests; a host may replace these ----
     virtual int h5UploadEx(const QString& psid, int accountId, const QVector<QString>& paths,
                            QVector<QString>& failedFolders, int businessType, int catalogKind,

@@ -21,9 +21,11 @@ public:
     using FilePtr = QSharedPointer<CloudFileBase>;
 
     // ---- the account ----
-    // Waits for what is at work for the one before. What was under way when the process ended goes on, and what has
-    // failed is tried again; what a person has paused stays so.
+    // Waits for what is at work for the one before. The tasks come as they were left, and none begins by itself.
     int refreshAccount(int accountId, QString accountName);
+    // What was under way when the process ended goes on, and what has failed is tried again; what a person has paused
+    // stays so.
+    void goOn();
     int accountId() const;
     QString accountName() const;
     void setSeqNo(const QString& seqNo);

@@ -16,7 +16,7 @@ public:
     Patience& operator=(const Patience&) = delete;
 
     static const Patience* ofThread();  // the innermost; null: nobody waits in the background
-    bool isOver() const { return m_isStopped(); }
+    bool isOver() const { return m_isStopped() || (m_outer && m_outer->isOver()); }
 
 private:
     const std::function<bool()> m_isStopped;

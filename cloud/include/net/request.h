@@ -49,6 +49,7 @@ struct RequestOptions {
     int attemptCount = 1;
     int pauseMs = 0;
     bool mayRepeat = false;
+    bool mustBeHeard = false;
     bool retriesServiceCodes = true;
     bool pausesAfterRefusal = true;
     bool dataNeeded = false;
@@ -90,7 +91,10 @@ public:
         return set(pauseMs, pauseBetweenMs);
     }
     // Harmless however often it is sent: work in the background gets several tries (net/patience.h).
+    // When that is stopped, it doesn't wait for the answer any more.
     Request& repeatable() { return set(mayRepeat, true); }
+    // Except for this one, which changes something.
+    Request& heardOut() { return set(mustBeHeard, true); }
     // Another try only when no answer came, not when the service refused.
     Request& retryTransportOnly() { return set(retriesServiceCodes, false); }
     // The next try follows a refusal at once; the pause is for a service that can't be reached.

@@ -16,7 +16,8 @@ const QVector<int> FinishedRootColumns{CloudDiskDb::status,       CloudDiskDb::s
                                        CloudDiskDb::currentSize};
 const QVector<int> ScanColumn{CloudDiskDb::scanFinished};
 const QVector<int> LostColumns =
-    UploadedColumns + QVector<int>{CloudDiskDb::psid, CloudDiskDb::sid, CloudDiskDb::taskId, CloudDiskDb::currentSize};
+    UploadedColumns + QVector<int>{CloudDiskDb::psid, CloudDiskDb::sid, CloudDiskDb::taskId, CloudDiskDb::currentSize,
+                                   CloudDiskDb::askedAt};
 }  // namespace
 
 TaskBook::Step::~Step() {
@@ -246,6 +247,7 @@ void TaskBook::Step::loseBelow(Entry& folder) {
         task.setsid({});
         task.status2 = e->folder ? int(STAGE_BEGUN) : int(STAGE_NONE);
         task.currentSize = 0;
+        task.askedAt = 0;  // it will be asked for anew
         if (const auto file = e->record.dynamicCast<CloudFile>()) {
             file->settaskId({});
             file->settransferUrl({});

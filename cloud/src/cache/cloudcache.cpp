@@ -129,7 +129,11 @@ bool CloudCache::addCache(const QList<NodePtr>& nodes) {
 
 bool CloudCache::isBelow(const CloudFileBase& node, int parentId, bool anyDepth) const {
     const int parent = node.pid;
-    return parentId == NoNode || parent == parentId || (anyDepth && parentList(parent).contains(parentId));
+    if (parentId == NoNode) {  // a folder in a transfer list is a copy, whose listing nobody keeps
+        const NodePtr above = node.nodeType == NodeFolder ? at(parent, false) : NodePtr();
+        return !above || above->type != TransferListNode;
+    }
+    return parent == parentId || (anyDepth && parentList(parent).contains(parentId));
 }
 
 CloudCache::NodePtr CloudCache::atBySid(const QString& text, int parentId, bool keep, int field, bool anyDepth) const {

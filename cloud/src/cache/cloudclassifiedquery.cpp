@@ -52,6 +52,7 @@ struct CloudClassifiedQuery::Kind {
     struct Running {
         Find question;
         Qt::HANDLE thread;
+        qint64 code = net::Failed;  // how it ended
     };
 
     std::mutex mutex;  // a leaf: guards all but the bell
@@ -59,20 +60,23 @@ struct CloudClassifiedQuery::Kind {
     Found first;       // its first files
     Found ahead;       // fetched, but not handed over yet
     bool isReplaced = false;
-    std::shared_ptr<const Running> running;
-    std::atomic<qint64> lastCode{net::Success};
+    std::shared_ptr<Running> running;
     Bell bell;  // a query has ended
 
     // Null: this thread's query has begun. Else the one that is at work.
     std::shared_ptr<const Running> startOrFind(const Find& question) {
         std::lock_guard lock(mutex);
         if (running) return running;
-        running = std::make_shared<const Running>(Running{question, QThread::currentThreadId()});
+        running = std::make_shared<Running>(Running{question, QThread::currentThreadId()});
         return {};
     }
     bool isAtWork(const std::shared_ptr<const Running>& query) {
         std::lock_guard lock(mutex);
         return running == query;
+    }
+    void answered(qint64 code) {
+        std::lock_guard lock(mutex);
+        running->code = code;
     }
     void end() {
         {
@@ -95,7 +99,7 @@ struct CloudClassifiedQuery::Query {
     void begin(bool refresh, bool dropStored);
     bool deliverAhead();
     qint64 askService(bool isDue);
-    bool share(qint64& code);
+    bool share();
     void deliver(Found& files, bool goesOn) const;
     void keep(const Find& at, const Found& files, int delivered);
 };
@@ -179,7 +183,7 @@ qint64 CloudClassifiedQuery::Query::askService(bool isDue) {
         isDue = false;
         deliver(page, false);
     };
-    while (code == net::Success && !at.noMoreData && files.size() < wanted) {
+    while (code == net::Success && !at.noMoreData && files.size() < wanted && isWanted()) {
         code = fetchNext(at, files);
         cursor = at.sortValues;
         if (isDue && files.size() >= PageSize) deliverPage();
@@ -195,11 +199,10 @@ qint64 CloudClassifiedQuery::Query::askService(bool isDue) {
     return net::Success;
 }
 
-// What another call has found for the same question, as far as it isn't kept for the next page. False: another
-// question's files have taken its place.
-bool CloudClassifiedQuery::Query::share(qint64& code) {
-    code = kind.lastCode == net::Success ? net::Success : net::Failed;
-    if (code != net::Success) return true;
+// What another call has found for the same question, as far as it isn't kept for the next page. False: a third one has
+// put the files of its own question there since.
+bool CloudClassifiedQuery::Query::share() {
+    if (!isWanted()) return true;
     Found files;
     {
         std::lock_guard lock(kind.mutex);
@@ -245,8 +248,9 @@ qint64 CloudClassifiedQuery::getIndividualContent(const Find& question, const On
         if (isNested) break;
         kind.bell.await([&] { return !kind.isAtWork(other); });
         // Who asked the same gets the same; another question has its turn now.
-        qint64 code;
-        if (!refresh && isSameQuestion(question, other->question) && query.share(code)) return code;
+        if (refresh || !isSameQuestion(question, other->question)) continue;
+        if (other->code != net::Success) return net::Failed;
+        if (query.share()) return net::Success;
     }
     const std::unique_ptr<Kind, void (*)(Kind*)> turn(isNested ? nullptr : &kind, [](Kind* ended) { ended->end(); });
 
@@ -254,6 +258,6 @@ qint64 CloudClassifiedQuery::getIndividualContent(const Find& question, const On
     query.begin(refresh, dropStored);
     const bool isDelivered = !query.isRefresh && query.deliverAhead();
     const qint64 code = isNested && isDelivered ? qint64(net::Success) : query.askService(!isDelivered);
-    if (!isNested) kind.lastCode = code;
+    if (!isNested) kind.answered(code);
     return isDelivered ? qint64(net::Success) : code;
 }

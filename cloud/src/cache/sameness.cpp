@@ -8,6 +8,7 @@ namespace same {
 
 namespace {
 
+constexpr qint64 AskedTogether = 10 * 60;     // seconds, for the tries of one upload and what is under way meanwhile
 const QString nothing = QStringLiteral("-");  // stood where a download is to come to
 
 // Without the volume, whose number may be another one after the next start of the system.
@@ -80,13 +81,19 @@ bool isStampOf(const CloudFile& task, const FileStamp& now) {
 
 bool isOutcome(const CloudFileBase& found, const Request& request) {
     const auto* const file = dynamic_cast<const CloudFile*>(&found);
+    const auto isDigest = [&](const QString& text) { return text.compare(request.digest, Qt::CaseInsensitive) == 0; };
     const bool isOfKind =
-        request.digest.isEmpty() ? !file : file && file->getHASH().compare(request.digest, Qt::CaseInsensitive) == 0;
-    // Its clock is told in whole seconds.
-    const bool isNew = request.asked.isValid() && found.getcreateTime().isValid() &&
-                       found.getcreateTime().toSecsSinceEpoch() >= request.asked.toSecsSinceEpoch();
-    return isOfKind && isNew && isNameOrNumbered(found.getname(), request.name);
+        request.digest.isEmpty() ? !file : file && (isDigest(file->getHASH()) || isDigest(file->getMD5()));
+    if (isOfKind && !request.id.isEmpty() && found.getsid() == request.id) return true;
+    if (!isOfKind || !isNameOrNumbered(found.getname(), request.name) || request.asked <= 0) return false;
+    // Lists of shared spaces tell a picture's time in the place of the file's.
+    const QDateTime uploaded = found.getuploadTime(), made = uploaded.isValid() ? uploaded : found.getcreateTime();
+    // Lists tell no time zone: what seems to come from a later hour may be older than it looks.
+    return made.isValid() && made.toSecsSinceEpoch() >= request.asked &&
+           made.toSecsSinceEpoch() <= request.asked + 2 * AskedTogether;
 }
+
+bool isSettled(qint64 asked, qint64 now) { return now > asked + AskedTogether; }
 
 bool isNameOrNumbered(const QString& found, const QString& asked) {
     if (found == asked) return true;

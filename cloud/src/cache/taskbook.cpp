@@ -324,10 +324,11 @@ void TaskBook::folderIsGone(const QString& lsid, const QString& sid) {
     if (TaskRun* run = step.s.runs.value(lsid)) run->m_isGone = true;
     e->isMade = false;
     e->record->setsid({});
+    e->record->askedAt = 0;                                                  // the next one hasn't been asked for yet
     if (e->record->status2 == STAGE_DONE) e->record->status2 = STAGE_BEGUN;  // else its id would count as lost only
     if (!e->isRoot() && e->state() == task::State::Finished) step.backToWaiting(*e);
     step.s.count(*e);
-    step.due(*e, {CloudDiskDb::sid, CloudDiskDb::status, CloudDiskDb::status2}, true);
+    step.due(*e, {CloudDiskDb::sid, CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::askedAt}, true);
     if (!step.s.topOf(*e).isOver()) step.loseBelow(*e);
     step.changed(*e);
 }

@@ -41,7 +41,7 @@ const AllColumns& columns() {
         const QStringList file =
             business + QStringList{"size",        "currentSize", "taskId",     "thumbnailPath", "thumbnailUrl",
                                    "transferUrl", "uploadPsid",  "MD5",        "isOfficeFile",  "version",
-                                   "currentSid",  "HASH",        "localStamp", "revisionId"};
+                                   "currentSid",  "HASH",        "localStamp", "askedAt",       "revisionId"};
         const QStringList id{"id"};
         return *new AllColumns{{common, shared + id}, {folder, folder + id}, {file, file + id}};
     }();

@@ -21,8 +21,8 @@ QStringList sideFileInsert() {
 QStringList sideLookup() { return QStringList{"id"} + commonTaskColumns(); }
 // Everything that a folder has: its error and its progress outlive a restart, too.
 QStringList mountRead() {
-    return sideLookup() + QStringList{"serverFilePath", "size",          "currentSize",    "taskStartTime",
-                                      "error",          "upSrvFilePath", "localUpdateTime"};
+    return sideLookup() + QStringList{"serverFilePath", "size",          "currentSize",     "taskStartTime",
+                                      "error",          "upSrvFilePath", "localUpdateTime", "askedAt"};
 }
 }  // namespace
 
@@ -33,7 +33,7 @@ const TaskTable& downUpTasks() {
                                                                   "sessionId",      "notifyFlag",    "dynamicId"};
         const QStringList ofFolders{"scanFinished", "showInFinishList", "localUpdateTime", "pdsListing"};
         const QStringList ofFiles{"transferUrl", "thumbnailUrl"};
-        const QStringList alsoRead{"id", "currentSize", "error"};
+        const QStringList alsoRead{"id", "currentSize", "error", "askedAt"};
         return *new TaskTable(
             "DownUpTasks", taskColumns(),
             {
@@ -47,10 +47,10 @@ const TaskTable& downUpTasks() {
                 {"idx_seqno_sid", "seqNo, sid"},
             },
             {
-                all + ofFolders + QStringList{"error"},
+                all + ofFolders + QStringList{"error", "askedAt"},
                 // A transfer may have begun before its row is there.
                 all + ofFiles +
-                    QStringList{"error", "currentSize", "taskId", "MD5", "HASH", "localStamp", "revisionId"},
+                    QStringList{"error", "currentSize", "taskId", "MD5", "HASH", "localStamp", "revisionId", "askedAt"},
                 all + ofFolders + alsoRead,
                 all + ofFiles + alsoRead +
                     QStringList{"taskId", "localUpdateTime", "MD5", "HASH", "localStamp", "revisionId"},
@@ -66,7 +66,7 @@ const TaskTable& mountTasks() {
         *new TaskTable("MountDownUpTasks",
                        firstTaskColumns() + QVector<TaskColumn>{taskColumn("scanFinished"), taskColumn("thumbnailUrl"),
                                                                 taskColumn("HASH"), taskColumn("localStamp"),
-                                                                taskColumn("revisionId")},
+                                                                taskColumn("revisionId"), taskColumn("askedAt")},
                        {
                            {"idx_mount_account_taskstart", "accountId, taskStartTime DESC"},
                            {"idx_mount_pid_name", "pid, name"},

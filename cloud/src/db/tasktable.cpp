@@ -62,6 +62,7 @@ const QVector<TaskColumn>& taskColumns() {
         {"localStamp", "TEXT", Db::localStamp, field<&File::getlocalStamp, &File::setlocalStamp>()},
         {"revisionId", "TEXT", NoSelector, field<&File::getrevisionId, &File::setrevisionId>()},
         {"pdsListing", "INTEGER DEFAULT 1", NoSelector, field<&Task::pdsListing>()},
+        {"askedAt", "INTEGER DEFAULT 0", Db::askedAt, field<&Task::askedAt>()},
     };
     return columns;
 }

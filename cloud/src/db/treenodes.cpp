@@ -64,6 +64,7 @@ const Table<CloudFileBase>& treeNodes() {
             {"currentSid", "TEXT", Db::currentSid, field<&File::getcurrentSid, &File::setcurrentSid>()},
             {"HASH", "TEXT", Db::HASH, field<&File::getHASH, &File::setHASH>()},
             {"localStamp", "TEXT", Db::localStamp, field<&File::getlocalStamp, &File::setlocalStamp>()},
+            {"askedAt", "INTEGER DEFAULT 0", Db::askedAt, field<&Node::askedAt>()},
             {"revisionId", "TEXT", Db::revisionId, field<&File::getrevisionId, &File::setrevisionId>()},
         },
         {

@@ -1,4 +1,5 @@
 #include <QFileInfo>
+#include <algorithm>
 
 #include "account/accountwatch.h"
 #include "base/files/cxfileinfo.h"
@@ -225,6 +226,15 @@ qint64 ClassicManager::h5MgtFileVer(const CloudContentReqBase& request, const QS
 
 // ---- copies and batch tasks ----
 
+qint64 ClassicManager::startTask(const QString& account, int space, const opCloudContentReq& request, QString& taskId) {
+    // Nobody knows what the service would take a request for that names nothing.
+    const QStringList named = request.catalogList + request.contentList;
+    const bool namesNothing = std::all_of(named.begin(), named.end(), [](const QString& id) { return id.isEmpty(); });
+    if (namesNothing || landsOnOwnDrive(space, request)) return net::Failed;
+    const Net client = clientFor(account, space);
+    return client ? client->createAsyncTaks(request, taskId) : qint64(net::Failed);
+}
+
 qint64 ClassicManager::h5CopyContents(const H5TransferContentsParam& param) {
     const auto either = [](const QStringList& paths, const QStringList& ids) { return paths.isEmpty() ? ids : paths; };
     opCloudContentReq request;
@@ -275,27 +285,25 @@ qint64 ClassicManager::h5TransferContentsAsync(const H5TransferContentsParam& pa
     const bool byId = (isOwnSpace(from) || to == PersonalSpace) && !intoFamily && !intoGroup;
     request.destPath = byId ? param.dstDirId : param.toDirectoryPath;
     if (intoFamily) {
-        for (QString& file : request.contentList) file.prepend(DriveRoot + "/");
+        for (QString& file : request.contentList)
+            if (!file.isEmpty()) file.prepend(DriveRoot + "/");  // else it would name the whole drive
         if (!m_facts.copiesAnywhere) request.catalogList = param.directoryPaths;
         for (int i = 0; m_facts.copiesAnywhere && i < request.catalogList.size(); ++i) {
             const QString path = param.directoryPaths.value(i, "/");
-            if (path != "/") request.catalogList[i].prepend(path + "/");
+            if (path != "/" && !request.catalogList[i].isEmpty()) request.catalogList[i].prepend(path + "/");
         }
     }
     if (m_facts.takesRoute) {
         request.routeMode = param.routeMode;
         request.routeUrl = param.routeUrl;
     }
+    if (!canPass(from, to)) return net::Failed;
     const int space = intoFamily ? int(FamilySpace) : intoGroup ? int(GroupSpace) : from;
-    if (!canPass(from, to) || landsOnOwnDrive(space, request)) return net::Failed;
-    const Net client = clientFor(param.account, space);
-    return client ? client->createAsyncTaks(request, taskId) : qint64(net::Failed);
+    return startTask(param.account, space, request, taskId);
 }
 
 qint64 ClassicManager::h5DeleteContentsAsync(const H5DeleteContentsParam& param, QString& taskId) {
     constexpr int ShortestWithFolder = 4;  // parts of a path; a shorter one names the folder itself
-    const Net client = clientFor(param.account, param.businessType);
-    if (!client) return net::Failed;
     const bool byId = isOwnSpace(param.businessType) || isFamily(param.businessType);
     opCloudContentReq request;
     request.taskType = 2;
@@ -309,13 +317,11 @@ qint64 ClassicManager::h5DeleteContentsAsync(const H5DeleteContentsParam& param,
         const QString first = firstPath(param.filePaths, param.directoryPaths);
         request.path = first.count('/') + 1 >= ShortestWithFolder ? folderOf(first) : first;
     }
-    return client->createAsyncTaks(request, taskId);
+    return startTask(param.account, param.businessType, request, taskId);
 }
 
 qint64 ClassicManager::h5MoveContentsAsync(const H5MoveContentsParam& param, QString& taskId) {
-    const Net client =
-        canPass(param.businessType, param.dstBusinessType) ? clientFor(param.account, param.businessType) : Net();
-    if (!client) return net::Failed;
+    if (!canPass(param.businessType, param.dstBusinessType)) return net::Failed;
     const bool byId = isOwnSpace(param.businessType);
     opCloudContentReq request;
     request.taskType = 3;
@@ -333,8 +339,7 @@ qint64 ClassicManager::h5MoveContentsAsync(const H5MoveContentsParam& param, QSt
         request.path = first.contains('/') ? folderOf(first) : first;
         request.contentList = idsOf(param.fileIds, param.filePaths);
     }
-    if (landsOnOwnDrive(param.businessType, request)) return net::Failed;
-    return client->createAsyncTaks(request, taskId);
+    return startTask(param.account, param.businessType, request, taskId);
 }
 
 qint64 ClassicManager::h5QueryTaskAsync(const H5QueryBatchsDetailParam& param, AsyncTaskInfo& info) {

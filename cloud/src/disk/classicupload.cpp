@@ -2,7 +2,7 @@
 
 #include <QFileInfo>
 #include <QUrl>
-#include <mutex>
+#include <algorithm>
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/filedigest.h"
@@ -11,8 +11,10 @@
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/taskstore.h"
+#include "disk/foldersearch.h"
 #include "disk/taskfacts.h"
 #include "net/endpoint.h"
+#include "net/serviceclock.h"
 #include "transfer/quicksend.h"
 
 namespace {
@@ -33,12 +35,12 @@ qint64 ClassicUpload::resume() {
     QSharedPointer<CloudNetUploadInfo> state;
     if (const qint64 code = askForState(state)) return code;
     const qint64 arrived = state ? state->recvSize : 0;
-    if (arrived > 0 && arrived == m_stamp.size) {  // a finished one has no address any more
+    const bool isOpen = state && !state->url.isEmpty();  // a finished one has no address any more
+    if (arrived > 0 && arrived == m_stamp.size && !isOpen) {
         finishWithoutTransfer(STAGE_DONE, m_file->getsid());
         return task::Ok;
     }
-    const bool canGoOn =
-        state && QUrl(state->url).isValid() && !state->url.isEmpty() && arrived >= 0 && arrived < m_stamp.size;
+    const bool canGoOn = isOpen && QUrl(state->url).isValid() && arrived >= 0 && arrived < m_stamp.size;
     if (!canGoOn) return task::ParentMissing;
     if (arrived > m_furthest) countAnew();
     m_furthest = qMax(m_furthest, arrived);
@@ -144,32 +146,22 @@ qint64 ClassicUpload::ask(CloudNetUploadResponse& response) {
 }
 
 void ClassicUpload::keepOffer(const QString& digest) {
-    const TaskRows::Due row = putFacts(store(), m_file, {{CloudDiskDb::MD5, digest}});
+    const TaskRows::Due row =
+        putFacts(store(), m_file, {{CloudDiskDb::MD5, digest}, {CloudDiskDb::askedAt, ServiceClock::instance().now()}});
     if (!row.task) return;
     store().rows().note(row.task, row.fields);
     store().rows().nowNoted({row.task});  // with those of others: many files begin at a time
 }
 
-// A file with this content and name that no other upload has made.
 qint64 ClassicUpload::findCopy(const QString& digest) {
-    QVector<CloudFileBasePtr> nodes;
-    const qint64 code = m_target.list(nodes);
-    if (task::isLasting(code)) return task::Ok;  // the next request will say so, too
-    if (code != task::Ok) return code;
-    const QString name = withoutNumber(QFileInfo(m_path).fileName());
-    static std::mutex claiming;  // two uploads may have found it at once
-    const std::lock_guard<std::mutex> lock(claiming);
-    for (const CloudFileBasePtr& node : qAsConst(nodes)) {
-        const auto file = node.dynamicCast<CloudFile>();
-        const bool isCopy = file && file->getMD5().compare(digest, Qt::CaseInsensitive) == 0 &&
-                            withoutNumber(file->getname()) == name &&
-                            !isOfOtherUpload(store(), file->getsid(), *m_file);
-        if (!isCopy) continue;
-        m_copy = file->getsid();
-        putFacts(store(), m_file, {{CloudDiskDb::sid, m_copy}});  // its row follows with the end
-        break;
-    }
-    return task::Ok;
+    const auto search = [this](const NodeTest& fits, CloudFileBasePtr& found) {
+        QVector<CloudFileBasePtr> nodes;
+        const qint64 code = m_target.list(nodes);
+        const auto node = std::find_if(nodes.begin(), nodes.end(), [&](const auto& each) { return fits(*each); });
+        if (node != nodes.end()) found = *node;
+        return code;
+    };
+    return findOutcome(store(), m_file, digest, search, m_copy);
 }
 
 void ClassicUpload::keepUpload(const CloudNetUploadResponse& response) {

@@ -12,6 +12,7 @@
 #include "cache/cloudclassifiedquery.h"
 #include "cache/clouddiskcache.h"
 #include "disk/appcalldocpreview.h"
+#include "disk/catalogtypes.h"
 #include "links/cloudbackupzone.h"
 #include "links/cloudsynczone.h"
 #include "links/serviceipcmanager.h"
@@ -67,17 +68,16 @@ qint64 CloudDiskManager::h5RenameContent(H5RenameParam& param, QString& problem)
 }
 
 qint64 CloudDiskManager::h5RestoreContentsAsync(const H5RestoreContentsParam& param, QString& taskId) {
-    const Net client = clientFor(param.account, param.businessType);
-    if (!client) return net::Failed;
     opCloudContentReq request;
     request.taskType = 4;
     request.cloudID = param.cloudID;
-    request.sourceType = request.destType =
-        param.businessType;  // else a family's files are looked for on the own drive
+    // Else the files of a family are looked for on the own drive, and photos among its folders.
+    request.sourceType = request.destType = param.businessType;
+    request.catalogType = getCloudFileBaseType(0, param.businessType, false);
     request.catalogList = param.directoryIds;
     request.contentList = param.fileIds;
     request.actionType = -1;
-    return client->createAsyncTaks(request, taskId);
+    return startTask(param.account, param.businessType, request, taskId);
 }
 
 qint64 CloudDiskManager::onH5GetServerDiskInfo(const QString body) {

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "base/log.h"
 #include "cache/cloudclassifiedquery.h"
 #include "cache/clouddiskcache.h"
@@ -36,6 +38,21 @@ qint64 CloudDiskManager::refreshDirGroupOrFamily(QSharedPointer<CloudFolder> fol
             return requestList(request, page, total, path);
         },
         book(), nodes);
+}
+
+qint64 CloudDiskManager::findBeside(const CloudFileBase& upload, const std::function<bool(const CloudFileBase&)>& fits,
+                                    CloudFileBasePtr& found) {
+    const auto parent = QSharedPointer<CloudFolder>::create();
+    parent->businessType = upload.businessType.loadAcquire();
+    parent->setbusinessRootSid(upload.getbusinessRootSid());
+    parent->setsid(upload.getpsid());
+    parent->setserverFilePath(upload.getserverParentPath());
+    parent->operType = OperUpload;
+    Files nodes;
+    const qint64 code = refreshDirGroupOrFamily(parent, nodes);
+    const auto node = std::find_if(nodes.begin(), nodes.end(), [&](const auto& each) { return fits(*each); });
+    if (node != nodes.end()) found = *node;
+    return code;
 }
 
 qint64 CloudDiskManager::getIndividualContent(const CloudFindContentRequest& request,

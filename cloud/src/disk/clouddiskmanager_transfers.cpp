@@ -112,7 +112,14 @@ qint64 CloudDiskManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, boo
                             : QSharedPointer<CloudFolder>::create();
         code = client->createCatalog(request, made);
         // Only its answer may have got lost, or the name be taken: a second request would fare no better.
-        if (code != task::Ok && findChild(*folder, made)) code = task::Ok;
+        const auto isThere = [&folder](const CloudFileBase& node) {
+            return node.nodeType == NodeFolder && node.getname() == folder->getname();
+        };
+        CloudFileBasePtr there;
+        if (code != task::Ok && findBeside(*folder, isThere, there) == task::Ok && there) {
+            made = there.staticCast<CloudFolder>();
+            code = task::Ok;
+        }
         if (code == task::Ok && made) return keepMade(folder, *made);
         CLOUD_LOG(level::critical) << " createCatalog return failure,, parentName = " << folder->getname()
                                    << ", err = " << code << ", businessType = " << folder->businessType
@@ -120,23 +127,6 @@ qint64 CloudDiskManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, boo
         if (tries == MostTries || task::isLasting(code)) return code;
         NetClient::pause(1000);
     }
-}
-
-// The folder of this name that stands where the new one was to come.
-bool CloudDiskManager::findChild(const CloudFolder& folder, QSharedPointer<CloudFolder>& found) {
-    const auto parent = QSharedPointer<CloudFolder>::create();
-    parent->businessType = folder.businessType.loadAcquire();
-    parent->setbusinessRootSid(folder.getbusinessRootSid());
-    parent->setsid(folder.getpsid());
-    parent->setserverFilePath(folder.getserverParentPath());
-    parent->operType = OperUpload;
-    Files nodes;
-    if (refreshDirGroupOrFamily(parent, nodes) != net::Success) return false;
-    for (const CloudFileBasePtr& node : qAsConst(nodes)) {
-        const auto child = node.dynamicCast<CloudFolder>();
-        if (child && child->getname() == folder.getname()) return found = child, true;
-    }
-    return false;
 }
 
 // Files below need its path as well as its id, which calls them: the path comes first.

@@ -6,9 +6,7 @@
 #include "net/pds/cloudpdsnet.h"
 #include "net/pds/pdsrequests.h"
 
-// Shared spaces can't be asked for a name.
 static NameLookup lookUpBy(const QSharedPointer<CloudPDSNet>& drive) {
-    if (!drive) return {};
     return [drive](const QString& folder, const QString& name, NameOwner& owner) {
         QString type, id;
         const qint64 code = drive->checkExits(pds::parentId(folder), name, {}, owner.exists, &type, &id);
@@ -30,7 +28,7 @@ qint64 CloudDiskPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, 
     }
     if (folder->businessType != SafeBoxSpace) client->setSessionid({});  // names would be looked for in the safe box
     const bool isRepaired = refuseOnConflict && !folder->getplsid().isEmpty();  // at the top others may have its name
-    return createFolder(store(), folder, client, lookUpBy(client.dynamicCast<CloudPDSNet>()), isRepaired);
+    return createFolder(store(), folder, client, lookUpBy(client.staticCast<CloudPDSNet>()), isRepaired);
 }
 
 qint64 CloudDiskPDSManager::recreateUploadFolderForMissingParent(QSharedPointer<CloudFolder> folder) {

@@ -14,6 +14,7 @@ constexpr qint64 NoClient = net::Failed;
 // ---- files and folders; the service works on them in a task of its own ----
 
 qint64 CloudDiskPDSManager::h5MoveContentsAsync(const H5MoveContentsParam& request, QString& taskId) {
+    if (missesSpace(request.businessType, request.dstBusinessType, request.dstDirId)) return NoClient;
     const Client client = clientFor(Q_FUNC_INFO, request.account, request.businessType, request.sessionId);
     return client ? client->batchMove(request, taskId) : NoClient;
 }

@@ -2,29 +2,22 @@
 
 #include <QSet>
 #include <condition_variable>
-#include <limits>
 #include <mutex>
 #include <optional>
 
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
 #include "cache/taskcodes.h"
+#include "disk/foldersearch.h"
 #include "disk/taskfacts.h"
 #include "net/patience.h"
+#include "net/serviceclock.h"
 
 namespace {
 
 using StopTest = std::function<bool()>;
 
-constexpr int NoName = -1, OwnName = 0, MostNames = 100;  // others are "name(1)" and so on
-
-// Which name was found free and then asked for, see claimName(): the row has a number as so many seconds, and for the
-// folder's own name the time of the claim. One that was never set comes back as the last second that fits into it.
-int claimedName(const CloudFolder& folder) {
-    const uint claimed = folder.getlocalupdateTime().toTime_t();
-    if (claimed == 0 || claimed == std::numeric_limits<uint>::max()) return NoName;
-    return claimed < MostNames ? int(claimed) : OwnName;
-}
+constexpr int OwnName = 0, MostNames = 100;  // others are "name(1)" and so on
 
 // Folders of one name that several uploads bring to one place are made one after the other, so that each sees whose the
 // name is. The wait ends without it when the stop test says so.
@@ -67,46 +60,49 @@ private:
     bool m_isMine = false;
 };
 
-// Makes one folder so that a lost answer can't make a second one. It asks for a name that was free before: a folder that
-// has it now is ours, as an earlier request made it, and only its answer got lost.
+// Makes one folder so that a lost answer can't make a second one. It asks for a name that was free a moment ago. What has
+// it by then may be ours, as an earlier request made it and only its answer got lost, or somebody else's.
 class FolderCreation {
 public:
-    FolderCreation(TaskStore& store, const CloudFolder& folder, const QSharedPointer<CloudNetPDSBase>& client,
-                   const NameLookup& lookUp, bool mustBeFree, const StopTest& isStopped)
+    // hasOwnPlace: nobody else has anything to do where it comes to, so that a folder of its name will do.
+    FolderCreation(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
+                   const QSharedPointer<CloudNetPDSBase>& client, const NameLookup& lookUp, bool hasOwnPlace,
+                   const StopTest& isStopped)
         : m_store(store),
           m_client(client),
           m_lookUp(lookUp),
           m_folder(folder),
           m_isStopped(isStopped),
-          m_name(qMax(claimedName(folder), OwnName)),
-          m_isNameOurs(mustBeFree || claimedName(folder) != NoName),
-          m_isNameKnown(m_isNameOurs || !m_lookUp) {
-        m_request.folderID = folder.getpsid();
+          m_hasOwnPlace(hasOwnPlace),
+          m_isNameChosen(hasOwnPlace),
+          m_isNameFree(hasOwnPlace) {
+        m_request.folderID = folder->getpsid();
         m_request.renamePolicy = CloudNetUploadRequestPDSParam::RenameAutomatically;
-        m_request.serverParentPath = folder.getserverParentPath();
-        m_request.seqNo = folder.getseqNo();
-        m_request.localModifyTime = CXFileInfo(folder.getlocalPath()).lastModified();
-        m_request.netCatalogType = folder.netCatalogType;
+        m_request.serverParentPath = folder->getserverParentPath();
+        m_request.seqNo = folder->getseqNo();
+        m_request.localModifyTime = CXFileInfo(folder->getlocalPath()).lastModified();
+        m_request.netCatalogType = folder->netCatalogType;
         m_request.type = "folder";
-        m_request.businessType = store.spaceOf(folder);
+        m_request.businessType = store.spaceOf(*folder);
     }
 
     qint64 run(QString& sid) {
+        if (const qint64 code = findMade(sid); code != task::Ok || !sid.isEmpty()) return code;
         if (!useName(m_name)) return task::StopRequested;
         for (;; ++m_name) {
-            if (!m_isNameKnown)
-                if (const qint64 code = claimName()) return code;
+            if (!m_isNameChosen)
+                if (const qint64 code = chooseName()) return code;
+            if (m_isStopped()) return task::StopRequested;  // whoever has the task by now makes it
+            noteRequest();
             bool isThere = false;
             const qint64 code = create(sid, isThere);
-            if (!m_isNameOurs) return code;
-            const bool isRefused = code != task::Ok && code != task::ParentMissing;
-            if (isRefused || (code == task::Ok && sid.isEmpty())) {
-                if (ask(isThere, &sid) != task::Ok || !isThere) return code;
-            } else if (!isThere) {
-                return code;
-            }
-            if (!sid.isEmpty() && !isOfOtherUpload(m_store, sid, m_folder)) return task::Ok;
-            m_isNameKnown = false;  // a file has it, or somebody else: the next free one will do
+            if (!m_isNameFree || code == task::ParentMissing) return code;
+            const bool isUnclear = code != task::Ok || sid.isEmpty();
+            if (isUnclear && (ask(isThere, &sid) != task::Ok || !isThere)) return code;
+            if (!isThere) return task::Ok;
+            if (m_hasOwnPlace && !sid.isEmpty() && !isOfOtherUpload(m_store, sid, *m_folder)) return task::Ok;
+            if (const qint64 unknown = findMade(sid); unknown != task::Ok || !sid.isEmpty()) return unknown;
+            m_isNameChosen = false;  // a file has it, or somebody else: the next free one will do
         }
     }
 
@@ -114,43 +110,48 @@ private:
     // False when the folder is stopped while another one, whose own name it is, still works on it.
     bool useName(int name) {
         m_name = name;
-        m_request.localPath = m_folder.getlocalPath() + (name == OwnName ? QString() : QString("(%1)").arg(name));
+        m_request.localPath = m_folder->getlocalPath() + (name == OwnName ? QString() : QString("(%1)").arg(name));
         m_other.reset();
-        if (name != OwnName) m_other.emplace(m_folder, m_request.localPath, m_isStopped);
+        if (name != OwnName) m_other.emplace(*m_folder, m_request.localPath, m_isStopped);
         return !m_other || m_other->isMine();
     }
-    // Without an answer nothing is made yet: a request for any free name can't be repeated safely. The claim is kept
-    // before the request goes out, as the process may end before its answer is here.
-    qint64 claimName() {
+    // Without an answer nothing is made yet: a request for any free name can't be repeated safely.
+    qint64 chooseName() {
         bool isTaken = true;
         qint64 code = task::Ok;
-        for (int name = m_name; isTaken && code == task::Ok && m_lookUp && name < MostNames; ++name) {
-            if (!useName(name)) return task::StopRequested;
+        for (int name = m_name; isTaken && code == task::Ok && name < MostNames; ++name) {
+            if (m_isStopped() || !useName(name)) return task::StopRequested;
             if (isNameExceedMaxLength(CXFileInfo(m_request.localPath).fileName()))
                 break;  // the service knows what to do
             code = ask(isTaken, nullptr);
         }
         if (code != task::Ok && !task::isOfService(code)) return code;
-        m_isNameKnown = true;
-        m_isNameOurs = code == task::Ok && !isTaken;
-        if (!m_isNameOurs) {  // the service finds another
-            useName(OwnName);
-            return task::Ok;
-        }
-        const QDateTime claim =
-            m_name == OwnName ? QDateTime::currentDateTime() : QDateTime::fromSecsSinceEpoch(m_name);
-        m_store.modify(m_folder.getlsid(), CloudDiskDb::localUpdateTime, claim, true, true);
+        m_isNameChosen = true;
+        m_isNameFree = code == task::Ok && !isTaken;
+        if (!m_isNameFree) useName(OwnName);  // the service finds another
         return task::Ok;
+    }
+    // Kept before the first request goes out, as the process may end before its answer is here.
+    void noteRequest() {
+        if (m_folder->askedAt != 0) return;
+        const qint64 now = ServiceClock::instance().now();
+        m_store.modify(m_folder->getlsid(), CloudDiskDb::askedAt, now, true, true);
+        m_folder->askedAt = now;
+    }
+    qint64 findMade(QString& sid) {
+        const auto search = [this](const NodeTest& fits, CloudFileBasePtr& found) {
+            return findInFolder(*m_client, m_request.businessType, m_request.folderID, m_folder->askedAt, fits, found);
+        };
+        return findOutcome(m_store, m_folder, {}, search, sid);
     }
     qint64 create(QString& sid, bool& wasThere) {
         CloudNetUploadPDSResponse response;
-        const qint64 code = m_client->createCatalog(m_request, response, m_isNameOurs);
+        const qint64 code = m_client->createCatalog(m_request, response, m_isNameFree);
         sid = response.m_strType == "file" ? QString() : response.m_strFileId;  // one that has the name
         wasThere = code == task::Ok && response.m_bExist;
         return code;
     }
     qint64 ask(bool& isTaken, QString* folderId) const {
-        if (!m_lookUp) return task::Failed;
         NameOwner owner;
         const qint64 code = m_lookUp(m_request.folderID, CXFileInfo(m_request.localPath).fileName(), owner);
         isTaken = owner.exists;
@@ -161,12 +162,13 @@ private:
     TaskStore& m_store;
     const QSharedPointer<CloudNetPDSBase> m_client;
     const NameLookup m_lookUp;
-    const CloudFolder& m_folder;
+    const QSharedPointer<CloudFolder> m_folder;
     const StopTest m_isStopped;
     std::optional<NameInWork> m_other;  // beside the folder's own name
     CloudNetUploadRequestPDSParam m_request;
-    int m_name;
-    bool m_isNameOurs, m_isNameKnown;
+    int m_name = OwnName;
+    const bool m_hasOwnPlace;
+    bool m_isNameChosen, m_isNameFree;
 };
 
 // The folder above was made by the same upload, so nothing is in it that this upload hasn't put there.
@@ -183,7 +185,7 @@ qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
     const auto isStopped = [&run] { return run && run->isRevoked(); };
     const NameInWork name(*folder, folder->getlocalPath(), isStopped);
     if (!name.isMine()) return task::StopRequested;
-    FolderCreation creation(store, *folder, client, lookUp, isRepaired || isBelowOwnFolder(store, *folder), isStopped);
+    FolderCreation creation(store, folder, client, lookUp, isRepaired || isBelowOwnFolder(store, *folder), isStopped);
     QString sid;
     const Patience patience(isStopped);
     const qint64 code = creation.run(sid);

@@ -1,21 +1,59 @@
 #include "disk/foldersearch.h"
 
 #include <algorithm>
+#include <mutex>
 
-qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, int mostPages,
-                    const std::function<bool(const CloudFileBase&)>& fits, QSharedPointer<CloudFileBase>& found) {
+#include "base/files/cxfileinfo.h"
+#include "cache/sameness.h"
+#include "cache/taskcodes.h"
+#include "disk/taskfacts.h"
+#include "net/serviceclock.h"
+
+qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, qint64 since, const NodeTest& fits,
+                    CloudFileBasePtr& found) {
     found.reset();
     CloudContentReqBase request;
     request.catalogID = folder;
     request.businessType = space;
-    for (int number = 1;; ++number) {
-        QVector<QSharedPointer<CloudFileBase>> page;
+    for (;;) {
+        QVector<CloudFileBasePtr> page;
         QString next;
         const qint64 code = client.batchGetDownloadUrl(request, page, next);
         if (code != net::Success && code != CloudNetPDSBase::MorePages) return code;
         const auto node = std::find_if(page.begin(), page.end(), [&](const auto& each) { return fits(*each); });
         if (node != page.end()) found = *node;
-        if (found || code == net::Success || number == mostPages) return net::Success;
+        const QDateTime oldest = page.isEmpty() ? QDateTime() : page.last()->getupdateTime();
+        const bool isFarEnough = since > 0 && oldest.isValid() && oldest.toSecsSinceEpoch() < since;
+        if (found || code == net::Success || isFarEnough) return net::Success;
         request.range.setPageCursor(next);
     }
+}
+
+qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString& digest, const FolderSearch& search,
+                   QString& sid) {
+    sid.clear();
+    const auto file = task.dynamicCast<CloudFile>();
+    const bool isBegun = file && !file->gettaskId().isEmpty();
+    const same::Request request{CXFileInfo(task->getlocalPath()).fileName(), digest, task->askedAt,
+                                isBegun ? task->getsid() : QString()};
+    if (request.asked == 0 && !isBegun) return task::Ok;
+    CloudFileBasePtr found;
+    const auto fits = [&](const CloudFileBase& node) {
+        return same::isOutcome(node, request) && !isOfOtherUpload(store, node.getsid(), *task);
+    };
+    const qint64 code = search(fits, found);
+    if (task::isOfService(code) || task::isLasting(code)) return task::Ok;  // the next request will say so, too
+    if (code != task::Ok) return code;
+    if (!found) {
+        if (same::isSettled(request.asked, ServiceClock::instance().now()))
+            task->askedAt = 0;  // the next one is the first
+        return task::Ok;
+    }
+
+    static std::mutex claiming;  // two uploads may have found it at once
+    const std::lock_guard<std::mutex> lock(claiming);
+    if (isOfOtherUpload(store, found->getsid(), *task)) return task::Failed;  // the next try finds another
+    sid = found->getsid();
+    putFacts(store, task, {{CloudDiskDb::sid, sid}});
+    return task::Ok;
 }

@@ -2,6 +2,7 @@
 #include <QElapsedTimer>
 #include <QSet>
 
+#include "base/http/transportresult.h"
 #include "base/log.h"
 #include "cache/taskstore.h"
 #include "disk/pdsdisk.h"
@@ -40,7 +41,8 @@ qint64 PdsDisk::fetchFileList(QSharedPointer<CloudFolder> folder, Files& page, C
         request.range.setPageCursor(cursor);
     else
         CLOUD_LOG(level::warning) << " folder name = " << folder->getname() << ", refresh dir failure. err = " << code;
-    return code;
+    const bool isUseless = transport::isOutOfReach(code) || code == transport::Ended;
+    return isUseless && mustStopListing(store().book(), *folder) ? qint64(result::ListingStopped) : code;
 }
 
 // A list begins with what has changed last. What changes while it is read moves to its front, perhaps from a page that hadn't

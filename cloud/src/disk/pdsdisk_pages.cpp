@@ -7,6 +7,7 @@
 #include "base/text/redact.h"
 #include "disk/pdsdisk.h"
 #include "net/pds/cloudpdsnet.h"
+#include "net/pds/pdsrequests.h"
 
 namespace {
 
@@ -24,14 +25,14 @@ int spaceThatCopies(const H5TransferContentsPDSParam& request) {
     }
 }
 
-// Copies go by the own drive's address, whose top is "/". The top of a family or a group has its id.
-bool missesItsSpace(const H5TransferContentsPDSParam& request) {
-    const int to = request.dstBusinessType;
-    const bool isElsewhere = to == SafeBoxSpace || (to >= GroupPds && to <= SafeBoxPds);
-    return isElsewhere && (request.toParentFileId.isEmpty() || request.toParentFileId == "/");
-}
-
 }  // namespace
+
+bool PdsDisk::missesSpace(int client, int target, const QString& folder) {
+    const auto numberOf = [](int space) { return space >= PersonalPds ? space - PersonalPds : space; };
+    const int space = numberOf(target);
+    const bool isTop = folder.isEmpty() || pds::parentId(folder) == "/";
+    return isTop && space >= GroupSpace && space <= SafeBoxSpace && space != numberOf(client);
+}
 
 PdsDisk::Client PdsDisk::clientFor(const char* operation, const QString& account, int businessType,
                                    const QString& sessionId) {
@@ -77,7 +78,7 @@ qint64 PdsDisk::h5RecyclebinClear(const batchTrashData& request, QString& taskId
 
 // The client only brings the service's answer, which may be a refusal: then there is no task to wait for.
 qint64 PdsDisk::h5TransferContentsAsync(const H5TransferContentsPDSParam& request, QString& taskId) {
-    if (missesItsSpace(request)) return net::Failed;
+    if (missesSpace(PersonalPds, request.dstBusinessType, request.toParentFileId)) return net::Failed;
     const Client client = clientFor(Q_FUNC_INFO, request.userId, spaceThatCopies(request));
     if (!client) return NoClient;
     QString text;

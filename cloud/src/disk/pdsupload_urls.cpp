@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "base/files/cxfileinfo.h"
+#include "base/files/filedigest.h"
 #include "base/limits.h"
 #include "base/log.h"
 #include "base/settings.h"
@@ -11,6 +12,7 @@
 #include "cache/folderstatscounter.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
+#include "disk/clouddiskmanager.h"
 #include "disk/foldersearch.h"
 #include "disk/pdsupload.h"
 #include "disk/taskfacts.h"
@@ -233,12 +235,11 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
     if (m_response.m_bExist) return task::Ok;
     // For this content; one that it gets while it is hashed has to be looked for anew (keepAnnounced()).
     if (m_file->getsid().isEmpty()) same::noteStamp(*m_file, m_stamp);
-    const bool canLook = m_client.dynamicCast<CloudPDSNet>() && !isSharedSpace(request.businessType);
     qint64 looked = task::Ok;
     bool isFound = false;
     request.mayRepeatFunc = [&] {
         m_response.m_bExist = false;
-        if (canLook) looked = findRenamed(request);
+        if (request.fileId.isEmpty()) looked = findCopy(request.folderID);
         isFound = m_response.m_bExist;
         return looked == task::Ok && !isFound;
     };
@@ -246,6 +247,7 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
         const qint64 code = m_client->getUploadFilePDSUrl(request, m_response);
         if (task::isOfService(code)) forgetAnnounced(store(), m_file);
         if (isFound) return qint64(task::Ok);
+        if (m_response.m_bExist) keepFacts(store(), m_file, {{CloudDiskDb::askedAt, 0}});  // it is somebody else's
         if (code != task::Ok && request.renamePolicy == CloudNetUploadRequestPDSParam::RenameAutomatically)
             m_file->uploadCompleteFailed = 1;  // and the next attempt asks for the same
         return looked == task::Ok ? code : std::exchange(looked, qint64(task::Ok));
@@ -261,84 +263,74 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
     return again == task::ParentMissing ? task::ParentNotRepaired : again;
 }
 
-// The file that this upload replaces, or else the one that has its name; without an id there is none.
-qint64 PdsUpload::lookAt(const CloudNetUploadRequestPDSParam& request, CloudNetDownloadRequestPDSParam& found,
-                         CloudNetDownloadPDSResponse& details) {
-    const auto drive = m_client.staticCast<CloudPDSNet>();
-    if (request.businessType != SafeBoxSpace) drive->setSessionid({});  // names would be looked for in the safe box
-    found.businessType = request.businessType;
-    found.fileId = request.fileId;
-    bool isThere = !found.fileId.isEmpty();
-    qint64 code = task::Ok;
-    if (!isThere)
-        code = drive->checkExits(pds::parentId(request.folderID), QFileInfo(m_path).fileName(), {}, isThere, nullptr,
-                                 &found.fileId);
-    return code == task::Ok && isThere ? drive->getDownloadFilePDSUrl(found, details) : code;
+// Shared spaces list their files with another digest than the one by which these go up. That of an older content is lost.
+QString PdsUpload::listedDigest() {
+    if (!isSharedSpace(m_space)) return m_file->getHASH();
+    if (m_md5.first == m_stamp) return m_md5.second;
+    FileDigestRequest request;
+    request.path = m_path;
+    request.algorithm = QCryptographicHash::Md5;
+    request.stop = [this] { return isStopped(); };
+    const FileDigest made = digestFile(request);
+    if (made.outcome != FileDigest::Made || fileStamp(m_path) != m_stamp) return {};
+    m_md5 = {m_stamp, made.text};
+    return made.text;
 }
 
-// Asked once more, the service itself sees that it has made the file already, unless another one had the name.
-qint64 PdsUpload::findRenamed(const CloudNetUploadRequestPDSParam& request) {
-    if (m_file->getHASH().isEmpty() || !request.fileId.isEmpty()) return task::Ok;
-    CloudNetDownloadRequestPDSParam other;
-    CloudNetDownloadPDSResponse details;
-    const qint64 code = lookAt(request, other, details);
-    if (code != task::Ok && !isAnswer(code)) return code;
-    const bool hasOwnName = details.m_strContentHash.compare(m_file->getHASH(), Qt::CaseInsensitive) == 0;
-    return other.fileId.isEmpty() || hasOwnName ? qint64(task::Ok) : findCopy(request.folderID);
+qint64 PdsUpload::findOutcome(const QString& folder, QString& sid) {
+    const bool canBeFound = m_file->askedAt != 0 || !m_file->gettaskId().isEmpty();
+    const QString digest = canBeFound ? listedDigest() : QString();
+    if (digest.isEmpty()) return isStopped() ? task::StopRequested : task::Ok;
+    const auto search = [&](const NodeTest& fits, CloudFileBasePtr& found) {
+        if (isSharedSpace(m_space)) return CloudDiskManager::instance()->findBeside(*m_file, fits, found);
+        return findInFolder(*m_client, m_space, folder, m_file->askedAt, fits, found);
+    };
+    return ::findOutcome(store(), m_file, digest, search, sid);
 }
 
-// One that has changed since would get a second file beside it.
-qint64 PdsUpload::findUnheard(CloudNetUploadRequestPDSParam& request) {
-    if (!m_client.dynamicCast<CloudPDSNet>() || isSharedSpace(request.businessType)) return task::Ok;
-    if (!mayBeUnheard(*m_file, m_stamp)) return findRenamed(request);
-    CloudNetDownloadRequestPDSParam found;
-    CloudNetDownloadPDSResponse details;
-    const qint64 code = lookAt(request, found, details);
-    const bool isBegun = !request.fileId.isEmpty() && !m_file->gettaskId().isEmpty();
-    const bool isAnswered = isAnswer(code) || (isBegun && code == net::Unusable);
-    if (code != task::Ok) return isAnswered ? qint64(task::Ok) : code;  // a folder, or nobody may have it yet
-    bool isOurs = details.m_strContentHash.compare(m_file->getHASH(), Qt::CaseInsensitive) == 0;
-    if (!isOurs && isBegun) {
-        const qint64 end = askForEnd();
-        if (end != task::Ok && end != task::ParentMissing) return end;
-        isOurs = end == task::ParentMissing;  // still what the upload was to replace
-    }
-    static std::mutex claiming;  // two uploads may have found it at once
-    const std::lock_guard<std::mutex> lock(claiming);
-    isOurs = isOurs && !isOfOtherUpload(store(), found.fileId, *m_file);
-    request.fileId = isOurs ? found.fileId : QString();
-    keepFacts(store(), m_file,
-              {{CloudDiskDb::sid, request.fileId}, {CloudDiskDb::taskId, isOurs ? m_file->gettaskId() : QString()}});
+qint64 PdsUpload::findCopy(const QString& folder) {
+    QString copy;
+    const qint64 code = findOutcome(folder, copy);
+    if (code != task::Ok || copy.isEmpty()) return code;
+    m_response.m_strFileId = copy;
+    m_response.m_bExist = true;
     return task::Ok;
 }
 
-// A file with this one's content and name that no other task has made. It stands among the newest, of which there may be
-// some pages by now: others send theirs to the same folder.
-qint64 PdsUpload::findCopy(const QString& folder) {
-    constexpr int MostPages = 10;
-    const QString name = withoutNumber(QFileInfo(m_path).fileName());
-    const TaskBook::Tasks tasks = store().book().all();
-    const auto isOfOther = [&](const QString& sid) {
-        return std::any_of(tasks.begin(), tasks.end(), [&](const CloudFileBasePtr& task) {
-            return task->getsid() == sid && task->operType == OperUpload && task->getlsid() != m_lsid;
-        });
-    };
-    const auto isCopy = [&](const CloudFileBase& node) {
-        const auto* const file = dynamic_cast<const CloudFile*>(&node);
-        return file && file->getHASH().compare(m_file->getHASH(), Qt::CaseInsensitive) == 0 &&
-               withoutNumber(file->getname()) == name && !isOfOther(file->getsid());
-    };
-    CloudFileBasePtr copy;
-    const qint64 code = findInFolder(*m_client, m_space, folder, MostPages, isCopy, copy);
-    if (code == task::ParentMissing) return task::Ok;  // nothing of it is there; the next request will say so
-    if (code != task::Ok || !copy) return code;
+// Whether what the service has by the id of an upload that was begun is still what this task has left there.
+qint64 PdsUpload::lookAtBegun(bool& isOurs) {
+    CloudNetDownloadRequestPDSParam sent;
+    CloudNetDownloadPDSResponse details;
+    sent.businessType = m_space;
+    sent.fileId = m_file->getsid();
+    const qint64 code = m_client->getDownloadFilePDSUrl(sent, details);
+    isOurs = isAnswer(code) || code == net::Unusable;  // nobody may have it yet
+    if (code != task::Ok) return isOurs ? qint64(task::Ok) : code;
+    isOurs = details.m_strContentHash.compare(m_file->getHASH(), Qt::CaseInsensitive) == 0;
+    if (isOurs) return task::Ok;
+    const qint64 end = askForEnd();
+    isOurs = end == task::ParentMissing;  // still what the upload was to replace
+    return isOurs ? qint64(task::Ok) : end;
+}
 
-    static std::mutex claiming;  // two uploads of one content may have found it at once
-    const std::lock_guard<std::mutex> lock(claiming);
-    if (isOfOther(copy->getsid())) return task::Failed;               // the next try finds another
-    putFacts(store(), m_file, {{CloudDiskDb::sid, copy->getsid()}});  // its row follows with the end
-    m_response.m_strFileId = copy->getsid();
-    m_response.m_bExist = true;
+// One that has changed since takes the place of what was made of it: else there would be a second file beside it.
+qint64 PdsUpload::findUnheard(CloudNetUploadRequestPDSParam& request) {
+    if (m_file->getHASH().isEmpty()) return task::Ok;
+    const bool isBegun = !request.fileId.isEmpty() && !m_file->gettaskId().isEmpty();
+    if (!mayBeUnheard(*m_file, m_stamp)) return isBegun ? qint64(task::Ok) : findCopy(request.folderID);
+    QString ours;
+    if (isSharedSpace(m_space)) {
+        if (isBegun || request.fileId.isEmpty()) return task::Ok;
+        if (m_file->askedAt != 0) ours = request.fileId;
+    } else if (isBegun) {
+        bool isOurs = false;
+        const qint64 code = lookAtBegun(isOurs);
+        if (code != task::Ok || isOurs) return code;
+    } else if (const qint64 code = findOutcome(request.folderID, ours)) {
+        return code;
+    }
+    request.fileId = ours;
+    keepFacts(store(), m_file, {{CloudDiskDb::sid, ours}, {CloudDiskDb::taskId, QString()}});
     return task::Ok;
 }
 

@@ -1,10 +1,9 @@
 #include "disk/taskfacts.h"
 
-#include <QRegularExpression>
 #include <algorithm>
 
 #include "cache/sameness.h"
-#include "net/businesstype.h"
+#include "net/serviceclock.h"
 
 TaskRows::Due putFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& facts) {
     const QString lsid = task->getlsid();
@@ -26,15 +25,18 @@ QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload
     QVector<CloudFileBasePtr> noted;
     for (auto upload = uploads.begin(); upload != uploads.end(); ++upload) {
         const auto file = store.at(upload.key()).dynamicCast<CloudFile>();
-        // One that replaces a file keeps the hash of what it replaces; in shared spaces none is looked for.
-        if (!file || !file->getsid().isEmpty() || isSharedSpace(store.spaceOf(*file))) continue;
+        if (!file || !file->getsid().isEmpty())
+            continue;                               // one that replaces a file keeps the hash of what it replaces
         if (mayBeUnheard(*file, upload->source)) {  // it was as before when somebody last looked
             unheard.append(upload.key());
             continue;
         }
         same::noteStamp(*file, upload->source);
+        // What the first request has made may come late, and a later one find it.
+        const bool isFirst = file->askedAt == 0 || file->getHASH() != upload->contentHash;
+        if (isFirst) file->askedAt = ServiceClock::instance().now();
         file->setHASH(upload->contentHash);
-        store.rows().note(file, {CloudDiskDb::HASH, CloudDiskDb::localStamp});
+        store.rows().note(file, {CloudDiskDb::HASH, CloudDiskDb::localStamp, CloudDiskDb::askedAt});
         noted.append(file);
     }
     if (!noted.isEmpty()) store.rows().nowNoted(noted);
@@ -50,16 +52,9 @@ bool mayBeUnheard(const CloudFile& file, const FileStamp& now) {
     return !file.getHASH().isEmpty() && (hasNoUpload || !same::isStampOf(file, now));
 }
 
-QString withoutNumber(const QString& name) {
-    static const QRegularExpression number("\\(\\d+\\)");
-    return QString(name).remove(number);
-}
-
 bool isOfOtherUpload(TaskStore& store, const QString& sid, const CloudFileBase& task) {
     const TaskBook::Tasks all = store.book().all();
     return std::any_of(all.begin(), all.end(), [&](const CloudFileBasePtr& other) {
-        const bool isOther = task.nodeType == NodeFolder ? other->getlsid() != task.getlsid()
-                                                         : other->getlocalPath() != task.getlocalPath();
-        return other->operType == OperUpload && other->getsid() == sid && isOther;
+        return other->operType == OperUpload && other->getsid() == sid && other->getlsid() != task.getlsid();
     });
 }

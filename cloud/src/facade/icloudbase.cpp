@@ -192,6 +192,14 @@ void ICloudBase::hasLoaded() {
     bell().ring();
 }
 
+ICloudBase::Search ICloudBase::searchOf(int accountId) {
+    if (isLoading || OpenRequest::isAnySearching()) return Search::GoesOn;
+    const bool isAnyLeft = std::any_of(std::begin(BothWays), std::end(BothWays), [accountId](Direction direction) {
+        return !OpenRequest::leftOf(accountId, direction).isEmpty();
+    });
+    return isAnyLeft ? Search::WaitsForLogin : Search::Over;
+}
+
 void ICloudBase::awaitLists() {
     bell().await([] { return !isLoading || isEnding || ProcessEnd::hasBegun(); });
 }
@@ -216,6 +224,7 @@ void ICloudBase::localTransferTask(int accountId) {
     if (accountId == NoNode) return;
     const Era up = entries().book().era(Direction::Up), down = entries().book().era(Direction::Down);
     entries().load(accountId);
+    const std::shared_ptr<void> search = OpenRequest::search();
     hasLoaded();  // from here on the host is told, and may ask
     QVector<int> stopped;
     const auto tasks = entries().book().all();
@@ -223,8 +232,8 @@ void ICloudBase::localTransferTask(int accountId) {
         if (task::state(task->status) == task::State::Stopped) stopped << task->id;
     stop(stopped);
     if (!tasks.isEmpty()) ResetListUI(41, 7);
-    inBackground([this, accountId, up] { goOnWithUploads(accountId, up); });
-    inBackground([this, accountId, down] { goOnWithDownloads(accountId, down); });
+    inBackground([this, accountId, up, search] { goOnWithUploads(accountId, up); });
+    inBackground([this, accountId, down, search] { goOnWithDownloads(accountId, down); });
 }
 
 // ---- and goes ----

@@ -6,6 +6,7 @@
 #include "classictree.h"
 #include "disk/partialfiles.h"
 #include "facade/icloudbase.h"
+#include "net/businesstype.h"
 #include "openrequest.h"
 #include "pages/messages.h"
 #include "pages/transferlists.h"
@@ -261,7 +262,8 @@ bool ICloudBase::delOfficeSameUploadTask(const QString& psid, const QString& nam
     if (onH5MailAccIdToCloudAccId(account) != 0) return false;
     for (const FilePtr& task :
          among(tree().uploadList(account), OperUpload, [](State state) { return !task::isOver(state); })) {
-        if (task->nodeType != NodeFile || task->getname() != name || task->getpsid() != psid) continue;
+        const bool isOfDrive = task->nodeType == NodeFile && task->businessType == PersonalSpace;
+        if (!isOfDrive || task->getname() != name || task->getpsid() != psid) continue;  // tops of spaces share an id
         stopUpload({task->id});
         NetClient::pause(2000);  // the service may have to let go of it
         break;

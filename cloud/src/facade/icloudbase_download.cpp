@@ -13,6 +13,7 @@
 #include "classictree.h"
 #include "downloadtasks.h"
 #include "facade/icloudbase.h"
+#include "net/patience.h"
 #include "openrequest.h"
 #include "pages/messages.h"
 #include "platform/privacy.h"
@@ -211,7 +212,10 @@ int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
     if (!request.isWanted()) return download::Refused;
     qint64 failure = request.outOfReach();
     if (failure == 0) failure = whyRefused(*folder, path);
-    if (failure == 0) failure = manager().refreshWhole(folder->id);
+    if (failure == 0) {
+        const Patience patience([&request] { return !request.isWanted(); });
+        failure = manager().refreshWhole(folder->id);
+    }
     const bool isPart = failure == CloudNetBase::MorePages;
     if (failure != 0 && !isPart) return leaveOut(due, failure, request);
     if (const FilePtr former = tree().downloadOf(folder->id, path)) tree().delDownloadList(former->id);

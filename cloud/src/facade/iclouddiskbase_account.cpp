@@ -163,6 +163,7 @@ void ICloudDiskBase::refreshAccount(QString account) {
 void ICloudDiskBase::refreshMountedDrive(const QString& account) {
     CloudMountCache& drive = *CloudMountCache::instance();
     drive.refreshAccount(m_userId, account);
+    drive.goOn();
     MountTaskQueueManager::instance()->setUploadStopped(false);
     MountTaskQueueManager::instance()->setDownloadStopped(false);
     const auto tasksOf = [&drive](const QVector<int>& ids) {

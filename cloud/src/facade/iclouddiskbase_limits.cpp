@@ -4,6 +4,7 @@
 #include "cache/cache.h"
 #include "cache/sameness.h"
 #include "facade/iclouddiskbase.h"
+#include "net/businesstype.h"
 #include "transferbatch.h"
 #include "uploadadmission.h"
 
@@ -96,10 +97,13 @@ FilePtr ICloudDiskBase::uploadUnderWay(const QString& psid, const QString& name,
     return {};
 }
 
+// An office program saves a document of the own drive again and again: only the last one is to go up.
 bool ICloudDiskBase::delOfficeSameUploadTask(const QString& psid, const QString& name) {
     for (int id : cache().uploadList(m_h5currentUserId, false, false)) {
         const auto task = cache().getCloudFileById(id);
-        if (!task || task->getname() != name || task->getpsid() != psid) continue;
+        const bool isOfDrive =
+            task && task->businessType == PersonalSpace;  // the tops of other spaces have the same id
+        if (!isOfDrive || task->getname() != name || task->getpsid() != psid) continue;
         const int status = task->status;
         if (status != STATUS_UP_RUN && status != STATUS_UP_WAIT && status != STATUS_UP_PAUSE) continue;
         stopUpload(QVector<int>{id}, false);

@@ -161,7 +161,8 @@ int ICloudDiskBase::stopDown(const QVector<QString>& lsids, bool mount) {
 // A folder that has been made is finished, too, while files in it are still on their way.
 static bool isSettled(const CloudFileBasePtr& task, By by) {
     const bool isFruitless = task->operType == OperUpload && task->status2 == STAGE_FAILED;
-    if (isFile(task) || (isFruitless && by == By::Lsids)) return true;
+    if (isFile(task)) return !isUnfinished(task);  // a late page may still show it
+    if (isFruitless && by == By::Lsids) return true;
     const Tasks below = isUnfinished(task) ? Tasks() : cache().book().below(task->getlsid(), true);
     return !isUnfinished(task) && std::none_of(below.begin(), below.end(), isUnfinished);
 }

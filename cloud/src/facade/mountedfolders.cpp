@@ -18,6 +18,7 @@
 #include "mount/mounttaskqueuemanager.h"
 #include "mount/taskmountprocessthread.h"
 #include "mountedcommands.h"
+#include "net/patience.h"
 #include "schedule/transfernotices.h"
 #include "uploadadmission.h"
 
@@ -58,9 +59,13 @@ private:
     bool m_isMine;
 };
 
-bool isStopped(const CloudFolder& folder) {
+// Its folder or everything has been stopped, the account leaves, or the process ends.
+bool isStopped(const FolderPtr& folder, const Walk& walk) {
+    const bool isUpload = folder->operType == OperUpload;
     const MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
-    return folder.operType == OperUpload ? queues.isUploadStopped() : queues.isDownloadStopped();
+    return (isUpload ? queues.isUploadStopped() : queues.isDownloadStopped()) ||
+           !(drive().book().era(isUpload ? Direction::Up : Direction::Down) == walk.era) ||
+           task::state(folder->status) == task::State::Stopped || drive().at(folder->getlsid()) != folder;
 }
 
 // What can't go up stands in the list as failed. The code tells the first reason.
@@ -148,13 +153,14 @@ void fail(const QVector<FolderPtr>& folders, qint64 code) {
 qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr>& below) {
     const InWork work(*folder);
     if (!work.isMine() || folder->scanFinished) return task::Ok;
-    if (isStopped(*folder)) return task::StopRequested;
+    const auto mustStop = [&] { return isStopped(folder, walk); };
+    if (mustStop()) return task::StopRequested;
+    const Patience patience(mustStop);
     Tasks found;
     qint64 leftOut = task::Ok;
     const qint64 code =
         folder->operType == OperUpload ? findUploads(*folder, found, leftOut) : findDownloads(*folder, found);
-    const bool isGivenUp = task::state(folder->status) == task::State::Stopped;
-    if (isGivenUp || drive().at(folder->getlsid()) != folder) return task::StopRequested;
+    if (mustStop()) return task::StopRequested;  // whatever has become of it: it is gone through after the next login
     if (code != task::Ok) {
         fail({folder}, code);
         return code;

@@ -65,6 +65,13 @@ void hold(const QString& request, bool isHeld) {
 
 }  // namespace
 
+static const std::shared_ptr<void>& searches() {
+    static const auto& only = *new std::shared_ptr<void>(std::make_shared<char>());
+    return only;
+}
+std::shared_ptr<void> OpenRequest::search() { return searches(); }
+bool OpenRequest::isAnySearching() { return searches().use_count() > 1; }
+
 OpenRequest::OpenRequest(Direction direction)
     : m_direction(direction), m_era(book().era(direction)), m_key(newTaskLsid()), m_hasListener(true) {
     workers().take(m_key, m_era);

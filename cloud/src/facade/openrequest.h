@@ -5,6 +5,7 @@
 // begins, and for each folder when the one above it has been read, in one step with the entries of its files. What remains
 // of that when the process is killed, or the account leaves, is looked into after the next login.
 #include <functional>
+#include <memory>
 
 #include "cache/taskbook.h"
 #include "db/openscans.h"
@@ -28,6 +29,10 @@ public:
     static void holdAll(int account, Direction direction, bool isHeld);
     static void writeDue();  // what a full disk has kept; it counts all the same
 
+    // Held by each request, and by whoever is about to go on with one.
+    static std::shared_ptr<void> search();
+    static bool isAnySearching();
+
     Era era() const { return m_era; }
     bool isWanted() const;  // false: everything has been stopped, the account leaves, or the façade ends
     qint64 outOfReach() const { return m_outOfReach; }  // why nobody answered: whoever asks for more waits as long
@@ -42,6 +47,7 @@ public:
 
 private:
     bool isHeld() const;
+    const std::shared_ptr<void> m_search = search();  // ends last, when the notes are right
     const Direction m_direction;
     const Era m_era;
     const QString m_key;

@@ -26,7 +26,7 @@ const QVector<int> EndColumns{CloudDiskDb::status, CloudDiskDb::status2, CloudDi
 const QVector<int> LearntColumns{CloudDiskDb::name,        CloudDiskDb::localPath,    CloudDiskDb::size,
                                  CloudDiskDb::currentSize, CloudDiskDb::taskId,       CloudDiskDb::transferUrl,
                                  CloudDiskDb::HASH,        CloudDiskDb::thumbnailUrl, CloudDiskDb::localUpdateTime,
-                                 CloudDiskDb::localStamp};
+                                 CloudDiskDb::localStamp,  CloudDiskDb::askedAt};
 
 CloudDiskDb& db() { return *CloudDiskDb::instance(); }
 
@@ -131,18 +131,21 @@ void CloudMountCache::load(int accountId) {
     const QVector<FilePtr> rows = tasksOf(accountId);
     const QSet<int> inUse = foldersInUse(rows);
     QVector<FilePtr> tasks, spent;
-    TaskBook::Keys toStart;
-    for (const FilePtr& task : rows) {
-        (isSpent(*task, inUse) ? spent : tasks).append(task);
-        // By a person, or for a reason that no further try can mend.
-        const bool isHeld =
-            task::state(task->status) == State::Held && (!task->error || task::isFinalOwnError(task->error));
-        if (!isHeld && !task::isOver(task->status)) toStart << task->getlsid();
-    }
+    for (const FilePtr& task : rows) (isSpent(*task, inUse) ? spent : tasks).append(task);
     removeForgottenPartialFiles(rows);
     deleteAll(spent);
     inParts(tasks, [this](const QVector<FilePtr>& part) { m_book.load(part); });
-    inParts(toStart, [this](const TaskBook::Keys& part) { m_book.start(part); });
+}
+
+void CloudMountCache::goOn() {
+    TaskBook::Keys keys;
+    for (const FilePtr& task : m_book.roots(Direction::Up) + m_book.roots(Direction::Down)) {
+        // By a person, or for a reason that no further try can mend.
+        const bool isHeld =
+            task::state(task->status) == State::Held && (!task->error || task::isFinalOwnError(task->error));
+        if (!isHeld && !task::isOver(task->status)) keys << task->getlsid();
+    }
+    inParts(keys, [this](const TaskBook::Keys& part) { m_book.start(part); });
 }
 
 int CloudMountCache::accountId() const {

@@ -84,7 +84,7 @@ qint64 CloudMountPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder)
     const auto lookUp = [&client](const QString& parent, const QString& name, NameOwner& owner) {
         CloudFileBasePtr found;
         const auto hasName = [&name](const CloudFileBase& node) { return node.getname() == name; };
-        const qint64 code = findInFolder(*client, MountedPds, parent, AllPages, hasName, found);
+        const qint64 code = findInFolder(*client, MountedPds, parent, 0, hasName, found);
         owner = {bool(found), found && found->nodeType == NodeFolder ? found->getsid() : QString()};
         return code;
     };

@@ -19,6 +19,7 @@
 #include "net/envelope.h"
 #include "net/pagerelay.h"
 #include "net/patience.h"
+#include "net/serviceclock.h"
 
 namespace {
 constexpr int ShortestAccount = 11;
@@ -334,9 +335,14 @@ bool NetClient::attempt(Exchange& exchange, Reply& reply) {
     const Call& call = exchange.call;
     CHttpBase2 http(m_httpClientParam, call.timeoutMs);
     http.SetReqPort(exchange.port);
+    const Patience* const patience = Patience::ofThread();
+    if (patience && type.mayRepeat && !type.mustBeHeard) http.endWhen([patience] { return patience->isOver(); });
     reply.sent = true;
+    const qint64 sentAt = QDateTime::currentMSecsSinceEpoch();
     reply.code = call.isGet ? http.get(exchange.url, exchange.headers, reply.head, reply.bytes)
                             : http.post(exchange.url, exchange.body, exchange.headers, reply.head, reply.bytes);
+    if (m_logins && call.target != Call::Target::Address)  // else it may be anybody's
+        ServiceClock::instance().learn(http.answeredAt(), sentAt, QDateTime::currentMSecsSinceEpoch());
     reply.text = QString::fromUtf8(reply.bytes);
     reply.answered = reply.code == net::Success;
     if (!reply.answered) {

@@ -94,7 +94,8 @@ int TaskProcessThread::upload(QSharedPointer<CloudFileBase> task) {
         afterUploadComplete(task, code, false, {});
         return int(code);
     };
-    if (task->status2 == STAGE_RAPID) return finish(0);
+    // The service had the content before this process ended. Whoever has saved the file since wants that there, too.
+    if (task->status2 == STAGE_RAPID && !UploadEnds::hasChanged(*task)) return finish(0);
     if (const qint64 code = codeBeforeTransfer(task)) return finish(code);
 
     CLOUD_LOG(level::info) << "start |id=" << task->id << "|lsid=" << lsid << "|name" << task->getname()

@@ -35,7 +35,7 @@ const Request PartUrlsShared =
     pds::partUrlsRequest("CloudPDSNet::getUploadUrl(shared)", "/dynamic/file/getUploadUrl").shared();
 
 const Request CompleteShared =
-    Request("CloudPDSNet::uploadComplete(shared)", "/dynamic/file/complete").shared().repeatable();
+    Request("CloudPDSNet::uploadComplete(shared)", "/dynamic/file/complete").shared().repeatable().heardOut();
 const Request BatchComplete = Request("CloudPDSNet::batchUploadComplete", "/file/batchComplete").needsData();
 
 // What the service said of one file of a batch.

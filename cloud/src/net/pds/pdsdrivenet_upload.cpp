@@ -16,7 +16,7 @@ namespace {
 const Request CreateFile = pds::creationRequest("CloudPDSNet::getUploadFilePDSUrl", "/file/create");
 const Request PartUrls = pds::partUrlsRequest("CloudPDSNet::getUploadUrl", "/file/getUploadUrl");
 // However often it is sent, the service knows which upload is meant.
-const Request Complete = Request("CloudPDSNet::uploadComplete", "/file/complete").repeatable();
+const Request Complete = Request("CloudPDSNet::uploadComplete", "/file/complete").repeatable().heardOut();
 const Request UploadedParts =
     Request("CloudPDSNet::getUploadedParts", "/file/listUploadedParts").needsData().refusedAs(net::Failed);
 

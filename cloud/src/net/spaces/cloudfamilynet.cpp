@@ -328,6 +328,8 @@ qint64 CloudFamilyNet::copyContents(const opCloudContentReq& request, opCloudCon
         spaces::addIds(body, "sourceContentIDs", request.contentList);
         return copy(CopyEntries, body, result);
     }
+    for (const QString& folder : request.catalogList)  // these requests take none
+        if (!folder.isEmpty()) result.failedCatalogList += folder;
     spaces::addIds(body, "contentList", request.contentList);
     if (betweenAlbums) return copy(CopyBetweenAlbums, body, result);
     body["sourceType"] = family::catalogKind(from).operationType;

@@ -1,0 +1,164 @@
+// The service does what an upload asks for, but nobody hears of it, and until somebody does the world goes on. On each road.
+#include "account/mailaccount.h"
+#include "cache/cloudcache.h"
+#include "facade/icloud.h"
+#include "mount/cloudmountcache.h"
+#include "net/businesstype.h"
+#include "service/drive.h"
+#include "tests/facade/facadetest.h"
+
+namespace {
+
+enum class Road { Personal, SafeBox, NewFamily, NewGroup, OldFamily, OldGroup, Mounted, ClassicTree };
+
+struct Meanwhile {
+    const char* what;
+    const char* before = nullptr;  // somebody else has put it there long ago
+    const char* after = nullptr;   // or puts it there now
+    bool isEdited = false;         // the local file
+};
+
+class LostAnswers : public FacadeTest, public ::testing::WithParamInterface<Road> {
+protected:
+    LostAnswers() : space(makeSpace()) {
+        constexpr char Other[] = "13900005678";
+        service.addAccount(Other, Cloud::Password);
+        service.drive(Other).put("known", "known");  // so the request alone makes the file
+        if (GetParam() != Road::ClassicTree) return;
+        MailAccount::remember(user(), Cloud::Account);
+        ICloud::h5SetCurrentUserId(user());
+        account = user();
+        EXPECT_EQ(ICloud::instance()->onH5MailAccIdToCloudAccId(account), 0);
+    }
+    void TearDown() override {
+        if (GetParam() == Road::ClassicTree) {
+            ICloud::destroy();
+            CloudCache::destroy();
+            CloudDb::destroy();
+        }
+        FacadeTest::TearDown();
+    }
+
+    bool isShared() const { return GetParam() >= Road::NewFamily && GetParam() <= Road::OldGroup; }
+    bool isFamily() const { return GetParam() == Road::NewFamily || GetParam() == Road::OldFamily; }
+    Drive makeSpace() {
+        switch (GetParam()) {
+            case Road::SafeBox: return service.safeBox();
+            case Road::Mounted: return service.mounted();
+            case Road::Personal:
+            case Road::ClassicTree: return service.drive();
+            default: break;
+        }
+        const Drive drive = isFamily() ? service.family("Home") : service.group("Hikers");
+        id = isFamily() ? service.familyId("Home") : service.groupId("Hikers");
+        service.setPlatform(id, GetParam() == Road::NewFamily || GetParam() == Road::NewGroup);
+        return drive;
+    }
+    TaskStore& tasks() {
+        if (GetParam() == Road::Mounted) return *CloudMountCache::instance();
+        if (GetParam() == Road::ClassicTree) return CloudCache::instance()->entries();
+        return cache();
+    }
+
+    int upload(const QString& name) {
+        QVector<QString> paths{path(name)}, results;
+        const QString top = GetParam() == Road::NewFamily ? id
+                            : isShared() && !isFamily()   ? QString("/")
+                                                          : QString(Root);
+        if (GetParam() == Road::ClassicTree)
+            return ICloud::instance()->h5UploadEx(top, account, paths, PersonalSpace, 0, {}, {}, 0, name);
+        if (GetParam() == Road::Mounted)
+            return disk().h5MountUploadEx(top, user(), paths, results, MountedPds, 0, {}, {}, 0, name, {}, {});
+        const int type = GetParam() == Road::SafeBox ? SafeBoxSpace
+                         : !isShared()               ? PersonalSpace
+                         : isFamily()                ? FamilySpace
+                                                     : GroupSpace;
+        const QString session = type == SafeBoxSpace ? service.openSafeBox() : QString();
+        return disk().h5UploadEx(top, user(), paths, results, type, 0, {}, id, 0, name, {}, session, 1, {}, {}, 0, "/");
+    }
+    // What creates something is done, but every answer to it and to every look is lost.
+    void hearNothing() {
+        for (const char* path : {"reate", "UploadURL", "IUploadAndDownload"})
+            service.loseAnswer({path, {}, 1, Requests::Always});
+        for (const char* path : {"/file/list", "/file/checkExists", "query", "ICatalog"})
+            service.fail(503, {path, {}, 1, Requests::Always});
+    }
+    bool isHeld() {
+        const auto all = tasks().book().all();
+        return std::any_of(all.begin(), all.end(), [](const auto& task) {
+            return task::state(task->status) == task::State::Held && task->error != 0;
+        });
+    }
+    // What fails is started again, as by an impatient person.
+    bool haveAllEnded() {
+        TaskBook::Keys held;
+        bool isOver = true;
+        for (const CloudFileBasePtr& task : tasks().book().all()) {
+            isOver &= task::isOver(task->status);
+            if (task::state(task->status) == task::State::Held) held.append(task->getlsid());
+        }
+        if (!held.isEmpty()) tasks().book().start(held);
+        return isOver && (GetParam() != Road::ClassicTree || CloudCache::instance()->openScanNumber(account) == 0);
+    }
+    int count(const QString& local) {
+        int number = 0;
+        for (const auto& [name, content] : space.tree()) number += content == localContent(local);
+        return number;
+    }
+
+    QString id;  // of the family or group
+    Drive space;
+    int account = -1;
+};
+
+TEST_P(LostAnswers, LeaveEachFileOnce) {
+    const Meanwhile cases[] = {
+        {"nothing"},
+        {"the same was there", "known"},
+        {"another was there", "other"},
+        {"another comes", nullptr, "other"},
+        {"edited", nullptr, nullptr, true},
+        {"edited, the same was there", "known", nullptr, true},
+        {"edited, another was there", "other", nullptr, true},
+        {"edited, another comes", nullptr, "other", true},
+    };
+    for (const Meanwhile& each : cases) {
+        SCOPED_TRACE(each.what);
+        const QString name = QString(each.what) + ".txt", local = put(name, "known");
+        if (each.before) {
+            space.put(name, each.before);
+            space.makeOlder(name, 3600);
+        }
+        const QString theirs = each.before ? space.id(name) : QString();
+        const FileTree before = space.tree();
+        hearNothing();
+        ASSERT_EQ(upload(name), 0);
+        ASSERT_TRUE(eventually([&] { return isHeld(); }));
+        QString added;
+        if (each.after) space.put(added = QString(each.what) + "(7).txt", each.after);
+        if (each.isEdited) writeFile(local, "edited: " + QByteArray(each.what));
+        service.clearFaults();
+        ASSERT_TRUE(eventually([&] { return haveAllEnded(); }));
+
+        for (const auto& [there, content] : before) EXPECT_EQ(space.tree()[there], content) << there;
+        EXPECT_TRUE(!each.before || space.id(name) == theirs);
+        EXPECT_TRUE(!each.after || space.read(added) == each.after);
+        FileTree mine = space.tree();
+        for (const auto& known : before) mine.erase(known.first);
+        mine.erase(added.toStdString());
+        std::string all;
+        for (const auto& [there, content] : mine) all += there + " = " + content + "; ";
+        // Only the personal drive gives a file that was made unheard its new content; elsewhere that comes beside it. And
+        // only the mounted one makes a second file of what is there already.
+        const bool isReplaced = GetParam() == Road::Personal || GetParam() == Road::SafeBox;
+        const bool isKnown = each.before && !strcmp(each.before, "known") && GetParam() != Road::Mounted;
+        EXPECT_EQ(mine.size(), (isKnown ? 0u : 1u) + (each.isEdited && (isKnown || !isReplaced))) << all;
+        EXPECT_GE(count(local), 1) << all;
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Roads, LostAnswers,
+                         ::testing::Values(Road::Personal, Road::SafeBox, Road::NewFamily, Road::NewGroup,
+                                           Road::OldFamily, Road::OldGroup, Road::Mounted, Road::ClassicTree));
+
+}  // namespace

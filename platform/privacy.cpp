@@ -2,10 +2,12 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <QDir>
 #include <QFileInfo>
+#include <QUuid>
 #include <cstdlib>
 
 #include "platform/systemfiles.h"
@@ -59,6 +61,12 @@ bool isSomebodyElses(const QString& path) {
     const QByteArray name = QFile::encodeName(QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
     struct stat facts {};
     return look(name, facts) && isSomebodyElses(name, facts);
+}
+
+bool hasSameOwner(const QFile& own, const QString& path) {
+    struct stat ours {
+    }, theirs{};
+    return !look(QFile::encodeName(path), theirs) || (fstat(own.handle(), &ours) == 0 && ours.st_uid == theirs.st_uid);
 }
 
 QString ownFileName(const QString& path) {
@@ -115,4 +123,17 @@ bool makeMissingFolder(const QString& path) {
     return mkdir(QFile::encodeName(folder.filePath()).constData(), S_IRWXU) == 0 || QFileInfo(path).isDir();
 }
 
-void makeUsual(const QFile& file) { fchmod(file.handle(), usualPermissions()); }
+// A folder that people share may say what its new files get; then one is made to see that.
+void makeUsual(const QFile& file) {
+    const QByteArray folder = folderOf(QFile::encodeName(file.fileName()));
+    mode_t permissions = usualPermissions();
+    if (getxattr(folder.constData(), "system.posix_acl_default", nullptr, 0) > 0) {
+        const QByteArray name = folder + "/." + QUuid::createUuid().toByteArray(QUuid::Id128);
+        const int usual = ::open(name.constData(), O_CREAT | O_EXCL | O_RDONLY | O_CLOEXEC, 0666);
+        struct stat facts {};
+        if (usual >= 0 && fstat(usual, &facts) == 0) permissions = facts.st_mode & 0777;
+        if (usual >= 0) unlink(name.constData());
+        if (usual >= 0) close(usual);
+    }
+    fchmod(file.handle(), permissions);
+}

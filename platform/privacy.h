@@ -7,6 +7,10 @@
 // latter may do there what he likes. On a disk without owners of its own (FAT, many network disks) all is everybody's.
 bool isSomebodyElses(const QString& path);
 
+// Whether the open file, which is our own, and what has the path belong to one person, as this disk sees it; also if nothing
+// has it. Whoever owns the folder doesn't give away his files with that.
+bool hasSameOwner(const QFile& own, const QString& path);
+
 // The name for a file of our own: the wanted one, or one with a number before it when a link, a folder or somebody else's
 // file has that. The same each time, as long as they stay.
 QString ownFileName(const QString& path);

@@ -484,11 +484,16 @@ TEST_F(ChangesTest, ANameIsGivenToWhatIsNamed) {
 }
 
 TEST_F(ChangesTest, AnEarlierVersionComesBackWhereItWas) {
-    const auto pdsRevision = [](const CloudContentReqBase& file) {
+    const auto onDisk = [](const CloudContentReqBase& file) -> PdsDisk& {
+        if (file.businessType == MountedPds) return *CloudMountPDSManager::instance();
+        return *CloudDiskPDSManager::instance();
+    };
+    const auto pdsRevision = [&](const CloudContentReqBase& file) {
         QString answer;
-        EXPECT_EQ(CloudDiskPDSManager::instance()->h5GetFileVerInfo(file, answer), 0);
+        EXPECT_EQ(onDisk(file).h5GetFileVerInfo(file, answer), 0);
         return QJsonDocument::fromJson(answer.toUtf8())["data"]["items"].toArray().last()["revisionId"].toString();
     };
+    const auto pdsRestore = [&](const CloudContentReqBase& file) { return onDisk(file).h5MgtFileVer(file); };
     const auto firstRevision = [](const CloudContentReqBase&) { return QString("1"); };
     struct Way {
         std::string name;
@@ -496,10 +501,9 @@ TEST_F(ChangesTest, AnEarlierVersionComesBackWhereItWas) {
         std::function<QString(const CloudContentReqBase&)> first;
         std::function<qint64(const CloudContentReqBase&)> ask;
     } const ways[] = {
-        {"pds", PersonalSpace, pdsRevision,
-         [](const auto& file) { return CloudDiskPDSManager::instance()->h5MgtFileVer(file); }},
-        {"pds: safe box", SafeBoxSpace, pdsRevision,
-         [](const auto& file) { return CloudDiskPDSManager::instance()->h5MgtFileVer(file); }},
+        {"pds", PersonalSpace, pdsRevision, pdsRestore},
+        {"pds: safe box", SafeBoxSpace, pdsRevision, pdsRestore},
+        {"mount", MountedPds, pdsRevision, pdsRestore},
         {"disk", PersonalSpace, firstRevision,
          [](const auto& file) { return CloudDiskManager::instance()->h5MgtFileVer(file, file.revisionID); }},
         {"tree", PersonalSpace, firstRevision,

@@ -3,6 +3,7 @@
 
 #include <fstream>
 #include <future>
+#include <optional>
 #include <random>
 #include <thread>
 
@@ -185,6 +186,20 @@ TEST_F(ClassicFacade, AFullDiskIsSaidAndEverythingWorksWhenThereIsRoom) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
+TEST_F(ClassicFacade, WhatADiskThatFillsUpLeavesOutComesAfterTheNextLogin) {
+    makeFolder(30);
+    std::optional<FullDisk> full;
+    service.before({"/ICatalog", {}, 3}, [&] { full.emplace(); });
+    EXPECT_NE(upload({path("up/a")}), 0);
+    full.reset();
+    EXPECT_TRUE(eventually([&] { return uploads().isEmpty(); }));
+    EXPECT_EQ(ICloud::searchOf(account), ICloud::Search::WaitsForLogin);
+    EXPECT_EQ(classic().accountLoginOut(), 0);
+    classic().refreshAccount(Cloud::Account);
+    EXPECT_TRUE(eventually([&] { return hasArrived(); }));
+    EXPECT_EQ(ICloud::searchOf(account), ICloud::Search::Over);
+}
+
 TEST_F(ClassicFacade, WhatFoundNoRoomIsWrittenWithoutTheHostsDoing) {
     const auto node = tree().makeUploadNode(tree().find(account, -1, false), put("up/a", "text"), {});
     ASSERT_EQ(tree().addUploadNode({node}), 0);
@@ -281,10 +296,10 @@ TEST_F(ClassicFacade, NoTransferOfAnAccountThatLeavesDuringAScanComesBack) {
                  {"/ICatalog", [&] { return download({"there"}); }}};
     for (const auto& test : cases) {
         service.slow(1);  // something always waits
-        int left = -1;
+        std::atomic<int> left{-1};
         service.before({test.request, {}, 2}, [&] { left = classic().accountLoginOut(); });
         EXPECT_NE(test.scan(), 0);
-        EXPECT_EQ(left, 0);
+        EXPECT_TRUE(eventually([&] { return left == 0; })) << "a scan doesn't wait for it";
         EXPECT_TRUE(tree().entries().book().all().isEmpty());
         service.clearFaults();
         classic().refreshAccount(Cloud::Account);

@@ -368,6 +368,26 @@ TEST_F(MountedTransfers, WhatIsAskedForAgainRightAfterAStopComes) {
     EXPECT_EQ(QFileInfo(path("down/big")).size(), 2 << 20);
 }
 
+// One task, also after a login; a folder brings what is there by now.
+TEST_F(MountedTransfers, WhatIsOnItsWayGoesUpOnceHoweverOftenItIsAskedFor) {
+    makeFolder(20);
+    const QString file = put("up/single", QByteArray(1 << 20, 's'));
+    service.slow(2000);
+    for (int i = 0; i < 3; i++) {
+        ASSERT_EQ(upload({path("up/a"), file}), 0);
+        put(QString("up/a/1/new%1").arg(i), QByteArray::number(i));
+        put(QString("up/a/later%1/new").arg(i), QByteArray::number(i));
+        if (i != 1) continue;
+        EXPECT_EQ(disk().accountLoginOut(), 0);
+        disk().loadListData();
+    }
+    ASSERT_EQ(upload({path("up/a"), file}), 0);
+    service.clearFaults();
+    EXPECT_TRUE(eventually(haveAllEnded));
+    QFile::remove(path("up/a/loop"));
+    EXPECT_EQ(drive.tree(), localTree(path("up")));
+}
+
 // What a person has paused stays so; everything else goes on, also what hadn't got its tasks yet.
 TEST_F(MountedTransfers, ALoginGoesOnWithWhatWasUnderWay) {
     makeFolder(60);

@@ -1,9 +1,12 @@
 // What becomes of files that are on this disk when somebody opens or downloads them again, on each way down.
 #include <QCryptographicHash>
+#include <atomic>
+#include <thread>
 
 #include "account/mailaccount.h"
 #include "cache/cloudcache.h"
 #include "cache/cloudfoldercache.h"
+#include "cache/taskkeys.h"
 #include "facade/icloud.h"
 #include "facade/icloudfolder.h"
 #include "facadetest.h"
@@ -90,16 +93,17 @@ protected:
         ask(name);
         EXPECT_TRUE(eventually([&] { return isIdle(); }));
     }
+    static TaskBook& book() {
+        return GetParam() == OfDisk           ? cache().book()
+               : GetParam() == OfMountedDrive ? CloudMountCache::instance()->book()
+                                              : CloudCache::instance()->entries().book();
+    }
     bool isIdle() const {
         if (GetParam() == OfClassicTree) return CloudCache::instance()->downloadNumber(account) == 0;
-        const TaskBook& book = GetParam() == OfDisk ? cache().book() : CloudMountCache::instance()->book();
-        return !book.hasUnfinished(Direction::Down);
+        return !book().hasUnfinished(Direction::Down);
     }
-    bool hasFailed() const {  // all of it
-        const TaskBook& book = GetParam() == OfDisk           ? cache().book()
-                               : GetParam() == OfMountedDrive ? CloudMountCache::instance()->book()
-                                                              : CloudCache::instance()->entries().book();
-        const auto tasks = book.all();
+    static bool hasFailed() {  // all of it
+        const auto tasks = book().all();
         return !tasks.isEmpty() && std::all_of(tasks.begin(), tasks.end(), [](const auto& task) {
             return task->nodeType == NodeFolder || task->error != 0;
         });
@@ -224,6 +228,57 @@ TEST_P(LocalCopies, TheChosenFolderIsNeverMadeAnew) {
     EXPECT_TRUE(eventually([&] { return start(), isIdle(); }));
     EXPECT_EQ(local("f.txt"), "text");
     EXPECT_EQ(local("a/b/f.txt"), "text");
+}
+
+TEST_P(LocalCopies, TwoPagesThatAskAtTheSameMomentGetOneFile) {
+    constexpr int Files = 10;
+    const auto name = [](int number) { return QString("%1.txt").arg(number); };
+    for (int i = 0; i < Files; i++) drive.put(name(i), "text " + QByteArray::number(i));
+    service.slow(1, {"/download", {}, 1, Requests::Always});
+    for (int i = 0; i < Files; i++) {
+        std::atomic<int> ready{0};
+        const auto askTogether = [&] {
+            for (++ready; ready < 2;) std::this_thread::yield();
+            ask(name(i));
+        };
+        std::thread other(askTogether);
+        askTogether();
+        other.join();
+    }
+    EXPECT_EQ(book().all().size(), Files);
+    service.clearFaults();
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_EQ(localTree(path("down")).size(), size_t(Files));
+}
+
+// Its bytes may have come already, while the disk isn't done with them.
+TEST_P(LocalCopies, WhoeverAsksAgainAtTheLastMomentGetsWhatIsThereByNow) {
+    for (int round = 0; round < 20; round++) {
+        const QByteArray number = QByteArray::number(round + 100);
+        drive.put("f.txt", "old " + number);
+        ask("f.txt");
+        QThread::msleep(ulong(round));  // to meet each step of the first one
+        drive.put("f.txt", "new " + number);
+        ask("f.txt");
+        EXPECT_TRUE(eventually([&] { return isIdle(); }));
+        EXPECT_EQ(local("f.txt"), "new " + number);
+    }
+    EXPECT_EQ(localTree(path("down")).size(), 1u);
+}
+
+TEST_P(LocalCopies, WithoutAListAnEditedFileGetsOneNeighbourNotMore) {
+    drive.put("f.txt", "of the service");
+    open("f.txt");
+    put("down/f.txt", "mine");
+    for (int times = 0; times < 3; times++) {
+        if (GetParam() == OfClassicTree)
+            CloudCache::instance()->delFinishList(CloudCache::instance()->finishList(account));
+        else
+            book().remove(lsidsOf(book().all()));
+        open("f.txt");
+    }
+    EXPECT_EQ(local("f.txt"), "mine");
+    EXPECT_EQ(localTree(path("down")).size(), 2u);
 }
 
 INSTANTIATE_TEST_SUITE_P(EachWay, LocalCopies, testing::Values(OfDisk, OfMountedDrive, OfClassicTree));

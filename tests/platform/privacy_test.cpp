@@ -1,8 +1,10 @@
 #include "platform/privacy.h"
 
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
+#include <QDir>
 #include <QTemporaryDir>
 
 #include "wholefiles.h"
@@ -54,6 +56,43 @@ TEST(Privacy, WhoOwnsAFolderMayPutIntoItWhatHeLikes) {
     EXPECT_EQ(ownFileName(file), folder + "/1.file");
     giveAway(folder);  // as on a disk without owners
     EXPECT_FALSE(isSomebodyElses(file) || isSomebodyElses(link));
+}
+
+TEST(Privacy, WhoOwnsAFolderKeepsHisFilesInIt) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+    QTemporaryDir dir;
+    const QString mine = dir.filePath("mine"), other = dir.filePath("other");
+    writeFile(mine, "");
+    writeFile(other, "");
+    QFile own(mine);
+    ASSERT_TRUE(own.open(QIODevice::ReadOnly));
+    EXPECT_TRUE(hasSameOwner(own, other) && hasSameOwner(own, dir.filePath("missing")));
+    giveAway(other);
+    giveAway(dir.path());
+    EXPECT_FALSE(hasSameOwner(own, other));
+    giveAway(mine);  // as a network disk does
+    EXPECT_TRUE(hasSameOwner(own, other));
+}
+
+TEST(Privacy, AFolderThatIsSharedSaysWhoMayUseItsFiles) {
+    QTemporaryDir dir;
+    struct Entry {
+        quint16 kind, permissions;
+        quint32 id;
+    };
+    constexpr quint32 Nobody = ~0u;
+    const struct {
+        quint32 version;
+        Entry entries[5];  // the owner, his group, another group, the mask, others
+    } shared{2, {{1, 7, Nobody}, {4, 7, Nobody}, {8, 7, 100}, {16, 7, Nobody}, {32, 0, Nobody}}};
+    if (setxattr(QFile::encodeName(dir.path()).constData(), "system.posix_acl_default", &shared, sizeof(shared), 0) !=
+        0)
+        GTEST_SKIP() << "this disk knows no such lists";
+    QFile file(dir.filePath("file"));
+    ASSERT_TRUE(openDirectly(file));
+    makeUsual(file);
+    EXPECT_EQ(permissionsOf(file.fileName()), 0660);
+    EXPECT_EQ(QDir(dir.path()).entryList(QDir::Files | QDir::Hidden).size(), 1);
 }
 
 TEST(Privacy, FoldersAreMadeForThisUserAlone) {

@@ -20,6 +20,8 @@ CLOUD_API bool isContent(const CloudFile& one, const CloudFile& other);
 // Then the task that is there goes on, and brings what is there by now. What is over or stopped is no longer on its way,
 // also while it is still being removed.
 CLOUD_API bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked);
+// The same of a task that may be over while something in it isn't: a folder of the mounted drive is, once it is made.
+CLOUD_API bool isSameRequest(const CloudFileBase& known, const CloudFileBase& asked);
 
 // ---- Is this local file the one that is asked for?
 enum class LocalCopy {
@@ -32,10 +34,12 @@ enum class LocalCopy {
 CLOUD_API LocalCopy localCopy(const CloudFile* arrived, const CloudFile& asked, const FileStamp& now);
 
 // ---- May this local file be replaced?
-// By a download, if it is as it was when that was asked for: nobody has saved it since. What was there then is noted with
-// the task, as what has come is when it ends (localStamp). Never by a clock: the disk may have another one.
+// By a download, if it is as it was when that was asked for, or as another download of the same file has brought it since:
+// nobody has saved it. What was there is noted with the task, as what has come is when it ends (localStamp). Never by a
+// clock: the disk may have another one.
 CLOUD_API void noteTarget(CloudFile& download, const FileStamp& there);
-CLOUD_API bool mayReplace(const CloudFile& download, const FileStamp& now);
+CLOUD_API bool mayReplace(const CloudFile& download, const FileStamp& now,
+                          const QVector<CloudFileBasePtr>& downloads = {});
 // The other use of the same note: the file is the one that the task has brought, or whose bytes go up.
 CLOUD_API void noteStamp(CloudFile& task, const FileStamp& stamp);
 CLOUD_API bool isStampOf(const CloudFile& task, const FileStamp& now);

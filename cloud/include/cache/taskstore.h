@@ -38,6 +38,8 @@ public:
     virtual bool isDeleted(int) const { return false; }  // although somebody may still hold the record
     // Where a task's requests go (net/businesstype.h). Pages write a type of their own into the record.
     virtual int spaceOf(const CloudFileBase& task) const { return task.businessType; }
+    // Also those that have ended, as long as a list keeps them.
+    virtual QVector<CloudFileBasePtr> downloadsOf(const QString& sid) const { return m_book.downloadsOf(sid); }
 
 protected:
     explicit TaskStore(TaskBook::Shape shape) : m_rows(*this), m_book(*this, shape) {}

@@ -34,6 +34,7 @@ public:
     Ending end(const TaskRunPtr& run, qint64 code);
 
     bool isDeleted(int id) const override;
+    QVector<CloudFileBasePtr> downloadsOf(const QString& sid) const override;
 
 private:
     friend class CloudCache;

@@ -352,7 +352,8 @@ protected:
 private:
     int openLocalExistFile(QSharedPointer<CloudFile> task, const QString& path);
     bool takeOverAccount(const QString& account);
-    mounted::Walk walkMounted(Direction direction);  // one for all that a request makes
+    mounted::Walk walkMounted(Direction direction);                               // one for all that a request makes
+    QSharedPointer<CloudFileBase> mountedUploadLike(const CloudFileBase& asked);  // that was asked for before, or null
     void startMounted(const QVector<int>& ids);
     void goThroughMountedFolders();  // in the background: those that nobody has gone through to the end
     void forgetTransferLists();

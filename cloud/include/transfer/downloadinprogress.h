@@ -95,6 +95,7 @@ private:
     QString placedAt;
     FileStamp placedAs;
     bool isOld = false;
+    QString digest;                           // to compare it with what has its name
     const QString partialPath;                // as the task has it
     QFile file;                               // held open to know it again; elsewhere when that name is somebody else's
     bool isSliced = false;                    // and has rows

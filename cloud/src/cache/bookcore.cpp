@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "cache/sameness.h"
+
 using Kind = FolderStatsCounter::Kind;
 
 // ---- coming and going ----
@@ -31,6 +33,15 @@ TaskBook::Entry& TaskBook::Core::insert(const CloudFileBasePtr& task, Show show)
     }
     link(e);
     return e;
+}
+
+TaskBook::Entry* TaskBook::Core::onItsWay(const CloudFileBase& download) const {
+    const QString sid = download.getsid();
+    if (download.operType != OperDownload || download.nodeType != NodeFile || sid.isEmpty()) return nullptr;
+    const uint key = qHash(sid);
+    for (auto it = byContent.constFind(key); it != byContent.constEnd() && it.key() == key; ++it)
+        if (same::isAskedFor(*(*it)->record, download)) return *it;
+    return nullptr;
 }
 
 void TaskBook::Core::erase(Entry& e) {

@@ -65,7 +65,7 @@ QSharedPointer<CloudFileBase> CloudDiskCache::makeBlockUploadNode(int pid, const
     task->setseqNo(seqNo);
     task->setsourceLsid(sourceLsid);
     if (!sourceLsid.isEmpty()) task->showInFinishList = 0;
-    if (m_book.add(task, era) == TaskBook::Added::Refused || !m_rows.addNow(task)) return task;
+    if (!TaskBook::isIn(m_book.add(task, era)) || !m_rows.addNow(task)) return task;
     QVector<int> adopted;
     for (const CloudFileBasePtr& child : m_book.children(lsid)) {
         child->pid = task->id.loadAcquire();
@@ -88,7 +88,7 @@ int CloudDiskCache::add(QSharedPointer<CloudFileBase> node, bool, bool immediate
 }
 
 bool CloudDiskCache::addCache(QSharedPointer<CloudFileBase> node, Era era) {
-    if (!node || m_book.add(node, era) == TaskBook::Added::Refused) return false;
+    if (!node || !TaskBook::isIn(m_book.add(node, era))) return false;
     if (const auto parent = getCloudFolderByLsid(node->getplsid())) parent->appendChildrenLsid(node->getlsid());
     return true;
 }

@@ -1,6 +1,7 @@
 #include "cache/sameness.h"
 
 #include <QFileInfo>
+#include <algorithm>
 
 #include "cache/taskstatus.h"
 
@@ -48,8 +49,12 @@ bool isContent(const CloudFile& one, const CloudFile& other) {
 }
 
 bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked) {
-    const bool isSameWay = known.operType == asked.operType && known.nodeType == asked.nodeType &&
-                           known.accountId == asked.accountId && !task::isOver(known.status);
+    return !task::isOver(known.status) && isSameRequest(known, asked);
+}
+
+bool isSameRequest(const CloudFileBase& known, const CloudFileBase& asked) {
+    const bool isSameWay =
+        known.operType == asked.operType && known.nodeType == asked.nodeType && known.accountId == asked.accountId;
     if (!isSameWay) return false;
     if (asked.operType == OperDownload) return isRevision(known, asked) && targetOf(known) == targetOf(asked);
     return known.getlocalPath() == asked.getlocalPath() && known.businessType == asked.businessType &&
@@ -69,7 +74,13 @@ void noteTarget(CloudFile& download, const FileStamp& there) {
     download.setlocalStamp(there.exists() ? textOf(there) : nothing);
 }
 
-bool mayReplace(const CloudFile& download, const FileStamp& now) { return !now.exists() || isStampOf(download, now); }
+bool mayReplace(const CloudFile& download, const FileStamp& now, const QVector<CloudFileBasePtr>& downloads) {
+    const auto hasBroughtIt = [&](const CloudFileBasePtr& task) {
+        const auto known = task.dynamicCast<CloudFile>();
+        return known && known->status == STATUS_DOWN_FINISH && isRevision(*known, download) && isStampOf(*known, now);
+    };
+    return !now.exists() || isStampOf(download, now) || std::any_of(downloads.begin(), downloads.end(), hasBroughtIt);
+}
 
 void noteStamp(CloudFile& task, const FileStamp& stamp) {
     task.setlocalStamp(stamp.exists() ? textOf(stamp) : QString());

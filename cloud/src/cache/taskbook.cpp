@@ -108,6 +108,7 @@ TaskBook::Added TaskBook::add(const CloudFileBasePtr& task, Era era) {
             if (above->state() == task::State::Stopped) return Added::Refused;
     }
     Entry* const known = step.s.find(lsid);
+    if (!known && step.s.onItsWay(*task)) return Added::IsThere;
     if (known) step.s.erase(*known);
     Entry& e = step.s.insert(task);
     e.isCalled = parent;
@@ -119,6 +120,20 @@ TaskBook::Added TaskBook::add(const CloudFileBasePtr& task, Era era) {
     }
     step.changed(e);
     return known ? Added::Again : Added::New;
+}
+
+CloudFileBasePtr TaskBook::onItsWay(const CloudFileBase& file) const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    const Entry* known = m_core->onItsWay(file);
+    return known ? known->record : nullptr;
+}
+
+CloudFileBasePtr TaskBook::askAgain(const CloudFileBase& file) {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    const Entry* known = m_core->onItsWay(file);
+    if (!known) return {};
+    known->record.staticCast<CloudFile>()->askAgain();
+    return known->record;
 }
 
 void TaskBook::hasRow(const QString& lsid, int id) {

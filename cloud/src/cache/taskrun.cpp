@@ -5,6 +5,12 @@
 #include "bookstep.h"
 #include "cache/clouddiskcache.h"
 
+// Its bytes may be older than that.
+static bool isAskedAgain(const CloudFileBase& task) {
+    const auto* const file = dynamic_cast<const CloudFile*>(&task);
+    return file && file->operType == OperDownload && file->isAskedAgain != 0;
+}
+
 TaskRunPtr TaskRun::take(const QString& lsid, bool* isOurs) { return take(*CloudDiskCache::instance(), lsid, isOurs); }
 
 TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs) {
@@ -109,6 +115,9 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
     close(step, [&](TaskBook::Entry& e) {
         if (e.isOver()) return;
         if (code == task::Ok && m_isGone && e.record->getsid().isEmpty()) {  // somebody has missed it since it was made
+            step.letGo(e);
+            ending = Ending::Released;
+        } else if (code == task::Ok && isAskedAgain(*m_task)) {
             step.letGo(e);
             ending = Ending::Released;
         } else if (code == task::Ok) {

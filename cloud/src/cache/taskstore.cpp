@@ -81,10 +81,10 @@ QVector<CloudFileBasePtr> TaskStore::addFlat(const QVector<CloudFileBasePtr>& ta
     QVector<CloudFileBasePtr> added;
     QVector<int> refused;
     for (const CloudFileBasePtr& task : m_rows.addNow(tasks)) {
-        if (m_book.add(task, era) == TaskBook::Added::Refused)
-            refused.append(task->id);
-        else
+        if (TaskBook::isIn(m_book.add(task, era)))
             added.append(task);
+        else
+            refused.append(task->id);
     }
     m_rows.removeNow(refused);
     return added;

@@ -164,3 +164,6 @@ bool TreeEntries::storeRow(const CloudFileBase& entry, const QVector<int>& field
 bool TreeEntries::removeRow(const QString& key) { return removeRow(key.toInt()); }
 bool TreeEntries::removeRow(int id) { return treeStore().del(id); }
 bool TreeEntries::isDeleted(int id) const { return tree.m_state->isForgotten(id); }
+QVector<CloudFileBasePtr> TreeEntries::downloadsOf(const QString& sid) const {
+    return tree.at(tree.m_state->candidates(sid, CloudDb::sid).toVector()).toVector();
+}

@@ -166,7 +166,9 @@ qint64 DownloadRun::receive() {
         store().modify(m_lsid, CloudDiskDb::localPath, m_partialPath, true, false);
     auto file = std::make_unique<DownloadInProgress>(m_partialPath, m_file->getsid(), m_lsid, m_source);
     DownloadInProgress& download = *file;
-    download.setReplaceable([file = m_file](const FileStamp& there) { return same::mayReplace(*file, there); });
+    download.setReplaceable([run = m_run, file = m_file](const FileStamp& there) {
+        return same::mayReplace(*file, there, run->store().downloadsOf(file->getsid()));
+    });
     QElapsedTimer timer;
     timer.start();
     m_isSmall = m_isSmall && m_source.size <= largestQuickFetch;  // the service may have a larger one by now

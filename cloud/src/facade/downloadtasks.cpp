@@ -22,9 +22,7 @@ namespace {
 CloudFileBasePtr onItsWay(const TaskBook& book, CloudFileBase& file, const QString& folder) {
     file.operType = OperDownload;
     file.setlocalPath(partialDownloadPath(folder, file));
-    for (const CloudFileBasePtr& known : book.downloadsOf(file.getsid()))
-        if (same::isAskedFor(*known, file)) return known;
-    return {};
+    return book.onItsWay(file);
 }
 
 bool isToCome(const CloudFolder& folder, const QString& path) {
@@ -111,12 +109,14 @@ QDateTime download::timeOfDisk(const QString& folder) {
     return QDateTime::fromMSecsSinceEpoch(now, Qt::UTC);
 }
 
-void download::askAgain(TaskStore& store, const QSharedPointer<CloudFile>& known, const CloudFile& asked) {
+CloudFileBasePtr download::askAgain(TaskStore& store, const CloudFile& asked) {
+    const auto known = store.book().askAgain(asked).staticCast<CloudFile>();
+    if (!known) return {};
     if (asked.openMode != 0) known->openMode = asked.openMode.loadAcquire();
-    known->askAgain();
-    if (asked.getMD5().isEmpty() || asked.getMD5() == known->getMD5()) return;
+    if (asked.getMD5().isEmpty() || asked.getMD5() == known->getMD5()) return known;
     known->setMD5(asked.getMD5());  // by which an opening knows it again
     store.rows().later({{known, {CloudDiskDb::MD5}}});
+    return known;
 }
 
 download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew) {
@@ -142,21 +142,24 @@ download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew) {
     if (node->getlsid().isEmpty()) node->setlsid(newTaskLsid());
     node->setsourceLsid(root);
     const auto file = node.dynamicCast<CloudFile>();
-    if (const CloudFileBasePtr known = file ? onItsWay(cache().book(), *node, folder) : nullptr) {
-        askAgain(cache(), known.staticCast<CloudFile>(), *file);
-        const task::State state = task::state(known->status);
-        if (state == task::State::Held || state == task::State::Pausing) cache().book().start({known->getlsid()});
-        node = known;
-        return Admitted;
-    }
+    node->operType = OperDownload;
     if (file)
         sendTo(folder, *file);
     else
         node->setlocalPath(folder + '/' + safeLocalName(node->getname()));
-    node->operType = OperDownload;
+    const auto isOnItsWay = [&] {
+        const CloudFileBasePtr known = file ? askAgain(cache(), *file) : nullptr;
+        if (!known) return false;
+        const task::State state = task::state(known->status);
+        if (state == task::State::Held || state == task::State::Pausing) cache().book().start({known->getlsid()});
+        node = known;
+        return true;
+    };
+    if (isOnItsWay()) return Admitted;
     node->status = STATUS_DOWN_WAIT;
     node->currentSize = 0;
     if (!cache().addCache(node, era)) {
+        if (isOnItsWay()) return Admitted;  // somebody has asked for it at the same moment
         CLOUD_LOG(level::critical) << " add download task failed, lsid = " << node->getlsid() << "," << describe()
                                    << ", localPath = " << node->getlocalPath();
         return Refused;

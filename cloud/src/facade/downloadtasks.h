@@ -32,8 +32,8 @@ QDateTime timeOfDisk(const QString& folder);
 // place. Rows are the caller's affair, for all records of a listing at once; so are the keys of a task at the top.
 Code admit(CloudFileBasePtr& node, Era era, bool& isNew);
 
-// Somebody asks again for what is on its way: it comes as it is by now, and is opened if he wants that.
-void askAgain(TaskStore& store, const QSharedPointer<CloudFile>& known, const CloudFile& asked);
+// Somebody asks again for what is on its way: it comes as it is by now, and is opened if he wants that. Null: it isn't.
+CloudFileBasePtr askAgain(TaskStore& store, const CloudFile& asked);
 
 // Gives new tasks their rows, before their first byte: after a crash nobody would know whose a partial file is. What
 // finds no room is no task any more; gives the others.

@@ -172,7 +172,10 @@ void ICloudDiskBase::refreshMountedDrive(const QString& account) {
             if (const FilePtr task = drive.at(id)) tasks.append(task);
         return tasks;
     };
-    rememberUploads(tasksOf(drive.uploadList(m_userId, true, false)));
+    // A folder that has been made is over, but what lies in it may be on its way.
+    rememberUploads(filtered(drive.book().roots(Direction::Up), [](const FilePtr& task) {
+        return task->nodeType == NodeFolder || !task::isOver(task->status);
+    }));
     rememberDownloads(tasksOf(drive.downloadList(m_userId)));
     goThroughMountedFolders();
     // Maybe of an empty folder alone, which no list shows.

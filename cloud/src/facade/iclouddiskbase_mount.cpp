@@ -7,6 +7,7 @@
 #include "base/limits.h"
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
+#include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
 #include "disk/clouddiskmanager.h"
@@ -21,6 +22,7 @@
 #include "pages/messages.h"
 #include "pages/pagenews.h"
 #include "schedule/taskqueuemanager.h"
+#include "transferbatch.h"
 #include "uploadadmission.h"
 
 using FilePtr = QSharedPointer<CloudFileBase>;
@@ -106,6 +108,8 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
                                                 businessRootSid, upSrvFilePath, false, {}, failure);
     upload::setOrigin(*task, {h5CatalogType, sessionId, isOfficeFile});
     task->setupSrvFilePath(upSrvFilePath);  // a folder's files inherit it
+    if (const FilePtr known = failure ? nullptr : mountedUploadLike(*task))
+        if (qint64 code; mounted::goOnWithKnown(known, walk, code)) return int(code);
     drive().addNodetoDB({task}, walk.era);
     if (task->id == -1) return int(task::DiskFull);
     if (!drive().at(task->getlsid())) return int(task::StopRequested);
@@ -116,6 +120,15 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
     }
     const auto folder = task.dynamicCast<CloudFolder>();
     return folder ? int(mounted::goThrough(folder, walk)) : 0;
+}
+
+FilePtr ICloudDiskBase::mountedUploadLike(const CloudFileBase& asked) {
+    std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
+    for (const FilePtr& task : m_uploadingTask->named(asked.getpsid(), asked.getname()))
+        if (same::isSameRequest(*task, asked) && drive().at(task->getlsid()) == task &&
+            task::state(task->status) != task::State::Stopped)
+            return task;
+    return {};
 }
 
 mounted::Walk ICloudDiskBase::walkMounted(Direction direction) {
@@ -202,14 +215,19 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
     if (openLocalExistFile(file, localDir + '/' + safeLocalName(file->getname())) == 0) return 0;
     if (file->openMode == 0 && file->getlocalStamp().isEmpty()) download::mayReplaceNow(localDir, *file);
     download::sendTo(localDir, *file);
-    if (drive().isInDowning(file)) {  // which has given it that task's id
-        if (const auto known = drive().getCloudFileById(file->id)) download::askAgain(drive(), known, *file);
+    const auto isOnItsWay = [&] {
+        const FilePtr known = download::askAgain(drive(), *file);
+        if (!known || !drive().isInDowning(file)) return false;  // which gives it that task's id
         startMounted({file->id});
-        return 0;
-    }
+        return true;
+    };
+    if (isOnItsWay()) return 0;
     file->status = STATUS_DOWN_WAIT;
     file->currentSize = 0;
-    if (drive().add(file, false, walk.era) != 0) return int(file->id == -1 ? task::DiskFull : task::StopRequested);
+    if (drive().add(file, false, walk.era) != 0) {
+        if (isOnItsWay()) return 0;  // somebody has asked for it at the same moment
+        return int(file->id == -1 ? task::DiskFull : task::StopRequested);
+    }
     walk.added({file});
     h5PushTransferCount();
     return 0;

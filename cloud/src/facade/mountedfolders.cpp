@@ -12,6 +12,7 @@
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
+#include "cache/taskkeys.h"
 #include "downloadtasks.h"
 #include "mount/cloudmountpdsmanager.h"
 #include "mount/drive.h"
@@ -197,6 +198,66 @@ qint64 goThrough(const FolderPtr& folder, const Walk& walk) {
         return code;
     }
     return failure;
+}
+
+// What has come into a folder since it was gone through. Its row says already that it has been.
+static qint64 addNews(const FolderPtr& folder, const Tasks& known, const Walk& walk, QVector<FolderPtr>& below) {
+    const InWork work(*folder);
+    if (!work.isMine()) return task::Ok;
+    QHash<QString, CloudFileBasePtr> byPath;
+    for (const CloudFileBasePtr& task : known) byPath[task->getlocalPath()] = task;
+    Tasks found, news;
+    qint64 leftOut = task::Ok;
+    if (const qint64 code = findUploads(*folder, found, leftOut)) return code;
+    for (const CloudFileBasePtr& task : qAsConst(found)) {
+        const CloudFileBasePtr there = byPath.value(task->getlocalPath());
+        const bool isKnown = there && there->nodeType == task->nodeType;
+        if (!isKnown) news.append(task);
+        if (const auto next = (isKnown ? there : task).dynamicCast<CloudFolder>(); next && !next->error)
+            below.append(next);
+    }
+    if (news.isEmpty()) return task::Ok;
+    drive().addNodetoDB(news, walk.era);
+    for (const CloudFileBasePtr& task : qAsConst(news)) {
+        if (task->id == -1) return task::DiskFull;
+        if (!drive().at(task->getlsid())) return task::StopRequested;
+    }
+    walk.added(news);
+    return leftOut;
+}
+
+bool goOnWithKnown(const CloudFileBasePtr& known, const Walk& walk, qint64& code) {
+    QHash<QString, Tasks> parts;  // by the folder that they lie in
+    if (known->nodeType == NodeFolder)
+        for (const CloudFileBasePtr& task : drive().book().roots(Direction::Up))
+            if (task::state(task->status) != task::State::Stopped) parts[task->getplsid()].append(task);
+    Tasks all{known};
+    for (int i = 0; i < all.size(); i++) all += parts.value(all[i]->getlsid());
+    TaskBook::Keys held, failed;
+    bool isOver = true, isMoving = false;
+    for (const CloudFileBasePtr& task : qAsConst(all)) {
+        const bool isUnread = task->nodeType == NodeFolder && !task->scanFinished;
+        if (task::isOver(task->status) && !isUnread) continue;
+        isOver = false;
+        const bool isHeld = task::state(task->status) == task::State::Held;
+        isMoving = isMoving || !isHeld;
+        if (isHeld) (task->error ? failed : held).append(task->getlsid());
+    }
+    code = task::Ok;
+    if (isOver) return false;
+    // What a person holds in it stays so while the rest goes on.
+    inParts(isMoving ? failed : failed + held, [](const TaskBook::Keys& part) { drive().book().start(part); });
+    const auto top = known.dynamicCast<CloudFolder>();
+    QVector<FolderPtr> left;
+    if (top) left.append(top);
+    while (!left.isEmpty()) {
+        const FolderPtr folder = left.takeLast();
+        const qint64 result = folder->scanFinished ? addNews(folder, parts.value(folder->getlsid()), walk, left)
+                                                   : goThrough(folder, walk);
+        if (code == task::Ok) code = result;
+        if (result == task::StopRequested || endsWalk(result)) break;
+    }
+    return true;
 }
 
 // Of which a person has paused all that had got its tasks, before the process ended or he logged out.

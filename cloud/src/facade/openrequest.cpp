@@ -83,7 +83,7 @@ OpenRequest::OpenRequest(Direction direction, const QString& key, Era era)
 OpenRequest::~OpenRequest() {
     if (!m_isMine) return;
     const auto step = store().hold();
-    if (isWanted() && (m_hasListener || !m_mayGoWellLater)) giveUp({m_key});
+    if (isWanted() && (!m_mayGoWellLater || (m_hasListener && !m_isDiskFull))) giveUp({m_key});
     workers().leave(m_key, m_era);
 }
 
@@ -140,7 +140,8 @@ bool OpenRequest::isWanted() const {
 void OpenRequest::hasFailed(qint64 code) {
     if (transport::isOutOfReach(code)) m_outOfReach = code;
     const bool isFinal = task::isOfService(code) || task::isLasting(code);
-    m_mayGoWellLater = m_mayGoWellLater || code == task::DiskFull || !isFinal;
+    m_isDiskFull = m_isDiskFull || code == task::DiskFull;
+    m_mayGoWellLater = m_mayGoWellLater || m_isDiskFull || !isFinal;
 }
 
 OpenRequest::Scans OpenRequest::left() {

@@ -17,8 +17,8 @@ public:
     explicit OpenRequest(Direction direction);
     // Goes on with one that was broken off. The account whose it is may leave before: its era tells.
     OpenRequest(Direction direction, const QString& key, Era era);
-    // What it hasn't come to is given up with it: whoever asked has been told. Not so if it is broken off, or goes on
-    // without anybody who would be told.
+    // What it hasn't come to is given up with it: whoever asked has been told. Not so if it is broken off, if the disk was
+    // full, so that no list can show what is missing, or if it goes on without anybody who would be told.
     ~OpenRequest();
     OpenRequest(const OpenRequest&) = delete;
     OpenRequest& operator=(const OpenRequest&) = delete;
@@ -54,5 +54,6 @@ private:
     const bool m_hasListener;
     bool m_isMine = true;
     bool m_mayGoWellLater = false;
+    bool m_isDiskFull = false;
     qint64 m_outOfReach = 0;
 };

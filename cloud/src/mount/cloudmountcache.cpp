@@ -4,7 +4,6 @@
 #include <algorithm>
 
 #include "cache/clouddiskcache.h"
-#include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
 #include "cache/uploadrecord.h"
@@ -260,7 +259,10 @@ void CloudMountCache::addNodetoDB(const QVector<QSharedPointer<CloudFileBase>>& 
 qint64 CloudMountCache::addBelow(const FilePtr& folder, const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era) {
     DbTransaction transaction(db());
     const QVector<FilePtr> added = addFlat(tasks, era);
-    const bool isWhole = added.size() == tasks.size();
+    const bool isWhole = std::all_of(tasks.begin(), tasks.end(), [this](const FilePtr& task) {
+        return m_book.at(task->getlsid()) ||
+               m_book.onItsWay(*task);  // somebody may have asked for it at the same moment
+    });
     if (isWhole) modify(folder->getlsid(), CloudDiskDb::scanFinished, 1, true, true);
     if (isWhole && transaction.commit()) return task::Ok;
     TaskBook::Keys keys;  // fewer than the folder holds, or their rows are gone: nothing of it remains
@@ -287,7 +289,7 @@ bool CloudMountCache::addCache(QSharedPointer<CloudFileBase> task) {
     if (!task || task->id == -1) return false;
     if (const QString known = m_book.lsidById(task->id); !known.isEmpty() && known != task->getlsid())
         m_book.remove({known});
-    return m_book.add(task) != TaskBook::Added::Refused;
+    return TaskBook::isIn(m_book.add(task));
 }
 
 // ---- lists ----
@@ -345,15 +347,12 @@ bool CloudMountCache::delDirNode(int accountId) const {
 }
 
 bool CloudMountCache::isInDowning(QSharedPointer<CloudFileBase> task) const {
-    if (!task) return false;
-    for (const FilePtr& known : m_book.downloadsOf(task->getsid())) {
-        if (!same::isAskedFor(*known, *task)) continue;
-        task->id = known->id.loadAcquire();
-        task->setlsid(known->getlsid());
-        task->status = known->status.loadAcquire();
-        return true;
-    }
-    return false;
+    const FilePtr known = task ? m_book.onItsWay(*task) : nullptr;
+    if (!known) return false;
+    task->id = known->id.loadAcquire();
+    task->setlsid(known->getlsid());
+    task->status = known->status.loadAcquire();
+    return true;
 }
 
 bool CloudMountCache::getCacheDownLoadDetailesBySeqNo(const QString& seqNo, int& total, int& failed,

@@ -51,7 +51,9 @@ int TaskProcessThread::download(QSharedPointer<CloudFileBase> task) {
                            << " |sid=" << file->getsid() << "|psid=" << file->getpsid() << "|err=" << code;
     const int result = code == int(code) ? int(code) : int(task::Failed);  // never cut to a success
 
-    tellDownloadEnds({run}, endDownloads({run}, code), code);
+    const QVector<Ending> endings = endDownloads({run}, code);
+    m_hasNoResult = code == task::Ok && endings.first() == Ending::Released;  // it has been asked for again
+    tellDownloadEnds({run}, endings, code);
     return result;
 }
 

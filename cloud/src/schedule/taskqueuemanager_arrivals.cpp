@@ -39,7 +39,10 @@ void endOfOneDrive(const Arrivals& arrivals, qint64 code) {
     // Elsewhere, since the ends of others need this thread.
     const auto tell = [runs, endings, code, tellEnds = arrivals.front()->tell] {
         tellEnds(runs, endings, code);
-        for (const TaskRunPtr& run : runs) tellResult(*run->task(), int(code));
+        for (int i = 0; i < runs.size(); i++) {
+            const bool goesOn = code == task::Ok && endings[i] == Ending::Released;  // it has been asked for again
+            if (!goesOn) tellResult(*runs[i]->task(), int(code));
+        }
     };
     TaskQueueManager::instance()->scheduleGenericTask(tell, "endDownloads");
 }

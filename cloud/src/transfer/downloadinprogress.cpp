@@ -264,13 +264,15 @@ bool DownloadInProgress::takeName(const QString& wanted) {
     const QFileInfo old(wanted);
     placedAt = wanted;
     const bool isFree = !old.isFile() || (isReplaceable && isReplaceable(fileStamp(wanted)));
-    const bool isTheirs = isSomebodyElses(wanted);
-    if (isTheirs || !isFree) {
-        if (!isTheirs && hasThisName(wanted) && isThereAlready(wanted)) return QFile::remove(partialPath);
+    if (!isFree || !hasSameOwner(file, wanted)) {
         const QString folder = old.absolutePath() + '/';
-        const auto isTaken = [&](const QString& local) { return QFileInfo::exists(folder + local); };
+        // Also under a number, which it may have got before a kill, or for somebody whose list has been cleared since.
+        const auto isTaken = [&](const QString& local) {
+            const QFileInfo there(folder + local);
+            return (there.exists() || there.isSymLink()) && !isThereAlready(there.filePath());
+        };
         placedAt = folder + safeLocalName(freeLocalName(old.fileName(), NodeFile, isTaken));
-        return CXFileInfo::CXMoveFile(partialPath, placedAt);
+        return isOld ? QFile::remove(partialPath) : CXFileInfo::CXMoveFile(partialPath, placedAt);
     }
     if (old.isFile() && isLockedByOther(wanted))
         return false;  // whoever works on it would go on in a file without a name
@@ -289,8 +291,8 @@ bool DownloadInProgress::isThereAlready(const QString& path) {
         return digestFile(request).text;
     };
     const FileStamp there = fileStamp(path);
-    if (there.size != source.size) return false;
-    const QString digest = digestOf(file.fileName());
+    if (there.size != source.size || !hasSameOwner(file, path) || !hasThisName(path)) return false;
+    if (digest.isEmpty()) digest = digestOf(file.fileName());
     if (digest.isEmpty() || digestOf(path) != digest || fileStamp(path) != there) return false;
     placedAs = there;
     return isOld = true;

@@ -86,7 +86,7 @@ void AccountManager::storeAccount(const AccountData& record) {
     const AccountData before = known.record;
     known.record = record;
     known.record.loginId = newLoginId();
-    known.isExpiryUntold = false;
+    known.isExpiryUntold = known.isLoggingOut = false;
     keepWhatIsMissing(before, known.record);
 }
 
@@ -170,13 +170,33 @@ bool AccountManager::endLogin(const QString& account, quint64 loginId) {
         endLogin(known->record);
         known->isExpiryUntold = true;
     }
-    return isInPlace;
+    return isInPlace && !known->isLoggingOut;
 }
 
 bool AccountManager::takeExpiry(const QString& account) {
     QWriteLocker locker(&lock);
     const auto known = accounts.find(nameOf(account));
-    return known != accounts.end() && std::exchange(known->isExpiryUntold, false);
+    return known != accounts.end() && !known->isLoggingOut && std::exchange(known->isExpiryUntold, false);
+}
+
+void AccountManager::beginLogout(const QString& account) {
+    QWriteLocker locker(&lock);
+    const QString name = nameOf(account);
+    logouts[name] = ++latestAction;
+    const auto known = accounts.find(name);
+    if (known == accounts.end()) return;
+    known->password.clear();
+    known->isLoggingOut = true;
+}
+
+void AccountManager::endLogout(const QString& account, quint64 loginId, bool isDone) {
+    QWriteLocker locker(&lock);
+    const auto known = accounts.find(nameOf(account));
+    if (known == accounts.end() || known->record.loginId != loginId) return;
+    known->isLoggingOut = false;
+    if (!isDone) return;
+    known->isExpiryUntold = false;
+    endLogin(known->record);
 }
 
 bool AccountManager::updateSafeBoxSession(const QString& account, const QString& sessionId, const QString& time,

@@ -38,6 +38,10 @@ public:
     bool endLogin(const QString& account, quint64 loginId);
     // Whether a login that was refused still lacks a successor. True for one caller, who tells the host.
     bool takeExpiry(const QString& account);
+    // Around the request that logs a person out at the service. Nobody logs in again for him from then on, and he isn't told
+    // that a login which he has ended is over. The account stays known, and the current one, until it is deleted.
+    void beginLogout(const QString& account);
+    void endLogout(const QString& account, quint64 loginId, bool isDone);  // a login that came meanwhile stays
 
     // Facts of the current account; defaults while there is none.
     int getCurrentUserID() const;  // -1: nobody
@@ -91,6 +95,7 @@ private:
         int uploadSizeLimitMib = 0;
         DiskSizes personal, family, mount;
         bool isExpiryUntold = false;  // its login was refused, and the host doesn't know it yet
+        bool isLoggingOut = false;    // and needn't
     };
     // What people do is numbered when they begin it: the last action wins, however late the answer to an earlier one comes.
     quint64 beginAction();

@@ -6,7 +6,9 @@ namespace cloudservice {
 
 void Accounts::add(const QString& name, const QString& password, const AccountDetails& details) {
     std::lock_guard lock(mutex);
-    Account account{name, password, 1001 + accounts.size(), details};
+    // Who gets another password stays the same user.
+    const int userId = accounts.contains(name) ? accounts[name].userId : 1001 + accounts.size();
+    Account account{name, password, userId, details};
     if (account.details.userDomainId.isEmpty())
         account.details.userDomainId = QString::number(700000000 + account.userId);
     accounts[name] = account;

@@ -31,6 +31,7 @@ enum class Kind {
     Unknown,          // to the service: the folder, the file or the upload that it was asked about
     ForgottenUpload,  // where an upload was to go on
     LoginEnded,       // a new one may come between two tries
+    LoginMissing,     // only a person can log in
     Unreachable,      // no answer has come
     OfMachine,        // nothing that the service has said, in spite of its number
 };
@@ -116,7 +117,7 @@ const Meaning meanings[] = {
                                               2010051,    4000005,    5050006,   11000005,  200000401,  200000413,
                                               200000415,  200000507,  200050443, 204020401, 1809010032, 1809010036,
                                               1809111401, 1909011501, 1909011531}},
-    {textOfLogin, Nothing, Kind::Other, {LoginNeeded}},
+    {textOfLogin, Nothing, Kind::LoginMissing, {LoginNeeded, 1010001, 1010002}},
     // The callers make a missing parent again and go on with the same task.
     {textOfGoneTarget, Nothing, Kind::Unknown, {ParentMissing}},
     {textOfGoneTarget, Nothing, Kind::Other, {ParentNotRepaired}},
@@ -224,11 +225,13 @@ bool isUnknown(qint64 code) { return isOfKind(code, Kind::Unknown); }
 bool isLasting(qint64 code) { return isUnknown(code) || doesEnd(code, Tries); }
 bool isForgottenUpload(qint64 code) { return isUnknown(code) || isOfKind(code, Kind::ForgottenUpload); }
 
+bool isOfLogin(qint64 code) { return isOfKind(code, Kind::LoginEnded) || isOfKind(code, Kind::LoginMissing); }
+
 bool isUnreachable(qint64 code) { return isOfKind(code, Kind::Unreachable); }
 
 bool isOfService(qint64 code) {
     constexpr qint64 SmallestOfService = 1000000;
-    return code >= SmallestOfService && !isOfKind(code, Kind::OfMachine) && !isOfKind(code, Kind::LoginEnded);
+    return code >= SmallestOfService && !isOfKind(code, Kind::OfMachine) && !isOfLogin(code);
 }
 
 bool isFinalUploadError(qint64 code) { return doesEnd(code, Upload); }

@@ -28,6 +28,9 @@ bool isForgottenUpload(qint64 code);
 // Whether the service has answered what it was asked. False: what the network, this machine or an ended login has to say.
 bool isOfService(qint64 code);
 
+// For want of a login: whatever has failed with it goes on after the next one.
+bool isOfLogin(qint64 code);
+
 // No answer, or no connection: asked again later, it may go well.
 bool isUnreachable(qint64 code);
 

@@ -2,6 +2,7 @@
 #include <thread>
 
 #include "cache/cloudclassifiedquery.h"
+#include "db/classifiedquerydb.h"
 #include "disktest.h"
 
 namespace {
@@ -14,7 +15,10 @@ protected:
     };
 
     CategoriesTest() { query().initAccount(Cloud::Account); }
-    ~CategoriesTest() override { CloudClassifiedQuery::destroy(); }
+    ~CategoriesTest() override {
+        CloudClassifiedQuery::destroy();
+        ClassifiedQueryDb::destroy();
+    }
 
     static CloudClassifiedQuery& query() { return *CloudClassifiedQuery::instance(); }
     static CloudFindContentRequest ask(int contentType, int start = 1) {

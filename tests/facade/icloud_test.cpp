@@ -403,8 +403,10 @@ TEST_F(ClassicFacade, TheNextAccountGetsNothingOfTheFormer) {
 TEST_F(ClassicFacade, WhatSomebodySavesBeforeADownloadGoesOnStaysThere) {
     service.put("there/b/f", "of the service");
     put("down/there/b/f", "older");
-    service.before({"/ICatalog", {}, 2}, [&] { EXPECT_EQ(classic().accountLoginOut(), 0); });
+    std::atomic<int> left{-1};
+    service.before({"/ICatalog", {}, 2}, [&] { left = classic().accountLoginOut(); });
     EXPECT_NE(download({"there"}), 0);
+    EXPECT_TRUE(eventually([&] { return left == 0; }));
     put("down/there/b/f", "saved since");
     classic().refreshAccount(Cloud::Account);
     EXPECT_TRUE(eventually([&] { return isIdle(); }));
@@ -432,8 +434,10 @@ TEST_F(ClassicFacade, WhatIsLeftToLookIntoWaitsForItsOwnAccount) {
     put("up/b/f", "text");
     put("other/f", "text");
     service.before({"/ICatalog", {}, 1}, [&] { EXPECT_NE(upload({path("up/b")}), 0); });
-    service.before({"/ICatalog", {}, 2}, [&] { EXPECT_EQ(classic().accountLoginOut(), 0); });
+    std::atomic<int> left{-1};
+    service.before({"/ICatalog", {}, 2}, [&] { left = classic().accountLoginOut(); });
     EXPECT_NE(upload({path("up/a")}), 0);
+    EXPECT_TRUE(eventually([&] { return left == 0; }));
     service.clearFaults();
 
     std::atomic<bool> hasLeft{false};

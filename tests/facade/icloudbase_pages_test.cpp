@@ -345,13 +345,13 @@ TEST_F(ClassicPages, ShowWhatWasThereWhenSomebodyAskedForIt) {
 }
 
 TEST_F(ClassicPages, AreToldOfTheEndOfARefreshWhoseAccountLeavesMeanwhile) {
-    int left = -1;
+    std::atomic<int> left{-1};
     service.before({"/ICatalog", {}, 1}, [&] { left = facade->accountLoginOut(); });
     for (int times = 1; times <= 2; ++times) {
         facade->sync(drive, true);
         EXPECT_TRUE(eventually([&] { return refreshesEnded == times; }));
         EXPECT_EQ(refreshesBegun, times);
-        EXPECT_EQ(left, 0);
+        EXPECT_TRUE(eventually([&] { return left == 0; }));
         facade->refreshAccount(Cloud::Account);
     }
 }

@@ -65,4 +65,43 @@ TEST_F(UploadTrouble, AFolderRemovedInTheMiddleIsMadeAgain) {
     EXPECT_TRUE(tree.count("up/5-0/5-1/5-2/"));
 }
 
+// The library can't log in again by itself. When the person has done so, what he had asked for goes on.
+TEST_F(UploadTrouble, APasswordThatWasChangedElsewhereFailsNothingForGood) {
+    service.put("old.txt", "old");
+    const QString old = service.drive().id("old.txt");
+    putFolders();
+    service.before({"atchCreate", {}, 2}, [&] {
+        service.addAccount(Cloud::Account, "the new one");
+        service.endLogins();
+    });
+    ASSERT_EQ(uploadAll({path("up")}), 0);
+    const auto isHeld = [](const CloudFileBasePtr& task) { return task::state(task->status) == task::State::Held; };
+    const auto hasFailed = [&] {
+        const auto roots = cache().book().roots(Direction::Up);
+        return !roots.isEmpty() && isHeld(roots.first());
+    };
+    ASSERT_TRUE(eventually(hasFailed));
+    CloudH5DownloadRequest request;
+    request.pdsListing = 1;
+    request.sid = old;
+    request.name = "old.txt";
+    request.type = CloudH5DownloadRequest::File;
+    QDir().mkpath(path("down"));
+    ASSERT_EQ(disk().downloadEx({request}, user(), path("down"), {}), 0);
+    ASSERT_TRUE(eventually([&] { return isHeld(cache().book().roots(Direction::Down).first()); }));
+
+    AccountLogin::AccountData record;
+    AccountLogin::LoginResult result;
+    record.password = "the new one";
+    ASSERT_TRUE(AccountInterface::loginAccount(Cloud::Account, result, record, "test", true));
+    disk().loadListData();
+    EXPECT_TRUE(eventually([&] {
+        const auto tasks = cache().book().all();
+        return std::all_of(tasks.begin(), tasks.end(), [](const auto& task) { return task::isOver(task->status); });
+    }));
+    FileTree all = wanted();
+    all["old.txt"] = localTree(path("down"))["old.txt"];
+    EXPECT_EQ(service.tree(), all);
+}
+
 }  // namespace

@@ -304,9 +304,13 @@ TEST_F(WayDown, TwoRequestsForOneFileAreOneTask) {
     service.put("a.txt", "text");
     service.slow(1);
     EXPECT_EQ(disk().downloadEx({ask("a.txt"), ask("a.txt")}, user(), path("down"), {}), 0);
-    EXPECT_EQ(disk().downloadEx({ask("a.txt")}, user(), path("down"), {}), 0);
+    CloudH5DownloadRequest curious = ask("a.txt");
+    curious.notifyFlag = 1;
+    EXPECT_EQ(disk().downloadEx({curious}, user(), path("down"), {}), 0);
     EXPECT_EQ(cache().book().all().size(), 1);
     service.clearFaults();
+    EXPECT_TRUE(eventually([&] { return !results().isEmpty(); }));
+    EXPECT_EQ(results().value(0).second, 0);
 }
 
 // Also when one of them is on its way already, and beside a folder.

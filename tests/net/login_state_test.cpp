@@ -281,6 +281,34 @@ TEST_F(LoginState, APersonIsCalledOnlyWhenNobodyElseCanLogIn) {
     }
 }
 
+// Clients may still be at work then, and hear of it before the one that logs out does.
+TEST_F(LoginState, WhoLogsOutIsNeitherLoggedInAgainNorToldThatHisLoginHasEnded) {
+    for (const bool isDone : {true, false}) {
+        AccountLogin::AccountData record;
+        AccountLogin::LoginResult result;
+        logIn(newToken());
+        const QByteArray token = newToken().toUtf8();
+        server.say(R"({"code":"0000","data":{"account":")" + Account.toUtf8() + R"(","token":")" + token + R"("}})");
+        record.password = "correct horse";
+        ASSERT_TRUE(AccountInterface::loginAccount(Account, result, record, "LoginState", true));
+        int logins = 0;
+        server.sayBy([&](const LyingServer::Request& request) -> QByteArray {
+            logins += request.target == "/user/login";
+            if (!request.target.endsWith("logout.do")) return R"({"code":"4006"})";
+            if (!isDone) return "busy";
+            EXPECT_EQ(CloudPDSNet(Account).EnterRecycleBin(unused), Refused);
+            return "<root><return>0</return></root>";
+        });
+        CloudPDSNet late(Account);
+        EXPECT_EQ(CloudPDSNet(Account).logout() == 0, isDone);
+        EXPECT_EQ(late.EnterRecycleBin(unused), Refused);
+        EXPECT_EQ(logins, 0);
+        EXPECT_EQ(AccountManager::instance()->getCurrentAccount(), Account);
+        EXPECT_EQ(toldInvalid, isDone ? 0 : 1);
+        EXPECT_EQ(toldExpired, isDone ? 0 : 1) << "the service didn't log him out, so the host has kept him";
+    }
+}
+
 TEST_F(LoginState, ARefusedTicketEndsTheLoginWhateverItsTokenHolds) {
     logIn(newToken() + "&<");
     server.say("<root><return>4006</return></root>");

@@ -194,8 +194,8 @@ TEST_F(Road, FactsAboutTheAccount) {
     logIn();
     EXPECT_EQ(client->logout(), 0);
     service.forgetRequests();
-    EXPECT_EQ(client->EnterRecycleBin(unused), 0);
-    EXPECT_EQ(service.requests("/user/login"), 1) << "the token has ended";
+    EXPECT_NE(client->EnterRecycleBin(unused), 0);
+    EXPECT_EQ(service.requests("/user/login"), 0) << "who has logged out stays so until he signs in";
 }
 
 // More entries than a page has, more parts than a request may name.

@@ -254,6 +254,7 @@ qint64 CloudClassifiedQuery::getIndividualContent(const Find& question, const On
     }
     const std::unique_ptr<Kind, void (*)(Kind*)> turn(isNested ? nullptr : &kind, [](Kind* ended) { ended->end(); });
 
+    if (!query.isWanted()) return net::Success;  // a late page would only empty the next person's lists
     query.begin(refresh, dropStored);
     const bool isDelivered = !query.isRefresh && query.deliverAhead();
     const qint64 code = isNested && isDelivered ? qint64(net::Success) : query.askService(!isDelivered);

@@ -175,6 +175,15 @@ void TaskBook::load(const Tasks& tasks) {
         if (e->state() == task::State::Pausing) step.set(*e, task::State::Held, e->record->error);
         if (e->record->status == STATUS_NONE)
             step.set(*e, task::State::Waiting, e->record->error);  // loops ask for 3 or 8
+        // Somebody has logged in since, and what he had asked for goes on.
+        if (e->hasFailed() && task::isOfLogin(e->record->error))
+            for (Entry* each = e; each; each = step.s.parentOf(*each)) {
+                const int stage =
+                    each->record->status2;  // a root with what has failed below it may have no error itself
+                const bool hasResult = each->folder && (stage == STAGE_PARTLY || stage == STAGE_FAILED);
+                if (each->state() == task::State::Held && (each->hasFailed() || hasResult))
+                    step.set(*each, task::State::Waiting);
+            }
         e->isHeldByPerson = e->folder && e->state() == task::State::Held && !e->record->error;
         e->isCalled = e->state() != task::State::Held;
         e->isAsleep = e->isAtTop && !e->isOver();

@@ -113,6 +113,10 @@ CloudFileBasePtr download::askAgain(TaskStore& store, const CloudFile& asked) {
     const auto known = store.book().askAgain(asked).staticCast<CloudFile>();
     if (!known) return {};
     if (asked.openMode != 0) known->openMode = asked.openMode.loadAcquire();
+    if (asked.notifyFlag > 0 && known->notifyFlag == 0) {  // whoever asks now wants to hear of its end
+        known->notifyFlag = asked.notifyFlag.loadAcquire();
+        store.rows().later({{known, {CloudDiskDb::notifyFlag}}});
+    }
     if (asked.getMD5().isEmpty() || asked.getMD5() == known->getMD5()) return known;
     known->setMD5(asked.getMD5());  // by which an opening knows it again
     store.rows().later({{known, {CloudDiskDb::MD5}}});

@@ -92,6 +92,8 @@ bool CloudNetPDSBase::getUserStatus(const QString& phoneNumber, QString& userDom
 
 qint64 CloudNetPDSBase::logout() {
     refreshAccount();  // the login that is in place now is the one to end
+    const QString account = m_accountData.userName;
+    const quint64 login = m_accountData.loginId;
     const NetConfigValues config = AccountNetConfig::instance()->values();
     XmlBody body("root");
     body.text("msisdn", m_accountData.userName)
@@ -102,12 +104,15 @@ qint64 CloudNetPDSBase::logout() {
         .with("x-zuzedi-channelSrc", config.appChannel)
         .with("x-DeviceInfo", config.clientInfo)
         .with("x-MM-Source", config.marketSource);
-    return send(Logout, call.reading([](const Reply& reply) -> qint64 {
+    AccountManager::instance()->beginLogout(account);
+    const qint64 code = send(Logout, call.reading([](const Reply& reply) -> qint64 {
         QDomDocument answer;
         if (!net::readXml(reply.text, answer) || answer.documentElement().tagName() != "root") return net::Failed;
         const QDomElement code = answer.documentElement().firstChildElement("return");
         return code.isNull() ? qint64(net::Success) : net::resultOfNumber(code.text());
     }));
+    AccountManager::instance()->endLogout(account, login, code == net::Success);
+    return code;
 }
 
 qint64 CloudNetPDSBase::getPersonalDisk(const QString& account, const QString& userDomainId) {

@@ -315,6 +315,7 @@ TEST_F(Commands, WhatIsStoppedOrClearedDoesntGoUpWithTheNextScan) {
     cache().modify(unread, CloudDiskDb::scanFinished, 2, true, false);
     cache().modify(unread, CloudDiskDb::error, 7, true, false);
     cache().modify(unread, CloudDiskDb::status, STATUS_UP_PAUSE, true, false);
+    ASSERT_TRUE(writeRows());  // which give it the id
     const int id = task("bad.txt")->id;
     disk().stop(QVector<int>{id}, Uploads, false);
     click(Stop, {lsid("done.txt")}, Finished);

@@ -270,8 +270,7 @@ void Game::request(const Wish& wish, const QString& what, QJsonObject command) {
         // These ask the service before they answer, and the person hears that it didn't.
         const bool isAtOnce = entry == ClassicEntry || (entry == MountedEntry && wish.list == Downloads) ||
                               (wish.space->type == GroupSpace && wish.list == Uploads);  // a post announces it
-        const bool needsRoom = entry != DiskEntry || wish.list == Downloads;
-        if ((code != 0 && isAtOnce) || (code == DiskFull && needsRoom && m_isDiskFull))
+        if ((code != 0 && isAtOnce) || (code == DiskFull && m_isDiskFull))
             for (const QString& name : wish.names) mayMiss(wish, name);
         else if (code != 0)
             throw Failure{QString("an %1 is refused with %2").arg(what).arg(code)};

@@ -470,6 +470,8 @@ int runPlayer(const QString& folder) {
     QDir().mkpath(folder + "/disk/data");
     DbBase::setDataFolder(folder + "/disk/data");
     SettingsSingleton::instance()->open(folder + "/disk/settings.json");
+    QDir().mkpath(folder + "/opened");  // else beside the program, where other players have theirs
+    SettingsSingleton::instance()->setValue("cloudDir", folder + "/opened");
     QFile service(folder + "/service.json");
     if (!service.open(QFile::ReadOnly)) return 2;
     AccountNetConfig::instance()->load(QJsonDocument::fromJson(service.readAll()).object());

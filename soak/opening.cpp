@@ -36,7 +36,9 @@ void Game::openAndEdit() {
     writeFile(copy, m_random.percent(50) ? size : size + 10, m_random.number());
     const std::string written = localContent(copy);
     if (m_random.percent(50)) drive.put(paths[1], size, m_random.number());
-    mustShow(space, paths[1], written, "not what was written");
+    // No list keeps what has come from the safe box by the classic tree: the service's file then comes beside the edited one.
+    const bool isForgotten = space.type == SafeBoxSpace && space.entry == ClassicEntry;
+    isForgotten ? void(open(space, paths[1])) : mustShow(space, paths[1], written, "not what was written");
     if (localContent(copy) != written) throw Failure{"opening has replaced what a person has written: " + copy};
     const std::string top = QString("open %1/").arg(m_number).toStdString();
     for (const auto& [path, content] : drive.tree())

@@ -440,11 +440,14 @@ TEST_F(MountedTransfers, WhoPausesAFolderAndLeavesFindsAllOfItPaused) {
     drive.put("a/in/two", "2");
     disk().h5SetCurrentUserId(user());
     service.slow(100000);
-    service.before({"/file/list", {}, 2, 1}, [] {
+    std::atomic<bool> hasLeft{false};
+    service.before({"/file/list", {}, 2, 1}, [&] {
         disk().pauseAll(2);
         EXPECT_EQ(disk().accountLoginOut(), 0);
+        hasLeft = true;
     });
     EXPECT_NE(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    ASSERT_TRUE(eventually([&] { return hasLeft.load(); }));  // the walk doesn't wait for that
     disk().loadListData();
     EXPECT_TRUE(
         eventually([] { return tasks().unwalkedFolders().isEmpty() && tasks().downloadList(user()).size() == 2; }));

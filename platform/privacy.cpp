@@ -90,8 +90,8 @@ bool openDirectly(QFile& file, QIODevice::OpenMode mode, int permissions) {
     const int direct = ::open(QFile::encodeName(file.fileName()).constData(),
                               O_RDWR | making | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK, mode_t(permissions));
     if (direct < 0) return false;
-    struct stat meant {
-    }, opened{};
+    struct stat meant {};
+    struct stat opened {};
     bool isSame = fstat(direct, &meant) == 0 && S_ISREG(meant.st_mode) && file.open(mode | QIODevice::ExistingOnly);
     isSame =
         isSame && fstat(file.handle(), &opened) == 0 && opened.st_dev == meant.st_dev && opened.st_ino == meant.st_ino;

@@ -14,7 +14,7 @@ struct NameOwner {
 using NameLookup = std::function<qint64(const QString& folder, const QString& name, NameOwner& owner)>;
 
 // Below a folder of the same upload, and when it's repaired, it gets its own name. At the top it gets one that was
-// free. On the thread that has the task's run, if anybody has it. 0: the task has
-// the new id, and what waits for it was called.
+// free. On the thread that has the task's run, if anybody has it. 0: the task has the new id, and what waits for it was
+// called.
 qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
                     const QSharedPointer<CloudNetPDSBase>& client, const NameLookup& lookUp, bool isRepaired);

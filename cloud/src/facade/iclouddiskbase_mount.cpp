@@ -6,7 +6,6 @@
 #include "base/host/hooks.h"
 #include "base/limits.h"
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
@@ -21,7 +20,6 @@
 #include "mountedfolders.h"
 #include "pages/messages.h"
 #include "pages/pagenews.h"
-#include "schedule/taskqueuemanager.h"
 #include "transferbatch.h"
 #include "uploadadmission.h"
 

@@ -7,7 +7,6 @@
 #include "base/async/asynop.h"
 #include "base/files/cxfileinfo.h"
 #include "base/files/uploadable.h"
-#include "base/http/transportresult.h"
 #include "base/limits.h"
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
@@ -20,6 +19,7 @@
 #include "mount/taskmountprocessthread.h"
 #include "mountedcommands.h"
 #include "net/patience.h"
+#include "platform/lasting.h"
 #include "schedule/transfernotices.h"
 #include "uploadadmission.h"
 
@@ -52,10 +52,7 @@ private:
         static auto& only = *new std::mutex;
         return only;
     }
-    static QSet<QString>& keys() {
-        static auto& only = *new QSet<QString>;
-        return only;
-    }
+    static QSet<QString>& keys() { return lasting<keys>(); }
     const QString m_key;
     bool m_isMine;
 };
@@ -182,7 +179,7 @@ qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr
 }  // namespace
 
 // Nothing else would find room, or would be answered.
-static bool endsWalk(qint64 code) { return code == task::DiskFull || transport::isOutOfReach(code); }
+static bool endsWalk(qint64 code) { return code == task::DiskFull || result::isUnreachable(code); }
 
 bool haveTooManyDownloads() { return drive().downloadNumber() > limits::MostTransfers; }
 

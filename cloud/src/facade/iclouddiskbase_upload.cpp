@@ -8,6 +8,7 @@
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/cache.h"
+#include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddiskbase.h"
@@ -204,10 +205,19 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
 
 // ---- what may go up ----
 
-// Paths that can't be read are dropped, and what is on its way already. Gives the reason of the last of the former.
+// What can't be read is dropped, and what is on its way already. The former stands in the list as failed until somebody
+// clears it; whoever asks for it again finds that. Gives the reason of the last one.
 int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
     int refusal = upload::NoCode;
     QVector<QString> kept;
+    QVector<FilePtr> failed;
+    const auto isListed = [this](const FilePtr& task) {
+        std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
+        const QVector<FilePtr> known = m_uploadingTask->named(task->getpsid(), task->getname());
+        return std::any_of(known.begin(), known.end(), [&](const FilePtr& other) {
+            return cache().at(other->getlsid()) == other && same::isAskedFor(*other, *task);
+        });
+    };
     for (const QString& path : qAsConst(request.paths)) {
         const QString local = normalized(path), name = lastName(local);
         if (const upload::Code problem = upload::whyUnreadable(local)) {
@@ -215,6 +225,15 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
                 << "skip no-permission/no-exist dir or file path = " << local;
             if (request.notifyFlag > 0) NotifyUploadResult({}, path, problem, {});
             refusal = problem;
+            const FilePtr task = makeUpload(request, path);
+            if (!task) continue;
+            if (isListed(task)) {
+                cache().deleteCache(task->getlsid());
+                continue;
+            }
+            upload::fail(task, problem);
+            rememberUploads({task});
+            failed.append(task);
         } else if (const FilePtr known =
                        uploadUnderWay(request.psid, name, local, request.businessType, request.businessRootSid)) {
             if (request.notifyFlag > 0 && known->notifyFlag == 0) {  // whoever asks now wants to hear of its end
@@ -229,7 +248,10 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
         }
     }
     request.paths = kept;
-    if (refusal != upload::NoCode) pushTransferListError(upload::Unreadable, 0, 0);
+    if (refusal == upload::NoCode) return refusal;
+    cache().keepRequested(failed, request.era);
+    h5PushTransferCount();
+    pushTransferListError(upload::Unreadable, 0, 0);
     return refusal;
 }
 

@@ -181,13 +181,28 @@ qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr
 // Nothing else would find room, or would be answered.
 static bool endsWalk(qint64 code) { return code == task::DiskFull || result::isUnreachable(code); }
 
+// The account's tasks may be loaded anew in the middle. A folder goes on then as the record that it has become; while there
+// is none, whoever loads them will go through it. False: it has been stopped.
+static bool goesOnAnew(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr>& left) {
+    const TaskBook& book = drive().book();
+    const auto loaded = drive().at(folder->getlsid()).dynamicCast<CloudFolder>();
+    if (!loaded)
+        return book.isShut(Gate::Loading) &&
+               book.era(folder->operType == OperUpload ? Direction::Up : Direction::Down) == walk.era;
+    if (loaded == folder || isStopped(loaded, walk)) return false;
+    left.append(loaded);
+    return true;
+}
+
 bool haveTooManyDownloads() { return drive().downloadNumber() > limits::MostTransfers; }
 
-qint64 goThrough(const FolderPtr& folder, const Walk& walk) {
-    QVector<FolderPtr> left{folder};
+qint64 goThrough(const FolderPtr& top, const Walk& walk) {
+    QVector<FolderPtr> left{top};
     qint64 failure = task::Ok;
     while (!left.isEmpty()) {
-        const qint64 code = goThroughOne(left.takeLast(), walk, left);
+        const FolderPtr folder = left.takeLast();
+        const qint64 code = goThroughOne(folder, walk, left);
+        if (code == task::StopRequested && goesOnAnew(folder, walk, left)) continue;
         if (code == task::StopRequested) return code;
         if (failure == task::Ok) failure = code;
         if (!endsWalk(code)) continue;

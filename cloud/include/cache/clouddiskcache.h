@@ -29,14 +29,9 @@ public:
     using Filter = std::function<bool(QSharedPointer<CloudFileBase>)>;
 
     // ---- lookups ----
-    using TaskStore::at;  // null when unknown, as everywhere here
-    QSharedPointer<CloudFileBase> at(int id) const;
-    QString lsidById(int id) const;
-    QSharedPointer<CloudFile> getCloudFileById(int id) const;
-    QSharedPointer<CloudFolder> getCloudFolderById(int id) const;
     QSharedPointer<CloudFile> getCloudFileByLsid(const QString& lsid) const;
     QSharedPointer<CloudFolder> getCloudFolderByLsid(const QString& lsid) const;
-    void setSeqNo(const QString& seqNo);
+    void setSeqNo(const QString&) {}  // each request brings its own
     // The rows of what a request has made, for good. The account's tasks may have been loaded meanwhile, without these: then
     // they come again, or lose their rows when their era is over.
     void keepRequested(const QVector<CloudFileBasePtr>& tasks, Era era);
@@ -46,11 +41,7 @@ public:
     int restoreProgress() const;
     void setRestoreProgress(int value);
 
-    // ---- deleted tasks, batches under way ----
-    void addDelRecord(const QVector<int>& ids);
-    QSet<int> getDelRecord() const;
-    bool isDeleted(int id) const override;  // without a copy of the set
-    void forgetDeleted(int id) override;
+    // ---- batches under way ----
     void addUploadTaskSeqNo(const QString& seqNo);
     void removeUploadTaskSeqNo(const QString& seqNo);
     bool hasUploadTaskSeqNo() const;
@@ -128,7 +119,6 @@ public:
     // ---- lists and pages; positions count from 1 ----
     QVector<int> uploadList(int accountId, bool flag, bool skipErrored) const;
     QVector<int> downloadList(int accountId) const;
-    int downloadNumber() const;
     QVector<int> finishList(int accountId) const;
     QVector<int> finishListClear(int accountId) const;
     bool delDirNode(int accountId) const;

@@ -26,7 +26,6 @@
 
 using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
-using FilePtr = QSharedPointer<CloudFileBase>;
 
 static constexpr milliseconds LongestLogout = std::chrono::seconds(10);
 static constexpr milliseconds LongestSettling = std::chrono::seconds(2);  // of clicks for all

@@ -23,8 +23,6 @@
 #include "transferbatch.h"
 #include "uploadadmission.h"
 
-using FilePtr = QSharedPointer<CloudFileBase>;
-
 namespace {
 
 MountTaskQueueManager& driveQueues() { return *MountTaskQueueManager::instance(); }
@@ -40,7 +38,6 @@ int ICloudDiskBase::h5MountUploadEx(const QString& psid, int accId, const QVecto
                                     const QString& serverParentPath, const QString& businessRootSid, int,
                                     const QString& seqNo, const QString& upSrvFilePath, const QString& sessionId) {
     forgetUploadsThatEnded();
-    drive().setSeqNo(seqNo);
     const QString target = psid.isEmpty() ? h5CurrentDirId() : psid;
     if (psid.isEmpty())
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")

@@ -19,8 +19,6 @@
 #include "pdslisting.h"
 #include "stoppedfolders.h"
 
-using FilePtr = QSharedPointer<CloudFileBase>;
-
 namespace {
 
 CloudDiskManager& classic() { return *CloudDiskManager::instance(); }

@@ -47,8 +47,8 @@ public:
     CloudFileBasePtr at(const QString& key) const { return m_book.at(key); }  // null when unknown, as everywhere here
     CloudFileBasePtr at(int id) const { return m_book.at(id); }
     QString lsidById(int id) const { return m_book.lsidById(id); }
-    QSharedPointer<CloudFile> getCloudFileById(int id) const { return at(id).dynamicCast<CloudFile>(); }
-    QSharedPointer<CloudFolder> getCloudFolderById(int id) const { return at(id).dynamicCast<CloudFolder>(); }
+    QSharedPointer<CloudFile> getCloudFileById(int id) const;
+    QSharedPointer<CloudFolder> getCloudFolderById(int id) const;
     int downloadNumber() const { return m_book.openDownloads(); }
     // write: the row follows, now (immediate) or with the deferred writes. 1: no such task or column.
     // What the record says already isn't written: if somebody has set it without a write, use rows().now().

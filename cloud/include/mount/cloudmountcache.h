@@ -60,7 +60,7 @@ public:
     QVector<int> uploadList(int accountId, bool withFolders, bool onlyClean) const;  // clean: without an error
     QVector<int> downloadList(int accountId) const;
     QVector<int> finishList(int accountId) const;
-    QVector<int> finishListClear(int accountId) const;
+    QVector<int> finishListClear(int accountId) const { return finishList(accountId); }
     QVector<QSharedPointer<CloudFolder>> unwalkedFolders() const;  // whose contents have no tasks yet
     void stopWalks(Direction direction);   // nor will any get them: whoever is making some is refused
     bool delDirNode(int accountId) const;  // whether nothing runs, is held or waits to come down
@@ -78,7 +78,7 @@ public:
     int delFinishList(const QVector<int>& ids);
     int delDownloadList(int id);
     int delDownloadList(const QVector<int>& ids);
-    void clearAll();  // only here
+    void clearAll() { m_book.clear(); }  // only here
 
     // ---- batches whose end a page wants to hear of ----
     bool addDownLoadSeqNo(const QString& seqNo);

@@ -52,16 +52,12 @@ void CloudDiskCache::setRestoreProgress(int value) { m_state->restoreProgress = 
 
 // ---- the task table, and the queues ----
 
-int CloudDiskCache::addRow(const CloudFileBasePtr& task) { return CloudDiskDb::instance()->add(task); }
 bool CloudDiskCache::storeRow(const CloudFileBase& task, const QVector<int>& fields) {
     return CloudDiskDb::instance()->store(task, fields);
 }
 bool CloudDiskCache::storeAlike(const QVector<CloudFileBasePtr>& tasks, const Values& values) {
     return CloudDiskDb::instance()->modifyAll(lsidsOf(tasks), values);
 }
-bool CloudDiskCache::removeRow(const QString& lsid) { return CloudDiskDb::instance()->del(lsid); }
-bool CloudDiskCache::removeRow(int id) { return CloudDiskDb::instance()->del(id); }
-void CloudDiskCache::queue(const TaskQueues::Ready& ready) { TaskQueues::current().queue(ready); }
 
 // ---- batches under way ----
 

@@ -284,7 +284,6 @@ void ICloudDiskBase::mountAddToUploadQueue(const QVector<int>& ids) {
     ensureMountTaskProcessStarted();
     drive().book().start(drive().keysOf(ids));
 }
-void ICloudDiskBase::mountAddToDownQueue(const QVector<int>& ids) { mountAddToUploadQueue(ids); }
 void ICloudDiskBase::mountAddToUploadQueue(const QVector<FilePtr>& tasks) {
     QVector<int> ids;
     for (const FilePtr& task : tasks) {

@@ -193,8 +193,6 @@ void ICloudDiskBase::responseFail(int error, int dirType, int number, QString co
 
 // ---- the address of one file ----
 
-qint64 ICloudDiskBase::onH5GetDownloadUrl(const CloudH5DownloadRequest& request) { return getDownloadUrl(request); }
-
 // Files of shared spaces have none for a page: they get an empty one.
 qint64 ICloudDiskBase::getDownloadUrl(const CloudH5DownloadRequest& request) {
     QString url;

@@ -298,7 +298,6 @@ QVector<int> CloudMountCache::finishList(int accountId) const {
     std::sort(ids.begin(), ids.end());
     return ids;
 }
-QVector<int> CloudMountCache::finishListClear(int accountId) const { return finishList(accountId); }
 
 QVector<QSharedPointer<CloudFolder>> CloudMountCache::unwalkedFolders() const {
     QVector<QSharedPointer<CloudFolder>> folders;
@@ -404,8 +403,6 @@ int CloudMountCache::delDownloadList(const QVector<int>& ids) {
     deleteDB(ids);
     return 0;
 }
-
-void CloudMountCache::clearAll() { m_book.clear(); }
 
 // ---- batches ----
 

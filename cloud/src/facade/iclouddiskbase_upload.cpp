@@ -11,6 +11,7 @@
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
+#include "cache/uploadrecord.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
@@ -194,6 +195,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
         folders.erase(std::remove_if(folders.begin(), folders.end(), isLost), folders.end());
     }
     rememberUploads(files);
+    rememberUploads(folders);
     addToUploadQueue(files);
     for (const FilePtr& folder : qAsConst(folders)) queues().addScanTask(folder->getlsid());
     CLOUD_LOG_PLAIN(level::info) << "generate task end, paths = " << request.paths.size();
@@ -210,6 +212,13 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
 int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
     int refusal = upload::NoCode;
     QVector<QString> kept;
+    const auto underWay = [&](const QString& local) {
+        const FilePtr asked = newUpload(QFileInfo(local), cache().accountId());
+        asked->setpsid(request.psid);
+        asked->businessType = request.businessType;
+        asked->setbusinessRootSid(request.businessRootSid);
+        return uploadLike(cache(), *asked);
+    };
     for (const QString& path : qAsConst(request.paths)) {
         const QString local = normalized(path), name = lastName(local);
         if (const upload::Code problem = upload::whyUnreadable(local)) {
@@ -217,12 +226,8 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
                 << "skip no-permission/no-exist dir or file path = " << local;
             if (request.notifyFlag > 0) NotifyUploadResult({}, path, problem, {});
             refusal = problem;
-        } else if (const FilePtr known =
-                       uploadUnderWay(request.psid, name, local, request.businessType, request.businessRootSid)) {
-            if (request.notifyFlag > 0 && known->notifyFlag == 0) {  // whoever asks now wants to hear of its end
-                known->notifyFlag = request.notifyFlag;
-                cache().rows().later({{known, {CloudDiskDb::notifyFlag}}});
-            }
+        } else if (const FilePtr known = underWay(local)) {
+            goOnWith(known, request.notifyFlag);
             CLOUD_LOG_BAR(level::info, "CLOUD", "Upload")
                 << "skip duplicate uploading task by m_uploadingTask, psid = " << request.psid
                 << ", fileName = " << name;
@@ -271,5 +276,6 @@ FilePtr ICloudDiskBase::makeUpload(const UploadRequest& request, const QString& 
         return {};
     }
     upload::setOrigin(*task, {request.h5CatalogType, request.sessionId, request.uploadFlag});
+    stopFormer(cache(), *task);
     return task;
 }

@@ -38,10 +38,9 @@ CloudDiskManager::~CloudDiskManager() = default;
 
 const TaskBook& CloudDiskManager::book() const { return CloudDiskCache::instance()->book(); }
 
-// All tasks are of the account that they were loaded for; else it is what a page names.
 QString CloudDiskManager::accountOf(const QSharedPointer<CloudFileBase>& node) const {
     if (!node) return {};
-    return node->getlsid().isEmpty() ? accountOf(node->accountId) : CloudDiskCache::instance()->accountName();
+    return node->getlsid().isEmpty() ? accountOf(node->accountId) : CloudDiskCache::instance()->accountOf(*node);
 }
 QString CloudDiskManager::accountOf(int userId) const { return MailAccount::ofPage(userId); }
 

@@ -103,9 +103,9 @@ QSharedPointer<CloudNetPDSBase> CloudDiskPDSManager::getCloudNetEx(QSharedPointe
         return {};
     }
     const int type = businessType == TypeOfTask ? task->businessType.loadAcquire() : businessType;
-    const QString account = CloudDiskCache::instance()->accountName();
+    const QString account = store().accountOf(*task);
     QSharedPointer<CloudNetPDSBase> client;
-    if (type < GroupPds || type > SafeBoxPds) {  // those spaces have managers of their own
+    if (!account.isEmpty() && (type < GroupPds || type > SafeBoxPds)) {  // those spaces have managers of their own
         client = QSharedPointer<CloudPDSNet>::create(account);
         code = client->login();
     }
@@ -124,4 +124,3 @@ PdsDisk::Client CloudDiskPDSManager::makeClient(const QString& account, int busi
     return CloudNetFactory::pdsCreate(account, businessType, sessionId);
 }
 TaskStore& CloudDiskPDSManager::store() const { return *CloudDiskCache::instance(); }
-QString CloudDiskPDSManager::accountName() const { return CloudDiskCache::instance()->accountName(); }

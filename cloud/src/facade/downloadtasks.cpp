@@ -98,14 +98,15 @@ void download::mayReplaceOlder(const QString& folder, CloudFile& file, const QDa
 QDateTime download::timeOfDisk(const QString& folder) {
     constexpr qint64 Millisecond = 1'000'000;
     constexpr int LongestTickMs = 20;
-    QTemporaryFile file(folder + "/.XXXXXX.CloudDownload");
-    const qint64 begin = file.open() ? touchedNs(file.fileName()) : 0;
+    QTemporaryFile file(folder +
+                        "/.XXXXXX.CloudDownload");  // has no name until somebody asks for it, so a kill leaves nothing
+    const qint64 begin = file.open() ? touchedNs(file) : 0;
     if (begin <= 0) return QDateTime::currentDateTimeUtc();
     // Its clock may stand still for a moment: what was saved right before this is older all the same.
     qint64 now = begin / Millisecond;
     for (int waited = 0; now * Millisecond <= begin && waited < LongestTickMs; ++waited) {
         QThread::msleep(1);
-        if (file.write("x") == 1 && file.flush()) now = touchedNs(file.fileName()) / Millisecond;
+        if (file.write("x") == 1 && file.flush()) now = touchedNs(file) / Millisecond;
     }
     return QDateTime::fromMSecsSinceEpoch(now, Qt::UTC);
 }

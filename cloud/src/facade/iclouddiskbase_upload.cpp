@@ -63,7 +63,6 @@ QString normalized(const QString& chosen) {
     const QString path = QDir::fromNativeSeparators(chosen);
     return path.size() > 1 && path.endsWith('/') ? path.chopped(1) : path;
 }
-QString lastName(const QString& path) { return path.mid(path.lastIndexOf('/') + 1); }
 
 // Whether any has no task.
 bool tellLost(const QVector<QString>& paths, const QSet<QString>& kept, int notifyFlag) {
@@ -169,6 +168,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
             if (!QFileInfo(path).isDir()) paths.removeAll(path);
             continue;
         }
+        stopFormer(cache(), *task);
         const bool isFolder = task->nodeType == NodeFolder;
         made.append(task);
         if (!upload::refuse(task, isFolder ? upload::FolderNameTooLong : upload::FileNameTooLong))
@@ -208,10 +208,12 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
 
 // ---- what may go up ----
 
-// Paths that can't be read are dropped, and what is on its way already. Gives the reason of the last of the former.
+// What can't be read is dropped, and what is on its way already. The former stands in the list as failed until somebody
+// clears it; whoever asks for it again finds that. Gives the reason of the last one.
 int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
     int refusal = upload::NoCode;
     QVector<QString> kept;
+    QVector<FilePtr> failed;
     const auto underWay = [&](const QString& local) {
         const FilePtr asked = newUpload(QFileInfo(local), cache().accountId());
         asked->setpsid(request.psid);
@@ -220,23 +222,32 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
         return uploadLike(cache(), *asked);
     };
     for (const QString& path : qAsConst(request.paths)) {
-        const QString local = normalized(path), name = lastName(local);
+        const QString local = normalized(path);
+        const FilePtr known = underWay(local);
         if (const upload::Code problem = upload::whyUnreadable(local)) {
             CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
                 << "skip no-permission/no-exist dir or file path = " << local;
             if (request.notifyFlag > 0) NotifyUploadResult({}, path, problem, {});
             refusal = problem;
-        } else if (const FilePtr known = underWay(local)) {
+            const FilePtr task = known ? FilePtr() : makeUpload(request, path);
+            if (!task) continue;
+            upload::fail(task, problem);
+            rememberUploads({task});
+            failed.append(task);
+        } else if (known) {
             goOnWith(known, request.notifyFlag);
             CLOUD_LOG_BAR(level::info, "CLOUD", "Upload")
                 << "skip duplicate uploading task by m_uploadingTask, psid = " << request.psid
-                << ", fileName = " << name;
+                << ", fileName = " << known->getname();
         } else {
             kept.append(path);
         }
     }
     request.paths = kept;
-    if (refusal != upload::NoCode) pushTransferListError(upload::Unreadable, 0, 0);
+    if (refusal == upload::NoCode) return refusal;
+    cache().keepRequested(failed, request.era);
+    h5PushTransferCount();
+    pushTransferListError(upload::Unreadable, 0, 0);
     return refusal;
 }
 
@@ -276,6 +287,5 @@ FilePtr ICloudDiskBase::makeUpload(const UploadRequest& request, const QString& 
         return {};
     }
     upload::setOrigin(*task, {request.h5CatalogType, request.sessionId, request.uploadFlag});
-    stopFormer(cache(), *task);
     return task;
 }

@@ -108,9 +108,8 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
         if (areWritten)
             m_unwritten.clear();
         else
-            m_unwritten[m_accountId] = m_book.all();
-        m_accountId = accountId;
-        m_accountName = accountName;
+            m_unwritten[this->accountId()] = m_book.all();
+        setAccount(accountId, accountName);
         m_batchesUnderWay.clear();
     }
     m_book.clear();  // after that: whoever has the new era has the new account, too
@@ -147,14 +146,6 @@ void CloudMountCache::goOn() {
     inParts(keys, [this](const TaskBook::Keys& part) { m_book.start(part); });
 }
 
-int CloudMountCache::accountId() const {
-    QMutexLocker lock(&m_mutex);
-    return m_accountId;
-}
-QString CloudMountCache::accountName() const {
-    QMutexLocker lock(&m_mutex);
-    return m_accountName;
-}
 void CloudMountCache::setSeqNo(const QString& seqNo) {
     QMutexLocker lock(&m_mutex);
     m_seqNo = seqNo;

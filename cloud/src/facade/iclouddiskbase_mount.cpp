@@ -6,7 +6,6 @@
 #include "base/host/hooks.h"
 #include "base/limits.h"
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
@@ -21,7 +20,6 @@
 #include "mountedfolders.h"
 #include "pages/messages.h"
 #include "pages/pagenews.h"
-#include "schedule/taskqueuemanager.h"
 #include "transferbatch.h"
 #include "uploadadmission.h"
 
@@ -117,7 +115,7 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
     walk.added({task});
     if (failure) {
         CLOUD_LOG(level::critical) << " psid = " << psid << "| path = " << path << "| type of file is nuknow. ";
-        return 1;
+        return failure;
     }
     const auto folder = task.dynamicCast<CloudFolder>();
     return folder ? int(mounted::goThrough(folder, walk)) : 0;

@@ -4,9 +4,7 @@
 #include <algorithm>
 #include <optional>
 
-#include "account/accountmanager.h"
 #include "account/accountwatch.h"
-#include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/cache.h"

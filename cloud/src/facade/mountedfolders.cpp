@@ -7,7 +7,6 @@
 #include "base/async/asynop.h"
 #include "base/files/cxfileinfo.h"
 #include "base/files/uploadable.h"
-#include "base/http/transportresult.h"
 #include "base/limits.h"
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
@@ -21,6 +20,7 @@
 #include "mount/taskmountprocessthread.h"
 #include "mountedcommands.h"
 #include "net/patience.h"
+#include "platform/lasting.h"
 #include "schedule/transfernotices.h"
 #include "uploadadmission.h"
 
@@ -53,10 +53,7 @@ private:
         static auto& only = *new std::mutex;
         return only;
     }
-    static QSet<QString>& keys() {
-        static auto& only = *new QSet<QString>;
-        return only;
-    }
+    static QSet<QString>& keys() { return lasting<keys>(); }
     const QString m_key;
     bool m_isMine;
 };
@@ -189,15 +186,30 @@ qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr
 }  // namespace
 
 // Nothing else would find room, or would be answered.
-static bool endsWalk(qint64 code) { return code == task::DiskFull || transport::isOutOfReach(code); }
+static bool endsWalk(qint64 code) { return code == task::DiskFull || result::isUnreachable(code); }
+
+// The account's tasks may be loaded anew in the middle. A folder goes on then as the record that it has become; while there
+// is none, whoever loads them will go through it. False: it has been stopped.
+static bool goesOnAnew(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr>& left) {
+    const TaskBook& book = drive().book();
+    const auto loaded = drive().at(folder->getlsid()).dynamicCast<CloudFolder>();
+    if (!loaded)
+        return book.isShut(Gate::Loading) &&
+               book.era(folder->operType == OperUpload ? Direction::Up : Direction::Down) == walk.era;
+    if (loaded == folder || isStopped(loaded, walk)) return false;
+    left.append(loaded);
+    return true;
+}
 
 bool haveTooManyDownloads() { return drive().downloadNumber() > limits::MostTransfers; }
 
-qint64 goThrough(const FolderPtr& folder, const Walk& walk) {
-    QVector<FolderPtr> left{folder};
+qint64 goThrough(const FolderPtr& top, const Walk& walk) {
+    QVector<FolderPtr> left{top};
     qint64 failure = task::Ok;
     while (!left.isEmpty()) {
-        const qint64 code = goThroughOne(left.takeLast(), walk, left);
+        const FolderPtr folder = left.takeLast();
+        const qint64 code = goThroughOne(folder, walk, left);
+        if (code == task::StopRequested && goesOnAnew(folder, walk, left)) continue;
         if (code == task::StopRequested) return code;
         if (failure == task::Ok) failure = code;
         if (!endsWalk(code)) continue;

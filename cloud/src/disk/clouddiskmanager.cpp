@@ -12,7 +12,6 @@
 #include "cache/cloudclassifiedquery.h"
 #include "cache/clouddiskcache.h"
 #include "disk/appcalldocpreview.h"
-#include "disk/catalogtypes.h"
 #include "links/cloudbackupzone.h"
 #include "links/cloudsynczone.h"
 #include "links/serviceipcmanager.h"

@@ -8,8 +8,6 @@
 #include "disk/clouddiskpdsmanager.h"
 #include "net/cloudnetfactory.h"
 #include "net/pds/cloudpdsnet.h"
-#include "net/spaces/cloudfamilypdsnet.h"
-#include "net/spaces/cloudgrouppdsnet.h"
 #include "safeboxkeepalive.h"
 
 namespace {

@@ -2,6 +2,7 @@
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
+#include "bulkcommands.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
@@ -51,6 +52,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
                                    << ", parameter is error. ";
         return 1;
     }
+    m_bulk->settle();
     forgetDownloadsThatEnded();
     CLOUD_LOG_PLAIN(level::info) << "generate task start, dir = " << dir;
     TaskQueueManager& queues = *TaskQueueManager::instance();

@@ -6,6 +6,7 @@
 #include "base/host/hooks.h"
 #include "base/limits.h"
 #include "base/log.h"
+#include "bulkcommands.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
@@ -60,6 +61,7 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
                                 const QString& seqNo, int businessType, int h5CatalogType,
                                 const QString& serverParentPath, const QString& businessRootSid,
                                 const QString& upSrvFilePath, int isOfficeFile, const QString& sessionId) {
+    m_bulk->settle();
     const mounted::Walk walk = walkMounted(Direction::Up);  // another account's login ends the request, too
     const int accountId = drive().accountId();
     if (accountId == -1) {
@@ -138,6 +140,7 @@ mounted::Walk ICloudDiskBase::walkMounted(Direction direction) {
 
 int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& localDir,
                                     const QString& seqNo) {
+    m_bulk->settle();
     const mounted::Walk walk = walkMounted(Direction::Down);
     const bool isNobodys = accId == -1 || pages::isOfAnother(accId, m_userId) || getCurrentAccount().isEmpty();
     if (requests.isEmpty() || isNobodys || localDir.isEmpty()) {

@@ -7,6 +7,7 @@
 #include "account/accountwatch.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
+#include "bulkcommands.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "cache/uploadrecord.h"
@@ -139,6 +140,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
             << " psid = " << request.psid << "| paths = " << paths << "| accountId was got failure.";
         return 1;
     }
+    m_bulk->settle();
     CloudDiskPDSManager::instance()->takeSboxSession(businessType, sessionId);
     CLOUD_LOG_PLAIN(level::info) << "count limit start, paths = " << paths.size();
     const int active = cache().activeUploadFileCountForLimit(cache().accountId());

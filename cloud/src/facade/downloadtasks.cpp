@@ -13,6 +13,7 @@
 #include "cache/cache.h"
 #include "cache/sameness.h"
 #include "disk/catalogtypes.h"
+#include "disk/taskfacts.h"
 #include "net/cloudnetfactory.h"
 #include "transfer/downloadinprogress.h"
 
@@ -122,6 +123,28 @@ CloudFileBasePtr download::askAgain(TaskStore& store, const CloudFile& asked) {
     known->setMD5(asked.getMD5());  // by which an opening knows it again
     store.rows().later({{known, {CloudDiskDb::MD5}}});
     return known;
+}
+
+CloudFileBasePtr download::folderLike(TaskStore& store, CloudFolder& asked, const QString& dir) {
+    asked.operType = OperDownload;
+    asked.setlocalPath(dir + '/' + safeLocalName(asked.getname()));
+    CloudFileBasePtr newest;
+    for (const CloudFileBasePtr& task : store.book().downloadsOf(asked.getsid())) {
+        if (task::state(task->status) == task::State::Stopped || !same::isSameRequest(*task, asked)) continue;
+        if (!newest || uint(newest->id) < uint(task->id)) newest = task;  // without a row yet it has -1
+    }
+    return newest;
+}
+
+void download::renew(TaskStore& store, const CloudFileBasePtr& known, const CloudFileBase& listed) {
+    const auto file = known->operType == OperDownload ? known.dynamicCast<CloudFile>() : nullptr;
+    const auto* const now = dynamic_cast<const CloudFile*>(&listed);
+    if (!file || !now || task::state(file->status) == task::State::Stopped || same::isContent(*file, *now)) return;
+    keepFacts(store, file,
+              {{CloudDiskDb::MD5, now->getMD5()},
+               {CloudDiskDb::HASH, now->getHASH()},
+               {CloudDiskDb::size, now->size.loadAcquire()}});
+    store.book().bringAnew({file->getlsid()});
 }
 
 download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew) {

@@ -28,8 +28,7 @@ using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
 
 static constexpr milliseconds LongestLogout = std::chrono::seconds(10);
-static constexpr milliseconds LongestSettling = std::chrono::seconds(2);  // of clicks for all
-static constexpr int Nobody = -1;                                         // as the page's user
+static constexpr int Nobody = -1;  // as the page's user
 
 QAtomicInt ICloudDiskBase::m_h5currentUserId{-1};
 QAtomicInt ICloudDiskBase::m_h5currenttype{0};
@@ -112,7 +111,7 @@ void ICloudDiskBase::loadListData() {
 // One that doesn't end in time keeps only its own task from being worked on.
 bool ICloudDiskBase::takeOverAccount(const QString& account) {
     TaskBook& book = cache().book();
-    m_bulk->settle(LongestSettling);  // they mean the tasks that are here now
+    m_bulk->settle();  // they mean the tasks that are here now
     {
         std::lock_guard<std::mutex> hands(takeOverLock);
         {
@@ -265,7 +264,7 @@ int ICloudDiskBase::accountLoginOut() {
     const Clock::time_point begin = Clock::now();
     const int takeOver = takeOvers;
     m_isHaveNewAccountLogin = 0;
-    m_bulk->settle(LongestSettling);
+    m_bulk->settle();
     m_news->forget();
     TaskBook &book = cache().book(), &mountedBook = CloudMountCache::instance()->book();
     for (TaskBook* const each : {&book, &mountedBook})

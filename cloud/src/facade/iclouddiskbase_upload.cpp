@@ -7,9 +7,10 @@
 #include "account/accountwatch.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
+#include "bulkcommands.h"
 #include "cache/cache.h"
-#include "cache/sameness.h"
 #include "cache/taskcodes.h"
+#include "cache/uploadrecord.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
@@ -58,7 +59,6 @@ QString normalized(const QString& chosen) {
     const QString path = QDir::fromNativeSeparators(chosen);
     return path.size() > 1 && path.endsWith('/') ? path.chopped(1) : path;
 }
-QString lastName(const QString& path) { return path.mid(path.lastIndexOf('/') + 1); }
 
 // Whether any has no task.
 bool tellLost(const QVector<QString>& paths, const QSet<QString>& kept, int notifyFlag) {
@@ -136,6 +136,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
             << " psid = " << request.psid << "| paths = " << paths << "| accountId was got failure.";
         return 1;
     }
+    m_bulk->settle();
     CloudDiskPDSManager::instance()->takeSboxSession(businessType, sessionId);
     CLOUD_LOG_PLAIN(level::info) << "count limit start, paths = " << paths.size();
     const int active = cache().activeUploadFileCountForLimit(cache().accountId());
@@ -163,6 +164,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
             if (!QFileInfo(path).isDir()) paths.removeAll(path);
             continue;
         }
+        stopFormer(cache(), *task);
         const bool isFolder = task->nodeType == NodeFolder;
         made.append(task);
         if (!upload::refuse(task, isFolder ? upload::FolderNameTooLong : upload::FileNameTooLong))
@@ -189,6 +191,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
         folders.erase(std::remove_if(folders.begin(), folders.end(), isLost), folders.end());
     }
     rememberUploads(files);
+    rememberUploads(folders);
     addToUploadQueue(files);
     for (const FilePtr& folder : qAsConst(folders)) queues().addScanTask(folder->getlsid());
     CLOUD_LOG_PLAIN(level::info) << "generate task end, paths = " << request.paths.size();
@@ -207,38 +210,31 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
     int refusal = upload::NoCode;
     QVector<QString> kept;
     QVector<FilePtr> failed;
-    const auto isListed = [this](const FilePtr& task) {
-        std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
-        const QVector<FilePtr> known = m_uploadingTask->named(task->getpsid(), task->getname());
-        return std::any_of(known.begin(), known.end(), [&](const FilePtr& other) {
-            return cache().at(other->getlsid()) == other && same::isAskedFor(*other, *task);
-        });
+    const auto underWay = [&](const QString& local) {
+        const FilePtr asked = newUpload(QFileInfo(local), cache().accountId());
+        asked->setpsid(request.psid);
+        asked->businessType = request.businessType;
+        asked->setbusinessRootSid(request.businessRootSid);
+        return uploadLike(cache(), *asked);
     };
     for (const QString& path : qAsConst(request.paths)) {
-        const QString local = normalized(path), name = lastName(local);
+        const QString local = normalized(path);
+        const FilePtr known = underWay(local);
         if (const upload::Code problem = upload::whyUnreadable(local)) {
             CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
                 << "skip no-permission/no-exist dir or file path = " << local;
             if (request.notifyFlag > 0) NotifyUploadResult({}, path, problem, {});
             refusal = problem;
-            const FilePtr task = makeUpload(request, path);
+            const FilePtr task = known ? FilePtr() : makeUpload(request, path);
             if (!task) continue;
-            if (isListed(task)) {
-                cache().deleteCache(task->getlsid());
-                continue;
-            }
             upload::fail(task, problem);
             rememberUploads({task});
             failed.append(task);
-        } else if (const FilePtr known =
-                       uploadUnderWay(request.psid, name, local, request.businessType, request.businessRootSid)) {
-            if (request.notifyFlag > 0 && known->notifyFlag == 0) {  // whoever asks now wants to hear of its end
-                known->notifyFlag = request.notifyFlag;
-                cache().rows().later({{known, {CloudDiskDb::notifyFlag}}});
-            }
+        } else if (known) {
+            goOnWith(known, request.notifyFlag);
             CLOUD_LOG_BAR(level::info, "CLOUD", "Upload")
                 << "skip duplicate uploading task by m_uploadingTask, psid = " << request.psid
-                << ", fileName = " << name;
+                << ", fileName = " << known->getname();
         } else {
             kept.append(path);
         }

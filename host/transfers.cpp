@@ -263,6 +263,7 @@ QJsonObject Transfers::command(const QStringList& words) {
     if (!QStringList{"pause", "start", "stop", "clear"}.contains(verb)) return answer();
     QStringList unknown;
     order(verb, choose(names, unknown));
+    if (names.isEmpty() || names == QStringList("all")) classictasks::orderAll(verb);
     const auto isPausing = [](const Task& task) { return is(State::Pausing, task); };
     for (int waits = 0; waits < 100 && !findUnfinished(isPausing).isNull(); ++waits) QThread::msleep(30);
     QJsonObject answer = this->answer();

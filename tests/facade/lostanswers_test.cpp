@@ -174,6 +174,7 @@ TEST_P(LostAnswers, AFolderThatIsAskedForAgainBringsWhatIsThereByNow) {
     for (const QString& name : small) put(name, name.toUtf8());
     put("a/large", QByteArray(4 << 20, 'x'));
     put("a/stopped", QByteArray(4 << 20, 'z'));
+    put("a/turned", QByteArray(4 << 20, 't'));
     put("a/unwanted/large", QByteArray(4 << 20, 'y'));
     service.slow(1 << 20);
     ASSERT_EQ(upload("a"), 0);
@@ -188,6 +189,10 @@ TEST_P(LostAnswers, AFolderThatIsAskedForAgainBringsWhatIsThereByNow) {
             disk().stop(QVector<QString>{task->getlsid()}, 1, false);
         ASSERT_TRUE(tasks().book().awaitRun(task->getlsid(), std::chrono::seconds(30)));
     }
+    if (GetParam() != Road::ClassicTree) {
+        QFile::remove(path("a/turned"));
+        put("a/turned/file", "a folder now");
+    }
     put("a/edited", "edited since");
     put("a/b/c/new", "new");
     ASSERT_EQ(upload("a"), 0);
@@ -197,7 +202,7 @@ TEST_P(LostAnswers, AFolderThatIsAskedForAgainBringsWhatIsThereByNow) {
     FileTree there = space.tree(), here = localTree(dir.path());
     std::string all;
     for (const auto& [name, content] : there) all += name + " = " + content + "; ";
-    EXPECT_LE(there.size(), 12u) << all;
+    EXPECT_LE(there.size(), 14u) << all;
     for (const auto& [name, content] : here)
         if (name.rfind("a/", 0) == 0 && name != "a/edited") {
             EXPECT_EQ(there[name], content) << name;

@@ -188,6 +188,7 @@ struct TaskBook::Core {
     static Entry* parentOf(const Entry& e) { return e.parent ? e.parent->folder : nullptr; }
     static Entry* rootOf(const Entry& e) { return e.root ? e.root->folder : nullptr; }
     static Entry& topOf(Entry& e) { return rootOf(e) ? *rootOf(e) : e; }
+    static bool isTopOver(const Entry& e) { return rootOf(e) ? rootOf(e)->isOver() : e.isAtTop && e.isOver(); }
 
     // ---- coming and going ----
     enum class Show { Now, Later };  // a folder's counters, in its record

@@ -102,7 +102,7 @@ void TaskBook::Step::setScan(Entry& e, int scan) {
     due(e, ScanColumn, false);
 }
 
-// The row of a held root says so whatever the record shows meanwhile, see rowStatus().
+// The row of a held folder says so whatever the record shows meanwhile, see rowStatus().
 void TaskBook::Step::setHeldByPerson(Entry& e, bool isHeld) {
     if (!e.folder || e.isHeldByPerson == isHeld) return;
     e.isHeldByPerson = isHeld;
@@ -337,7 +337,6 @@ void TaskBook::Step::start(Entry& named) {
     for (Entry* above = s.parentOf(named); above; above = s.parentOf(*above)) {
         setHeldByPerson(*above, false);
         above->isCalled = true;
-        if (above->isRoot() && !above->isScanned() && named.direction == Direction::Up) return start(*above);
         const bool isUnfinished =
             above->isRoot() ? !above->isMade || !above->isScanned() : !above->isMade || above->state() == State::Held;
         if (isUnfinished)

@@ -312,7 +312,10 @@ void ICloudBase::goOnWithUploads(int account, Era era) {
         UploadScan scan{&failedFolders, 0, OpenRequest(Direction::Up, key, era)};
         for (const OpenScan& due : scan.request.left()) {
             if (!scan.isWanted()) return;
-            if (tree().at(due.nodeId)) scanForUpload(due, scan);
+            if (tree().at(due.nodeId))
+                scanForUpload(due, scan);
+            else  // no list can show what was to go there
+                scan.tellFailure(due.accountId, due.localPath, int(task::ParentMissing));
         }
         pages::resetLists();
     }

@@ -2,6 +2,7 @@
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
+#include "bulkcommands.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
@@ -12,8 +13,6 @@
 #include "pages/messages.h"
 #include "schedule/taskqueuemanager.h"
 #include "transferbatch.h"
-
-using FilePtr = QSharedPointer<CloudFileBase>;
 
 // Gives the files that have their rows. Others are no tasks any more, see download::store(). A folder needs none before
 // its scan, which tells when the disk is full.
@@ -51,6 +50,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
                                    << ", parameter is error. ";
         return 1;
     }
+    m_bulk->settle();
     forgetDownloadsThatEnded();
     CLOUD_LOG_PLAIN(level::info) << "generate task start, dir = " << dir;
     TaskQueueManager& queues = *TaskQueueManager::instance();

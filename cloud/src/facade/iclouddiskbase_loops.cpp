@@ -144,11 +144,6 @@ void ICloudDiskBase::ensureMountTaskProcessStarted() {
     start(TaskMountProcessThread::FolderRepairs, 1);
 }
 
-std::vector<TaskProcessThread*> ICloudDiskBase::otherTaskLoops() const { return m_nonUpDownTaskProcess; }
-std::vector<TaskProcessThread*> ICloudDiskBase::scanLoops() const { return m_scanTaskProcess; }
-
-void ICloudDiskBase::stopAllTransferThreads() { endTransferThreads(); }
-
 bool ICloudDiskBase::endTransferThreads() {
     signalTransferThreads();
     return awaitTransferThreads();

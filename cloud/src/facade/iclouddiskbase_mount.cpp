@@ -6,6 +6,7 @@
 #include "base/host/hooks.h"
 #include "base/limits.h"
 #include "base/log.h"
+#include "bulkcommands.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
@@ -23,8 +24,6 @@
 #include "transferbatch.h"
 #include "uploadadmission.h"
 
-using FilePtr = QSharedPointer<CloudFileBase>;
-
 namespace {
 
 MountTaskQueueManager& driveQueues() { return *MountTaskQueueManager::instance(); }
@@ -40,7 +39,6 @@ int ICloudDiskBase::h5MountUploadEx(const QString& psid, int accId, const QVecto
                                     const QString& serverParentPath, const QString& businessRootSid, int,
                                     const QString& seqNo, const QString& upSrvFilePath, const QString& sessionId) {
     forgetUploadsThatEnded();
-    drive().setSeqNo(seqNo);
     const QString target = psid.isEmpty() ? h5CurrentDirId() : psid;
     if (psid.isEmpty())
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
@@ -60,6 +58,7 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
                                 const QString& seqNo, int businessType, int h5CatalogType,
                                 const QString& serverParentPath, const QString& businessRootSid,
                                 const QString& upSrvFilePath, int isOfficeFile, const QString& sessionId) {
+    m_bulk->settle();
     const mounted::Walk walk = walkMounted(Direction::Up);  // another account's login ends the request, too
     const int accountId = drive().accountId();
     if (accountId == -1) {
@@ -138,6 +137,7 @@ mounted::Walk ICloudDiskBase::walkMounted(Direction direction) {
 
 int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& localDir,
                                     const QString& seqNo) {
+    m_bulk->settle();
     const mounted::Walk walk = walkMounted(Direction::Down);
     const bool isNobodys = accId == -1 || pages::isOfAnother(accId, m_userId) || getCurrentAccount().isEmpty();
     if (requests.isEmpty() || isNobodys || localDir.isEmpty()) {
@@ -290,7 +290,6 @@ void ICloudDiskBase::mountAddToUploadQueue(const QVector<int>& ids) {
     ensureMountTaskProcessStarted();
     drive().book().start(drive().keysOf(ids));
 }
-void ICloudDiskBase::mountAddToDownQueue(const QVector<int>& ids) { mountAddToUploadQueue(ids); }
 void ICloudDiskBase::mountAddToUploadQueue(const QVector<FilePtr>& tasks) {
     QVector<int> ids;
     for (const FilePtr& task : tasks) {

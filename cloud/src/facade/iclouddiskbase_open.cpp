@@ -2,6 +2,7 @@
 
 #include "base/host/hooks.h"
 #include "base/log.h"
+#include "bulkcommands.h"
 #include "cache/cache.h"
 #include "disk/clouddiskmanager.h"
 #include "downloadtasks.h"
@@ -15,6 +16,7 @@ int ICloudDiskBase::openFile(int userId, CloudH5DownloadRequest& request, bool i
         CLOUD_LOG(level::critical) << " parameter is eror,userId = " << userId << ", name = " << request.name;
         return 1;
     }
+    m_bulk->settle();
     const int result = isMount ? mountOpenFileById(userId, request) : openFileById(userId, request);
     if (result != 0)
         CLOUD_LOG(level::critical) << " openFile return failure,userId = " << userId << ", name = " << request.name

@@ -8,7 +8,7 @@ void makeAnewAbove(TaskStore& store, const CloudFileBasePtr& task) {
     if (!folder) return;
     if (folder->operType == OperUpload && folder->getsid() == task->getpsid()) {
         store.book().folderIsGone(folder->getlsid(), folder->getsid());
-        store.book().start({folder->getlsid()});
+        store.book().goOn({folder->getlsid()});
     }
     keepFacts(store, task, {{CloudDiskDb::psid, QString()}});  // another one may have found it first
 }

@@ -537,8 +537,6 @@ const Space& Game::anySpace() {
     return *space;
 }
 
-Shelves::Shelf& Game::shelfOf(const Wish& wish) { return m_shelves.of(*wish.space, accountName(wish.account)); }
-
 QString Game::accountName(int account) { return Accounts[account]; }
 
 void Game::logIn(int account) {

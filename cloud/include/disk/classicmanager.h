@@ -87,7 +87,7 @@ public:
     int h5SetSafeBoxSession(const QString& account, const QString& session, const QString& time, qint64 value);
     int h5GetAccountTicket(const QString& account, QString& source, QString& ticket);
     int isSupportSim(const QString& account);
-    void deleteNetLoginAccount(const QString& account);
+    void deleteNetLoginAccount(const QString& account) { CloudNetBase::deleteNetLoginAccount(account); }
     qint64 docPreviewLoginReport(const QString& account, bool online);
 
     // ---- the client's log, sent to its service (classicmanager_log.cpp) ----
@@ -164,7 +164,7 @@ protected:
     // Has the service of that space work through a batch.
     static qint64 startTask(const QString& account, int space, const opCloudContentReq&, QString& taskId);
     // A deletion, a move or a copy names its files by where they lie.
-    static QString folderOf(const QString& path);
+    static QString folderOf(const QString& path) { return path.left(qMax(0, path.lastIndexOf('/'))); }
 
     // Notes that a finished upload went into the folder of captured videos.
     void noteUploaded(const CloudFileBase& file);

@@ -24,8 +24,8 @@ public:
     bool Response(const std::string& requestId, const std::wstring& message);
 
     // Hand an account's login to the service, or say that it has logged out. 0, or -1: not done.
-    int logonAccount(const QString& account);
-    int updateAccount(const QString& account);
+    int logonAccount(const QString& account) { return sendAccountData(account, "logonAccount"); }
+    int updateAccount(const QString& account) { return sendAccountData(account, "updateAccount"); }
     int logoutAccount(const QString& account);
 
     // These give 0 or -1.

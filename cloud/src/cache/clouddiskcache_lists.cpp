@@ -50,8 +50,6 @@ QVector<int> CloudDiskCache::downloadList(int accountId) const {
                       [](const FilePtr& task) { return pages::isOpenDownload(*task, isFolder(*task)); }));
 }
 
-int CloudDiskCache::downloadNumber() const { return m_book.openDownloads(); }
-
 QVector<int> CloudDiskCache::finishList(int accountId) const {
     return idsOf(only(m_book.all(), accountId, [](const FilePtr& task) {
         return !isFolder(*task) && isOneOf(task->status, {STATUS_UP_FINISH, STATUS_DOWN_FINISH});

@@ -201,19 +201,11 @@ void TaskRows::nowNoted(const QVector<CloudFileBasePtr>& tasks) {
         now(takeNoted(noted));
     };
     if (CloudDiskDb::instance()->isHeldHere()) return write(tasks);  // others may be waiting for this thread
-    std::unique_lock lock(m_together.mutex);
-    m_together.next += tasks;
-    const quint64 mine = m_together.begun + 1;
-    m_together.isWritten.wait(lock, [&] { return m_together.ended >= mine || m_together.begun == m_together.ended; });
-    if (m_together.ended >= mine) return;
-    m_together.begun = mine;
-    const QVector<CloudFileBasePtr> all = std::exchange(m_together.next, {});
-    lock.unlock();
-    write(all);
-    lock.lock();
-    m_together.ended = mine;
-    lock.unlock();
-    m_together.isWritten.notify_all();
+    m_together.add(tasks, [&write](const std::vector<QVector<CloudFileBasePtr>>& all) {
+        QVector<CloudFileBasePtr> ofAll;
+        for (const QVector<CloudFileBasePtr>& each : all) ofAll += each;
+        write(ofAll);
+    });
 }
 
 void TaskRows::addLater(const QVector<CloudFileBasePtr>& tasks) {

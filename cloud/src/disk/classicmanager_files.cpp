@@ -54,8 +54,6 @@ bool landsOnOwnDrive(int client, const opCloudContentReq& request) {
 
 }  // namespace
 
-QString ClassicManager::folderOf(const QString& path) { return path.left(qMax(0, path.lastIndexOf('/'))); }
-
 void ClassicManager::tellDone(int operation, qint64 code, int requestSeq, const QString& requestTag,
                               const CloudFolder& folder) {
     H5ResponseCommon answer;

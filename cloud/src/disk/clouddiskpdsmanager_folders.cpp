@@ -46,6 +46,3 @@ qint64 CloudDiskPDSManager::recreateUploadFolderForMissingParent(QSharedPointer<
 }
 
 // ---- the folder for video captures ----
-
-bool CloudDiskPDSManager::getVideoCapUploadErr() { return m_videoCapUploadErr; }
-void CloudDiskPDSManager::resetVideoCapUploadErr() { m_videoCapUploadErr = false; }

@@ -43,8 +43,7 @@ public:
         m_shared.reset();
         if (all().value(m_folder).expired()) all().remove(m_folder);
     }
-    Listing(const Listing&) = delete;
-    Listing& operator=(const Listing&) = delete;
+    Q_DISABLE_COPY(Listing)
 
     // Unless a whole list that was begun later has come in.
     template <class Merge>

@@ -42,8 +42,7 @@ public:
         all().names.remove(m_name);
         all().isDone.notify_all();
     }
-    NameInWork(const NameInWork&) = delete;
-    NameInWork& operator=(const NameInWork&) = delete;
+    Q_DISABLE_COPY(NameInWork)
     bool isMine() const { return m_isMine; }
 
 private:

@@ -126,8 +126,6 @@ void ICloudBase::notifyOpenFile(int notifyFlag, QString path) {
 
 // ---- addresses ----
 
-qint64 ICloudBase::onH5GetDownloadUrl(const CloudH5DownloadRequest& request) { return getDownloadUrl(request); }
-
 qint64 ICloudBase::getDownloadUrl(const CloudH5DownloadRequest& request) {
     QString url;
     const qint64 code = pages::askFor(request.account, [&] { return manager().h5GetDownloadUrl(request, url); });

@@ -143,7 +143,6 @@ void ICloudBase::h5SetCurrentUserId(int userId) {
     showPageOf(userId);
     AccountManager::instance()->setCurrentUserID(userId);
 }
-int ICloudBase::getH5CurrentUserId() { return m_h5currentUserId; }
 
 int ICloudBase::onH5MailAccIdToCloudAccId(int& id) {
     awaitLists();  // before, no account is known

@@ -14,8 +14,6 @@
 #include "schedule/taskqueuemanager.h"
 #include "transferbatch.h"
 
-using FilePtr = QSharedPointer<CloudFileBase>;
-
 // Gives the files that have their rows. Others are no tasks any more, see download::store(). A folder needs none before
 // its scan, which tells when the disk is full.
 static QVector<FilePtr> storeForGood(const QVector<FilePtr>& files, const QVector<FilePtr>& folders, Era era) {

@@ -17,7 +17,6 @@
 
 namespace {
 
-using FilePtr = QSharedPointer<CloudFileBase>;
 using Files = QVector<FilePtr>;
 
 void refreshLists() { pages::resetLists(); }

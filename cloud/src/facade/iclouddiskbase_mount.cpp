@@ -24,8 +24,6 @@
 #include "transferbatch.h"
 #include "uploadadmission.h"
 
-using FilePtr = QSharedPointer<CloudFileBase>;
-
 namespace {
 
 MountTaskQueueManager& driveQueues() { return *MountTaskQueueManager::instance(); }
@@ -41,7 +39,6 @@ int ICloudDiskBase::h5MountUploadEx(const QString& psid, int accId, const QVecto
                                     const QString& serverParentPath, const QString& businessRootSid, int,
                                     const QString& seqNo, const QString& upSrvFilePath, const QString& sessionId) {
     forgetUploadsThatEnded();
-    drive().setSeqNo(seqNo);
     const QString target = psid.isEmpty() ? h5CurrentDirId() : psid;
     if (psid.isEmpty())
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
@@ -258,7 +255,7 @@ int ICloudDiskBase::mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, c
 // A request that still makes tasks of a folder keeps it; it comes again with the next login or start.
 void ICloudDiskBase::goThroughMountedFolders() {
     if (drive().unwalkedFolders().isEmpty()) return;
-    m_transThreadPool.start([uploads = walkMounted(Direction::Up), downloads = walkMounted(Direction::Down)] {
+    m_transThreadPool.enqueue([uploads = walkMounted(Direction::Up), downloads = walkMounted(Direction::Down)] {
         mounted::goThroughRest(uploads, downloads);
     });
 }
@@ -293,7 +290,6 @@ void ICloudDiskBase::mountAddToUploadQueue(const QVector<int>& ids) {
     ensureMountTaskProcessStarted();
     drive().book().start(drive().keysOf(ids));
 }
-void ICloudDiskBase::mountAddToDownQueue(const QVector<int>& ids) { mountAddToUploadQueue(ids); }
 void ICloudDiskBase::mountAddToUploadQueue(const QVector<FilePtr>& tasks) {
     QVector<int> ids;
     for (const FilePtr& task : tasks) {

@@ -61,8 +61,6 @@ int ICloudDiskBase::onH5GetTransferCountEx(int userId, int type, QJsonValue& res
     return 0;
 }
 
-int ICloudDiskBase::onH5GetTransferCount(int, int, QJsonValue&) { return 0; }
-
 // ---- folders whose listing has changed ----
 
 int ICloudDiskBase::pushH5LoadCurrentPage(int id) {

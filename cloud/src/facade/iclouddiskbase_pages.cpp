@@ -19,8 +19,6 @@
 #include "pdslisting.h"
 #include "stoppedfolders.h"
 
-using FilePtr = QSharedPointer<CloudFileBase>;
-
 namespace {
 
 CloudDiskManager& classic() { return *CloudDiskManager::instance(); }
@@ -194,8 +192,6 @@ void ICloudDiskBase::responseFail(int error, int dirType, int number, QString co
 }
 
 // ---- the address of one file ----
-
-qint64 ICloudDiskBase::onH5GetDownloadUrl(const CloudH5DownloadRequest& request) { return getDownloadUrl(request); }
 
 // Files of shared spaces have none for a page: they get an empty one.
 qint64 ICloudDiskBase::getDownloadUrl(const CloudH5DownloadRequest& request) {

@@ -126,10 +126,6 @@ bool CCloudSyncDisk::getSyncTaskStatus(const H5OnOffNSDReq& request) {
     return sendObject(message);
 }
 
-int CCloudSyncDisk::sendMessage(const QString& message) { return sendData(message) ? 0 : 1; }
-
-qint64 CCloudSyncDisk::postMessage(const QString& message) { return sendMessage(message); }
-
 // ---- Answers and pushes
 
 void CCloudSyncDisk::tellHost(const QString& function, const QString& message, const QJsonObject& object) {

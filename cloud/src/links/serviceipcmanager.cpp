@@ -50,8 +50,6 @@ bool CServiceIpcManager::Response(const std::string& requestId, const std::wstri
     return m_ipcChannel && m_ipcChannel->Response(requestId, message);
 }
 
-int CServiceIpcManager::logonAccount(const QString& account) { return sendAccountData(account, "logonAccount"); }
-int CServiceIpcManager::updateAccount(const QString& account) { return sendAccountData(account, "updateAccount"); }
 int CServiceIpcManager::logoutAccount(const QString& account) {
     return zeroOr(-1, ask(*this, "logoutAccount", orderedObject({{"UserName", account}}), Failures::Usual));
 }

@@ -11,7 +11,6 @@
 #include "schedule/transferfacade.h"
 #include "schedule/transfernotices.h"
 
-using FilePtr = QSharedPointer<CloudFileBase>;
 using task::State;
 
 namespace {

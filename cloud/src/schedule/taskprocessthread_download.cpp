@@ -13,8 +13,6 @@
 
 namespace {
 
-using FilePtr = QSharedPointer<CloudFileBase>;
-
 DiskManager& managerFor(int space) {
     const bool isPds = space == PersonalSpace || space == SafeBoxSpace || space == PersonalPds || space == SafeBoxPds;
     if (isPds) return PdsDiskManager::current();

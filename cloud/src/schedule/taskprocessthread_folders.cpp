@@ -11,8 +11,6 @@
 
 namespace {
 
-using FilePtr = QSharedPointer<CloudFileBase>;
-
 QString describe(const CloudFileBase& task) {
     return QString("|id=%1|lsid=").arg(task.id) + task.getlsid() + "|name" + task.getname();
 }

@@ -66,8 +66,6 @@ void FileDownloader::startDownload(const QMap<QString, QString>& newHeaders) {
     start();
 }
 
-void FileDownloader::stopDownload() { requestStop(); }
-
 QString FileDownloader::describe() const {
     return QString("%1,m_start = %2,m_end = %3,m_downloadedBytes = %4,m_partSize = %5,slicedownload")
         .arg(filePath)

@@ -248,9 +248,6 @@ qint64 CloudNetPDSBase::getUploadUrl(CloudNetUploadPDSResponse& response, QStrin
                                      qint64 size, const QVector<int>&, const int& businessType, const Params& params) {
     return getUploadUrl(response, uploadUrl, localPath, size, businessType, params);
 }
-qint64 CloudNetPDSBase::getBatchDownloadFileUrls(const FileList&, FileList&, FileList&) { return net::Failed; }
-qint64 CloudNetPDSBase::uploadBatchCreateFiles(FileList&, FileList&, FileList&) { return net::Failed; }
-qint64 CloudNetPDSBase::batchUploadComplete(FileList&) { return net::Failed; }
 qint64 CloudNetPDSBase::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&) {
     return net::Failed;
 }
@@ -260,29 +257,9 @@ qint64 CloudNetPDSBase::getUploadUrl(CloudNetUploadPDSResponse&, QString&, QStri
 qint64 CloudNetPDSBase::getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&, CloudNetDownloadPDSResponse&) {
     return net::Failed;
 }
-qint64 CloudNetPDSBase::batchGetDownloadUrl(const CloudContentReqBase&, FileList&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::uploadComplete(int, const Params&, CloudNetUploadPDSResponse&) { return net::Failed; }
-qint64 CloudNetPDSBase::uploadComplete(CloudNetUploadPDSResponse&, int) { return net::Failed; }
 qint64 CloudNetPDSBase::getUploadedParts(const CloudNetUploadPDSResponse&, QVector<SliceUploadInfo>&) {
     return net::Failed;
 }
-qint64 CloudNetPDSBase::batchTrash(const batchTrashData&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::mountBatchTrash(const batchTrashData&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::batchRestore(const batchTrashData&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::mountBatchRestore(const batchTrashData&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::batchDelete(const batchTrashData&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::mountBatchDelete(const batchTrashData&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::recyclebinClear(const batchTrashData&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::mountRecyclebinClear(const batchTrashData&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::getFileVerInfo(const QString&, const QString&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::getIndividualContent(const IndividualContent&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::createAsyncTaks(const H5TransferContentsPDSParam&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::getVideoDataInformation(const H5VideoDataParam&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::mountFileGetTask(const InAsyncTaskPDSParam&, OutAsyncTaskPDSParam&) { return net::Failed; }
-qint64 CloudNetPDSBase::batchMove(const H5MoveContentsParam&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::mountBatchMove(const batchTrashData&, QString&, OutAsyncTaskPDSParam&) { return net::Failed; }
-qint64 CloudNetPDSBase::createVideoCaptureCatalog(QString&) { return net::Failed; }
 qint64 CloudNetPDSBase::createCatalog(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&, bool) {
     return net::Failed;
 }
-qint64 CloudNetPDSBase::getContentHashAlgorithm(const QString&, QString&) { return net::Failed; }

@@ -24,8 +24,6 @@ const Request UploadedParts =
 
 const Request& PdsDriveNet::creation(int) const { return CreateFile; }
 const Request& PdsDriveNet::partUrls(int) const { return PartUrls; }
-PdsDriveNet::HashKind PdsDriveNet::hashFor(const CloudNetUploadRequestPDSParam&) { return routeHash(); }
-PdsDriveNet::HashKind PdsDriveNet::hashForParts(int, const Params&) const { return routeHash(); }
 
 PdsDriveNet::HashKind PdsDriveNet::routeHash() const {
     const bool isSha256 = m_hashName.compare("sha256", Qt::CaseInsensitive) == 0;

@@ -97,7 +97,10 @@ qint64 ClassicUpload::create() {
     if (code != task::Ok) {
         CLOUD_LOG(level::critical) << " id = " << m_file->id << ", name = " << m_file->getname()
                                    << ", get upload task error. err = " << code;
-        return code;
+        const bool isFolderGone = code == task::ParentMissing || code == task::UnknownToClassic;
+        if (!isFolderGone || !store().at(m_file->getplsid())) return code;
+        makeAnewAbove(store(), m_file);
+        return task::ParentNotRepaired;
     }
     if (!response.isNeedUpload) {
         finishWithoutTransfer(STAGE_RAPID, response.contentID);

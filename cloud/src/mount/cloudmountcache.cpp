@@ -244,8 +244,8 @@ qint64 CloudMountCache::addBelow(const FilePtr& folder, const QVector<QSharedPoi
     DbTransaction transaction(db());
     const QVector<FilePtr> added = addFlat(tasks, era);
     bool isWhole = std::all_of(tasks.begin(), tasks.end(), [this](const FilePtr& task) {
-        return m_book.at(task->getlsid()) ||
-               m_book.onItsWay(*task);  // somebody may have asked for it at the same moment
+        const bool isDownload = task->operType == OperDownload;  // somebody may have asked for it at the same moment
+        return m_book.at(task->getlsid()) || (isDownload && m_book.onItsWay(*task));
     });
     // The folder itself may be missing while the account's tasks are loaded anew: then it is gone through again.
     isWhole = isWhole && modify(folder->getlsid(), CloudDiskDb::scanFinished, 1, true, true) == 0;

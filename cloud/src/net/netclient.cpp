@@ -96,10 +96,6 @@ qint64 NetClient::login() {
     return net::Success;
 }
 
-void NetClient::updateSyncDiskAccountData(AccountLogin::AccountData& record) {
-    announceLogin(m_layer, record.userName);
-}
-
 bool NetClient::haveToken() {
     if (refreshAccount() || login() == net::Success) return true;
     CLOUD_LOG(level::critical) << " Missing cloud login token information, userPhone = "

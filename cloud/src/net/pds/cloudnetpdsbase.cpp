@@ -257,9 +257,6 @@ qint64 CloudNetPDSBase::getUploadUrl(CloudNetUploadPDSResponse&, QString&, QStri
 qint64 CloudNetPDSBase::getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&, CloudNetDownloadPDSResponse&) {
     return net::Failed;
 }
-qint64 CloudNetPDSBase::getUploadedParts(const CloudNetUploadPDSResponse&, QVector<SliceUploadInfo>&) {
-    return net::Failed;
-}
 qint64 CloudNetPDSBase::createCatalog(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&, bool) {
     return net::Failed;
 }

@@ -5,6 +5,7 @@
 
 #include "base/log.h"
 #include "base/records/namedmembers.h"
+#include "base/refused.h"
 #include "base/text/convert.h"
 #include "dynamicapi.h"
 #include "jsontexts.h"
@@ -236,10 +237,7 @@ qint64 CloudGroupNet::queryContentList(const CloudContentReqBase& request, FileL
     };
     return send(Contents, Call(body).reading([&](const Reply& reply) -> qint64 {
         const QJsonObject result = reply.json["getGroupContentResult"].toObject();
-        if (result.isEmpty()) {
-            CLOUD_LOG(level::critical) << " Node of \"getGroupContentResult\" not found.";
-            return net::Failed;
-        }
+        if (result.isEmpty()) return REFUSED(net::Failed) << " Node of \"getGroupContentResult\" not found.";
         total = result["nodeCount"].toInt();
         const qint64 code = spaces::readEntries(result["catalogList"], takeFolder, nodes);
         return code == net::Success ? spaces::readEntries(result["contentList"], takeFile, nodes) : code;
@@ -254,10 +252,7 @@ qint64 CloudGroupNet::queryCloudDetail(const QString& groupId, const QString& ac
 // ---- folders and files ----
 
 qint64 CloudGroupNet::createCatalog(const opCloudContentReq& request, QSharedPointer<CloudFolder>& folder) {
-    if (!folder) {
-        CLOUD_LOG(level::critical) << " QSharedPointer is not initialization.";
-        return net::Failed;
-    }
+    if (!folder) return REFUSED(net::Failed) << " QSharedPointer is not initialization.";
     const net::Endpoint route = dynamicapi::route(*this);
     if (route.base.isEmpty()) return net::Failed;
     const bool isInRoot = request.parentCatalogID.isEmpty() || request.parentCatalogID == request.cloudID;
@@ -274,10 +269,7 @@ qint64 CloudGroupNet::createCatalog(const opCloudContentReq& request, QSharedPoi
         if (result != net::Success) return result;
         const QJsonObject made = answer["data"].toObject();
         const QString id = made["catalogId"].toString();
-        if (id.isEmpty()) {
-            CLOUD_LOG(level::critical) << " Node of \"catalogId\" is isEmpty.";
-            return net::Failed;
-        }
+        if (id.isEmpty()) return REFUSED(net::Failed) << " Node of \"catalogId\" is isEmpty.";
         QString path = made["path"].toString();
         if (path.isEmpty() && !request.path.isEmpty()) path = request.path + "/" + id;
         if (path.isEmpty()) {
@@ -424,10 +416,7 @@ qint64 CloudGroupNet::queryDynamicInfo(const CloudContentReqBase& request,
 }
 
 qint64 CloudGroupNet::createUserDynamicInfo(FilePtr node) {
-    if (!node) {
-        CLOUD_LOG(level::critical) << " QSharedPointer is not initialization.";
-        return net::Failed;
-    }
+    if (!node) return REFUSED(net::Failed) << " QSharedPointer is not initialization.";
     QJsonObject file{{"contentType", 0}, {"contentID", node->getsid()}, {"contentName", node->getname()}};
     if (node.dynamicCast<CloudFile>()) file["contentSize"] = QString::number(node->size.loadAcquire());
     QJsonObject activity = bodyFor(node->getbusinessRootSid());

@@ -14,7 +14,6 @@
 #include <QMutex>
 #include <QSharedPointer>
 #include <QStringList>
-#include <QThreadPool>
 #include <QVector>
 #include <atomic>
 #include <functional>
@@ -24,6 +23,7 @@
 #include <vector>
 
 #include "base/api.h"
+#include "base/async/threadpool.h"
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
 #include "base/records/linkrecords.h"
@@ -245,9 +245,9 @@ protected:
     // ---- start and end of the loops ----
     void init();
     bool endTransferThreads();  // as stopAllTransferThreads(); false: something still runs and uses this object
-    void createAndStartTransTaskProcess(int type, int count, QThreadPool& pool, std::vector<TaskProcessThread*>& loops,
+    void createAndStartTransTaskProcess(int type, int count, ThreadPool& pool, std::vector<TaskProcessThread*>& loops,
                                         bool hold);
-    void createAndStartMountTaskProcess(int type, int count, QThreadPool& pool,
+    void createAndStartMountTaskProcess(int type, int count, ThreadPool& pool,
                                         std::vector<TaskMountProcessThread*>& loops, bool isEnabled);
     void ensureMountTaskProcessStarted();
     void handleSleepControl(int flags);
@@ -322,11 +322,11 @@ protected:
     QString m_currentDirSid;
     QString m_account;
     std::atomic<int> m_userId{-1};
-    QThreadPool m_transThreadPool;
+    ThreadPool m_transThreadPool{0, 39, 0, "transferLoop"};
     std::vector<TaskProcessThread*> m_transTaskProcess;
-    QThreadPool m_nonUpDownThreadPool;
+    ThreadPool m_nonUpDownThreadPool{0, 10, 0, "otherTaskLoop"};
     std::vector<TaskProcessThread*> m_nonUpDownTaskProcess;
-    QThreadPool m_scanThreadPool;
+    ThreadPool m_scanThreadPool{0, 5, 0, "scanLoop"};
     std::vector<TaskProcessThread*> m_scanTaskProcess;
     std::atomic<bool> m_mountTaskProcessStarted{false};
     std::mutex m_mountLoopLock;  // guards the loops' list

@@ -2,7 +2,7 @@
 // A worker loop of the transfers, and the steps that it and the pools' workers go through.
 //
 // A loop repeats one pass of its type until it is told to stop, and sleeps while there is nothing for it. Its owner
-// (the façade) starts it in a QThreadPool and deletes it when it has ended. The pools' runners make a short-lived
+// (the façade) runs it in a pool and deletes it when it has ended. The pools' runners make a short-lived
 // object, call one step on it and drop it.
 // Flags may be set from any thread. Every step that works on a task has its run (cache/taskrun.h).
 #include <QElapsedTimer>

@@ -109,7 +109,9 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
     Ending ending = Ending::Over;
     close(step, [&](TaskBook::Entry& e) {
         if (e.isOver()) return;
-        if (code == task::Ok && m_isGone && e.record->getsid().isEmpty()) {  // somebody has missed it since it was made
+        if (code == task::Ok && m_isGone &&
+            step.isLost(e)) {  // somebody has missed it, or its folder, since it was made
+            if (!e.folder) step.lose(e);
             step.letGo(e);
             ending = Ending::Released;
         } else if (code == task::Ok && isAskedAgain(*m_task)) {

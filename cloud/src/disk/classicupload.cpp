@@ -95,9 +95,14 @@ qint64 ClassicUpload::create() {
         finishWithoutTransfer(STAGE_RAPID, m_copy);
         return task::RapidUpload;
     }
-    if (code != task::Ok)
-        return REFUSED(code) << " id = " << m_file->id << ", name = " << m_file->getname()
-                             << ", get upload task error. err = " << code;
+    if (code != task::Ok) {
+        CLOUD_LOG(level::critical) << " id = " << m_file->id << ", name = " << m_file->getname()
+                                   << ", get upload task error. err = " << code;
+        const bool isFolderGone = code == task::ParentMissing || code == task::UnknownToClassic;
+        if (!isFolderGone || !store().at(m_file->getplsid())) return code;
+        makeAnewAbove(store(), m_file);
+        return task::ParentNotRepaired;
+    }
     if (!response.isNeedUpload) {
         finishWithoutTransfer(STAGE_RAPID, response.contentID);
         return task::RapidUpload;

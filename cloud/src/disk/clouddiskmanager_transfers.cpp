@@ -117,6 +117,10 @@ qint64 CloudDiskManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, boo
         CLOUD_LOG(level::critical) << " createCatalog return failure,, parentName = " << folder->getname()
                                    << ", err = " << code << ", businessType = " << folder->businessType
                                    << ", continue times = " << tries;
+        if ((code == task::ParentMissing || code == task::UnknownToClassic) && cache().at(folder->getplsid())) {
+            makeAnewAbove(cache(), folder);
+            return task::ParentNotRepaired;
+        }
         if (tries == MostTries || task::isLasting(code)) return code;
         NetClient::pause(1000);
     }

@@ -64,16 +64,17 @@ private:
 // it by then may be ours, as an earlier request made it and only its answer got lost, or somebody else's.
 class FolderCreation {
 public:
-    // hasOwnPlace: nobody else has anything to do where it comes to, so that a folder of its name will do.
+    // hasOwnPlace: hardly anybody else has anything to do where it comes to, so that its name counts as free until the
+    // service says otherwise. isRepaired: a folder of its name will do.
     FolderCreation(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
                    const QSharedPointer<CloudNetPDSBase>& client, const NameLookup& lookUp, bool hasOwnPlace,
-                   const StopTest& isStopped)
+                   bool isRepaired, const StopTest& isStopped)
         : m_store(store),
           m_client(client),
           m_lookUp(lookUp),
           m_folder(folder),
           m_isStopped(isStopped),
-          m_hasOwnPlace(hasOwnPlace),
+          m_isRepaired(isRepaired),
           m_isNameChosen(hasOwnPlace),
           m_isNameFree(hasOwnPlace) {
         m_request.folderID = folder->getpsid();
@@ -100,7 +101,7 @@ public:
             const bool isUnclear = code != task::Ok || sid.isEmpty();
             if (isUnclear && (ask(isThere, &sid) != task::Ok || !isThere)) return code;
             if (!isThere) return task::Ok;
-            if (m_hasOwnPlace && !sid.isEmpty() && !isOfOtherUpload(m_store, sid, *m_folder)) return task::Ok;
+            if (m_isRepaired && !sid.isEmpty() && !isOfOtherUpload(m_store, sid, *m_folder)) return task::Ok;
             if (const qint64 unknown = findMade(sid); unknown != task::Ok || !sid.isEmpty()) return unknown;
             m_isNameChosen = false;  // a file has it, or somebody else: the next free one will do
         }
@@ -167,11 +168,11 @@ private:
     std::optional<NameInWork> m_other;  // beside the folder's own name
     CloudNetUploadRequestPDSParam m_request;
     int m_name = OwnName;
-    const bool m_hasOwnPlace;
+    const bool m_isRepaired;
     bool m_isNameChosen, m_isNameFree;
 };
 
-// The folder above was made by the same upload, so nothing is in it that this upload hasn't put there.
+// The folder above was made by the same upload, so hardly anything is in it that this upload hasn't put there.
 bool isBelowOwnFolder(TaskStore& store, const CloudFolder& folder) {
     const auto parent = store.at(folder.getplsid());
     return parent && parent->operType == OperUpload && parent->getsid() == folder.getpsid();
@@ -185,7 +186,8 @@ qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
     const auto isStopped = [&run] { return run && run->isRevoked(); };
     const NameInWork name(*folder, folder->getlocalPath(), isStopped);
     if (!name.isMine()) return task::StopRequested;
-    FolderCreation creation(store, folder, client, lookUp, isRepaired || isBelowOwnFolder(store, *folder), isStopped);
+    const bool hasOwnPlace = isRepaired || isBelowOwnFolder(store, *folder);
+    FolderCreation creation(store, folder, client, lookUp, hasOwnPlace, isRepaired, isStopped);
     QString sid;
     const Patience patience(isStopped);
     const qint64 code = creation.run(sid);

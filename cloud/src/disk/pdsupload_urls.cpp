@@ -332,6 +332,10 @@ qint64 PdsUpload::findUnheard(CloudNetUploadRequestPDSParam& request) {
 // The folder that the file was to go to is gone. Without a task for that folder the target of the whole upload is:
 // then nothing is changed, so that a later start works if somebody has put it back.
 qint64 PdsUpload::makeFolderAnew() {
+    if (isSharedSpace(m_space)) {  // whose folders are made by another API, and known by their paths, too
+        makeAnewAbove(store(), m_file);
+        return task::ParentNotRepaired;
+    }
     const qint64 code = FolderRepair::makeAnew(m_file->getplsid(), m_file->getpsid(), [this] { return isStopped(); });
     const auto folder = CloudDiskCache::instance()->getCloudFolderByLsid(m_file->getplsid());
     if (!folder || folder->operType != OperUpload) return code;

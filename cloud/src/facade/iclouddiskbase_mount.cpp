@@ -244,7 +244,7 @@ int ICloudDiskBase::mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, c
 // A request that still makes tasks of a folder keeps it; it comes again with the next login or start.
 void ICloudDiskBase::goThroughMountedFolders() {
     if (drive().unwalkedFolders().isEmpty()) return;
-    m_transThreadPool.start([uploads = walkMounted(Direction::Up), downloads = walkMounted(Direction::Down)] {
+    m_transThreadPool.enqueue([uploads = walkMounted(Direction::Up), downloads = walkMounted(Direction::Down)] {
         mounted::goThroughRest(uploads, downloads);
     });
 }

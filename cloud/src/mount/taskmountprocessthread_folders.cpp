@@ -2,7 +2,7 @@
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
-#include "lostfolders.h"
+#include "disk/taskfacts.h"
 #include "mount/cloudmountpdsmanager.h"
 #include "mount/drive.h"
 #include "mount/mounttaskqueuemanager.h"

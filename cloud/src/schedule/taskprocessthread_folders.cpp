@@ -72,6 +72,11 @@ int TaskProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
         CLOUD_LOG(level::info) << "finish " << describe(*task) << " |sid=" << task->getsid()
                                << "|psid=" << task->getpsid() << "|err=" << code;
     }
+    const bool lostItsFolder = !isKnown && code != task::Ok && task->getpsid().isEmpty() && !task->getplsid().isEmpty();
+    if (lostItsFolder && !run->isRevoked()) {  // that is made anew, and calls this one
+        run->park();
+        return task::StopRequested;
+    }
     const Ending ending = run->end(code);  // a failure takes everything unfinished below along
     if (ending == Ending::Finished) {
         cache().modify(lsid, CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, false);

@@ -122,6 +122,12 @@ int DownloadInProgress::open() {
                                                           << ", error = " << systemErrorText(lastSystemError());
         // Whoever had it may have finished just now: then this is the finished file, and not ours to touch.
         const bool isTaken = takeForMyself(file);
+        if (isTaken && isInPlace(file) && !takesLength(file.handle(), source.size)) {
+            CLOUD_LOG(level::critical) << " this disk takes no file of the length " << source.size
+                                       << ", path = " << file.fileName();
+            discard();
+            return TransferResult::NoRoomForFile;
+        }
         if (isTaken && isInPlace(file)) {
             makePrivate(file);  // an older version left it open to others
             return TransferResult::Success;

@@ -6,7 +6,6 @@
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/filedigest.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "cache/folderstatscounter.h"
 #include "cache/sameness.h"

@@ -1,7 +1,6 @@
 #include "folderrepair.h"
 
 #include "base/limits.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"

@@ -3,7 +3,6 @@
 #include <QSet>
 
 #include "base/http/transportresult.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "base/text/errorcodemanagement.h"
 #include "cache/taskstore.h"

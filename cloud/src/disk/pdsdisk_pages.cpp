@@ -3,7 +3,6 @@
 #include <QJsonDocument>
 
 #include "account/mailaccount.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "base/text/redact.h"
 #include "disk/pdsdisk.h"

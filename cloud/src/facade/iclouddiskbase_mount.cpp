@@ -5,7 +5,6 @@
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/limits.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "bulkcommands.h"
 #include "cache/sameness.h"

@@ -1,7 +1,6 @@
 #include <QFileInfo>
 
 #include "base/host/hooks.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "bulkcommands.h"
 #include "cache/cache.h"

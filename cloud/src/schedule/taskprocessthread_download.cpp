@@ -1,6 +1,5 @@
 #include <QFileInfo>
 
-#include "base/log.h"
 #include "base/refused.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"

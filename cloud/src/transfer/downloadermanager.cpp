@@ -1,7 +1,6 @@
 #include "transfer/downloadermanager.h"
 
 #include "base/files/disks.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "base/settings.h"
 #include "platform/fileattributes.h"

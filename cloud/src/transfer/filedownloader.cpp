@@ -5,7 +5,6 @@
 
 #include "answer.h"
 #include "base/files/disks.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "connection.h"
 #include "downloadreferences.h"

@@ -6,7 +6,6 @@
 #include "base/async/asynop.h"
 #include "base/host/events.h"
 #include "base/host/hooks.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "base/text/redact.h"
 #include "disk/classicmanager.h"

@@ -168,6 +168,18 @@ TEST_P(LostAnswers, LeaveEachFolderOnce) {
     EXPECT_EQ(space.tree(), localTree(path("up")));
 }
 
+TEST_P(LostAnswers, AFolderThatIsRemovedInTheMiddleGoesUpWhole) {
+    if (GetParam() == Road::ClassicTree) GTEST_SKIP() << "it has no tasks for folders";
+    for (int i = 0; i < 10; i++) put(QString("up/a/b/%1").arg(i), QByteArray(i ? 300000 : 6 << 20, char('a' + i)));
+    service.slow(1 << 20);
+    ASSERT_EQ(upload("up/a"), 0);
+    ASSERT_TRUE(eventually([&] { return space.has("a/b/1") || space.has("a/b/5") || space.has("a/b/9"); }));
+    space.remove("a");
+    service.clearFaults();
+    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+    EXPECT_EQ(space.tree(), localTree(path("up")));
+}
+
 // Each file is there once, and as it was in the end.
 TEST_P(LostAnswers, AFolderThatIsAskedForAgainBringsWhatIsThereByNow) {
     const QStringList small{"a/same", "a/edited", "a/b/same"};
@@ -183,6 +195,7 @@ TEST_P(LostAnswers, AFolderThatIsAskedForAgainBringsWhatIsThereByNow) {
     for (const CloudFileBasePtr& task : tasks().book().all()) {
         const QString name = task->getname();
         if (GetParam() == Road::ClassicTree || (name != "unwanted" && name != "stopped")) continue;
+        if (GetParam() == Road::Mounted && task->nodeType == NodeFolder) continue;  // nobody would know it any more
         if (GetParam() == Road::Mounted)
             disk().stop(QVector<int>{task->id}, 1, true);
         else

@@ -83,9 +83,3 @@ int CloudDiskCache::remove(const QString& lsid) {
     deleteDB(lsid);
     return 0;
 }
-int CloudDiskCache::delFinishList(int id) { return remove(id), 0; }
-int CloudDiskCache::delFinishList(const QVector<int>& ids) { return deleteDB(ids), 0; }
-int CloudDiskCache::delDownloadList(int id) { return remove(id), 0; }
-int CloudDiskCache::delDownloadList(const QVector<int>& ids) { return deleteDB(ids), 0; }
-int CloudDiskCache::delTransferList(const QString& lsid) { return remove(lsid), 0; }
-int CloudDiskCache::delTransferList(const QVector<QString>& lsids) { return deleteDB(lsids), 0; }

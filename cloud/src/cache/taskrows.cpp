@@ -5,8 +5,8 @@
 #include <tuple>
 #include <utility>
 
-#include "base/log.h"
 #include "base/records/cloudfile.h"
+#include "base/refused.h"
 #include "cache/taskkeys.h"
 #include "cache/taskstore.h"
 
@@ -93,12 +93,10 @@ bool TaskRows::store(const QVector<Due>& rows) {
 }
 
 bool TaskRows::hasRow(const CloudFileBasePtr& task, int id) {
-    if (id == -1) {
-        CLOUD_LOG(level::critical) << "add db failed, lsid = " << task->getlsid() << ", sid = " << task->getsid()
-                                   << ", name = " << task->getname() << ", status = " << task->status
-                                   << ", status2 = " << task->status2;
-        return false;
-    }
+    if (id == -1)
+        return REFUSED(false) << "add db failed, lsid = " << task->getlsid() << ", sid = " << task->getsid()
+                              << ", name = " << task->getname() << ", status = " << task->status
+                              << ", status2 = " << task->status2;
     task->id = id;
     m_store.forgetDeleted(id);
     m_store.book().hasRow(task->getlsid(), id);

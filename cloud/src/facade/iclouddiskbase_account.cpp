@@ -26,7 +26,6 @@
 
 using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
-using FilePtr = QSharedPointer<CloudFileBase>;
 
 static constexpr milliseconds LongestLogout = std::chrono::seconds(10);
 static constexpr int Nobody = -1;  // as the page's user
@@ -69,9 +68,6 @@ QString ICloudDiskBase::getCurrentAccount() const {
     QMutexLocker lock(&m_textLock);
     return m_account;
 }
-int ICloudDiskBase::accountId(int) { return 0; }
-bool ICloudDiskBase::isAccessDir(int) { return false; }
-int ICloudDiskBase::getH5CurrentUserId() { return m_h5currentUserId; }
 void ICloudDiskBase::h5SetCurrentUserId(int id) {
     showPageOf(id);
     AccountManager::instance()->setCurrentUserID(id);
@@ -84,8 +80,6 @@ void ICloudDiskBase::setCurrentDirSid(const QString& sid) {
     QMutexLocker lock(&m_textLock);
     m_currentDirSid = sid;
 }
-void ICloudDiskBase::haveAccountLogin() { m_isHaveNewAccountLogin = 1; }
-void ICloudDiskBase::setCutoverStatus(int status) { m_cutoverStatus = status; }
 
 static QBasicMutex pageFolderLock;  // guards the folder that the page shows
 QString ICloudDiskBase::h5CurrentDirId() {

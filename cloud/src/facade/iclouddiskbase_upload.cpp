@@ -21,8 +21,6 @@
 #include "transferbatch.h"
 #include "uploadadmission.h"
 
-using FilePtr = QSharedPointer<CloudFileBase>;
-
 struct ICloudDiskBase::UploadRequest {
     QVector<QString> paths;
     QString psid;
@@ -50,8 +48,7 @@ class OpenBatch {
 public:
     explicit OpenBatch(const QString& seqNo) : m_seqNo(seqNo) { cache().addUploadTaskSeqNo(seqNo); }
     ~OpenBatch() { cache().removeUploadTaskSeqNo(m_seqNo); }
-    OpenBatch(const OpenBatch&) = delete;
-    OpenBatch& operator=(const OpenBatch&) = delete;
+    Q_DISABLE_COPY(OpenBatch)
 
 private:
     const QString m_seqNo;
@@ -86,7 +83,6 @@ int ICloudDiskBase::h5UploadEx(const QString& psid, int accId, QVector<QString>&
         QMutexLocker lock(&m_addDownloadLock);
         restartSpeedStatistic();
     }
-    cache().setSeqNo(seqNo);
 
     const QString target = psid.isEmpty() ? h5CurrentDirId() : psid;
     const auto describe = [&](const char* end) {

@@ -7,6 +7,7 @@
 
 #include "base/records/cloudfile.h"
 #include "base/refused.h"
+#include "cache/taskkeys.h"
 #include "cache/taskstore.h"
 
 namespace {
@@ -195,8 +196,10 @@ void TaskRows::now(const QVector<Due>& due) {
 void TaskRows::nowNoted(const QVector<CloudFileBasePtr>& tasks) {
     // Under the lock of the file, so that whoever flushes either finds them noted or waits until they are written.
     const auto write = [this](const QVector<CloudFileBasePtr>& noted) {
-        const auto lock = CloudDiskDb::instance()->hold();
-        now(takeNoted(noted));
+        inParts(noted, [this](const QVector<CloudFileBasePtr>& part) {
+            const auto lock = CloudDiskDb::instance()->hold();
+            now(takeNoted(part));
+        });
     };
     if (CloudDiskDb::instance()->isHeldHere()) return write(tasks);  // others may be waiting for this thread
     m_together.add(tasks, [&write](const std::vector<QVector<CloudFileBasePtr>>& all) {

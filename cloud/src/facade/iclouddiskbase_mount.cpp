@@ -5,7 +5,7 @@
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/limits.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "bulkcommands.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
@@ -112,10 +112,7 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
     if (task->id == -1) return int(task::DiskFull);
     if (!drive().at(task->getlsid())) return int(task::StopRequested);
     walk.added({task});
-    if (failure) {
-        CLOUD_LOG(level::critical) << " psid = " << psid << "| path = " << path << "| type of file is nuknow. ";
-        return failure;
-    }
+    if (failure) return REFUSED(failure) << " psid = " << psid << "| path = " << path << "| type of file is nuknow. ";
     const auto folder = task.dynamicCast<CloudFolder>();
     return folder ? int(mounted::goThrough(folder, walk)) : 0;
 }
@@ -140,11 +137,9 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
     m_bulk->settle();
     const mounted::Walk walk = walkMounted(Direction::Down);
     const bool isNobodys = accId == -1 || pages::isOfAnother(accId, m_userId) || getCurrentAccount().isEmpty();
-    if (requests.isEmpty() || isNobodys || localDir.isEmpty()) {
-        CLOUD_LOG(level::critical) << " request = " << requests.size() << ", accId = " << accId
-                                   << ", dir = " << localDir << ", parameter is error. ";
-        return 1;
-    }
+    if (requests.isEmpty() || isNobodys || localDir.isEmpty())
+        return REFUSED(1) << " request = " << requests.size() << ", accId = " << accId << ", dir = " << localDir
+                          << ", parameter is error. ";
     driveQueues().setDownloadStopped(false);
     forgetDownloadsThatEnded();
     QVector<FilePtr> tasks;
@@ -202,15 +197,11 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
                                            const mounted::Walk* request) {
     const mounted::Walk walk = request ? *request : walkMounted(Direction::Down);
     const auto file = node.dynamicCast<CloudFile>();
-    if (!file || localDir.isEmpty()) {
-        CLOUD_LOG(level::critical) << (file ? " local dir is empty." : " parameter inputed is error.");
-        return 1;
-    }
-    if (mounted::haveTooManyDownloads()) {
-        CLOUD_LOG(level::critical) << " sid = " << file->getsid() << ", name = " << file->getname()
-                                   << " number downloaded is bigger than " << limits::MostTransfers;
-        return mounted::TooManyDownloads;
-    }
+    if (!file || localDir.isEmpty())
+        return REFUSED(1) << (file ? " local dir is empty." : " parameter inputed is error.");
+    if (mounted::haveTooManyDownloads())
+        return REFUSED(mounted::TooManyDownloads) << " sid = " << file->getsid() << ", name = " << file->getname()
+                                                  << " number downloaded is bigger than " << limits::MostTransfers;
     if (!request) CXDir::mkpath(localDir);
     file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;
     if (openLocalExistFile(file, localDir + '/' + safeLocalName(file->getname())) == 0) return 0;
@@ -236,10 +227,7 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
 
 int ICloudDiskBase::mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, const QString& localDir, const QString&,
                                            const mounted::Walk* request) {
-    if (!folder) {
-        CLOUD_LOG(level::critical) << " parameter inputed is error.";
-        return 1;
-    }
+    if (!folder) return REFUSED(1) << " parameter inputed is error.";
     if (!request) CXDir::mkpath(localDir);
     if (folder->getlocalPath().isEmpty()) folder->setlocalPath(localDir + '/' + safeLocalName(folder->getname()));
     const mounted::Walk walk = request ? *request : walkMounted(Direction::Down);
@@ -261,17 +249,12 @@ void ICloudDiskBase::goThroughMountedFolders() {
 }
 
 int ICloudDiskBase::mountOpenFileById(int userId, CloudH5DownloadRequest& request) {
-    if (userId == -1) {
-        CLOUD_LOG(level::critical) << " parameter is error. id is invalid";
-        return 1;
-    }
+    if (userId == -1) return REFUSED(1) << " parameter is error. id is invalid";
     QVector<FilePtr> tasks;
     genDownNode(request, userId, -1, {}, tasks);
     const QString folder = CloudDiskManager::instance()->defaultFileStorageDir();
-    if (folder.isEmpty()) {
-        CLOUD_LOG(level::critical) << "  name = " << request.name << ", storage folder get failure, path is empty";
-        return 1;
-    }
+    if (folder.isEmpty())
+        return REFUSED(1) << "  name = " << request.name << ", storage folder get failure, path is empty";
     for (const FilePtr& task : qAsConst(tasks)) {
         if (!task.dynamicCast<CloudFile>()) continue;
         const int code = mountDoAddDownloadBase(task, folder, folder, request.openMode);

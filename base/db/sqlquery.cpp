@@ -193,6 +193,21 @@ QVariant SqlQuery::value(int column) const {
     }
 }
 
+bool SqlQuery::hasValueOf(const SqlQuery& other, int column) const {
+    if (!hasColumn(column)) return false;
+    const Value& wanted = other.values.at(std::size_t(column));
+    sqlite3_stmt* const row = statement->prepared;
+    const int type = sqlite3_column_type(row, column);
+    if (const auto* number = std::get_if<qint64>(&wanted))
+        return type == SQLITE_INTEGER && sqlite3_column_int64(row, column) == *number;
+    if (const auto* string = std::get_if<QString>(&wanted)) {
+        if (type != SQLITE_TEXT) return false;
+        const auto* utf8 = reinterpret_cast<const char*>(sqlite3_column_text(row, column));
+        return QByteArray::fromRawData(utf8, sqlite3_column_bytes(row, column)) == string->toUtf8();
+    }
+    return type == SQLITE_NULL && std::holds_alternative<std::monostate>(wanted);
+}
+
 int SqlQuery::columnCount() const { return statement ? sqlite3_column_count(statement->prepared) : 0; }
 
 QVariant SqlQuery::value(const QString& column) const {

@@ -1,4 +1,5 @@
 #include "account/accountinterface.h"
+#include "base/records/namedmembers.h"
 
 #include <QHostAddress>
 #include <QJsonDocument>
@@ -79,14 +80,8 @@ AccountData readRecord(const QJsonObject& data, const QString& loginName, const 
     record.deviceId = config.deviceId;
     record.noticeId = data["userId"].toInt();
     record.needLogin = 0;
-    record.cutoverStatus = data["cutoverStatus"].toInt();
-    record.belongsPlatform = data["belongsPlatform"].toInt();
-    record.userAssetFlag = data["userAssetFlag"].toInt();
-    record.userDomainId = data["userDomainId"].toString();
-    record.provinceCode = data["provinceCode"].toString();
-    record.areaCode = data["areaCode"].toString();
-    record.accountType = data["accountType"].toString();
-    record.mountHashAlgorithm = data["mountHashAlgorithm"].toString();
+    READ_MEMBERS(data, record, cutoverStatus, belongsPlatform, userAssetFlag, userDomainId, provinceCode, areaCode,
+                 accountType, mountHashAlgorithm);
     record.loginTime = QDateTime::currentDateTime();
     return record;
 }
@@ -171,8 +166,7 @@ AccountInterface::Outcome AccountInterface::logIn(const QString& loginName, cons
     known.record = readRecord(data, loginName, password);
     known.password = password;
     known.userId = data["userId"].toInt(-1);
-    known.vipLevel = data["vipLevel"].toInt();
-    known.uploadSizeLimitMib = data["uploadSizeLimitMib"].toInt();
+    READ_MEMBERS(data, known, vipLevel, uploadSizeLimitMib);
     if (!manager->storeLogin(known, kind, action)) {
         // Who has clicked twice is logged in by the second click.
         const QString& account = known.record.userName;

@@ -47,9 +47,10 @@ QString MailAccount::ofPage(int userId) {
     return known.isEmpty() ? AccountManager::instance()->getCurrentAccount() : known;
 }
 
-bool MailAccount::hasLeft(int userId) {
-    const QString known = find(userId).account;
-    return !known.isEmpty() && !AccountManager::instance()->checkAccountNotChanged(known);
+bool MailAccount::hasLeft(int userId) { return hasLeft(find(userId).account); }
+
+bool MailAccount::hasLeft(const QString& account) {
+    return find(account).id != -1 && !AccountManager::instance()->checkAccountNotChanged(account);
 }
 
 void MailAccount::remember(int id, const QString& account) {

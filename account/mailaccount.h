@@ -17,5 +17,6 @@ struct CLOUD_API MailAccount {
     static QString ofPage(int userId);
     // Whether this user has been here, and somebody else is now, or nobody. What comes late of his is shown to nobody.
     static bool hasLeft(int userId);
+    static bool hasLeft(const QString& account);
     static void remember(int id, const QString& account);  // nothing new to remember without an id
 };

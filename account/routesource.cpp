@@ -1,11 +1,10 @@
 #include "account/routesource.h"
 
 #include "base/async/replaceable.h"
+#include "platform/lasting.h"
 
-static Replaceable<RouteSource>& installed() {
-    static auto& source = *new Replaceable<RouteSource>;  // a login may still run when the statics go
-    return source;
-}
+// A login may still run when the statics go.
+static Replaceable<RouteSource>& installed() { return lasting<installed>(); }
 
 void setRouteSource(RouteSource source) { installed().set(std::move(source)); }
 

@@ -15,6 +15,7 @@ enum Code : qint64 {
     ListFull = 500,
     TooManyTasks = 502,
     FileMissing = 503,
+    NotUploadableHere = 504,  // the page shows no folder
     StopRequested = 506,
     TooManyFiles = 507,
     FileChanged = 509,     // the local file, while it was sent
@@ -51,6 +52,7 @@ enum Code : qint64 {
     // The service's
     BadRequest = 400,
     UnknownToClassic = 9149,  // the folder or the upload
+    LoginEnded = 4006,
     SomeLeftOut = 9424,
     UnknownSpace = 2010001,
     FolderNameRefused = 2010003,
@@ -58,16 +60,26 @@ enum Code : qint64 {
     ParameterRefused = 4000002,
     ParentMissing = 4000010,  // or, of anything but a creation, perhaps only a forgotten upload
     NothingToDownload = 4010316,
+    NameRefusedByDrive = 11000002,
+    TooManyBatchTasks = 11000005,  // only of a request for one; of any other the login has ended
+    DriveChanged = 11000012,       // the page has to be read anew
+    DriveSwitchedOff = 11020010,
     TooDeep = 200000650,
     NameInvalid = 200000400,
     FolderNameForbidden = 200002400,
+    AccountForbidden = 200050407,
+    AccountFrozen = 200050432,
     FileTooLarge = 208000516,
     TooLargeForLowestVip = 2080005150,
     TooLargeForHighestVip = 2080005153,
     NoSpaceDetails = 1809099999,
+    FolderChanged = 1809010017,
     OnlyPartDone = 1809011902,
+    BatchTasksFull = 1809011908,
+    NameTakenInGroup = 1909011500,
     TooDeepInSpace = 1909011536,
     SpaceIsGone = 1909011543,
+    NameRefusedByGroup = 1909011998,
 };
 
 }  // namespace result

@@ -77,7 +77,7 @@ bool SettingsSingleton::save() {
     QSaveFile file(target);
     const QByteArray text = QJsonDocument(QJsonObject::fromVariantMap(newest)).toJson();
     const bool isOpen = file.open(QIODevice::WriteOnly);
-    file.setPermissions(QFile::ReadOwner | QFile::WriteOwner);  // not every file system can
+    makePrivate(file);
     if (isOpen && file.write(text) == text.size() && commitWhole(file)) return true;
     CLOUD_LOG(level::error) << " can't store the settings, path = " << target << ", err = " << file.errorString();
     return false;

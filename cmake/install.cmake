@@ -8,7 +8,7 @@ install(TARGETS cloudcore EXPORT cloudcore LIBRARY DESTINATION ${CMAKE_INSTALL_L
 install(EXPORT cloudcore NAMESPACE cloudcore:: FILE cloudcore-targets.cmake DESTINATION ${package})
 install(FILES cmake/cloudcore-config.cmake DESTINATION ${package})
 install(DIRECTORY account base platform cloud/include/ DESTINATION ${headers} FILES_MATCHING PATTERN "*.h"
-        PATTERN httpconnection.h EXCLUDE)  # wants libcurl's
+        PATTERN httpconnection.h EXCLUDE PATTERN namedmembers.h EXCLUDE)  # want libcurl's, and Boost's
 
 # What the package's test needs to play a host's developer; see tests/package.
 add_library(package INTERFACE)

@@ -1,7 +1,5 @@
 #include "host/workplace.h"
 
-#include <fcntl.h>
-#include <sys/file.h>
 #include <unistd.h>
 
 #include <QDir>
@@ -13,6 +11,7 @@
 #include "account/accountmanager.h"
 #include "db/clouddiskdb.h"
 #include "host/failure.h"
+#include "platform/filetruth.h"
 
 namespace {
 constexpr int PatienceMs = 1000, PauseMs = 50;
@@ -25,15 +24,15 @@ QString placeFor(const char* name) { return ownFolder(DbBase::dataFolder()) + "/
 // what it did.
 void lockPlace(const QString& account) {
     const QString path = placeFor("host.lock");
-    const int file = open(QFile::encodeName(path).constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-    if (file < 0) throw Failure{Failure::BadSettings, path + " can't be written."};
+    auto& file = *new QFile(path);
+    if (!file.open(QFile::ReadWrite)) throw Failure{Failure::BadSettings, path + " can't be written."};
     QElapsedTimer time;
     time.start();
-    while (flock(file, LOCK_EX | LOCK_NB) != 0) {
+    while (!takeForMyself(file)) {
         // One that doesn't answer is just ending.
         const QJsonObject answer = Workplace::ask(account, {});
         if (time.elapsed() < LongestEndMs && answer.isEmpty()) continue;
-        close(file);
+        file.close();
         if (answer.contains("problem")) throw Failure{Failure::General, answer["problem"].toString()};
         throw Failure{Failure::General,
                       "Another cloud-host is transferring files for you. \"cloud-host tasks\" shows what it does; try "

@@ -38,6 +38,10 @@ qint64 touchedNs(const QString& path) {
     struct stat facts;
     return ::stat(QFile::encodeName(path).constData(), &facts) == 0 ? nanoseconds(facts.st_ctim) : 0;
 }
+qint64 touchedNs(const QFile& open) {
+    struct stat facts;
+    return ::fstat(open.handle(), &facts) == 0 ? nanoseconds(facts.st_ctim) : 0;
+}
 
 bool isInPlace(const QFile& file) {
     struct stat open, named;

@@ -22,6 +22,7 @@ CLOUD_API FileStamp fileStamp(const QString& path);
 CLOUD_API qint64 createdNs(const QString& path);  // when the file was made; 0 where its file system can't tell
 // When somebody last wrote to the file, changed its facts or gave it its name; 0 without one.
 CLOUD_API qint64 touchedNs(const QString& path);
+CLOUD_API qint64 touchedNs(const QFile& open);
 
 // The open file is the one that its path names: it hasn't been deleted, moved away or replaced.
 CLOUD_API bool isInPlace(const QFile& file);

@@ -15,6 +15,7 @@
 namespace {
 
 constexpr mode_t ForOthers = S_IRWXG | S_IRWXO;
+constexpr int MostNames = 1000;  // that are tried for one
 
 // Of the link itself.
 bool look(const QByteArray& path, struct stat& facts) { return lstat(path.constData(), &facts) == 0; }
@@ -70,7 +71,6 @@ bool hasSameOwner(const QFile& own, const QString& path) {
 }
 
 QString ownFileName(const QString& path) {
-    constexpr int MostNames = 1000;
     const int nameBegin = path.lastIndexOf('/') + 1;
     QString name = path;
     for (int number = 1; number < MostNames; ++number) {
@@ -82,6 +82,19 @@ QString ownFileName(const QString& path) {
         name = path.left(nameBegin) + QString::number(number) + '.' + path.mid(nameBegin);
     }
     return name;
+}
+
+QByteArray makeOwnFolder(const QByteArray& wanted) {
+    QByteArray folder = wanted;
+    for (int number = 1; number < MostNames; ++number) {
+        if (mkdir(folder.constData(), S_IRWXU) != 0 && errno != EEXIST) break;
+        struct stat facts {};
+        const bool isThere = look(folder, facts);
+        if (!isThere || (S_ISDIR(facts.st_mode) && facts.st_uid == geteuid() && !(facts.st_mode & ForOthers)))
+            return folder;
+        folder = wanted + '-' + QByteArray::number(number);
+    }
+    return {};
 }
 
 // By its name, which the object then knows, when that leads to the very file that was opened without a link.
@@ -106,7 +119,7 @@ void makePrivate(const QString& file) {
     if (stat(name.constData(), &facts) == 0 && S_ISREG(facts.st_mode) && (facts.st_mode & ForOthers))
         chmod(name.constData(), facts.st_mode & ~ForOthers);
 }
-void makePrivate(const QFile& file) { fchmod(file.handle(), S_IRUSR | S_IWUSR); }
+void makePrivate(const QFileDevice& file) { fchmod(file.handle(), S_IRUSR | S_IWUSR); }
 
 bool makePrivateFolder(const QString& path) {
     const QByteArray name = QFile::encodeName(path);

@@ -15,12 +15,16 @@ bool hasSameOwner(const QFile& own, const QString& path);
 // file has that. The same each time, as long as they stay.
 QString ownFileName(const QString& path);
 
+// A folder for this user alone in a place where everybody may put one: the wanted one, or one with a number behind it while
+// somebody else has that. Empty: there is none to be had.
+QByteArray makeOwnFolder(const QByteArray& wanted);
+
 // Opens a file to read and write, never through a link. A new one is for this user alone, unless others are let in.
 bool openDirectly(QFile& file, QIODevice::OpenMode mode = QIODevice::ReadWrite, int permissions = 0600);
 
 // What is there is for this user alone from now on, if it is his. A missing folder is made, with those above it.
 void makePrivate(const QString& file);
-void makePrivate(const QFile& file);
+void makePrivate(const QFileDevice& file);  // an open one; not every file system can
 bool makePrivateFolder(const QString& path);
 bool makeMissingFolder(const QString& path);  // the same, but one that is there stays as it is
 

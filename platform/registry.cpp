@@ -57,7 +57,7 @@ bool waitForTurn(QFile& turn) {
 bool writeStore(const QJsonObject& store) {
     QSaveFile file(storePath());
     if (!file.open(QIODevice::WriteOnly)) return false;
-    file.setPermissions(QFile::ReadOwner | QFile::WriteOwner);
+    makePrivate(file);
     file.write(QJsonDocument(store).toJson());
     return commitWhole(file);
 }

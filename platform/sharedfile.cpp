@@ -13,6 +13,8 @@
 #include <mutex>
 #include <set>
 
+#include "platform/privacy.h"
+
 namespace {
 QByteArray hashed(const QByteArray& text) { return QCryptographicHash::hash(text, QCryptographicHash::Sha256).toHex(); }
 
@@ -25,26 +27,6 @@ QByteArray asFileName(const QString& name) {
     constexpr int longestName = 150;
     const QByteArray encoded = name.toUtf8().toPercentEncoding();
     return encoded.size() <= longestName ? encoded : hashed(encoded);
-}
-
-// Everybody may write to /dev/shm, so a folder that somebody else put there in advance must not be used.
-bool isSomebodyElses(const QByteArray& folder) {
-    struct stat facts {};
-    return lstat(folder.constData(), &facts) == 0 &&
-           (!S_ISDIR(facts.st_mode) || facts.st_uid != geteuid() || (facts.st_mode & (S_IRWXG | S_IRWXO)) != 0);
-}
-
-// All processes of a user pass by the same ones. Empty: there is none to be had.
-QByteArray makeFolder() {
-    constexpr int MostNames = 1000;
-    const QByteArray wanted = folderOfThisUser();
-    QByteArray folder = wanted;
-    for (int number = 1; number < MostNames; ++number) {
-        if (mkdir(folder.constData(), S_IRWXU) != 0 && errno != EEXIST) break;
-        if (!isSomebodyElses(folder)) return folder;
-        folder = wanted + '-' + QByteArray::number(number);
-    }
-    return {};
 }
 
 // Everyone who has the file open holds it locked. Who can lock it alone is the first, and clears what an
@@ -91,8 +73,9 @@ private:
 };
 
 SharedFile::SharedFile(const QString& kind, const QString& name) {
-    // Once more when somebody left as the last one, and took the file or the folder away meanwhile.
-    while (!(folder = makeFolder()).isEmpty()) {
+    // All processes of a user pass by the same folders. Once more when somebody left as the last one, and took the file or
+    // the folder away meanwhile.
+    while (!(folder = makeOwnFolder(folderOfThisUser())).isEmpty()) {
         path = folder + '/' + kind.toUtf8() + '-' + asFileName(name);
         const int opened = open(path.constData(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, S_IRUSR | S_IWUSR);
         if (opened < 0 && errno == ENOENT) continue;

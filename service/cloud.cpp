@@ -6,10 +6,8 @@
 #include <QJsonDocument>
 #include <QTemporaryDir>
 
-#include "service/api/api.h"
 #include "service/api/signin.h"
 #include "service/crypto.h"
-#include "service/http/authority.h"
 #include "service/http/server.h"
 #include "service/running.h"
 

@@ -1,6 +1,5 @@
 #include "service/faults.h"
 
-#include <algorithm>
 #include <chrono>
 #include <thread>
 

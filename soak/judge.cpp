@@ -66,7 +66,9 @@ void Game::awaitEnd() {
         // What has failed is started again, as a person would; what fails for good reason isn't missed.
         for (const QJsonValue& task : tasks) {
             if (!task["isCalledOff"].toBool()) continue;
-            const int attempt = ++tries[task["lsid"].toString()];
+            // A folder that couldn't be made stands as another task each time.
+            const int attempt = ++tries[QString("%1 %2 ").arg(task["type"].toInt()).arg(task["entry"].toInt()) +
+                                        task["place"].toString()];
             if (attempt == 8) note("given up: " + toText(task));
             ask("click", {{"type", task["type"]},
                           {"entry", task["entry"]},

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/log.h"
+#include "platform/lasting.h"
 #include "platform/thread.h"
 
 using std::chrono::milliseconds;
@@ -33,10 +34,7 @@ struct State {
 };
 
 // Never destroyed: threads that don't listen may ask until the process is gone.
-State& state() {
-    static auto* const only = new State;
-    return *only;
-}
+State& state() { return lasting<state>(); }
 
 // The first step of the earliest stage that has any. A step may add further ones.
 bool takeStep(Step& next) {

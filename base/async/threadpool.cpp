@@ -8,6 +8,7 @@
 #include "base/async/processend.h"
 #include "base/async/threadretries.h"
 #include "base/log.h"
+#include "platform/lasting.h"
 #include "platform/thread.h"
 
 using std::chrono::milliseconds;
@@ -44,10 +45,7 @@ public:
 };
 
 // Never destroyed: pools may end with the process.
-StopCalls& stopCalls() {
-    static auto* const only = new StopCalls;
-    return *only;
-}
+StopCalls& stopCalls() { return lasting<stopCalls>(); }
 
 thread_local const ThreadPool* poolOfThisThread = nullptr;
 }  // namespace

@@ -4,6 +4,7 @@
 #include <QStandardPaths>
 #include <thread>
 
+#include "platform/lasting.h"
 #include "platform/volumes.h"
 
 namespace {
@@ -11,10 +12,8 @@ struct DataFolder {
     std::mutex mutex;
     QString path;
 };
-DataFolder& chosenFolder() {
-    static auto* const folder = new DataFolder;  // a store may be made while the process ends
-    return *folder;
-}
+// A store may be made while the process ends.
+DataFolder& chosenFolder() { return lasting<chosenFolder>(); }
 
 std::shared_ptr<DbConnection> connectionOf(const QString& name, const QString& folder) {
     return DbConnection::of(DbBase::dataFolder() + "/databases/" + folder + "/" + name + ".db");

@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include "base/log.h"
+#include "platform/lasting.h"
 
 namespace {
 struct Installed {
@@ -17,10 +18,7 @@ struct Installed {
 };
 
 // Never destroyed: threads may still have something to tell while the process ends.
-Installed& installed() {
-    static auto* const only = new Installed;
-    return *only;
-}
+Installed& installed() { return lasting<installed>(); }
 
 thread_local int callsOfThisThread = 0;
 

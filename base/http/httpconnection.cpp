@@ -3,7 +3,6 @@
 #include <QRegularExpression>
 #include <algorithm>
 #include <chrono>
-#include <memory>
 #include <mutex>
 #include <vector>
 
@@ -23,8 +22,8 @@ class HandlePool {
 public:
     // Never destroyed: threads may still end a request while the process exits.
     static HandlePool& instance() {
-        static auto* pool = new HandlePool;
-        return *pool;
+        static auto& only = *new HandlePool;
+        return only;
     }
 
     CURL* take(const QByteArray& origin) {

@@ -26,19 +26,4 @@ enum Result : int {
     EncodingUnusable = 61,
     ExtraCaFileUnreadable = 77,
 };
-
-// Nobody has answered, and whoever asks for something else waits as long.
-constexpr bool isOutOfReach(long long result) {
-    switch (result) {
-        case ProxyNotResolved:
-        case HostNotResolved:
-        case NotConnected:
-        case TimedOut:
-        case SecureConnectionFailed:
-        case AnswerEmpty:
-        case SendFailed:
-        case ReceiveFailed: return true;
-        default: return false;
-    }
-}
 }  // namespace transport

@@ -1,11 +1,10 @@
 #include "base/http/trust.h"
 
 #include "base/async/replaceable.h"
+#include "platform/lasting.h"
 
-static Replaceable<QString>& path() {
-    static auto& value = *new Replaceable<QString>;  // a transfer may still run when the statics go
-    return value;
-}
+// A transfer may still run when the statics go.
+static Replaceable<QString>& path() { return lasting<path>(); }
 
 void setExtraCaFile(const QString& newPath) { path().set(newPath); }
 

@@ -10,7 +10,6 @@
 #include <QThread>
 #include <QTimer>
 #include <QtEndian>
-#include <algorithm>
 #include <condition_variable>
 #include <deque>
 #include <future>

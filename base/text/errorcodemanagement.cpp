@@ -9,6 +9,7 @@
 #include "base/records/cloudfilebase.h"
 #include "base/results.h"
 #include "base/text/redact.h"
+#include "platform/lasting.h"
 
 namespace {
 using namespace result;
@@ -60,7 +61,7 @@ const Meaning meanings[] = {
      Below,
      Kind::InvalidName,
      {NameInvalid, 1809010001, 1909011999, ParameterRefused, 1909011529}},
-    {nullptr, Below, Kind::Other, {SpaceIsGone, 1909011500}},
+    {nullptr, Below, Kind::Other, {SpaceIsGone, NameTakenInGroup}},
     {QT_TRANSLATE_NOOP("CloudError", "The name of a folder above contains words that aren't allowed."),
      Task,
      Kind::Other,
@@ -110,9 +111,9 @@ const Meaning meanings[] = {
     {QT_TRANSLATE_NOOP("CloudError", "The transfer was stopped."), Tries, Kind::Other, {StopRequested, UploadStopped}},
     {QT_TRANSLATE_NOOP("CloudError", "The transfer list is full."), Tries, Kind::Other, {ListFull, TooManyTasks}},
     {QT_TRANSLATE_NOOP("CloudError", "These are too many files for one upload."), Tries, Kind::Other, {TooManyFiles}},
-    {QT_TRANSLATE_NOOP("CloudError", "Files can't be uploaded to this page."), Tries, Kind::Other, {504}},
+    {QT_TRANSLATE_NOOP("CloudError", "Files can't be uploaded to this page."), Tries, Kind::Other, {NotUploadableHere}},
 
-    {textOfLogin, Nothing, Kind::LoginEnded, {100,        419,        1000,      1042,      4006,       4031,
+    {textOfLogin, Nothing, Kind::LoginEnded, {100,        419,        1000,      1042,      LoginEnded, 4031,
                                               999833,     999881,     1000002,   1000003,   2010006,    2010013,
                                               2010051,    4000005,    5050006,   11000005,  200000401,  200000413,
                                               200000415,  200000507,  200050443, 204020401, 1809010032, 1809010036,
@@ -133,7 +134,7 @@ const Meaning meanings[] = {
     {QT_TRANSLATE_NOOP("CloudError", "The network connection failed."),
      Nothing,
      Kind::Unreachable,
-     {4, 5, 6, 7, 28, 52, 55, 56}},
+     {4, 5, 6, 7, 28, 35, 52, 55, 56}},
     {QT_TRANSLATE_NOOP("CloudError", "The service's certificate isn't trusted."), Nothing, Kind::Other, {60}},
     {QT_TRANSLATE_NOOP("CloudError", "The transfer's address has expired."), Nothing, Kind::Other, {UrlExpired}},
     {QT_TRANSLATE_NOOP("CloudError", "The file has changed in the cloud meanwhile."), Nothing, Kind::Other, {606}},
@@ -142,7 +143,7 @@ const Meaning meanings[] = {
     {QT_TRANSLATE_NOOP("CloudError", "The mounted drive is switched off for this account."),
      Nothing,
      Kind::Other,
-     {11020010}},
+     {DriveSwitchedOff}},
     {QT_TRANSLATE_NOOP("CloudError", "The local file is in use by another program."),
      Nothing,
      Kind::Other,
@@ -196,10 +197,7 @@ struct ServiceReasons {
     QMutex mutex;
     QHash<qint64, QString> byCode;
 };
-ServiceReasons& serviceReasons() {
-    static auto* reasons = new ServiceReasons;
-    return *reasons;
-}
+ServiceReasons& serviceReasons() { return lasting<serviceReasons>(); }
 QString serviceReason(qint64 code) {
     QMutexLocker lock(&serviceReasons().mutex);
     return serviceReasons().byCode.value(code);
@@ -241,6 +239,12 @@ bool isFinalParentError(qint64 code) { return doesEnd(code, Below); }
 bool isTooDeep(qint64 code) { return isOfKind(code, Kind::TooDeep); }
 bool isForbiddenName(qint64 code) { return isOfKind(code, Kind::ForbiddenWords); }
 bool isInvalidName(qint64 code) { return isOfKind(code, Kind::InvalidName); }
+
+qint64 ofFileBelow(qint64 code) {
+    if (isForbiddenName(code)) return ParentNameForbidden;
+    if (isInvalidName(code)) return ParentNameInvalid;
+    return isTooDeep(code) ? qint64(TooDeep) : code;
+}
 
 bool isOverSizeCode(qint64 code) { return isOfKind(code, Kind::TooLarge); }
 bool hasOverSizeCode(int vipLevel) { return vipLevel >= 0 && vipLevel <= 3; }

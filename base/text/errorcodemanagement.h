@@ -29,10 +29,10 @@ bool isForgottenUpload(qint64 code);
 bool isOfService(qint64 code);
 
 // For want of a login: whatever has failed with it goes on after the next one.
-bool isOfLogin(qint64 code);
+CLOUD_API bool isOfLogin(qint64 code);
 
 // No answer, or no connection: asked again later, it may go well.
-bool isUnreachable(qint64 code);
+CLOUD_API bool isUnreachable(qint64 code);
 
 // What a task has failed with says whether it is tried again by itself.
 bool isFinalUploadError(qint64 code);  // of a file that is about to go up
@@ -42,6 +42,8 @@ bool isFinalParentError(qint64 code);  // of the folder that it belongs to
 bool isTooDeep(qint64 code);
 bool isForbiddenName(qint64 code);
 bool isInvalidName(qint64 code);
+// With what a file of the mounted drive fails whose folder has failed with the code.
+qint64 ofFileBelow(qint64 code);
 
 // The service has two codes for a file above the account's limit: the user gets the one that tells the limit of his VIP
 // level. Levels without one have that of the lowest.

@@ -14,7 +14,6 @@
 #include <ctime>
 #include <functional>
 
-#include "account/accountnetconfig.h"
 #include "account/mailaccount.h"
 #include "base/log.h"
 #include "base/settings.h"

@@ -1,50 +1,62 @@
 #pragma once
-// The file server that every contestant talks to: HTTP/1.1 on loopback, plain and TLS, kept connections.
-//
-// GET /BYTES/anything answers that many bytes of a fixed pattern, or the range asked for; PUT and POST read
-// the body away and answer 200. It does as little as a server can, so that the clients make the difference.
-// One thread a connection; everything ends with the object.
-#include <atomic>
-#include <cstdint>
-#include <memory>
-#include <mutex>
-#include <string>
-#include <thread>
-#include <vector>
+// The file server that every contestant talks to, on loopback, plain and TLS. GET /BYTES/anything answers that many bytes
+// of a fixed pattern, or the range asked for; PUT and POST read the body away.
+#include <QFile>
+#include <random>
 
-struct ssl_ctx_st;
-struct ssl_st;
+#include "service/http/authority.h"
+#include "service/http/server.h"
 
-class LoopServer {
+// Downloads hold it again and again.
+inline const QByteArray& pattern() {
+    static const QByteArray bytes = [] {
+        QByteArray made(4 << 20, Qt::Uninitialized);  // little: each contestant begins as a copy of the process
+        std::mt19937_64 random(1);
+        for (int i = 0; i < made.size(); i += 8) *reinterpret_cast<quint64*>(made.data() + i) = random();
+        return made;
+    }();
+    return bytes;
+}
+
+class LoopServer : cloudservice::Site {
 public:
-    explicit LoopServer(const std::string& caFile);  // writes its certificate there
-    ~LoopServer();
-
-    int plainPort() const { return plain.port; }
-    int tlsPort() const { return tls.port; }
-
-    // What a download has to hold.
-    static constexpr std::int64_t PatternSize = 64 << 20;
-    const char* pattern() const { return patternBytes; }
+    explicit LoopServer(const QString& caFile) {  // writes its certificate there
+        cloudservice::Authority authority;
+        QFile file(caFile);
+        if (file.open(QFile::WriteOnly)) file.write(authority.pem());
+        ports[0] = server.listen({}, 0);
+        ports[1] = server.listen({}, 0, authority.issue(cloudservice::Authority::Certificate::Good));
+        server.start();
+    }
+    int ports[2];  // the second one is for TLS
 
 private:
-    struct Listener {
-        int socket = -1;
-        int port = 0;
-        std::thread thread;
+    struct Pattern : cloudservice::Content {
+        explicit Pattern(qint64 size) : Content(size) {}
+        std::unique_ptr<Reader> reader() const override {
+            struct Copier : Reader {
+                bool read(qint64 offset, char* to, qint64 size) override {
+                    for (qint64 step = 0; size > 0; offset += step, to += step, size -= step) {
+                        const qint64 at = offset % pattern().size();
+                        step = std::min(size, pattern().size() - at);
+                        memcpy(to, pattern().constData() + at, size_t(step));
+                    }
+                    return true;
+                }
+            };
+            return std::make_unique<Copier>();
+        }
     };
-    struct Peer;
-    Listener listenOn(bool secure);
-    void accept(int socket, bool secure);
-    void serve(int socket, bool secure);
-    bool sendBody(Peer& peer, std::int64_t from, std::int64_t size);
+    cloudservice::Trouble trouble(cloudservice::Request&) override { return {}; }
+    bool streams(const cloudservice::Request& request) override { return request.method != "GET"; }
+    cloudservice::Response answer(cloudservice::Request& request) override {
+        if (!streams(request))
+            return cloudservice::Response::of(std::make_shared<Pattern>(request.path.section('/', 1, 1).toLongLong()),
+                                              request);
+        request.stream([](const char*, qint64) { return true; });
+        return {};
+    }
+    void answering(const cloudservice::Request&, int) override {}
 
-    ssl_ctx_st* context = nullptr;
-    int patternFile = -1;
-    char* patternBytes = nullptr;
-    std::atomic<bool> ending{false};
-    std::mutex mutex;  // guards connections and threads
-    std::vector<int> connections;
-    std::vector<std::thread> threads;
-    Listener plain, tls;
+    cloudservice::Server server{*this};
 };

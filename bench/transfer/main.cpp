@@ -18,7 +18,6 @@
 #include <iostream>
 #include <map>
 #include <random>
-#include <thread>
 
 #include "bench/measure.h"
 #include "loopserver.h"
@@ -54,14 +53,13 @@ QString describe(const Job& job) {
 
 struct Place {
     QString program, folder, ca;
-    int plainPort, tlsPort;
-    const char* pattern;
+    int ports[2];  // the second one is for TLS
 };
 
-QString hashOf(qint64 size, const char* pattern) {
+QString hashOf(qint64 size) {
     QCryptographicHash hash(QCryptographicHash::Sha256);
-    for (qint64 done = 0; done < size; done += LoopServer::PatternSize)
-        hash.addData(pattern, int(qMin<qint64>(LoopServer::PatternSize, size - done)));
+    for (qint64 done = 0; done < size; done += pattern().size())
+        hash.addData(pattern().constData(), int(qMin<qint64>(pattern().size(), size - done)));
     return hash.result().toHex();
 }
 
@@ -83,9 +81,9 @@ QStringList keeping(const QStringList& command, const Job& job, const Place& pla
 std::map<std::string, QStringList> contestants(const Job& job, const Place& place) {
     const QString url = QString("%1://127.0.0.1:%2/%3")
                             .arg(job.isSecure ? "https" : "http")
-                            .arg(job.isSecure ? place.tlsPort : place.plainPort)
+                            .arg(place.ports[job.isSecure])
                             .arg(job.size);
-    const QString hash = job.way == Way::Plain ? "-" : hashOf(job.size, place.pattern);
+    const QString hash = job.way == Way::Plain ? "-" : hashOf(job.size);
     const QString numbers = job.files == 1 ? "1" : QString("[1-%1]").arg(job.files);
     std::map<std::string, QStringList> all;
     all["ours"] = QStringList{place.program,
@@ -148,31 +146,31 @@ void empty(const QString& folder) {
     QDir().mkpath(folder);
 }
 
-void fill(const Job& job, const QString& folder, const char* pattern) {
+void fill(const Job& job, const QString& folder) {
     for (int i = 1; i <= job.files; ++i) {
         QFile file(folder + '/' + QString::number(i));
         if (!file.open(QIODevice::WriteOnly)) return;
-        for (qint64 done = 0; done < job.size; done += LoopServer::PatternSize)
-            file.write(pattern, qMin<qint64>(LoopServer::PatternSize, job.size - done));
+        for (qint64 done = 0; done < job.size; done += pattern().size())
+            file.write(pattern().constData(), qMin<qint64>(pattern().size(), job.size - done));
     }
 }
 
-bool isRight(const Job& job, const QString& folder, const char* pattern) {
+bool isRight(const Job& job, const QString& folder) {
     for (int i = 1; i <= job.files; ++i) {
         QFile file(folder + '/' + QString::number(i));
         if (!file.open(QIODevice::ReadOnly) || file.size() != job.size) return false;
-        for (qint64 done = 0; done < job.size; done += LoopServer::PatternSize) {
-            const QByteArray bytes = file.read(qMin<qint64>(LoopServer::PatternSize, job.size - done));
-            if (std::memcmp(bytes.constData(), pattern, size_t(bytes.size())) != 0) return false;
+        for (qint64 done = 0; done < job.size; done += pattern().size()) {
+            const QByteArray bytes = file.read(qMin<qint64>(pattern().size(), job.size - done));
+            if (std::memcmp(bytes.constData(), pattern().constData(), size_t(bytes.size())) != 0) return false;
         }
     }
     return true;
 }
 
-void compare(const Job& job, const Place& place, int rounds, const char* pattern) {
+void compare(const Job& job, const Place& place, int rounds) {
     std::map<std::string, std::vector<Cost>> costs;
     empty(place.folder);
-    if (!job.isDownload) fill(job, place.folder, pattern);
+    if (!job.isDownload) fill(job, place.folder);
     const auto named = contestants(job, place);
     std::vector<std::pair<std::string, QStringList>> all(named.begin(), named.end());
     std::mt19937 random(1);
@@ -181,7 +179,7 @@ void compare(const Job& job, const Place& place, int rounds, const char* pattern
         for (const auto& [name, command] : all) {
             if (job.isDownload) empty(place.folder);
             costs[name].push_back(measure(command));
-            if (job.isDownload && round == 0 && name != "the disk alone" && !isRight(job, place.folder, pattern)) {
+            if (job.isDownload && round == 0 && name != "the disk alone" && !isRight(job, place.folder)) {
                 throw std::runtime_error(name + " left wrong bytes");
             }
         }
@@ -223,19 +221,18 @@ const std::vector<Job>& jobs() {
 }
 
 // Apart, so that its processor time is nobody's.
-pid_t startServer(const QString& ca, int ports[2]) {
+pid_t startServer(const QString& ca, int (&ports)[2]) {
     int channel[2];
     if (pipe(channel) != 0) return -1;
     const pid_t server = fork();
     if (server == 0) {
         prctl(PR_SET_PDEATHSIG, SIGKILL);
-        LoopServer own(ca.toStdString());
-        const int made[2] = {own.plainPort(), own.tlsPort()};
-        const bool isTold = write(channel[1], made, sizeof made) == sizeof made;
+        const LoopServer own(ca);
+        const bool isTold = write(channel[1], own.ports, sizeof ports) == sizeof ports;
         if (isTold) pause();
         _exit(0);
     }
-    const bool isTold = read(channel[0], ports, 2 * sizeof(int)) == 2 * sizeof(int);
+    const bool isTold = read(channel[0], ports, sizeof ports) == sizeof ports;
     close(channel[0]);
     close(channel[1]);
     return isTold ? server : -1;
@@ -250,26 +247,15 @@ int main(int count, char** words) try {
     const bool hasRounds = count > 1 && QByteArray(words[1]).toInt() > 0;
     const int rounds = hasRounds ? atoi(words[1]) : 5;
     const QTemporaryDir folder(QDir::current().filePath("bench-transfer"));  // on a disk; /tmp may be memory
-    Place place{QFileInfo("/proc/self/exe").canonicalFilePath(),
-                folder.filePath("files"),
-                folder.filePath("ca.pem"),
-                0,
-                0,
-                nullptr};
-    int ports[2];
-    const pid_t server = startServer(place.ca, ports);
+    Place place{
+        QFileInfo("/proc/self/exe").canonicalFilePath(), folder.filePath("files"), folder.filePath("ca.pem"), {}};
+    const pid_t server = startServer(place.ca, place.ports);
     if (server < 0) return 1;
     endCleanlyWhenInterrupted();
-    place.plainPort = ports[0];
-    place.tlsPort = ports[1];
-    {
-        const LoopServer pattern(folder.filePath("unused.pem").toStdString());
-        place.pattern = pattern.pattern();
-        for (const Job& job : jobs()) {
-            const bool isWanted = std::all_of(words + 1 + hasRounds, words + count,
-                                              [&](const char* word) { return describe(job).contains(word); });
-            if (isWanted) compare(job, place, rounds, pattern.pattern());
-        }
+    for (const Job& job : jobs()) {
+        const bool isWanted = std::all_of(words + 1 + hasRounds, words + count,
+                                          [&](const char* word) { return describe(job).contains(word); });
+        if (isWanted) compare(job, place, rounds);
     }
     kill(server, SIGTERM);
     waitpid(server, nullptr, 0);

@@ -1,7 +1,6 @@
 // Work on many files at once over the JSON interface, the recycle bin, and the tasks that tell how it went.
 #include "service/api/endpoints.h"
 #include "service/api/files.h"
-#include "service/api/shared.h"
 
 namespace cloudservice {
 namespace {

@@ -1,8 +1,6 @@
 // Looking at files over the JSON interface: listings, names, sizes, and the addresses of their bytes.
 #include "service/api/files.h"
 
-#include <algorithm>
-
 #include "service/api/endpoints.h"
 
 namespace cloudservice {

@@ -2,7 +2,6 @@
 // on.
 #include "service/api/endpoints.h"
 #include "service/api/files.h"
-#include "service/api/signatures.h"
 
 namespace cloudservice {
 namespace {

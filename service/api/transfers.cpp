@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <QFile>
-#include <QRegularExpression>
 
 #include "service/api/api.h"
 #include "service/api/endpoints.h"
@@ -13,28 +12,8 @@ namespace {
 
 Response refuse(int status, const QByteArray& why) { return Response::text(status, "text/plain", why + '\n'); }
 
-Response refuseRange(const QByteArray& asked, qint64 size) {
-    Response response = refuse(416, "The file ends before " + asked);
-    response.headers["Content-Range"] = "bytes */" + QByteArray::number(size);
-    return response;
-}
-
 // After a cut nobody hears it.
 Response refuseCutBody() { return refuse(500, "The body could not be kept whole."); }
-
-struct Range {
-    qint64 first, last;
-};
-
-// Nothing for a text that is no range; an open end reaches to the last byte.
-std::optional<Range> parseRange(const QByteArray& text, qint64 size) {
-    static const QRegularExpression form("^bytes=(\\d*)-(\\d*)$");
-    const auto match = form.match(QString::fromLatin1(text));
-    const QString first = match.captured(1), last = match.captured(2);
-    if (!match.hasMatch() || (first.isEmpty() && last.isEmpty())) return {};
-    if (first.isEmpty()) return Range{std::max<qint64>(0, size - last.toLongLong()), size - 1};
-    return Range{first.toLongLong(), last.isEmpty() ? size - 1 : last.toLongLong()};
-}
 
 Response download(Backend& backend, const Request& request) {
     const auto address = backend.addresses.find(request.query);
@@ -44,26 +23,7 @@ Response download(Backend& backend, const Request& request) {
     const ContentPtr content = address->content.lock();
     if (!content) return refuse(404, "The file is gone.");
 
-    Response response;
-    response.content = content;
-    response.length = content->size();
-    response.headers["Accept-Ranges"] = "bytes";
-    response.headers["Content-Type"] = "application/octet-stream";
-    const QByteArray asked = request.header("range");
-    if (request.headers.contains("x-range") && request.header("x-range") != asked)
-        return refuse(400, "Range and x-Range differ.");
-    if (asked.isEmpty() || request.ignoreRange) return response;
-
-    const auto range = parseRange(asked, content->size());
-    if (range && range->first >= content->size()) return refuseRange(asked, content->size());
-    if (!range || range->last < range->first) return refuse(400, "No range: " + asked);
-    const qint64 last = std::min(range->last, content->size() - 1);
-    response.status = 206;
-    response.offset = range->first;
-    response.length = last - range->first + 1;
-    response.headers["Content-Range"] = "bytes " + QByteArray::number(range->first) + '-' + QByteArray::number(last) +
-                                        '/' + QByteArray::number(content->size());
-    return response;
+    return Response::of(content, request);
 }
 
 // Writes the body to its place in the upload's file. Tells how far it has come before the connection can end,

@@ -6,6 +6,7 @@
 #include <QUrlQuery>
 #include <functional>
 #include <memory>
+#include <optional>
 
 #include "service/files/content.h"
 
@@ -34,6 +35,12 @@ struct Request {
     QByteArray header(const char* lowerCaseName) const { return headers.value(lowerCaseName); }
 };
 
+struct Range {
+    qint64 first, last;
+};
+// What a Range header asks of that many bytes. Nothing for a text that is no range; an open end reaches to the last one.
+std::optional<Range> parseRange(const QByteArray& text, qint64 size);
+
 struct Response {
     int status = 200;
     QMap<QByteArray, QByteArray> headers;  // Content-Length is added by the server
@@ -43,6 +50,8 @@ struct Response {
     qint64 offset = 0;
     qint64 length = 0;
 
+    // The content, or the range of it that is asked for.
+    static Response of(const ContentPtr& content, const Request& request);
     static Response text(int status, const QByteArray& type, const QByteArray& body) {
         Response response;
         response.status = status;

@@ -264,6 +264,15 @@ TEST_F(FoldersTest, AVanishedOneIsMadeAnewThoughItsFinderIsPaused) {
     EXPECT_TRUE(service.tree().count("up/in/deep/"));
 }
 
+// A transfer may outlast the loading of the next account's tasks.
+TEST_F(FoldersTest, NobodysFolderComesIntoTheNextOnesDrive) {
+    QDir(dir.path()).mkpath("former");
+    const auto folder = addUpload(dir.filePath("former"));
+    folder->accountId = User + 1;
+    EXPECT_NE(disk().UploadcreateDir(folder.staticCast<CloudFolder>(), false), 0);
+    EXPECT_FALSE(service.tree().count("former/"));
+}
+
 // And the service is asked for it only once.
 TEST_F(FoldersTest, AVanishedTargetIsKeptForALaterStart) {
     service.drive().makeFolder("target");

@@ -629,6 +629,32 @@ TEST_F(ClassicFacade, AFileToBeOpenedComesDownOnce) {
     EXPECT_EQ(classic().openFile(-1, asked), 1);
 }
 
+TEST_F(ClassicFacade, NobodyElseIsToldOfWhatTheFormerHasAskedFor) {
+    service.put("f.txt", "text");
+    put("up/a/f", "text");
+    SettingsSingleton::instance()->setValue("cloudDir", dir.path());
+    const auto leave = [] { AccountManager::instance()->setCurrentAccount("13900005678"); };
+    const auto hears = [&](HostEvent event) {
+        const auto all = told();
+        return std::any_of(all.begin(), all.end(), [&](const Told& each) { return each.event == event; });
+    };
+    CloudH5DownloadRequest asked = request("f.txt");
+    service.before({}, leave);
+    EXPECT_EQ(classic().openFile(account, asked), 0);
+    EXPECT_TRUE(eventually([&] { return isIdle() && readFile(path("f.txt")) == "text"; }));
+    EXPECT_FALSE(hears(EventOpenFile));
+
+    AccountManager::instance()->setCurrentAccount(Cloud::Account);
+    service.before({"/ICatalog"}, leave);
+    service.fail(503, {"/ICatalog", {}, 1, Requests::Always});
+    QVector<QString> failedFolders;
+    EXPECT_NE(classic().h5UploadEx(Root, account, {path("up/a")}, failedFolders, PersonalSpace, 0, {}, {}, 0, "batch"),
+              0);
+    EXPECT_EQ(failedFolders.size(), 1);
+    EXPECT_FALSE(hears(EventTransferNotice));
+    AccountManager::instance()->setCurrentAccount(Cloud::Account);
+}
+
 TEST_F(ClassicFacade, UploadsOfACommandLineWaitForTheFolderThatThePageShows) {
     ICloud::m_h5currentDirId.clear();
     service.put("shown/before", "x");

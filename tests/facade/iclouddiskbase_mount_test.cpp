@@ -388,6 +388,32 @@ TEST_F(MountedTransfers, WhatIsOnItsWayGoesUpOnceHoweverOftenItIsAskedFor) {
     EXPECT_EQ(drive.tree(), localTree(path("up")));
 }
 
+// A host may ask for its lists at any time.
+TEST_F(MountedTransfers, ADownloadGoesOnWhenItsAccountsTasksAreLoadedMeanwhile) {
+    drive.put("a/in/one", "1");
+    drive.put("a/in/deep/two", "2");
+    drive.put("b", "3");
+    QDir().mkpath(path("down"));
+    service.before({"/file/list", {}, 2}, [] { disk().loadListData(); });
+    const QVector<CloudH5DownloadRequest> requests{request(CloudH5DownloadRequest::Folder, "a"),
+                                                   request(CloudH5DownloadRequest::File, "b")};
+    EXPECT_EQ(disk().mountDownloadEx(requests, user(), path("down"), "down"), 0);
+    EXPECT_TRUE(eventually(haveAllEnded));
+    EXPECT_EQ(localTree(path("down")), drive.tree());
+}
+TEST_F(MountedTransfers, AnUploadGoesOnWhenItsAccountsTasksAreLoadedMeanwhile) {
+    makeFolder(60);
+    QFile::remove(path("up/a/loop"));
+    std::atomic<bool> isOver{false};
+    std::thread loading([&] {
+        while (!isOver) disk().loadListData();
+    });
+    for (const char* name : {"up/a/0", "up/a/1", "up/a/2", "up/a/empty"}) EXPECT_EQ(upload({path(name)}), 0);
+    isOver = true;
+    loading.join();
+    EXPECT_TRUE(eventually([&] { return haveAllEnded() && drive.tree() == localTree(path("up/a")); }));
+}
+
 // What a person has paused stays so; everything else goes on, also what hadn't got its tasks yet.
 TEST_F(MountedTransfers, ALoginGoesOnWithWhatWasUnderWay) {
     makeFolder(60);

@@ -1,4 +1,5 @@
 // What becomes of a request to upload: tasks, in the right order, or the code that says why not.
+#include "cache/taskkeys.h"
 #include "tests/facade/facadetest.h"
 #include "tests/platform/fulldisk.h"
 #include "tests/schedule/fakedisk.h"
@@ -56,13 +57,26 @@ TEST_F(UploadEntry, AFolderIsntDoneWithoutWhatItsScanCouldntRead) {
     EXPECT_TRUE(transfers.done().contains("two.txt"));
 }
 
-TEST_F(UploadEntry, WhatCantBeReadIsLeftOutAndTold) {
+TEST_F(UploadEntry, WhatCantBeReadIsToldAndStandsAsFailed) {
     QVector<QString> paths{path("missing"), put("a.txt", "text")};
     EXPECT_EQ(uploadAll(paths), 0);
-    EXPECT_EQ(names(), QStringList{"a.txt"});
+    EXPECT_EQ(names(), (QStringList{"a.txt", "missing"}));
     const QVector<QPair<QString, qint64>> missing{{path("missing"), 300000008}};
     EXPECT_EQ(results(), missing);
     EXPECT_EQ(uploadAll({path("missing")}), 300000008);
+    ASSERT_EQ(names().size(), 2) << "one task, however often it is asked for";
+    const auto hasFailed = [] {
+        const auto tasks =
+            filtered(cache().book().all(), [](const auto& task) { return task->getname() == "missing"; });
+        return tasks.size() == 1 && tasks.first()->status == STATUS_UP_PAUSE && tasks.first()->error != 0;
+    };
+    EXPECT_TRUE(eventually(hasFailed));
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    disk().loadListData();
+    EXPECT_TRUE(eventually(hasFailed));
+    put("missing", "found");
+    EXPECT_EQ(uploadAll({path("missing")}), 0);
+    EXPECT_TRUE(eventually([&] { return transfers.done().contains("missing"); }));
 }
 
 TEST_F(UploadEntry, SameFileOnItsWayIsntTakenTwice) {

@@ -114,6 +114,8 @@ protected:
     int account = -1;
 };
 
+class FoldersOnTheirWay : public LocalCopies {};  // the classic tree has no tasks for them
+
 }  // namespace
 
 TEST_P(LocalCopies, WhoeverOpensAFileSeesItAndKeepsWhatHeHasWritten) {
@@ -205,6 +207,39 @@ TEST_P(LocalCopies, WhoeverAsksOnceMoreGetsWhatIsThereByNow) {
     EXPECT_EQ(localTree(path("down")).size(), 1u);
 }
 
+// What has come and is as it was at the service stays, what a person has written, too.
+TEST_P(FoldersOnTheirWay, BringWhatIsThereByNowWhenTheyAreAskedForAgain) {
+    const QStringList small{"a/same", "a/changed", "a/edited", "a/b/gone"};
+    for (const QString& name : small) drive.put(name, "old");
+    for (const char* name : {"a/large", "a/stopped", "a/unwanted/file"}) drive.put(name, QByteArray(4 << 20, 'x'));
+    service.slow(1 << 20);
+    ask("a");
+    const auto hasCome = [&](const QString& name) { return local(name) == "old"; };
+    ASSERT_TRUE(eventually([&] { return std::all_of(small.begin(), small.end(), hasCome); }));
+    for (const char* name : {"stopped", "unwanted"}) {
+        const auto tasks = book().downloadsOf(drive.id(QString("a/") + name));
+        ASSERT_EQ(tasks.size(), 1);
+        if (GetParam() == OfDisk)
+            disk().stop(QVector<QString>{tasks.first()->getlsid()}, 2, false);
+        else
+            disk().stop(QVector<int>{tasks.first()->id}, 2, true);
+        ASSERT_TRUE(book().awaitRun(tasks.first()->getlsid(), std::chrono::seconds(30)));
+    }
+    const FileStamp same = fileStamp(path("down/a/same"));
+    put("down/a/edited", "mine");
+    QFile::remove(path("down/a/b/gone"));
+    for (const char* name : {"a/changed", "a/edited", "a/large", "a/b/c/new", "a/new"}) drive.put(name, "new");
+    ask("a");
+    service.clearFaults();
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_EQ(fileStamp(path("down/a/same")), same);
+    EXPECT_EQ(local("a/edited"), "mine");
+    EXPECT_EQ(local("a/edited (1)"), "new");
+    QFile::remove(path("down/a/edited"));
+    QFile::rename(path("down/a/edited (1)"), path("down/a/edited"));
+    EXPECT_EQ(localTree(path("down")), drive.tree());
+}
+
 // A stick that has been pulled out comes back with its folder. What is written beneath its place nobody finds.
 TEST_P(LocalCopies, TheChosenFolderIsNeverMadeAnew) {
     drive.put("a/b/f.txt", "text");
@@ -281,4 +316,5 @@ TEST_P(LocalCopies, WithoutAListAnEditedFileGetsOneNeighbourNotMore) {
     EXPECT_EQ(localTree(path("down")).size(), 2u);
 }
 
+INSTANTIATE_TEST_SUITE_P(EachWay, FoldersOnTheirWay, testing::Values(OfDisk, OfMountedDrive));
 INSTANTIATE_TEST_SUITE_P(EachWay, LocalCopies, testing::Values(OfDisk, OfMountedDrive, OfClassicTree));

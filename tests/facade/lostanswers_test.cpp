@@ -157,6 +157,53 @@ TEST_P(LostAnswers, LeaveEachFileOnce) {
     }
 }
 
+TEST_P(LostAnswers, LeaveEachFolderOnce) {
+    put("up/a/b/c/file", "text");
+    put("up/a/file", "known");
+    hearNothing();
+    upload("up/a");
+    ASSERT_TRUE(eventually([&] { return isHeld(); }));
+    service.clearFaults();
+    ASSERT_TRUE(eventually([&] { return haveAllEnded(); }));
+    EXPECT_EQ(space.tree(), localTree(path("up")));
+}
+
+// Each file is there once, and as it was in the end.
+TEST_P(LostAnswers, AFolderThatIsAskedForAgainBringsWhatIsThereByNow) {
+    const QStringList small{"a/same", "a/edited", "a/b/same"};
+    for (const QString& name : small) put(name, name.toUtf8());
+    put("a/large", QByteArray(4 << 20, 'x'));
+    put("a/stopped", QByteArray(4 << 20, 'z'));
+    put("a/unwanted/large", QByteArray(4 << 20, 'y'));
+    service.slow(1 << 20);
+    ASSERT_EQ(upload("a"), 0);
+    const auto hasArrived = [&](const QString& name) { return space.has(name); };
+    ASSERT_TRUE(eventually([&] { return std::all_of(small.begin(), small.end(), hasArrived); }));
+    for (const CloudFileBasePtr& task : tasks().book().all()) {
+        const QString name = task->getname();
+        if (GetParam() == Road::ClassicTree || (name != "unwanted" && name != "stopped")) continue;
+        if (GetParam() == Road::Mounted)
+            disk().stop(QVector<int>{task->id}, 1, true);
+        else
+            disk().stop(QVector<QString>{task->getlsid()}, 1, false);
+        ASSERT_TRUE(tasks().book().awaitRun(task->getlsid(), std::chrono::seconds(30)));
+    }
+    put("a/edited", "edited since");
+    put("a/b/c/new", "new");
+    ASSERT_EQ(upload("a"), 0);
+    service.clearFaults();
+    ASSERT_TRUE(eventually([&] { return haveAllEnded(); }));
+    EXPECT_EQ(count(path("a/edited")), 1);
+    FileTree there = space.tree(), here = localTree(dir.path());
+    std::string all;
+    for (const auto& [name, content] : there) all += name + " = " + content + "; ";
+    EXPECT_LE(there.size(), 12u) << all;
+    for (const auto& [name, content] : here)
+        if (name.rfind("a/", 0) == 0 && name != "a/edited") {
+            EXPECT_EQ(there[name], content) << name;
+        }
+}
+
 INSTANTIATE_TEST_SUITE_P(Roads, LostAnswers,
                          ::testing::Values(Road::Personal, Road::SafeBox, Road::NewFamily, Road::NewGroup,
                                            Road::OldFamily, Road::OldGroup, Road::Mounted, Road::ClassicTree));

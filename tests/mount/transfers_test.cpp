@@ -275,6 +275,14 @@ TEST_F(MountTransfers, AFolderIsMadeOnceThoughAnswersGetLost) {
     EXPECT_EQ(service.mounted().tree().size(), 104u);
 }
 
+TEST_F(MountTransfers, NobodysFolderComesIntoTheNextOnesDrive) {
+    QDir(dir.path()).mkpath("former");
+    const auto folder = addUpload(dir.filePath("former"));
+    folder->accountId = User + 1;
+    EXPECT_NE(disk().UploadcreateDir(folder.dynamicCast<CloudFolder>()), 0);
+    EXPECT_TRUE(service.mounted().tree().empty());
+}
+
 // By somebody else, before its files were there.
 TEST_F(MountTransfers, AFolderThatWasDeletedIsMadeAnewForTheNextStart) {
     TaskMountProcessThread folders(TaskMountProcessThread::Folders), uploads(TaskMountProcessThread::Uploads);

@@ -36,8 +36,6 @@ public:
     QSharedPointer<CloudFolder> getCloudFolderById(int id) const;
     QSharedPointer<CloudFile> getCloudFileByLsid(const QString& lsid) const;
     QSharedPointer<CloudFolder> getCloudFolderByLsid(const QString& lsid) const;
-    QString accountName() const;
-    int accountId() const;
     void setSeqNo(const QString& seqNo);
     // The rows of what a request has made, for good. The account's tasks may have been loaded meanwhile, without these: then
     // they come again, or lose their rows when their era is over.

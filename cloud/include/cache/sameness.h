@@ -22,6 +22,9 @@ CLOUD_API bool isContent(const CloudFile& one, const CloudFile& other);
 CLOUD_API bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked);
 // The same of a task that may be over while something in it isn't: a folder of the mounted drive is, once it is made.
 CLOUD_API bool isSameRequest(const CloudFileBase& known, const CloudFileBase& asked);
+// Is a file in it that has arrived still what is asked for? One that was written since it went up isn't, nor one that has
+// gone from this disk since it came.
+CLOUD_API bool isStillThere(const CloudFile& arrived, const FileStamp& now);
 
 // ---- Is this local file the one that is asked for?
 enum class LocalCopy {

@@ -114,15 +114,18 @@ public:
         New,
         Again,    // a task of this lsid was there: the record has taken its place
         Refused,  // its era is over, its folder is gone or stopped
-        IsThere,  // a file that somebody has asked for just before: askAgain() finds it
+        IsThere,  // a download that somebody has asked for just before: onItsWay() finds it
     };
     static bool isIn(Added added) { return added == Added::New || added == Added::Again; }
     // Below a held or failed folder a task comes as held. Whoever makes it calls it, once its row is written.
     Added add(const CloudFileBasePtr& task, Era era = {});
-    // The download of the same file to the same folder that is on its way already, or null. When it is asked for again, it
+    // The download of the same to the same folder that is on its way already, or null. When a file is asked for again, it
     // doesn't end before it has looked at the service once more.
-    CloudFileBasePtr onItsWay(const CloudFileBase& file) const;
+    CloudFileBasePtr onItsWay(const CloudFileBase& download) const;
     CloudFileBasePtr askAgain(const CloudFileBase& file);
+    // Its folder is asked for again: a file comes or goes as it is by now, also if it had arrived, and a folder that was
+    // stopped takes in again what is found in it.
+    void bringAnew(const Keys& keys);
     void hasRow(const QString& lsid, int id);  // from now on it is found by its row's id, and may come down
     void remove(const Keys& keys);             // revokes their runs
     // Forgets all tasks; runs live on until they end. New eras begin, unless the same tasks come again: what a request or

@@ -21,6 +21,8 @@
 // All tables of tasks lie in the file of the CloudDiskDb and share its lock, transactions and deferred writes. A store
 // outlives its runs and its deferred writes, which would otherwise call what is gone: before it is destroyed, its gates are
 // shut, its runs awaited and its rows flushed, by the destructor of the class that has the table at the latest.
+#include <QReadWriteLock>
+
 #include "base/api.h"
 #include "cache/taskbook.h"
 #include "cache/taskqueues.h"
@@ -30,6 +32,12 @@ class CLOUD_API TaskStore {
 public:
     TaskBook& book() { return m_book; }
     TaskRows& rows() { return m_rows; }
+
+    int accountId() const;  // whose tasks these are
+    QString accountName() const;
+    // Whose login a task's requests take: nobody's once another account's tasks have been loaded, as its own may outlast
+    // that. What isn't a task yet is of the account that is here.
+    QString accountOf(const CloudFileBase& task) const;
 
     CloudFileBasePtr at(const QString& key) const { return m_book.at(key); }  // null when unknown
     // write: the row follows, now (immediate) or with the deferred writes. 1: no such task or column.
@@ -45,6 +53,8 @@ protected:
     explicit TaskStore(TaskBook::Shape shape) : m_rows(*this), m_book(*this, shape) {}
     TaskStore(const TaskStore&) = delete;
     virtual ~TaskStore() = default;
+
+    void setAccount(int id, const QString& name);
 
     // Rows first, in one transaction, then the book; a task that it refuses loses its row. Gives those that came in.
     // Whoever makes them calls them. addRow() may take the key (the lsid) from the new row's id.
@@ -67,6 +77,10 @@ protected:
 private:
     friend class TaskBook;
     friend class TaskRows;
+
+    mutable QReadWriteLock m_accountLock;  // a leaf: guards the next two, which change together
+    int m_accountId = 0;
+    QString m_accountName;
 };
 
 qint64 clampToLimit(qint64 value, qint64 limit);  // 0 to limit; without an upper end when limit is 0

@@ -93,7 +93,6 @@ private:
                                                   int businessType) override;
     Client makeClient(const QString& account, int businessType, const QString& sessionId) override;
     TaskStore& store() const override;
-    QString accountName() const override;
     QString sessionFor(const CloudFileBase& task, const QString& account, bool isForSafeBox);
 
     QSharedPointer<CloudNetPDSBase> clientForBatch(const Files& tasks, qint64& code);

@@ -71,7 +71,6 @@ protected:
     // The same for a page, which names its account; null after a line in the log.
     virtual Client makeClient(const QString& account, int businessType, const QString& sessionId) = 0;
     virtual TaskStore& store() const = 0;
-    virtual QString accountName() const = 0;  // whose tasks these are
 
     Client clientFor(const char* operation, const QString& account, int businessType = PersonalPds,
                      const QString& sessionId = {});

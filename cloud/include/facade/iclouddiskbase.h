@@ -36,6 +36,7 @@ class KeepAwake;
 class PageNews;
 class TaskMountProcessThread;
 class TaskProcessThread;
+class TaskStore;
 class TransferBatch;
 
 namespace mounted {
@@ -352,8 +353,7 @@ protected:
 private:
     int openLocalExistFile(QSharedPointer<CloudFile> task, const QString& path);
     bool takeOverAccount(const QString& account);
-    mounted::Walk walkMounted(Direction direction);                               // one for all that a request makes
-    QSharedPointer<CloudFileBase> mountedUploadLike(const CloudFileBase& asked);  // that was asked for before, or null
+    mounted::Walk walkMounted(Direction direction);  // one for all that a request makes
     void startMounted(const QVector<int>& ids);
     void goThroughMountedFolders();  // in the background: those that nobody has gone through to the end
     void forgetTransferLists();
@@ -372,8 +372,14 @@ private:
     bool awaitTransferThreads();
     struct UploadRequest;
     int dropUselessPaths(UploadRequest& request);
-    QSharedPointer<CloudFileBase> uploadUnderWay(const QString& psid, const QString& name, const QString& localPath,
-                                                 int businessType, const QString& businessRootSid);
+    // At the top, of all that go to this folder under this name; null: none.
+    QSharedPointer<CloudFileBase> findUpload(const TaskStore& store, const QString& psid, const QString& name,
+                                             const std::function<bool(const CloudFileBase&)>& isMeant);
+    QSharedPointer<CloudFileBase> uploadLike(const TaskStore& store, const CloudFileBase& asked);
+    // Where a folder has taken the place of a file, or the other way round, the old task would fail for ever.
+    void stopFormer(const TaskStore& store, const CloudFileBase& asked);
+    // Somebody asks again for what is on its way.
+    void goOnWith(const QSharedPointer<CloudFileBase>& known, int notifyFlag);
     int postToGroup(UploadRequest& request);
     QSharedPointer<CloudFileBase> makeUpload(const UploadRequest& request, const QString& path);
 

@@ -9,10 +9,6 @@
 #include "core/singleton.h"
 #include "links/companionlink.h"
 
-namespace companionvalues {
-enum class Entries;
-}
-
 class CLOUD_API CCloudSyncZone : public CompanionLink, public Singleton<CCloudSyncZone> {
     Q_OBJECT
     friend class Singleton<CCloudSyncZone>;
@@ -78,8 +74,7 @@ private:
 
     LinkReply askAloud(const char* word, const QJsonObject& body, std::chrono::milliseconds limit,
                        const char* caller = __builtin_FUNCTION());
-    int readList(const char* word, companionvalues::Entries kind, const H5TransferInfoNSDReq& request,
-                 H5TransferInfoNSDRes& result);
+    int readList(const char* word, const H5TransferInfoNSDReq& request, H5TransferInfoNSDRes& result);
 
     std::atomic<bool> m_isConnectToSync{false};
     std::atomic<int> m_nTransListSyncingCnt{0}, m_nTransListWaitingCnt{0}, m_nTransListSyncingStatusCnt{0};

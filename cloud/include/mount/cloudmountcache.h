@@ -26,8 +26,6 @@ public:
     // What was under way when the process ended goes on, and what has failed is tried again; what a person has paused
     // stays so.
     void goOn();
-    int accountId() const;
-    QString accountName() const;
     void setSeqNo(const QString& seqNo);
 
     // ---- tasks ----
@@ -120,8 +118,6 @@ private:
     void queue(const TaskQueues::Ready& ready) override;
 
     mutable QMutex m_mutex;  // guards the rest; a leaf
-    int m_accountId = 0;
-    QString m_accountName;
     QString m_seqNo;
     QHash<int, QVector<FilePtr>> m_unwritten;  // by account: on a full disk they know more than their rows
     QSet<int> m_deleted;

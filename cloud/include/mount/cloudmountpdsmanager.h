@@ -44,7 +44,6 @@ private:
     Client getCloudNetEx(QSharedPointer<CloudFileBase> task, qint64& code, int businessType) override;
     Client makeClient(const QString& account, int businessType, const QString& sessionId) override;
     TaskStore& store() const override;
-    QString accountName() const override;
 
     using Transfer = std::function<qint64(const TaskRunPtr&, const QSharedPointer<CloudFile>&, bool isOurs)>;
     qint64 transfer(int id, const Transfer& work);

@@ -37,7 +37,7 @@ TaskBook::Entry& TaskBook::Core::insert(const CloudFileBasePtr& task, Show show)
 
 TaskBook::Entry* TaskBook::Core::onItsWay(const CloudFileBase& download) const {
     const QString sid = download.getsid();
-    if (download.operType != OperDownload || download.nodeType != NodeFile || sid.isEmpty()) return nullptr;
+    if (download.operType != OperDownload || sid.isEmpty()) return nullptr;
     const uint key = qHash(sid);
     for (auto it = byContent.constFind(key); it != byContent.constEnd() && it.key() == key; ++it)
         if (same::isAskedFor(*(*it)->record, download)) return *it;

@@ -245,19 +245,38 @@ void TaskBook::Step::loseBelow(Entry& folder) {
         if (!hadArrived || e->state() == State::Stopped || s.runs.contains(e->lsid)) continue;  // who begins finds out
         task.setpsid({});
         task.setsid({});
-        task.status2 = e->folder ? int(STAGE_BEGUN) : int(STAGE_NONE);
-        task.currentSize = 0;
         task.askedAt = 0;  // it will be asked for anew
-        if (const auto file = e->record.dynamicCast<CloudFile>()) {
-            file->settaskId({});
-            file->settransferUrl({});
-        }
         e->isMade = false;
-        if (e->state() == State::Finished) backToWaiting(*e);
-        s.count(*e);
-        due(*e, LostColumns, false);
-        park(*e);
+        beginAnew(*e);
     }
+}
+
+void TaskBook::Step::beginAnew(Entry& e) {
+    e.record->status2 = e.folder ? int(STAGE_BEGUN) : int(STAGE_NONE);
+    e.record->currentSize = 0;
+    if (const auto file = e.record.dynamicCast<CloudFile>()) {
+        file->settaskId({});
+        file->settransferUrl({});
+    }
+    if (e.isOver()) backToWaiting(e);
+    s.count(e);
+    due(e, LostColumns, false);
+    if (e.direction == Direction::Up)
+        park(e);
+    else if (e.state() == State::Waiting)
+        call(e);
+}
+
+void TaskBook::Step::bringAnew(Entry& e) {
+    const auto download = e.direction == Direction::Down ? e.record.dynamicCast<CloudFile>() : nullptr;
+    if (download) download->askAgain();
+    if (!e.isOver() || s.runs.contains(e.lsid)) return;
+    e.isLeftOut = false;
+    if (!e.folder)
+        beginAnew(e);
+    else if (e.state() == State::Stopped)
+        e.isMade ? set(e, State::Finished) : backToWaiting(e);
+    changed(e);
 }
 
 void TaskBook::Step::revoke(const QString& lsid) {

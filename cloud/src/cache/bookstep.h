@@ -35,6 +35,7 @@ public:
     // The folder at the top comes into the list of what has ended; again, if a person has cleared it before.
     void showEnded(Entry& e);
     void loseBelow(Entry& folder);  // the service doesn't have it any more, nor what had arrived in it
+    void bringAnew(Entry& e);
     void revoke(const QString& lsid);
     void revokeAll(Direction direction);
 
@@ -52,6 +53,7 @@ public:
     Core& s;
 
 private:
+    void beginAnew(Entry& e);  // with all of its bytes
     void wake(Entry& e);
     void queue(Entry& e);
     void failRoot(Entry& root, rootstate::Failure failure);

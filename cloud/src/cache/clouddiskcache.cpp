@@ -29,11 +29,6 @@ QSharedPointer<CloudFolder> CloudDiskCache::getCloudFolderByLsid(const QString& 
     return at(lsid).dynamicCast<CloudFolder>();
 }
 
-QString CloudDiskCache::accountName() const {
-    QReadLocker lock(&m_state->accountLock);
-    return m_state->accountName;
-}
-int CloudDiskCache::accountId() const { return m_state->accountId; }
 void CloudDiskCache::setSeqNo(const QString& seqNo) {
     QWriteLocker lock(&m_state->accountLock);
     m_state->seqNo = seqNo;

@@ -20,10 +20,7 @@ QSharedPointer<CloudFileBase> CloudDiskCache::makeUploadNode(
     }
     const QString path = localPath.size() > 1 && localPath.endsWith('/') ? localPath.chopped(1) : localPath;
     const QFileInfo info(path);
-    // The service takes no blank name. Below a folder such a file gets its task all the same, which then fails: without
-    // one the folder would end well and the file be missing.
-    const bool isBlank = info.fileName().trimmed().isEmpty();
-    if (info.fileName().isEmpty() || (isBlank && plsid.isEmpty())) return {};
+    if (info.fileName().isEmpty()) return {};  // a blank name, which the service doesn't take, gets a task that fails
     const CloudFileBasePtr task = newUpload(info, accountId());
     task->recordTimestamp("makeNode");
     task->setupSrvFilePath(upSrvFilePath);

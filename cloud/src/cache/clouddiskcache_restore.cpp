@@ -163,13 +163,9 @@ QVector<CloudFileBasePtr> CloudDiskCache::tasksOf(int accountId, const Filter& n
 
 int CloudDiskCache::refreshAccount(int accountId, const QString& accountName) {
     m_rows.flush();  // else what has just been made or changed would come back as it was
-    const bool isSame = m_state->isLoaded && accountId == m_state->accountId && accountName == this->accountName();
+    const bool isSame = m_state->isLoaded && accountId == this->accountId() && accountName == this->accountName();
     clearAll(isSame ? TaskBook::Eras::Stay : TaskBook::Eras::End);
-    {
-        QWriteLocker lock(&m_state->accountLock);
-        m_state->accountName = accountName;
-    }
-    m_state->accountId = accountId;
+    setAccount(accountId, accountName);
     CloudDiskPDSDb::instance();  // the host expects its file after a login
     importOldTasks(accountId, accountName);
 

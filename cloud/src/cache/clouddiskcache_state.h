@@ -34,12 +34,10 @@ private:
 };
 
 struct CloudDiskCache::State {
-    mutable QReadWriteLock accountLock;  // guards the next three
-    QString accountName;
+    mutable QReadWriteLock accountLock;  // guards the next two
     QString seqNo;
     QHash<int, QVector<CloudFileBasePtr>> unwritten;  // by account: tasks that know more than their rows
-    std::atomic<int> accountId{0};
-    std::atomic<bool> isLoaded{false};  // the book holds this account's tasks
+    std::atomic<bool> isLoaded{false};                // the book holds this account's tasks
     std::atomic<bool> restoring{false};
     std::atomic<int> restoreProgress{0};
     LockedSet<int> deleted;

@@ -26,11 +26,11 @@ bool differ(const QString& digest, const QString& other) {
     return !digest.isEmpty() && !other.isEmpty() && digest.compare(other, Qt::CaseInsensitive) != 0;
 }
 
-// A file that comes down has a partial file's path, which names it by its id; a folder has its own.
-QString targetOf(const CloudFileBase& download) {
-    const QString path = download.getlocalPath();
-    return download.nodeType == NodeFolder ? path : QFileInfo(path).path();
-}
+// The name there may be another one: of a partial file, or with a number.
+QString targetOf(const CloudFileBase& download) { return QFileInfo(download.getlocalPath()).path(); }
+
+// Two tasks would fill one partial file, whichever folder one of them belongs to.
+bool isDownloadedFile(const CloudFileBase& task) { return task.operType == OperDownload && task.nodeType == NodeFile; }
 
 }  // namespace
 
@@ -55,11 +55,16 @@ bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked) {
 bool isSameRequest(const CloudFileBase& known, const CloudFileBase& asked) {
     const bool isSameWay =
         known.operType == asked.operType && known.nodeType == asked.nodeType && known.accountId == asked.accountId;
-    if (!isSameWay) return false;
+    const bool isInSameTask = known.getplsid() == asked.getplsid();
+    if (!isSameWay || !(isInSameTask || isDownloadedFile(asked))) return false;
     if (asked.operType == OperDownload) return isRevision(known, asked) && targetOf(known) == targetOf(asked);
     return known.getlocalPath() == asked.getlocalPath() && known.businessType == asked.businessType &&
-           known.getbusinessRootSid() == asked.getbusinessRootSid() && known.getplsid() == asked.getplsid() &&
-           known.getpsid() == asked.getpsid();
+           known.getbusinessRootSid() == asked.getbusinessRootSid() && known.getpsid() == asked.getpsid();
+}
+
+bool isStillThere(const CloudFile& arrived, const FileStamp& now) {
+    if (arrived.operType == OperDownload) return now.exists();
+    return !now.exists() || arrived.getlocalStamp().isEmpty() || isStampOf(arrived, now);
 }
 
 LocalCopy localCopy(const CloudFile* arrived, const CloudFile& asked, const FileStamp& now) {

@@ -122,9 +122,9 @@ TaskBook::Added TaskBook::add(const CloudFileBasePtr& task, Era era) {
     return known ? Added::Again : Added::New;
 }
 
-CloudFileBasePtr TaskBook::onItsWay(const CloudFileBase& file) const {
+CloudFileBasePtr TaskBook::onItsWay(const CloudFileBase& download) const {
     std::lock_guard<std::mutex> lock(m_core->mutex);
-    const Entry* known = m_core->onItsWay(file);
+    const Entry* known = m_core->onItsWay(download);
     return known ? known->record : nullptr;
 }
 
@@ -134,6 +134,12 @@ CloudFileBasePtr TaskBook::askAgain(const CloudFileBase& file) {
     if (!known) return {};
     known->record.staticCast<CloudFile>()->askAgain();
     return known->record;
+}
+
+void TaskBook::bringAnew(const Keys& keys) {
+    Step step(*this, Step::By::Person);
+    for (const QString& lsid : keys)
+        if (Entry* e = step.s.find(lsid)) step.bringAnew(*e);
 }
 
 void TaskBook::hasRow(const QString& lsid, int id) {

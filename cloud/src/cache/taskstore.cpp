@@ -33,6 +33,25 @@ bool isCounted(Db::Field field) {
 
 }  // namespace
 
+int TaskStore::accountId() const {
+    QReadLocker lock(&m_accountLock);
+    return m_accountId;
+}
+QString TaskStore::accountName() const {
+    QReadLocker lock(&m_accountLock);
+    return m_accountName;
+}
+QString TaskStore::accountOf(const CloudFileBase& task) const {
+    const int owner = task.accountId;
+    QReadLocker lock(&m_accountLock);
+    return owner == -1 || owner == m_accountId ? m_accountName : QString();
+}
+void TaskStore::setAccount(int id, const QString& name) {
+    QWriteLocker lock(&m_accountLock);
+    m_accountId = id;
+    m_accountName = name;
+}
+
 int TaskStore::modify(const QString& key, CloudDiskDb::Field field, const QVariant& value, bool write, bool immediate) {
     const CloudFileBasePtr task = at(key);
     if (!task || isFixed(field)) return 1;

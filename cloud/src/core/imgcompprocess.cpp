@@ -7,6 +7,7 @@
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
 #include "platform/filetruth.h"
+#include "platform/privacy.h"
 
 namespace {
 constexpr qint64 largeFile = 300 * 1024;
@@ -79,7 +80,7 @@ bool imgCompProcess::genThumbnail(const QString& source, const QString& copy) {
     QSaveFile file(copy);
     const QByteArray format = CXFileInfo(copy).suffix().toLatin1();
     const bool isOpen = file.open(QIODevice::WriteOnly);
-    file.setPermissions(QFile::ReadOwner | QFile::WriteOwner);  // whoever may see the picture itself
+    makePrivate(file);  // whoever may see the picture itself
     if (isOpen && reader.read().save(&file, format.constData()) && commitWhole(file)) return true;
     CLOUD_LOG(level::warning) << " no reduced copy, path = " << copy << ", err = " << file.errorString();
     return false;

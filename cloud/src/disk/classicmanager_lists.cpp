@@ -1,4 +1,3 @@
-#include "account/accountmanager.h"
 #include "base/log.h"
 #include "disk/catalogtypes.h"
 #include "disk/classicmanager.h"

@@ -6,7 +6,6 @@
 #include "base/log.h"
 #include "base/text/redact.h"
 #include "disk/classicmanager.h"
-#include "net/signature.h"
 
 namespace {
 

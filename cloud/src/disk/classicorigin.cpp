@@ -5,6 +5,7 @@
 #include <QJsonDocument>
 #include <QJsonObject>
 
+#include "account/mailaccount.h"
 #include "base/host/events.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
@@ -106,7 +107,7 @@ void ClassicOrigin::end(const CloudFile& file, qint64 code) {
 }
 
 void ClassicOrigin::tell(const CloudFile& file, State state) const {
-    if (!m_drive.isOfDisk) return;
+    if (!m_drive.isOfDisk || MailAccount::hasLeft(file.accountId)) return;
     const QJsonObject report{{"link", m_url},
                              {"linkType", m_isCdn ? 1 : 0},
                              {"fileName", file.getname()},

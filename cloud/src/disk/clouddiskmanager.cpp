@@ -12,7 +12,6 @@
 #include "cache/cloudclassifiedquery.h"
 #include "cache/clouddiskcache.h"
 #include "disk/appcalldocpreview.h"
-#include "disk/catalogtypes.h"
 #include "links/cloudbackupzone.h"
 #include "links/cloudsynczone.h"
 #include "links/serviceipcmanager.h"
@@ -38,10 +37,9 @@ CloudDiskManager::~CloudDiskManager() = default;
 
 const TaskBook& CloudDiskManager::book() const { return CloudDiskCache::instance()->book(); }
 
-// All tasks are of the account that they were loaded for; else it is what a page names.
 QString CloudDiskManager::accountOf(const QSharedPointer<CloudFileBase>& node) const {
     if (!node) return {};
-    return node->getlsid().isEmpty() ? accountOf(node->accountId) : CloudDiskCache::instance()->accountName();
+    return node->getlsid().isEmpty() ? accountOf(node->accountId) : CloudDiskCache::instance()->accountOf(*node);
 }
 QString CloudDiskManager::accountOf(int userId) const { return MailAccount::ofPage(userId); }
 

@@ -8,8 +8,6 @@
 #include "disk/clouddiskpdsmanager.h"
 #include "net/cloudnetfactory.h"
 #include "net/pds/cloudpdsnet.h"
-#include "net/spaces/cloudfamilypdsnet.h"
-#include "net/spaces/cloudgrouppdsnet.h"
 #include "safeboxkeepalive.h"
 
 namespace {
@@ -103,9 +101,9 @@ QSharedPointer<CloudNetPDSBase> CloudDiskPDSManager::getCloudNetEx(QSharedPointe
         return {};
     }
     const int type = businessType == TypeOfTask ? task->businessType.loadAcquire() : businessType;
-    const QString account = CloudDiskCache::instance()->accountName();
+    const QString account = store().accountOf(*task);
     QSharedPointer<CloudNetPDSBase> client;
-    if (type < GroupPds || type > SafeBoxPds) {  // those spaces have managers of their own
+    if (!account.isEmpty() && (type < GroupPds || type > SafeBoxPds)) {  // those spaces have managers of their own
         client = QSharedPointer<CloudPDSNet>::create(account);
         code = client->login();
     }
@@ -124,4 +122,3 @@ PdsDisk::Client CloudDiskPDSManager::makeClient(const QString& account, int busi
     return CloudNetFactory::pdsCreate(account, businessType, sessionId);
 }
 TaskStore& CloudDiskPDSManager::store() const { return *CloudDiskCache::instance(); }
-QString CloudDiskPDSManager::accountName() const { return CloudDiskCache::instance()->accountName(); }

@@ -3,7 +3,6 @@
 #include <QJsonDocument>
 
 #include "disk/clouddiskpdsmanager.h"
-#include "net/pds/cloudpdsnet.h"
 
 namespace {
 

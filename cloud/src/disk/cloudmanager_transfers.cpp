@@ -1,4 +1,5 @@
 // Transfers of the classic tree, each with the run of its entry.
+#include "account/mailaccount.h"
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
 #include "cache/cloudcache.h"
@@ -60,7 +61,7 @@ qint64 CloudManager::uploadOnly(int id, bool& isSent) {
         giveUpStopped(*run, *file);
         const qint64 sent = sendFile(run, file, targetOf(*file));
         isSent = sent == task::Ok;
-        if (isSent) net::tellOfLargeUpload(file->getlocalPath());
+        if (isSent && !MailAccount::hasLeft(accountOf(file))) net::tellOfLargeUpload(file->getlocalPath());
         return sent == task::RapidUpload ? qint64(task::Ok) : sent;
     });
 }

@@ -13,6 +13,7 @@
 #include "disk/cloudmanager.h"
 #include "net/businesstype.h"
 #include "net/netclient.h"
+#include "platform/lasting.h"
 #include "sharedlisting.h"
 
 namespace {
@@ -64,10 +65,7 @@ private:
         static auto& only = *new std::mutex;
         return only;
     }
-    static QHash<int, std::weak_ptr<Shared>>& all() {
-        static auto& only = *new QHash<int, std::weak_ptr<Shared>>;
-        return only;
-    }
+    static QHash<int, std::weak_ptr<Shared>>& all() { return lasting<all>(); }
 
     const int m_folder;
     quint64 m_number = 0;

@@ -4,6 +4,7 @@
 
 #include "base/http/transportresult.h"
 #include "base/log.h"
+#include "base/text/errorcodemanagement.h"
 #include "cache/taskstore.h"
 #include "disk/pdsdisk.h"
 #include "net/patience.h"
@@ -41,7 +42,7 @@ qint64 PdsDisk::fetchFileList(QSharedPointer<CloudFolder> folder, Files& page, C
         request.range.setPageCursor(cursor);
     else
         CLOUD_LOG(level::warning) << " folder name = " << folder->getname() << ", refresh dir failure. err = " << code;
-    const bool isUseless = transport::isOutOfReach(code) || code == transport::Ended;
+    const bool isUseless = result::isUnreachable(code) || code == transport::Ended;
     return isUseless && mustStopListing(store().book(), *folder) ? qint64(result::ListingStopped) : code;
 }
 

@@ -1,6 +1,4 @@
 #include <QFileInfo>
-#include <algorithm>
-#include <mutex>
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/filedigest.h"
@@ -18,8 +16,6 @@
 #include "disk/taskfacts.h"
 #include "folderrepair.h"
 #include "groupposts.h"
-#include "net/pds/cloudpdsnet.h"
-#include "net/pds/pdsrequests.h"
 #include "net/spaces/groupdynamicpublish.h"
 #include "net/uploadhashpermits.h"
 #include "schedule/taskprocessthread.h"

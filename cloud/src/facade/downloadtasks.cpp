@@ -13,6 +13,7 @@
 #include "cache/cache.h"
 #include "cache/sameness.h"
 #include "disk/catalogtypes.h"
+#include "disk/taskfacts.h"
 #include "net/cloudnetfactory.h"
 #include "transfer/downloadinprogress.h"
 
@@ -97,14 +98,15 @@ void download::mayReplaceOlder(const QString& folder, CloudFile& file, const QDa
 QDateTime download::timeOfDisk(const QString& folder) {
     constexpr qint64 Millisecond = 1'000'000;
     constexpr int LongestTickMs = 20;
-    QTemporaryFile file(folder + "/.XXXXXX.CloudDownload");
-    const qint64 begin = file.open() ? touchedNs(file.fileName()) : 0;
+    QTemporaryFile file(folder +
+                        "/.XXXXXX.CloudDownload");  // has no name until somebody asks for it, so a kill leaves nothing
+    const qint64 begin = file.open() ? touchedNs(file) : 0;
     if (begin <= 0) return QDateTime::currentDateTimeUtc();
     // Its clock may stand still for a moment: what was saved right before this is older all the same.
     qint64 now = begin / Millisecond;
     for (int waited = 0; now * Millisecond <= begin && waited < LongestTickMs; ++waited) {
         QThread::msleep(1);
-        if (file.write("x") == 1 && file.flush()) now = touchedNs(file.fileName()) / Millisecond;
+        if (file.write("x") == 1 && file.flush()) now = touchedNs(file) / Millisecond;
     }
     return QDateTime::fromMSecsSinceEpoch(now, Qt::UTC);
 }
@@ -121,6 +123,28 @@ CloudFileBasePtr download::askAgain(TaskStore& store, const CloudFile& asked) {
     known->setMD5(asked.getMD5());  // by which an opening knows it again
     store.rows().later({{known, {CloudDiskDb::MD5}}});
     return known;
+}
+
+CloudFileBasePtr download::folderLike(TaskStore& store, CloudFolder& asked, const QString& dir) {
+    asked.operType = OperDownload;
+    asked.setlocalPath(dir + '/' + safeLocalName(asked.getname()));
+    CloudFileBasePtr newest;
+    for (const CloudFileBasePtr& task : store.book().downloadsOf(asked.getsid())) {
+        if (task::state(task->status) == task::State::Stopped || !same::isSameRequest(*task, asked)) continue;
+        if (!newest || uint(newest->id) < uint(task->id)) newest = task;  // without a row yet it has -1
+    }
+    return newest;
+}
+
+void download::renew(TaskStore& store, const CloudFileBasePtr& known, const CloudFileBase& listed) {
+    const auto file = known->operType == OperDownload ? known.dynamicCast<CloudFile>() : nullptr;
+    const auto* const now = dynamic_cast<const CloudFile*>(&listed);
+    if (!file || !now || task::state(file->status) == task::State::Stopped || same::isContent(*file, *now)) return;
+    keepFacts(store, file,
+              {{CloudDiskDb::MD5, now->getMD5()},
+               {CloudDiskDb::HASH, now->getHASH()},
+               {CloudDiskDb::size, now->size.loadAcquire()}});
+    store.book().bringAnew({file->getlsid()});
 }
 
 download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew) {

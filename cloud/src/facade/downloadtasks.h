@@ -35,6 +35,12 @@ Code admit(CloudFileBasePtr& node, Era era, bool& isNew);
 // Somebody asks again for what is on its way: it comes as it is by now, and is opened if he wants that. Null: it isn't.
 CloudFileBasePtr askAgain(TaskStore& store, const CloudFile& asked);
 
+// The same of a folder: the newest task that brings it there. It may be over, or only made while files in it still come.
+CloudFileBasePtr folderLike(TaskStore& store, CloudFolder& asked, const QString& dir);
+
+// What a folder has is listed once more. A file that has changed there since comes as it is by now.
+void renew(TaskStore& store, const CloudFileBasePtr& known, const CloudFileBase& listed);
+
 // Gives new tasks their rows, before their first byte: after a crash nobody would know whose a partial file is. What
 // finds no room is no task any more; gives the others.
 QVector<CloudFileBasePtr> store(const QVector<CloudFileBasePtr>& admitted);

@@ -65,7 +65,7 @@ int ICloud::commandLineUpload(const QStringList& files, int type) {
 
 // Until the page shows a folder they wait.
 int ICloud::doCommandLineUpload() {
-    constexpr int IntoTopFolder = 1, LastFolderType = 3, NotHere = 504, Drive = -1;
+    constexpr int IntoTopFolder = 1, LastFolderType = 3, Drive = -1;
     QMutexLocker lock(&m_commandLineUploadLock);
     if (m_h5waitUploadFile.isEmpty()) return 0;
     const QString shown = h5CurrentDirId();
@@ -90,7 +90,7 @@ int ICloud::doCommandLineUpload() {
     }
     if (type < 0 || type > LastFolderType) {
         CLOUD_LOG(level::critical) << " No dragging and uploading, userId = " << account;
-        pushTransferListError(NotHere, 0, 0);
+        pushTransferListError(result::NotUploadableHere, 0, 0);
         return 1;
     }
     const CloudCache& tree = *CloudCache::instance();

@@ -19,6 +19,7 @@
 #include "platform/privacy.h"
 #include "schedule/downloadplace.h"
 
+using classic::hasOwnerLeft;
 using classic::manager;
 using classic::tree;
 
@@ -368,7 +369,7 @@ int ICloudBase::doDownload(int id) {
     }
     pages::resetLists();
     h5PushTransferCount();
-    if (file->status == STATUS_DOWN_FINISH)
+    if (file->status == STATUS_DOWN_FINISH && !hasOwnerLeft(id))
         notifyOpenFile(file->openMode.fetchAndStoreOrdered(0), file->getlocalPath());
     return 0;
 }

@@ -93,10 +93,9 @@ int ICloudBase::BackupdiskListCount() { return manager().getBackupTransListCount
 // ---- whether the service lets an account work ----
 
 void ICloudBase::checkError(int accountId, int errorCode) {
-    constexpr int Forbidden = 200050407, Frozen = 200050432;
     const auto account = tree().getAccountFolder(accountId);
     if (!account) return;
-    if (errorCode == Forbidden || errorCode == Frozen)
+    if (errorCode == result::AccountForbidden || errorCode == result::AccountFrozen)
         account->currentStatus = 0;
     else if (errorCode != 0 || !account->currentStatus.testAndSetOrdered(0, 1))
         return;

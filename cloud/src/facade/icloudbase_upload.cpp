@@ -66,10 +66,10 @@ struct ICloudBase::UploadScan {
             if (isOther) former[placeOf(path, entry->realDownloadId)] = entry->id;
         }
     }
-    void tellFailure(const QString& folder, int code) {
+    void tellFailure(int target, const QString& folder, int code) {
         if (!failedFolders) return;
         failedFolders->append(folder + ',' + QString::number(code));
-        tellFailedFolder(folder, code);
+        if (!classic::hasOwnerLeft(target)) tellFailedFolder(folder, code);
     }
 };
 
@@ -173,10 +173,7 @@ int ICloudBase::scanForUpload(const OpenScan& due, UploadScan& scan) {
     const QString path = due.localPath.endsWith('/') ? due.localPath.chopped(1) : due.localPath;
     if (path.isEmpty()) return 1;
     if (QFileInfo(path).isDir()) return scanFolder(due, path, scan);
-    if (const int failure = upload::whyUnreadable(path)) {
-        leaveOut(due, path, failure, scan);
-        return 1;
-    }
+    if (const int failure = upload::whyUnreadable(path)) return leaveOut(due, path, failure, scan);
     const FilePtr node = tree().makeUploadNode(parentId, path, QString::number(parentId));
     if (!node) {
         CLOUD_LOG(level::critical) << " pid = " << parentId << ", path = " << path
@@ -219,7 +216,7 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
     if (code == 0) code = findOrCreate(name, parentId, folder);
     if (code != 0) {
         leaveOut(due, path, code, scan);
-        scan.tellFailure(path, code);
+        scan.tellFailure(parentId, path, code);
         return code;
     }
     pushH5LoadCurrentPage(folder);
@@ -247,7 +244,7 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
     }
     if (const int refusal = addUploads(nodes, scan, due, below)) {
         firstFailure = refusal;
-        if (scan.isWanted()) scan.tellFailure(path, refusal);
+        if (scan.isWanted()) scan.tellFailure(parentId, path, refusal);
     }
     if (!QFileInfo::exists(path)) {
         CLOUD_LOG(level::critical) << " pid = " << parentId << ", path = " << path << ", dir is not exists. ";

@@ -72,10 +72,21 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
         if (isStopped()) break;
         node->setdownRootDir(dir);
         if (const auto folder = node.dynamicCast<CloudFolder>()) {
+            const auto isOnItsWay = [&] {
+                const FilePtr known = download::folderLike(cache(), *folder, dir);
+                if (!known || task::isOver(known->status)) return false;
+                goOnWith(known, folder->notifyFlag);
+                node = known;
+                return true;
+            };
+            if (isOnItsWay()) continue;
             download::chooseFolderName(*folder, dir, owners);
             folder->setsourceLsid({});
             folder->status = STATUS_DOWN_WAIT;
-            if (cache().add(folder, true, false, era) == 0) folders.append(folder);
+            if (cache().add(folder, true, false, era) == 0)
+                folders.append(folder);
+            else
+                isOnItsWay();  // somebody has asked for it at the same moment
             continue;
         }
         download::chooseFileName(*node, dir, owners);

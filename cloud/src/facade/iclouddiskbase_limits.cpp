@@ -3,7 +3,10 @@
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/sameness.h"
+#include "cache/taskkeys.h"
 #include "facade/iclouddiskbase.h"
+#include "mountedcommands.h"
+#include "mountedfolders.h"
 #include "net/businesstype.h"
 #include "transferbatch.h"
 #include "uploadadmission.h"
@@ -17,84 +20,86 @@ bool ICloudDiskBase::checkLimitNt(const std::wstring& localPath, int& count, int
     return upload::countFiles("checkLimitNt", QString::fromStdWString(localPath), count, limit);
 }
 
-static bool isFinishedUpload(const FilePtr& task) {
-    if (task->status == STATUS_UP_FINISH) return true;
-    const auto folder = task.dynamicCast<CloudFolder>();
-    return folder && folder->scanFinished == 1 && !folder->getsid().isEmpty() && folder->totalChildCount > 0 &&
-           folder->totalChildCount == folder->finishedChildCount && folder->errorChildCount == 0;
-}
+// ---- what is asked for again ----
 
-// The task may have been cleared since, or its file changed when all of it was sent.
-static bool isSame(const FilePtr& task) {
-    if (cache().at(task->getlsid()) != task) return false;  // on the mounted drive the same id names another folder
-    const auto file = task.dynamicCast<CloudFile>();
-    return !file || file->status != STATUS_UP_COMMIT || same::isStampOf(*file, fileStamp(file->getlocalPath()));
-}
-
-// A folder may have taken the place of a file, or the other way round.
-static bool isOfItsKind(const CloudFileBase& task) {
-    return (task.nodeType == NodeFolder) == QFileInfo(task.getlocalPath()).isDir();
-}
-
-// Whoever asks for a folder again gets what is there by now: also what was added since, or stopped.
+// Whoever asks for a folder again gets what is there by now: also what has been added since, or was stopped.
 static void lookThroughAgain(const FilePtr& folder) {
-    QVector<QString> stopped;
-    for (const FilePtr& task : cache().book().below(folder->getlsid(), false)) {
+    QVector<QString> leftOut, changed;
+    for (const FilePtr& task : cache().book().below(folder->getlsid(), true)) {
+        if (!task::isOver(task->status)) continue;
         const auto file = task.dynamicCast<CloudFile>();
-        const bool isThere =
-            file && !file->getsid().isEmpty() && file->gettransferUrl().isEmpty() && file->currentSize >= file->size;
-        if (task->status == STATUS_UP_STOP && !isThere) stopped.append(task->getlsid());
+        const bool hasArrived = task::state(task->status) == task::State::Finished || task->status2 == STAGE_DONE ||
+                                task->status2 == STAGE_RAPID;  // else it was stopped before
+        if (!file) cache().forgetDeleted(task->id);
+        if (file && !hasArrived)
+            leftOut.append(task->getlsid());
+        else if (!file || !same::isStillThere(*file, fileStamp(file->getlocalPath())))
+            changed.append(task->getlsid());
     }
-    if (!stopped.isEmpty()) cache().delTransferList(stopped);
+    cache().modify(folder->getlsid(), CloudDiskDb::scanFinished, 0, true, true);  // first: a kill may come in between
+    cache().delTransferList(leftOut);
+    cache().book().bringAnew(changed);
     cache().book().askScan(folder->getlsid());
 }
 
-// Another local file of the same name is no duplicate: the service gives it a name of its own.
+void ICloudDiskBase::goOnWith(const FilePtr& known, int notifyFlag) {
+    if (notifyFlag > 0 && known->notifyFlag == 0) {  // whoever asks now wants to hear of its end
+        known->notifyFlag = notifyFlag;
+        cache().rows().later({{known, {CloudDiskDb::notifyFlag}}});
+    }
+    const QVector<QString> lsid{known->getlsid()};  // its row, and with it the id, may come later
+    const bool isHeld = task::state(known->status) == task::State::Held;
+    if (isHeld) known->operType == OperUpload ? startUpload(lsid, false) : startDown(lsid, false);
+    if (known->nodeType == NodeFolder) lookThroughAgain(known);
+}
+
+FilePtr ICloudDiskBase::findUpload(const TaskStore& store, const QString& psid, const QString& name,
+                                   const std::function<bool(const CloudFileBase&)>& isMeant) {
+    std::unique_lock<std::mutex> lock(m_uploadingTaskLock);
+    const QVector<FilePtr> tasks = m_uploadingTask->named(psid, name);
+    lock.unlock();
+    for (const FilePtr& task : tasks) {
+        if (store.at(task->getlsid()) != task) continue;  // cleared since, or of the other drive
+        const auto file = task.dynamicCast<CloudFile>();
+        // When all of it has been sent, it goes up no more as it is by now.
+        const bool isOld =
+            file && file->status == STATUS_UP_COMMIT && !same::isStampOf(*file, fileStamp(file->getlocalPath()));
+        if (!isOld && isMeant(*task)) return task;
+    }
+    return {};
+}
+
+FilePtr ICloudDiskBase::uploadLike(const TaskStore& store, const CloudFileBase& asked) {
+    // On the mounted drive a folder is over when it has been made, whatever becomes of the files in it.
+    const bool mayBeMade = &store != &cache() && asked.nodeType == NodeFolder;
+    return findUpload(store, asked.getpsid(), asked.getname(), [&](const CloudFileBase& task) {
+        const bool isMade = mayBeMade && task::state(task.status) == task::State::Finished;
+        return isMade ? same::isSameRequest(task, asked) : same::isAskedFor(task, asked);
+    });
+}
+
+void ICloudDiskBase::stopFormer(const TaskStore& store, const CloudFileBase& asked) {
+    CloudFileBase former(asked);
+    former.nodeType = asked.nodeType == NodeFolder ? NodeFile : NodeFolder;
+    const FilePtr task = uploadLike(store, former);
+    if (!task) return;
+    if (&store == &cache())
+        stopUpload(QVector<QString>{task->getlsid()}, false);
+    else
+        mounted::stop(idsOf(mounted::withAllBelow(task)));
+}
+
 bool ICloudDiskBase::hasUploadingTaskByDirectoryAndName(const QString& psid, const QString& name,
                                                         const QString& localPath, int businessType,
                                                         const QString& businessRootSid) {
-    return !uploadUnderWay(psid, name, localPath, businessType, businessRootSid).isNull();
-}
-
-FilePtr ICloudDiskBase::uploadUnderWay(const QString& psid, const QString& name, const QString& localPath,
-                                       int businessType, const QString& businessRootSid) {
-    if (psid.isEmpty() || name.isEmpty()) return {};
-    QVector<FilePtr> tasks;
-    {
-        std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
-        tasks = m_uploadingTask->named(psid, name);
-    }
-    for (const auto& folder : cache().book().rootFolders())  // which join the others with the end of their scan
-        if (!tasks.contains(folder)) tasks.append(folder);
-    for (const FilePtr& task : qAsConst(tasks)) {
-        if (task->operType != OperUpload || task->getpsid() != psid || task->getname() != name) continue;
-        if (!localPath.isEmpty() && task->getlocalPath() != localPath) continue;
-        const bool isInSpace = task->businessType == businessType && task->getbusinessRootSid() == businessRootSid;
-        if (businessType != AnySpace && !isInSpace) continue;
-        if (!isSame(task)) continue;
-        const int status = task->status;
-        if (!task::isOver(status) && !isOfItsKind(*task)) {
-            stopUpload(QVector<QString>{task->getlsid()}, false);
-            continue;
-        }
-        if (isFinishedUpload(task)) {
-            CLOUD_LOG_PLAIN(level::info) << "ignore finished duplicate upload task by m_uploadingTask, psid = " << psid
-                                         << ", fileName = " << name << ", id = " << task->id << ", status = " << status;
-            continue;
-        }
-        const bool isWaiting = status == STATUS_UP_WAIT && !localPath.isEmpty();
-        if (isWaiting || status == STATUS_UP_RUN || status == STATUS_UP_COMMIT) {
-            if (task->nodeType == NodeFolder) lookThroughAgain(task);
-            return task;
-        }
-        if (status != STATUS_UP_PAUSE) continue;
-        startUpload(QVector<QString>{task->getlsid()}, false);  // its row, and with it the id, may come later
-        if (task->nodeType == NodeFolder) lookThroughAgain(task);
-        CLOUD_LOG_PLAIN(level::info) << "resume paused duplicate upload task by m_uploadingTask, psid = " << psid
-                                     << ", fileName = " << name << ", id = " << task->id;
-        return task;
-    }
-    return {};
+    if (psid.isEmpty() || name.isEmpty()) return false;
+    const FilePtr known = findUpload(cache(), psid, name, [&](const CloudFileBase& task) {
+        const bool isInSpace = task.businessType == businessType && task.getbusinessRootSid() == businessRootSid;
+        return !task::isOver(task.status) && (localPath.isEmpty() || task.getlocalPath() == localPath) &&
+               (businessType == AnySpace || isInSpace);
+    });
+    if (known) goOnWith(known, 0);
+    return !known.isNull();
 }
 
 // An office program saves a document of the own drive again and again: only the last one is to go up.

@@ -12,6 +12,7 @@
 #include "pages/pagenews.h"
 #include "pages/sleepcontrol.h"
 #include "platform/keepawake.h"
+#include "platform/lasting.h"
 #include "schedule/consumermanager.h"
 #include "schedule/queues.h"
 #include "schedule/taskprocessthread.h"
@@ -31,10 +32,7 @@ struct Running {
     std::mutex mutex;  // guards the pointer and keeps its object alive
     ICloudDiskBase* facade = nullptr;
 };
-Running& running() {
-    static auto* const only = new Running;
-    return *only;
-}
+Running& running() { return lasting<running>(); }
 
 QThread* pacing = nullptr;  // of the ConsumerManager; made once and never destroyed
 

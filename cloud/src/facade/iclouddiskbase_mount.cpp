@@ -6,7 +6,6 @@
 #include "base/host/hooks.h"
 #include "base/limits.h"
 #include "base/log.h"
-#include "cache/clouddiskcache.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
@@ -21,7 +20,6 @@
 #include "mountedfolders.h"
 #include "pages/messages.h"
 #include "pages/pagenews.h"
-#include "schedule/taskqueuemanager.h"
 #include "transferbatch.h"
 #include "uploadadmission.h"
 
@@ -108,27 +106,19 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
                                                 businessRootSid, upSrvFilePath, false, {}, failure);
     upload::setOrigin(*task, {h5CatalogType, sessionId, isOfficeFile});
     task->setupSrvFilePath(upSrvFilePath);  // a folder's files inherit it
-    if (const FilePtr known = failure ? nullptr : mountedUploadLike(*task))
+    if (const FilePtr known = failure ? nullptr : uploadLike(drive(), *task))
         if (qint64 code; mounted::goOnWithKnown(known, walk, code)) return int(code);
+    stopFormer(drive(), *task);
     drive().addNodetoDB({task}, walk.era);
     if (task->id == -1) return int(task::DiskFull);
     if (!drive().at(task->getlsid())) return int(task::StopRequested);
     walk.added({task});
     if (failure) {
         CLOUD_LOG(level::critical) << " psid = " << psid << "| path = " << path << "| type of file is nuknow. ";
-        return 1;
+        return failure;
     }
     const auto folder = task.dynamicCast<CloudFolder>();
     return folder ? int(mounted::goThrough(folder, walk)) : 0;
-}
-
-FilePtr ICloudDiskBase::mountedUploadLike(const CloudFileBase& asked) {
-    std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
-    for (const FilePtr& task : m_uploadingTask->named(asked.getpsid(), asked.getname()))
-        if (same::isSameRequest(*task, asked) && drive().at(task->getlsid()) == task &&
-            task::state(task->status) != task::State::Stopped)
-            return task;
-    return {};
 }
 
 mounted::Walk ICloudDiskBase::walkMounted(Direction direction) {
@@ -166,12 +156,23 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
     bool isWhole = true;
     for (const FilePtr& task : qAsConst(tasks)) {
         const auto folder = task.dynamicCast<CloudFolder>();
-        if (folder)
-            download::chooseFolderName(*folder, localDir, names);
-        else
-            download::chooseFileName(*task.staticCast<CloudFile>(), localDir, names);
-        const int code = folder ? mountAddDownloadFolder(folder, localDir, localDir, &walk)
-                                : mountDoAddDownloadBase(task, localDir, localDir, 0, &walk);
+        qint64 result = 0;
+        const auto isOnItsWay = [&] {
+            const FilePtr known = folder ? download::folderLike(drive(), *folder, localDir) : nullptr;
+            if (!known || !mounted::goOnWithKnown(known, walk, result)) return false;
+            folder->id = known->id.loadAcquire();
+            return true;
+        };
+        if (!isOnItsWay()) {
+            if (folder)
+                download::chooseFolderName(*folder, localDir, names);
+            else
+                download::chooseFileName(*task.staticCast<CloudFile>(), localDir, names);
+            result = folder ? mountAddDownloadFolder(folder, localDir, localDir, &walk)
+                            : mountDoAddDownloadBase(task, localDir, localDir, 0, &walk);
+            if (folder && result == task::StopRequested) isOnItsWay();  // somebody has asked for it at the same moment
+        }
+        const int code = int(result);
         if (!failure) failure = code;
         if (code && task->id == -1) isWhole = false;  // no list shows it
         if (code != mounted::TooManyDownloads) continue;

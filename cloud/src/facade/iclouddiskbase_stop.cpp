@@ -108,12 +108,13 @@ int ICloudDiskBase::stopUpload(const QVector<QString>& lsids, bool mount) {
         if (const QString lsid = file->getlsid(); overLimit.contains(lsid))
             UploadLimitFailTaskCache::instance()->remove(lsid);
 
-    const QList<QString> folders = lsidsOf(filtered(named, [](const CloudFileBasePtr& task) {
-                                       return isFolder(task) && isStopped(task);
-                                   })).toList();
+    const Tasks folders =
+        filtered(named, [](const CloudFileBasePtr& task) { return isFolder(task) && isStopped(task); });
     if (!folders.isEmpty())  // a host that holds the record may have written it meanwhile
-        TimerManager::instance()->addTask(
-            std::chrono::seconds(3), [folders] { cache().modifyAll(folders, CloudDiskDb::status, STATUS_UP_STOP); });
+        TimerManager::instance()->addTask(std::chrono::seconds(3), [folders] {
+            const auto isUnwanted = [](const CloudFileBasePtr& task) { return cache().isDeleted(task->id); };
+            cache().modifyAll(lsidsOf(filtered(folders, isUnwanted)).toList(), CloudDiskDb::status, STATUS_UP_STOP);
+        });
     return 0;
 }
 

@@ -4,13 +4,12 @@
 #include <algorithm>
 #include <optional>
 
-#include "account/accountmanager.h"
 #include "account/accountwatch.h"
-#include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
+#include "cache/uploadrecord.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
@@ -62,7 +61,6 @@ QString normalized(const QString& chosen) {
     const QString path = QDir::fromNativeSeparators(chosen);
     return path.size() > 1 && path.endsWith('/') ? path.chopped(1) : path;
 }
-QString lastName(const QString& path) { return path.mid(path.lastIndexOf('/') + 1); }
 
 // Whether any has no task.
 bool tellLost(const QVector<QString>& paths, const QSet<QString>& kept, int notifyFlag) {
@@ -168,6 +166,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
             if (!QFileInfo(path).isDir()) paths.removeAll(path);
             continue;
         }
+        stopFormer(cache(), *task);
         const bool isFolder = task->nodeType == NodeFolder;
         made.append(task);
         if (!upload::refuse(task, isFolder ? upload::FolderNameTooLong : upload::FileNameTooLong))
@@ -194,6 +193,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
         folders.erase(std::remove_if(folders.begin(), folders.end(), isLost), folders.end());
     }
     rememberUploads(files);
+    rememberUploads(folders);
     addToUploadQueue(files);
     for (const FilePtr& folder : qAsConst(folders)) queues().addScanTask(folder->getlsid());
     CLOUD_LOG_PLAIN(level::info) << "generate task end, paths = " << request.paths.size();
@@ -206,32 +206,46 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
 
 // ---- what may go up ----
 
-// Paths that can't be read are dropped, and what is on its way already. Gives the reason of the last of the former.
+// What can't be read is dropped, and what is on its way already. The former stands in the list as failed until somebody
+// clears it; whoever asks for it again finds that. Gives the reason of the last one.
 int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
     int refusal = upload::NoCode;
     QVector<QString> kept;
+    QVector<FilePtr> failed;
+    const auto underWay = [&](const QString& local) {
+        const FilePtr asked = newUpload(QFileInfo(local), cache().accountId());
+        asked->setpsid(request.psid);
+        asked->businessType = request.businessType;
+        asked->setbusinessRootSid(request.businessRootSid);
+        return uploadLike(cache(), *asked);
+    };
     for (const QString& path : qAsConst(request.paths)) {
-        const QString local = normalized(path), name = lastName(local);
+        const QString local = normalized(path);
+        const FilePtr known = underWay(local);
         if (const upload::Code problem = upload::whyUnreadable(local)) {
             CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
                 << "skip no-permission/no-exist dir or file path = " << local;
             if (request.notifyFlag > 0) NotifyUploadResult({}, path, problem, {});
             refusal = problem;
-        } else if (const FilePtr known =
-                       uploadUnderWay(request.psid, name, local, request.businessType, request.businessRootSid)) {
-            if (request.notifyFlag > 0 && known->notifyFlag == 0) {  // whoever asks now wants to hear of its end
-                known->notifyFlag = request.notifyFlag;
-                cache().rows().later({{known, {CloudDiskDb::notifyFlag}}});
-            }
+            const FilePtr task = known ? FilePtr() : makeUpload(request, path);
+            if (!task) continue;
+            upload::fail(task, problem);
+            rememberUploads({task});
+            failed.append(task);
+        } else if (known) {
+            goOnWith(known, request.notifyFlag);
             CLOUD_LOG_BAR(level::info, "CLOUD", "Upload")
                 << "skip duplicate uploading task by m_uploadingTask, psid = " << request.psid
-                << ", fileName = " << name;
+                << ", fileName = " << known->getname();
         } else {
             kept.append(path);
         }
     }
     request.paths = kept;
-    if (refusal != upload::NoCode) pushTransferListError(upload::Unreadable, 0, 0);
+    if (refusal == upload::NoCode) return refusal;
+    cache().keepRequested(failed, request.era);
+    h5PushTransferCount();
+    pushTransferListError(upload::Unreadable, 0, 0);
     return refusal;
 }
 

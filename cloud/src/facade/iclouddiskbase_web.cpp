@@ -1,6 +1,7 @@
 // Web pages that the browser opens signed in, and requests that pages send through here.
 #include "base/host/events.h"
 #include "base/host/hooks.h"
+#include "base/http/transportresult.h"
 #include "base/log.h"
 #include "base/text/redact.h"
 #include "disk/clouddiskmanager.h"
@@ -14,17 +15,16 @@ namespace {
 using pages::AddressOf, pages::AskForAddress, pages::Jump;
 
 constexpr int Nobody = -1;
-enum Problem { LoginEnded = 4006, NetworkFailed = 6 };
 
 CloudDiskManager& classic() { return *CloudDiskManager::instance(); }
 CloudDiskPDSManager& pds() { return *CloudDiskPDSManager::instance(); }
 
 void tellProblem(int code) {
-    const int problem = code == LoginEnded ? LoginEnded : NetworkFailed;
+    const int problem = code == result::LoginEnded ? code : int(transport::HostNotResolved);
     pages::sendTransferListError(pages::Dialect::Disk, problem, 0, 0);
 }
 void tellEndedLogin(int code) {
-    if (code == LoginEnded) tellProblem(code);
+    if (code == result::LoginEnded) tellProblem(code);
 }
 
 int jumpTo(int userId, Jump jump) {

@@ -7,10 +7,10 @@
 #include "base/async/asynop.h"
 #include "base/files/cxfileinfo.h"
 #include "base/files/uploadable.h"
-#include "base/http/transportresult.h"
 #include "base/limits.h"
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
+#include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
 #include "downloadtasks.h"
@@ -20,6 +20,7 @@
 #include "mount/taskmountprocessthread.h"
 #include "mountedcommands.h"
 #include "net/patience.h"
+#include "platform/lasting.h"
 #include "schedule/transfernotices.h"
 #include "uploadadmission.h"
 
@@ -52,10 +53,7 @@ private:
         static auto& only = *new std::mutex;
         return only;
     }
-    static QSet<QString>& keys() {
-        static auto& only = *new QSet<QString>;
-        return only;
-    }
+    static QSet<QString>& keys() { return lasting<keys>(); }
     const QString m_key;
     bool m_isMine;
 };
@@ -110,7 +108,7 @@ qint64 findDownloads(const CloudFolder& folder, Tasks& found) {
             download::chooseFileName(*file, folder.getlocalPath(), names);
             download::mayReplaceOlder(folder.getlocalPath(), *file, folder.gettaskStartTime());
             download::sendTo(folder.getlocalPath(), *file);
-            if (drive().isInDowning(task)) continue;
+            if (download::askAgain(drive(), *file)) continue;
         } else {
             task->setlocalPath(folder.getlocalPath() + '/' + safeLocalName(task->getname()));
         }
@@ -121,11 +119,18 @@ qint64 findDownloads(const CloudFolder& folder, Tasks& found) {
     return task::Ok;
 }
 
+qint64 find(const CloudFolder& folder, Tasks& found, qint64& leftOut) {
+    return folder.operType == OperUpload ? findUploads(folder, found, leftOut) : findDownloads(folder, found);
+}
+
+Direction directionOf(const CloudFileBase& task) {
+    return task.operType == OperUpload ? Direction::Up : Direction::Down;
+}
+
 void hold(const FolderPtr& folder, qint64 code) {
-    const Direction direction = folder->operType == OperUpload ? Direction::Up : Direction::Down;
     const TaskBook::Keys key{folder->getlsid()};
     drive().book().setError(key, code);
-    drive().book().setStatus(key, task::status(task::State::Held, direction));
+    drive().book().setStatus(key, task::status(task::State::Held, directionOf(*folder)));
 }
 
 // All for one reason. They may have been made on the disk, or at the service, before their contents turned out to be out of
@@ -159,8 +164,7 @@ qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr
     const Patience patience(mustStop);
     Tasks found;
     qint64 leftOut = task::Ok;
-    const qint64 code =
-        folder->operType == OperUpload ? findUploads(*folder, found, leftOut) : findDownloads(*folder, found);
+    const qint64 code = find(*folder, found, leftOut);
     if (mustStop()) return task::StopRequested;  // whatever has become of it: it is gone through after the next login
     if (code != task::Ok) {
         fail({folder}, code);
@@ -182,15 +186,30 @@ qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr
 }  // namespace
 
 // Nothing else would find room, or would be answered.
-static bool endsWalk(qint64 code) { return code == task::DiskFull || transport::isOutOfReach(code); }
+static bool endsWalk(qint64 code) { return code == task::DiskFull || result::isUnreachable(code); }
+
+// The account's tasks may be loaded anew in the middle. A folder goes on then as the record that it has become; while there
+// is none, whoever loads them will go through it. False: it has been stopped.
+static bool goesOnAnew(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr>& left) {
+    const TaskBook& book = drive().book();
+    const auto loaded = drive().at(folder->getlsid()).dynamicCast<CloudFolder>();
+    if (!loaded)
+        return book.isShut(Gate::Loading) &&
+               book.era(folder->operType == OperUpload ? Direction::Up : Direction::Down) == walk.era;
+    if (loaded == folder || isStopped(loaded, walk)) return false;
+    left.append(loaded);
+    return true;
+}
 
 bool haveTooManyDownloads() { return drive().downloadNumber() > limits::MostTransfers; }
 
-qint64 goThrough(const FolderPtr& folder, const Walk& walk) {
-    QVector<FolderPtr> left{folder};
+qint64 goThrough(const FolderPtr& top, const Walk& walk) {
+    QVector<FolderPtr> left{top};
     qint64 failure = task::Ok;
     while (!left.isEmpty()) {
-        const qint64 code = goThroughOne(left.takeLast(), walk, left);
+        const FolderPtr folder = left.takeLast();
+        const qint64 code = goThroughOne(folder, walk, left);
+        if (code == task::StopRequested && goesOnAnew(folder, walk, left)) continue;
         if (code == task::StopRequested) return code;
         if (failure == task::Ok) failure = code;
         if (!endsWalk(code)) continue;
@@ -200,22 +219,45 @@ qint64 goThrough(const FolderPtr& folder, const Walk& walk) {
     return failure;
 }
 
-// What has come into a folder since it was gone through. Its row says already that it has been.
+Tasks withAllBelow(const CloudFileBasePtr& top) {
+    Tasks all{top};
+    if (top->nodeType != NodeFolder) return all;
+    QHash<QString, Tasks> parts;  // by the folder that they lie in
+    for (const CloudFileBasePtr& task : drive().book().roots(directionOf(*top)))
+        if (task::state(task->status) != task::State::Stopped) parts[task->getplsid()].append(task);
+    for (int i = 0; i < all.size(); i++) all += parts.value(all[i]->getlsid());
+    return all;
+}
+
+static void renew(const CloudFileBasePtr& known, const CloudFileBase& listed) {
+    download::renew(drive(), known, listed);
+    const auto file = known.dynamicCast<CloudFile>();
+    if (file && task::isOver(file->status) && !same::isStillThere(*file, fileStamp(file->getlocalPath())))
+        drive().book().bringAnew({file->getlsid()});
+}
+
+// What has come into a folder since it was gone through, or has changed in it. Its row says already that it has been.
 static qint64 addNews(const FolderPtr& folder, const Tasks& known, const Walk& walk, QVector<FolderPtr>& below) {
     const InWork work(*folder);
     if (!work.isMine()) return task::Ok;
-    QHash<QString, CloudFileBasePtr> byPath;
-    for (const CloudFileBasePtr& task : known) byPath[task->getlocalPath()] = task;
-    Tasks found, news;
+    const auto nameOf = [](const CloudFileBase& task) {
+        return task.operType == OperUpload ? task.getlocalPath() : task.getsid();
+    };
+    QHash<QString, CloudFileBasePtr> byName;
+    for (const CloudFileBasePtr& task : known) byName[nameOf(*task)] = task;
+    Tasks found, news, former;
     qint64 leftOut = task::Ok;
-    if (const qint64 code = findUploads(*folder, found, leftOut)) return code;
+    if (const qint64 code = find(*folder, found, leftOut)) return code;
     for (const CloudFileBasePtr& task : qAsConst(found)) {
-        const CloudFileBasePtr there = byPath.value(task->getlocalPath());
+        const CloudFileBasePtr there = byName.value(nameOf(*task));
         const bool isKnown = there && there->nodeType == task->nodeType;
+        if (isKnown) renew(there, *task);
         if (!isKnown) news.append(task);
+        if (there && !isKnown) former += withAllBelow(there);  // it would fail for ever
         if (const auto next = (isKnown ? there : task).dynamicCast<CloudFolder>(); next && !next->error)
             below.append(next);
     }
+    if (!former.isEmpty()) stop(idsOf(former));
     if (news.isEmpty()) return task::Ok;
     drive().addNodetoDB(news, walk.era);
     for (const CloudFileBasePtr& task : qAsConst(news)) {
@@ -227,12 +269,9 @@ static qint64 addNews(const FolderPtr& folder, const Tasks& known, const Walk& w
 }
 
 bool goOnWithKnown(const CloudFileBasePtr& known, const Walk& walk, qint64& code) {
+    const Tasks all = withAllBelow(known);
     QHash<QString, Tasks> parts;  // by the folder that they lie in
-    if (known->nodeType == NodeFolder)
-        for (const CloudFileBasePtr& task : drive().book().roots(Direction::Up))
-            if (task::state(task->status) != task::State::Stopped) parts[task->getplsid()].append(task);
-    Tasks all{known};
-    for (int i = 0; i < all.size(); i++) all += parts.value(all[i]->getlsid());
+    for (const CloudFileBasePtr& task : all) parts[task->getplsid()].append(task);
     TaskBook::Keys held, failed;
     bool isOver = true, isMoving = false;
     for (const CloudFileBasePtr& task : qAsConst(all)) {

@@ -22,9 +22,10 @@ bool haveTooManyDownloads();  // then no more are made
 
 // With all below. The first failure is the result; what is beside it goes on.
 qint64 goThrough(const QSharedPointer<CloudFolder>& folder, const Walk& walk);
-// An upload that is asked for once more while it is on its way goes on, and a folder is looked through again: what isn't
-// known in it gets its tasks. False: it is over, with all that was in it.
+// What is asked for once more while it is on its way goes on, and a folder is looked through again: it brings what is
+// there by now. False: it is over, with all that was in it.
 bool goOnWithKnown(const CloudFileBasePtr& known, const Walk& walk, qint64& code);
+Tasks withAllBelow(const CloudFileBasePtr& top);  // but what was stopped
 // Those that nobody has gone through to the end.
 void goThroughRest(const Walk& uploads, const Walk& downloads);
 

@@ -4,11 +4,12 @@
 #include <QSet>
 #include <mutex>
 
-#include "base/http/transportresult.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
 #include "classictree.h"
+
+#include "platform/lasting.h"
 
 using classic::tree;
 
@@ -36,26 +37,17 @@ private:
     std::mutex m_mutex;  // guards the eras
     QHash<QString, Era> m_eras;
 };
-Workers& workers() {
-    static auto& only = *new Workers;
-    return only;
-}
+Workers& workers() { return lasting<workers>(); }
 
 // Whose notes a full disk has kept. Guarded by the store's lock.
-QSet<QString>& givenUp() {
-    static auto& only = *new QSet<QString>;
-    return only;
-}
+QSet<QString>& givenUp() { return lasting<givenUp>(); }
 void giveUp(const QStringList& requests) {
     for (const QString& key : requests)
         if (!store().run("DELETE FROM OpenScans WHERE request=?", key)) givenUp().insert(key);
 }
 
 // The same for whether they are held.
-QHash<QString, bool>& held() {
-    static auto& only = *new QHash<QString, bool>;
-    return only;
-}
+QHash<QString, bool>& held() { return lasting<held>(); }
 void hold(const QString& request, bool isHeld) {
     if (store().run("UPDATE OpenScans SET isHeld=? WHERE request=?", int(isHeld), request))
         held().remove(request);
@@ -138,7 +130,7 @@ bool OpenRequest::isWanted() const {
 }
 
 void OpenRequest::hasFailed(qint64 code) {
-    if (transport::isOutOfReach(code)) m_outOfReach = code;
+    if (result::isUnreachable(code)) m_outOfReach = code;
     const bool isFinal = task::isOfService(code) || task::isLasting(code);
     m_isDiskFull = m_isDiskFull || code == task::DiskFull;
     m_mayGoWellLater = m_mayGoWellLater || m_isDiskFull || !isFinal;

@@ -1,6 +1,7 @@
 // What the host's pages ask of the backup disk.
 #include <QJsonArray>
 
+#include "base/records/namedmembers.h"
 #include "companionvalues.h"
 #include "links/cloudbackupzone.h"
 
@@ -29,23 +30,15 @@ int CCloudBackupZone::getMacroStatus(const H5NSDBase& base, H5MacroStatusVar& st
     companionvalues::readVerdict(reply, status);
     if (!reply.isSuccess()) return reply.result();
     const QJsonObject var = reply.object();
-    status.account = var["account"].toString();
-    status.enable = var["enable"].toInt();
-    status.status = var["status"].toInt();
-    status.message = var["message"].toString();
-    status.syncCount = var["syncCount"].toInt();
+    READ_MEMBERS(var, status, account, enable, status, message, syncCount);
     return 0;
 }
 
 int CCloudBackupZone::getTransferInfo(const H5TransferInfoNSDReq& request, H5TransferInfoNSDRes& result) {
     constexpr int RunningTransfers = 1;
-    const LinkReply reply = ask("getTransferInfo", {{"account", request.account},
-                                                    {"dataType", request.dataType},
-                                                    {"dataRange", request.dataRange},
-                                                    {"index", request.index},
-                                                    {"count", request.count}});
+    const LinkReply reply = ask("getTransferInfo", MEMBERS_OF(request, account, dataType, dataRange, index, count));
     if (!reply.isSuccess()) return reply.result();
-    companionvalues::readList(reply.object(), companionvalues::Entries::Transfers, result);
+    companionvalues::readList(reply.object(), result);
     if (request.dataType == RunningTransfers) {
         m_nTransListSyncingCnt = result.transCount;
         m_nTransListWaitingCnt = result.waitCount;
@@ -86,56 +79,39 @@ int CCloudBackupZone::removeBackupTask(const QString& account, const QString& ta
 }
 
 int CCloudBackupZone::addBackupDir(const H5BackupDirReq& request, H5NSDBase& result) {
-    const LinkReply reply = ask("addBackupDir", {{"account", request.account},
-                                                 {"type", request.type},
-                                                 {"path", request.path},
-                                                 {"pathNew", request.pathNew},
-                                                 {"WXORQQNumber", request.WXORQQNumber}});
+    const LinkReply reply = ask("addBackupDir", MEMBERS_OF(request, account, type, path, pathNew, WXORQQNumber));
     readHead(reply, request, result);
     return reply.result();
 }
 
 int CCloudBackupZone::delBackupDir(const H5BackupDirReq& request, H5NSDBase& result) {
-    const LinkReply reply = ask(
-        "delBackupDir",
-        {{"account", request.account}, {"type", request.type}, {"pathKey", request.pathKey}, {"path", request.path}});
+    const LinkReply reply = ask("delBackupDir", MEMBERS_OF(request, account, type, pathKey, path));
     readHead(reply, request, result);
     return reply.result();
 }
 
 int CCloudBackupZone::modifyBackupDir(const H5BackupDirReq& request, H5NSDBase& result) {
-    const LinkReply reply = ask("modifyBackupDir", {{"account", request.account},
-                                                    {"type", request.type},
-                                                    {"path", request.path},
-                                                    {"pathNew", request.pathNew},
-                                                    {"pathKey", request.pathKey},
-                                                    {"WXORQQNumber", request.WXORQQNumber}});
+    const LinkReply reply =
+        ask("modifyBackupDir", MEMBERS_OF(request, account, type, path, pathNew, pathKey, WXORQQNumber));
     readHead(reply, request, result);
     return reply.result();
 }
 
 int CCloudBackupZone::getBackupCloudPath(const H5BackupDirReq& request, H5BackupDirReq& result) {
-    const LinkReply reply = ask(
-        "getBackupCloudPath",
-        {{"account", request.account}, {"type", request.type}, {"pathKey", request.pathKey}, {"path", request.path}});
+    const LinkReply reply = ask("getBackupCloudPath", MEMBERS_OF(request, account, type, pathKey, path));
     readHead(reply, request, result);
     if (!reply.isSuccess()) return reply.result();
     const QJsonObject var = reply.object();
-    result.type = var["type"].toInt();
-    result.pathKey = var["pathKey"].toString();
-    result.path = var["path"].toString();
-    result.cloudPath = var["cloudPath"].toString();
+    READ_MEMBERS(var, result, type, pathKey, path, cloudPath);
     return 0;
 }
 
 int CCloudBackupZone::isCustomBackupDir(const H5BackupDirReq& request, H5BackupDirReq& result) {
-    const LinkReply reply = ask("isCustomBackupDir", {{"account", request.account}, {"type", request.type}});
+    const LinkReply reply = ask("isCustomBackupDir", MEMBERS_OF(request, account, type));
     readHead(reply, request, result);
     if (!reply.isSuccess()) return reply.result();
     const QJsonObject var = reply.object();
-    result.type = var["type"].toInt();
-    result.WXORQQNumber = var["WXORQQNumber"].toString();
-    result.path = var["path"].toString();
+    READ_MEMBERS(var, result, type, WXORQQNumber, path);
     return 0;
 }
 

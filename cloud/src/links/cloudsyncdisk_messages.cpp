@@ -7,6 +7,7 @@
 #include "account/accountmanager.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
+#include "base/records/namedmembers.h"
 #include "base/records/notify.h"
 #include "companionvalues.h"
 #include "hostnews.h"
@@ -16,25 +17,14 @@ using companionvalues::orderedObject;
 
 namespace {
 
-QJsonObject requestOf(const H5NSDBase& request) {
-    return {{"Function", request.Function},
-            {"account", request.account},
-            {"sourecCmd", request.sourecCmd},
-            {"cmdIndex", request.cmdIndex}};
-}
+QJsonObject requestOf(const H5NSDBase& request) { return MEMBERS_OF(request, Function, account, sourecCmd, cmdIndex); }
 
-void readHead(const QJsonObject& var, H5NSDBase& head) {
-    head.account = var["account"].toString();
-    head.sourecCmd = var["sourecCmd"].toString();
-    head.cmdIndex = var["cmdIndex"].toInt();
-}
+void readHead(const QJsonObject& var, H5NSDBase& head) { READ_MEMBERS(var, head, account, sourecCmd, cmdIndex); }
 
 H5MacroStatusVar statusOf(const QJsonObject& values, int error) {
     H5MacroStatusVar status;
     readHead(values, status);
-    status.enable = values["enable"].toInt();
-    status.status = values["status"].toInt();
-    status.message = values["message"].toString();
+    READ_MEMBERS(values, status, enable, status, message);
     status.errorCode = error;
     return status;
 }
@@ -43,8 +33,7 @@ H5SyncErrorInfoNSDRes syncErrorsOf(const QJsonObject& message) {
     const QJsonObject var = message["var"].toObject();
     H5SyncErrorInfoNSDRes errors;
     errors.error = message["error"].toInt();
-    errors.account = var["account"].toString();
-    errors.count = var["count"].toInt();
+    READ_MEMBERS(var, errors, account, count);
     const QJsonArray records = var["records"].toArray();
     for (const QJsonValue& value : records) {
         const QJsonObject record = value.toObject();
@@ -65,10 +54,7 @@ void tell(HostEvent event, Payload payload, NotifyType type = NotifyGeneral) {
 
 qint64 CCloudSyncDisk::getTransferInfo(const H5TransferInfoNSDReq& request) {
     QJsonObject message = requestOf(request);
-    message["index"] = request.index;
-    message["count"] = request.count;
-    message["dataType"] = request.dataType;
-    message["dataRange"] = request.dataRange;
+    ADD_MEMBERS(message, request, index, count, dataType, dataRange);
     sendObject(message);
     return 0;
 }
@@ -96,8 +82,7 @@ qint64 CCloudSyncDisk::switchOnOff(const H5OnOffNSDReq& request) {
 
 qint64 CCloudSyncDisk::openGuide(const H5OpenGuideNSDReq& request) {
     QJsonObject message = requestOf(request);
-    message["syncDir"] = request.syncDir;
-    message["operType"] = request.operType;
+    ADD_MEMBERS(message, request, syncDir, operType);
     sendObject(message);
     return 0;
 }
@@ -200,8 +185,7 @@ void CCloudSyncDisk::tellHost(const QString& function, const QString& message, c
              H5OpenGuidNSDRes guide;
              guide.resultCode = object["error"].toInt();
              readHead(var, guide.answer);
-             guide.answer.syncDir = var["syncDir"].toString();
-             guide.answer.status = var["status"].toInt();
+             READ_MEMBERS(var, guide.answer, syncDir, status);
              tell(EventSyncGuide, guide);
          }},
         {"getSyncDiskConfig", [](auto&, auto& message, auto&) { tell(EventSyncConfig, message, NotifySyncConfig); }},
@@ -220,7 +204,7 @@ void CCloudSyncDisk::onTransferInfo(const QJsonObject& answer, int error) {
     const QJsonObject var = answer["var"].toObject();
     H5TransferInfoNSDRes list;
     list.resultCode = error;
-    companionvalues::readList(var, companionvalues::Entries::Transfers, list);
+    companionvalues::readList(var, list);
     readHead(var, list.head);
     tell(EventSyncTransfers, list);
 }

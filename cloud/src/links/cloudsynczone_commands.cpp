@@ -2,12 +2,11 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 
+#include "base/records/namedmembers.h"
 #include "base/text/redact.h"
 #include "companionvalues.h"
 #include "links/cloudsynczone.h"
 #include "links/syncdisknotificationmanager.h"
-
-using companionvalues::Entries;
 
 namespace {
 QString forLog(const QJsonObject& object) {
@@ -44,21 +43,12 @@ int CCloudSyncZone::syncReloadProxy(int newType) { return ask("syncReloadProxy",
 
 int CCloudSyncZone::setSyncConfig(SyncDiskConfig& config) {
     constexpr int Refused = 1;
-    const LinkReply reply = ask("setSyncConfig", {{"account", config.account},
-                                                  {"status", config.status},
-                                                  {"reason", config.reason},
-                                                  {"SyncDiskPath", config.SyncDiskPath},
-                                                  {"noticeEvent", config.noticeEvent},
-                                                  {"virtualDisk", config.virtualDisk},
-                                                  {"quickEntry", config.quickEntry},
-                                                  {"interval", config.interval}});
+    const LinkReply reply = ask("setSyncConfig", MEMBERS_OF(config, account, status, reason, SyncDiskPath, noticeEvent,
+                                                            virtualDisk, quickEntry, interval));
     if (!reply.isSuccess()) return reply.sent ? reply.result() : Refused;
     const QJsonObject verdict = reply.object();
     if (verdict["account"].toString() != config.account) return 0;
-    config.illegalType = verdict["illegalType"].toInt();
-    config.illegalMsg = verdict["illegalMsg"].toString();
-    config.dialogType = verdict["dialogType"].toInt();
-    config.dialogMsg = verdict["dialogMsg"].toString();
+    READ_MEMBERS(verdict, config, illegalType, illegalMsg, dialogType, dialogMsg);
     return 0;
 }
 
@@ -67,9 +57,7 @@ int CCloudSyncZone::getSyncConfig(SyncDiskConfig& config) {
     if (!reply.isSuccess()) return reply.result();
     const QJsonObject settings = reply.object();
     if (settings["account"].toString() != config.account) return -1;  // the caller would take its own for the real ones
-    config.status = settings["status"].toInt();
-    config.reason = settings["reason"].toInt();
-    config.SyncDiskPath = settings["SyncDiskPath"].toString();
+    READ_MEMBERS(settings, config, status, reason, SyncDiskPath);
     return 0;
 }
 
@@ -79,18 +67,12 @@ int CCloudSyncZone::refixedSyncData(const QString& account, const QString& sid) 
 
 // ---- How far it is
 
-int CCloudSyncZone::readList(const char* word, Entries kind, const H5TransferInfoNSDReq& request,
-                             H5TransferInfoNSDRes& result) {
+int CCloudSyncZone::readList(const char* word, const H5TransferInfoNSDReq& request, H5TransferInfoNSDRes& result) {
     constexpr int Unfinished = 1;
-    const LinkReply reply = ask(word,
-                                {{"account", request.account},
-                                 {"dataType", request.dataType},
-                                 {"dataRange", request.dataRange},
-                                 {"index", request.index},
-                                 {"count", request.count}},
-                                UsualLimit, word);
+    const LinkReply reply =
+        ask(word, MEMBERS_OF(request, account, dataType, dataRange, index, count), UsualLimit, word);
     if (!reply.isSuccess()) return reply.result();
-    companionvalues::readList(reply.object(), kind, result);
+    companionvalues::readList(reply.object(), result);
     if (request.dataType == Unfinished) {
         m_nTransListSyncingCnt = result.transCount;
         m_nTransListWaitingCnt = result.waitCount;
@@ -99,11 +81,11 @@ int CCloudSyncZone::readList(const char* word, Entries kind, const H5TransferInf
 }
 
 int CCloudSyncZone::getTransferInfo(const H5TransferInfoNSDReq& request, H5TransferInfoNSDRes& result) {
-    return readList("getTransferInfo", Entries::Transfers, request, result);
+    return readList("getTransferInfo", request, result);
 }
 
 int CCloudSyncZone::getOptionRecord(const H5TransferInfoNSDReq& request, H5TransferInfoNSDRes& result) {
-    return readList("getOptionRecord", Entries::Operations, request, result);
+    return readList("getOptionRecord", request, result);
 }
 
 int CCloudSyncZone::getMacroStatus(const H5NSDBase& request, H5MacroStatusVar& result) {
@@ -115,17 +97,11 @@ int CCloudSyncZone::getMacroStatus(const H5NSDBase& request, H5MacroStatusVar& r
         result.errorCode = 0;
         return 0;
     }
-    const LinkReply reply =
-        ask("getMacroStatus", {{"account", request.account}, {"personalDiskFreeSize", request.personalDiskFreeSize}});
+    const LinkReply reply = ask("getMacroStatus", MEMBERS_OF(request, account, personalDiskFreeSize));
     companionvalues::readVerdict(reply, result);
     if (!reply.isSuccess()) return reply.result();
     const QJsonObject var = reply.object();
-    result.account = var["account"].toString();
-    result.enable = var["enable"].toInt();
-    result.status = var["status"].toInt();
-    result.message = var["message"].toString();
-    result.syncCount = var["syncCount"].toInt();
-    result.isSyncDirExsit = var["isSyncDirExsit"].toBool();
+    READ_MEMBERS(var, result, account, enable, status, message, syncCount, isSyncDirExsit);
     return 0;
 }
 
@@ -147,9 +123,7 @@ int CCloudSyncZone::openGuide(const H5OpenGuideNSDReq& request, H5OpenGuidNSDVar
     companionvalues::readVerdict(reply, result);
     if (!reply.isSuccess()) return reply.result();
     const QJsonObject var = reply.object();
-    result.account = var["account"].toString();
-    result.syncDir = var["syncDir"].toString();
-    result.status = var["status"].toInt();
+    READ_MEMBERS(var, result, account, syncDir, status);
     return 0;
 }
 
@@ -168,15 +142,13 @@ bool CCloudSyncZone::checkCloudSyncDirEmpty(const QString& account, bool& isEmpt
 // ---- What it is to do
 
 int CCloudSyncZone::switchOnOff(const H5OnOffNSDReq& request, H5NSDBase& result) {
-    const LinkReply reply = ask("onOffNSD", {{"account", request.account}, {"operation", request.operation}});
+    const LinkReply reply = ask("onOffNSD", MEMBERS_OF(request, account, operation));
     companionvalues::readVerdict(reply, result);
     return reply.result();
 }
 
 bool CCloudSyncZone::setSyncDiskState(const H5OnOffNSDReq& request, H5NSDBase& result) {
-    const LinkReply reply =
-        ask("setSyncDiskState",
-            {{"account", request.account}, {"operation", request.operation}, {"SyncDiskPath", request.SyncDiskPath}});
+    const LinkReply reply = ask("setSyncDiskState", MEMBERS_OF(request, account, operation, SyncDiskPath));
     companionvalues::readVerdict(reply, result);
     return !reply.isSuccess();
 }

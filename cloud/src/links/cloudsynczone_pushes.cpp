@@ -4,6 +4,7 @@
 #include "account/accountmanager.h"
 #include "base/host/hooks.h"
 #include "base/records/linkrecords.h"
+#include "base/records/namedmembers.h"
 #include "base/records/notify.h"
 #include "hostnews.h"
 #include "links/cloudsynczone.h"
@@ -60,31 +61,19 @@ void CCloudSyncZone::listenToPushes() {
 void CCloudSyncZone::onStatus(const QJsonObject& push) {
     constexpr int Syncing = 1;
     H5MacroStatusVar status;
-    status.account = push["account"].toString();
-    status.enable = push["enable"].toInt();
-    status.status = push["status"].toInt();
-    status.message = push["message"].toString();
-    status.syncCount = qMax(0, push["syncCount"].toInt());
-    status.nowLocalTime = push["nowLocalTime"].toString();
-    status.totalSize = push["totalSize"].toInt();
-    status.abnormalSize = push["abnormalSize"].toInt();
-    const int syncing = qMax(0, push["transCount"].toInt()), waiting = qMax(0, push["waitCount"].toInt());
-    m_nTransListSyncingCnt = syncing;
-    m_nTransListWaitingCnt = waiting;
+    READ_MEMBERS(push, status, account, enable, status, message, syncCount, nowLocalTime, totalSize, abnormalSize);
+    status.syncCount = qMax(0, status.syncCount);
+    m_nTransListSyncingCnt = qMax(0, push["transCount"].toInt());
+    m_nTransListWaitingCnt = qMax(0, push["waitCount"].toInt());
 
-    hostnews::tellPages(page::SyncStatus, laidOut({{"account", status.account},
-                                                   {"enable", status.enable},
-                                                   {"status", status.status},
-                                                   {"message", status.message},
-                                                   {"syncCount", status.syncCount},
-                                                   {"transCount", syncing},
-                                                   {"waitCount", waiting},
-                                                   {"nowLocalTime", status.nowLocalTime},
-                                                   {"totalSize", status.totalSize},
-                                                   {"abnormalSize", status.abnormalSize},
-                                                   {"changeCount", push["changeCount"].toInt()},
-                                                   {"currentSyncFileName", push["currentSyncFileName"].toString()},
-                                                   {"isSyncDirExsit", push["isSyncDirExsit"].toBool()}}));
+    QJsonObject told =
+        MEMBERS_OF(status, account, enable, status, message, syncCount, nowLocalTime, totalSize, abnormalSize);
+    told["transCount"] = m_nTransListSyncingCnt.load();
+    told["waitCount"] = m_nTransListWaitingCnt.load();
+    told["changeCount"] = push["changeCount"].toInt();
+    told["currentSyncFileName"] = push["currentSyncFileName"].toString();
+    told["isSyncDirExsit"] = push["isSyncDirExsit"].toBool();
+    hostnews::tellPages(page::SyncStatus, laidOut(told));
     ExecNotify(NotifyGeneral, EventSyncStatusPushed, &status);
     const int before = std::exchange(m_status, status.status);
     if (status.status == Syncing && before != Syncing) SyncDiskNotificationManager::instance()->syncingByExplorer();

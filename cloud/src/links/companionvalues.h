@@ -8,12 +8,9 @@
 
 namespace companionvalues {
 
-qint64 toInt64(const QJsonValue& value);  // what stands behind the point is cut off
-
-// Lists of transfers, and of what was done to files, have the same head; their entries differ.
-enum class Entries { Transfers, Operations };
-// Entries are added to those that the result has.
-void readList(const QJsonObject& var, Entries kind, H5TransferInfoNSDRes& result);
+// A list of transfers, or of what was done to files: their entries have other members. They are added to those that the
+// result has.
+void readList(const QJsonObject& var, H5TransferInfoNSDRes& result);
 
 // What the pages show of an answer, also of a refusal. Without one the result stays as it was.
 void readVerdict(const LinkReply& reply, H5NSDBase& result);

@@ -3,16 +3,16 @@
 #include <condition_variable>
 #include <set>
 
+#include "platform/lasting.h"
+
 namespace {
 struct Users {
     std::mutex mutex;  // guards the links
     std::condition_variable hasEnded;
     std::multiset<const void*> links;  // once for each user
 };
-Users& users() {
-    static auto& only = *new Users;  // jobs may still use links while the process ends
-    return only;
-}
+// Jobs may still use links while the process ends.
+Users& users() { return lasting<users>(); }
 }  // namespace
 
 std::mutex& LinkUsers::mutex() { return users().mutex; }

@@ -103,17 +103,19 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
         m_book.awaitRuns(direction,
                          std::chrono::duration_cast<std::chrono::milliseconds>(end - std::chrono::steady_clock::now()));
     const bool areWritten = m_rows.flush();  // else what has just been changed would come back as it was
+    const bool isSame = accountId == this->accountId() && accountName == this->accountName();
     {
         QMutexLocker lock(&m_mutex);
         if (areWritten)
             m_unwritten.clear();
         else
-            m_unwritten[m_accountId] = m_book.all();
-        m_accountId = accountId;
-        m_accountName = accountName;
-        m_batchesUnderWay.clear();
+            m_unwritten[this->accountId()] = m_book.all();
+        setAccount(accountId, accountName);
+        if (!isSame) m_batchesUnderWay.clear();
+        for (Batch& batch : m_batchesUnderWay) batch.open.reset();  // it comes as another record
     }
-    m_book.clear();  // after that: whoever has the new era has the new account, too
+    // After that: whoever has the new era has the new account, too. A request of the same one goes on.
+    m_book.clear(isSame ? TaskBook::Eras::Stay : TaskBook::Eras::End);
     load(accountId);
     m_book.open(Gate::Loading);
     return 0;
@@ -147,14 +149,6 @@ void CloudMountCache::goOn() {
     inParts(keys, [this](const TaskBook::Keys& part) { m_book.start(part); });
 }
 
-int CloudMountCache::accountId() const {
-    QMutexLocker lock(&m_mutex);
-    return m_accountId;
-}
-QString CloudMountCache::accountName() const {
-    QMutexLocker lock(&m_mutex);
-    return m_accountName;
-}
 void CloudMountCache::setSeqNo(const QString& seqNo) {
     QMutexLocker lock(&m_mutex);
     m_seqNo = seqNo;
@@ -259,11 +253,12 @@ void CloudMountCache::addNodetoDB(const QVector<QSharedPointer<CloudFileBase>>& 
 qint64 CloudMountCache::addBelow(const FilePtr& folder, const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era) {
     DbTransaction transaction(db());
     const QVector<FilePtr> added = addFlat(tasks, era);
-    const bool isWhole = std::all_of(tasks.begin(), tasks.end(), [this](const FilePtr& task) {
+    bool isWhole = std::all_of(tasks.begin(), tasks.end(), [this](const FilePtr& task) {
         return m_book.at(task->getlsid()) ||
                m_book.onItsWay(*task);  // somebody may have asked for it at the same moment
     });
-    if (isWhole) modify(folder->getlsid(), CloudDiskDb::scanFinished, 1, true, true);
+    // The folder itself may be missing while the account's tasks are loaded anew: then it is gone through again.
+    isWhole = isWhole && modify(folder->getlsid(), CloudDiskDb::scanFinished, 1, true, true) == 0;
     if (isWhole && transaction.commit()) return task::Ok;
     TaskBook::Keys keys;  // fewer than the folder holds, or their rows are gone: nothing of it remains
     for (const FilePtr& task : added) keys << task->getlsid();

@@ -6,7 +6,6 @@
 #include "net/cloudnetfactory.h"
 
 TaskStore& CloudMountPDSManager::store() const { return *CloudMountCache::instance(); }
-QString CloudMountPDSManager::accountName() const { return CloudMountCache::instance()->accountName(); }
 
 PdsDisk::Client CloudMountPDSManager::makeClient(const QString& account, int businessType, const QString& sessionId) {
     return CloudNetFactory::mountCreate(account, businessType, sessionId);
@@ -21,11 +20,12 @@ PdsDisk::Client CloudMountPDSManager::getCloudNetEx(QSharedPointer<CloudFileBase
         return {};
     }
     const int type = businessType == TypeOfTask ? task->businessType.loadAcquire() : businessType;
-    const auto client = QSharedPointer<CloudMountPDSNet>::create(accountName());
-    if (type < GroupPds || type > SafeBoxPds) code = client->login();  // those spaces aren't on this drive
+    const QString account = store().accountOf(*task);
+    const auto client = QSharedPointer<CloudMountPDSNet>::create(account);
+    if (!account.isEmpty() && (type < GroupPds || type > SafeBoxPds))
+        code = client->login();  // those spaces aren't on this drive
     if (code != net::Success) {
-        CLOUD_LOG(level::critical) << " name = " << AccountDesensitization(client->getAccountName())
-                                   << ", user login failure.";
+        CLOUD_LOG(level::critical) << " name = " << AccountDesensitization(account) << ", user login failure.";
         return {};
     }
     client->setSessionid(task->getSessionId());

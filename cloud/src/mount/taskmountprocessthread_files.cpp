@@ -19,23 +19,15 @@ using FilePtr = QSharedPointer<CloudFileBase>;
 
 namespace {
 
-enum Code : qint64 {
-    NameRefused = 11000002,
-    DriveChanged = 11000012,  // the page has to be read anew
-};
 enum BatchToast { AllDownloaded = 1005, SomeFailed = 1006, AllFailed = 1007 };
 
 TransferFacade& facade() { return TransferFacade::current(); }
 
-// Why a file can't go up; 0: it can. What its folder has failed with means something of its own for it.
+// Why a file can't go up; 0: it can.
 qint64 codeBefore(const CloudFileBase& file) {
     qint64 code;
     if (drive().book().wayOf(file.getlsid(), code) != TaskBook::Way::Closed) return task::Ok;
-    if (task::isFinalOwnError(file.error)) return code;
-    const int error = int(code);
-    if (task::isForbiddenName(error)) return task::ParentNameForbidden;
-    if (task::isInvalidName(error)) return task::ParentNameInvalid;
-    return task::isTooDeep(error) ? qint64(task::TooDeep) : code;
+    return task::isFinalOwnError(file.error) ? code : task::ofFileBelow(code);
 }
 
 // This drive names the folder, and the file in it.
@@ -72,7 +64,7 @@ int TaskMountProcessThread::upload(QSharedPointer<CloudFileBase> task) {
     }
     if (isTransferred && waitsForNewFolder(run, code)) return task::Ok;
     if (code == task::RapidUpload) code = task::Ok;
-    if (code == NameRefused && isNameExceedMaxLength(file->getname())) code = task::NameTooLong;
+    if (code == task::NameRefusedByDrive && isNameExceedMaxLength(file->getname())) code = task::NameTooLong;
     const Ending ending = drive().end(run, code);
     if (ending == Ending::Finished) {
         tellOfLargeUpload(*file, code);
@@ -84,10 +76,10 @@ int TaskMountProcessThread::upload(QSharedPointer<CloudFileBase> task) {
 
     logFailure(", uploading file failed. error = ", *file, code);
     if (isTransferred) tellOfLargeUpload(*file, code);
-    if (code == DriveChanged) {
+    if (code == task::DriveChanged) {
         static std::atomic<bool> wasPushed{false};
         if (!wasPushed.exchange(true)) facade().pushH5MountLoadCurrentPage(id);
-        facade().pushH5MountToastCurrentPage(DriveChanged);
+        facade().pushH5MountToastCurrentPage(task::DriveChanged);
     }
     facade().h5PushTransferCount();
     return int(code);

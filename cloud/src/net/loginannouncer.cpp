@@ -1,11 +1,10 @@
 #include "net/loginannouncer.h"
 
 #include "base/async/replaceable.h"
+#include "platform/lasting.h"
 
-static Replaceable<LoginAnnouncer>& installed() {
-    static auto& announcer = *new Replaceable<LoginAnnouncer>;  // a login may still run when the statics go
-    return announcer;
-}
+// A login may still run when the statics go.
+static Replaceable<LoginAnnouncer>& installed() { return lasting<installed>(); }
 
 void setLoginAnnouncer(LoginAnnouncer announcer) { installed().set(std::move(announcer)); }
 

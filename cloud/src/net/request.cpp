@@ -3,16 +3,15 @@
 #include <QJsonDocument>
 #include <QMutex>
 
+#include "platform/lasting.h"
+
 namespace {
 // Made on first use: descriptions are built while the library loads, in no fixed order.
 struct Register {
     QMutex mutex;
     QVector<const Request*> types;
 };
-Register& known() {
-    static auto* types = new Register;
-    return *types;
-}
+Register& known() { return lasting<known>(); }
 void enter(const Request* type) {
     QMutexLocker lock(&known().mutex);
     known().types.append(type);

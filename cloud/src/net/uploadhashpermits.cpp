@@ -12,6 +12,7 @@
 #include "base/settings.h"
 #include "net/pds/cloudnetpdsbase.h"
 #include "net/resultcodes.h"
+#include "platform/lasting.h"
 
 namespace {
 constexpr qint64 LargestQuickFile = 600 * 1024 * 1024;
@@ -22,10 +23,7 @@ struct Permits {
     QWaitCondition released;
     QHash<QString, QString> holders;  // the file that is hashed on each volume
 };
-Permits& permits() {
-    static auto* all = new Permits;
-    return *all;
-}
+Permits& permits() { return lasting<permits>(); }
 
 bool isQuickHashFile(const QString& path) { return QFileInfo(path).size() <= LargestQuickFile; }
 

@@ -9,7 +9,6 @@
 #include "schedule/diskmanager.h"
 #include "schedule/retrytaskregistry.h"
 #include "schedule/taskprocessthread.h"
-#include "schedule/taskqueuemanager.h"
 #include "schedule/transferfacade.h"
 #include "schedule/transfernotices.h"
 #include "transfer/cfileuploadprehandler.h"

@@ -10,6 +10,7 @@
 #include "cache/taskcodes.h"
 #include "core/timermanager.h"
 #include "net/businesstype.h"
+#include "platform/lasting.h"
 #include "schedule/diskmanager.h"
 #include "schedule/taskqueuemanager.h"
 #include "uploadends.h"
@@ -93,10 +94,7 @@ class LateEnds {
     static constexpr std::chrono::milliseconds TimeToAppear{2000};
 
 public:
-    static LateEnds& instance() {
-        static auto& only = *new LateEnds;
-        return only;
-    }
+    static LateEnds& instance() { return lasting<instance>(); }
     void add(const TaskRunPtr& run) {
         std::unique_lock lock(m_mutex);
         m_waiting.push_back({run, Clock::now() + TimeToAppear});

@@ -6,6 +6,7 @@
 #include "account/accountmanager.h"
 #include "account/mailaccount.h"
 #include "base/host/hooks.h"
+#include "base/http/transportresult.h"
 #include "base/log.h"
 #include "base/records/notify.h"
 #include "cache/taskcodes.h"
@@ -26,7 +27,7 @@ void notify(HostEvent event, const CloudFileBase& task, const QString& path, con
     ExecNotify(NotifyGeneral, event, &record);
 }
 
-bool isNetworkFailure(qint64 code) { return code == 6 || code == 28; }
+bool isNetworkFailure(qint64 code) { return code == transport::HostNotResolved || code == transport::TimedOut; }
 
 }  // namespace
 
@@ -38,7 +39,7 @@ void tellOfLargeFile(const CloudFileBase& task, const QString& path, const QStri
 void tellEndOfUpload(const CloudFileBasePtr& task, qint64 code, const QString& lsid, bool isClassic) {
     if (code == task::StopRequested) return;
     tellOfLargeFile(*task, task->getlocalPath(), task->getname(), QFileInfo(task->getlocalPath()).size(), code);
-    if (code == task::SomeLeftOut || code == 1809010017) {
+    if (code == task::SomeLeftOut || code == task::FolderChanged) {
         static std::atomic<bool> wasPushed[2];  // once for each API
         if (!wasPushed[isClassic].exchange(true)) TransferFacade::current().pushH5LoadCurrentPage(lsid);
     }

@@ -9,6 +9,7 @@
 #include "cache/sameness.h"
 #include "core/timermanager.h"
 #include "net/netclient.h"
+#include "platform/lasting.h"
 #include "schedule/taskprocessthread.h"
 #include "schedule/transferfacade.h"
 #include "schedule/transfernotices.h"
@@ -18,10 +19,7 @@ namespace {
 // How often in a row a change of its local file has spoilt an upload.
 class SpoiltUploads {
 public:
-    static SpoiltUploads& instance() {
-        static auto& only = *new SpoiltUploads;
-        return only;
-    }
+    static SpoiltUploads& instance() { return lasting<instance>(); }
     int count(const QString& lsid) {
         std::lock_guard<std::mutex> lock(m_mutex);
         return ++m_times[lsid];

@@ -3,6 +3,7 @@
 #include "account/accountnetconfig.h"
 #include "base/crypto/qaesencryption.h"
 #include "base/log.h"
+#include "base/records/namedmembers.h"
 #include "base/text/redact.h"
 #include "net/pds/cloudnetpdsbase.h"
 #include "net/pds/pdsrequests.h"
@@ -48,11 +49,9 @@ QByteArray encryptedAccount(const QString& account) {
 ChangeSkinInfo readSkin(const QJsonObject& offer) {
     ChangeSkinInfo skin;
     skin.skinId = QString::number(offer["id"].toInt());
-    skin.skinName = offer["skinName"].toString();
-    skin.skinUrl = offer["skinUrl"].toString();
+    READ_MEMBERS(offer, skin, skinName, skinUrl);
     skin.skinMd5 = offer["packMd5"].toString();
-    skin.startTime = offer["startTime"].toString();
-    skin.endTime = offer["endTime"].toString();
+    READ_MEMBERS(offer, skin, startTime, endTime);
     skin.skinVersion = QString::number(offer["skinVersion"].toVariant().toULongLong());
     skin.serviceState = offer["status"].toInt();
     return skin;

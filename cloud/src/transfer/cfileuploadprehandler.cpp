@@ -12,6 +12,7 @@
 #include "base/records/notify.h"
 #include "base/regutil.h"
 #include "cache/taskrun.h"
+#include "platform/lasting.h"
 
 namespace {
 
@@ -22,10 +23,8 @@ struct Waits {
     std::condition_variable changed;
     std::map<qint64, CloudFileDownloadedResult> results;  // by task index
 };
-Waits& waits() {
-    static auto* const only = new Waits;  // workers may still wait when static objects go
-    return *only;
-}
+// Workers may still wait when static objects go.
+Waits& waits() { return lasting<waits>(); }
 
 void askHost(Request request, const CloudFileDownloadedResult& file) {
     NotifyRecord record;

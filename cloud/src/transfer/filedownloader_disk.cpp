@@ -9,6 +9,7 @@
 #include "diskpacing.h"
 #include "downloadreferences.h"
 #include "filewriterunnable.h"
+#include "platform/lasting.h"
 #include "transfer/filedownloader.h"
 #include "transfer/singlethreadfiletaskprocessor.h"
 
@@ -21,10 +22,7 @@ struct ActiveDownloads {
     QMutex mutex;  // a downloader that is listed can't be deleted while this is held
     QMultiHash<QString, FileDownloader*> byPath;
 };
-ActiveDownloads& activeDownloads() {
-    static auto* active = new ActiveDownloads;
-    return *active;
-}
+ActiveDownloads& activeDownloads() { return lasting<activeDownloads>(); }
 
 QString pathKey(const QString& path) { return QDir::cleanPath(QDir::fromNativeSeparators(path)).toLower(); }
 }  // namespace

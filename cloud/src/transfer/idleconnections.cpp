@@ -7,6 +7,8 @@
 
 #include "core/timermanager.h"
 
+#include "platform/lasting.h"
+
 namespace idleconnections {
 namespace {
 using Clock = std::chrono::steady_clock;
@@ -24,10 +26,7 @@ struct Store {
 };
 
 // Never destroyed: a transfer may still end while the process does.
-Store& store() {
-    static auto* one = new Store;
-    return *one;
-}
+Store& store() { return lasting<store>(); }
 
 void sweepLater();
 

@@ -1,6 +1,5 @@
 #include "transfer/multithreadfiletaskprocessor.h"
 
-#include <mutex>
 #include <numeric>
 
 #include "base/async/processend.h"

@@ -9,6 +9,7 @@
 #include "base/log.h"
 #include "diskpacing.h"
 #include "filewriterunnable.h"
+#include "platform/lasting.h"
 #include "platform/thread.h"
 #include "transfer/filedownloader.h"
 
@@ -29,20 +30,16 @@ qint64 nowMs() {
 }
 
 std::mutex instanceMutex;
-std::shared_ptr<SingleThreadFileTaskProcessor>& processWriter() {
-    static auto* writer = new std::shared_ptr<SingleThreadFileTaskProcessor>;  // stopped at the process's end
-    return *writer;
-}
+// Stopped at the process's end.
+std::shared_ptr<SingleThreadFileTaskProcessor>& processWriter() { return lasting<processWriter>(); }
 std::shared_ptr<SingleThreadFileTaskProcessor> existingWriter() {
     std::lock_guard lock(instanceMutex);
     return processWriter();
 }
 
 std::mutex poolMutex;
-std::vector<std::unique_ptr<FileWriteRunnable>>& idleBuffers() {
-    static auto* buffers = new std::vector<std::unique_ptr<FileWriteRunnable>>;  // the writer ends after main()
-    return *buffers;
-}
+// The writer ends after main().
+std::vector<std::unique_ptr<FileWriteRunnable>>& idleBuffers() { return lasting<idleBuffers>(); }
 
 using Write = std::unique_ptr<FileWriteRunnable>;
 

@@ -6,8 +6,6 @@
 #include <QMutex>
 #include <QUrl>
 
-#include <openssl/x509v3.h>
-
 #include "base/http/trust.h"
 #include "base/log.h"
 

@@ -12,7 +12,7 @@ public:
     enum DriveCode : qint64 {
         NoRoute = 1000013,
         NotYetCreated = 11020006,
-        SwitchedOff = 11020010,
+        SwitchedOff = result::DriveSwitchedOff,
     };
 
     explicit CloudMountPDSNet(const QString& account);

@@ -4,6 +4,7 @@
 
 #include "account/mailaccount.h"
 #include "base/host/hooks.h"
+#include "base/http/transportresult.h"
 #include "base/log.h"
 #include "base/results.h"
 
@@ -16,10 +17,10 @@ const char* errorName(int code) {
         case result::TooManyTasks: return "S_UPLOAD_EXCEED_LIMIT";
         case result::TooManyFiles: return "S_SINGLE_UPLOAD_EXCEED_LIMIT";
         case result::ListFull: return "S_DOWN_EXCEED_LIMIT";
-        case 504: return "S_NO_DRAGGING_AND_UPLOADING";
+        case result::NotUploadableHere: return "S_NO_DRAGGING_AND_UPLOADING";
         case result::TooDeep: return "S_DIR_LEVE_LIMIT";
-        case 4006: return "S_TOKEN_INVALID";
-        case 6: return "S_NETWORK_FAIL";
+        case result::LoginEnded: return "S_TOKEN_INVALID";
+        case transport::HostNotResolved: return "S_NETWORK_FAIL";
         case result::NoPermission: return "S_NO_PERMISSION_LIMIT";
         default: return nullptr;
     }
@@ -28,7 +29,7 @@ const char* errorName(int code) {
 const char* classicErrorName(int code) {
     switch (code) {
         case result::TooManyFiles: return "S_SINGLE_DOWN_EXCEED_LIMIT";
-        case 6:
+        case transport::HostNotResolved:
         case result::NoPermission: return nullptr;
         default: return errorName(code);
     }

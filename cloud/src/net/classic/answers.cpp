@@ -55,8 +55,7 @@ Request& retryUploadAddress(Request& type) {
 }
 
 qint64 translateTaskLimit(const Reply&, qint64 code) {
-    constexpr qint64 TooManyTasks = 11000005, TooManyTasksHere = 1809011908;
-    return code == TooManyTasks ? TooManyTasksHere : code;
+    return code == result::TooManyBatchTasks ? qint64(result::BatchTasksFull) : code;
 }
 
 void readDownloadUrl(const QString& answer, QString& url, QString& cdnUrl) {

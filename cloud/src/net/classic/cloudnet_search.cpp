@@ -1,6 +1,5 @@
 // Files of one category, a page a call. The caller keeps the position from page to page.
 #include <QJsonDocument>
-#include <iterator>
 
 #include "account/accountnetconfig.h"
 #include "base/log.h"

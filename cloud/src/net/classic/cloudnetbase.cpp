@@ -14,14 +14,12 @@
 #include "base/text/errorcodemanagement.h"
 #include "net/uploadhashpermits.h"
 #include "platform/filetruth.h"
+#include "platform/lasting.h"
 
 namespace {
 
 // Never destroyed: a client may end after the library's statics.
-LoginCache& classicLogins() {
-    static auto* logins = new LoginCache;
-    return *logins;
-}
+LoginCache& classicLogins() { return lasting<classicLogins>(); }
 
 QByteArray freshDigest(QCryptographicHash::Algorithm algorithm) {
     return QCryptographicHash::hash(QUuid::createUuid().toString().toUtf8(), algorithm).toHex();

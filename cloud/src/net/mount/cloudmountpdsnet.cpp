@@ -5,6 +5,7 @@
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
 #include "base/log.h"
+#include "base/records/namedmembers.h"
 #include "net/classic/xmlbody.h"
 #include "net/envelope.h"
 #include "net/pds/answers.h"
@@ -55,8 +56,7 @@ void readDrive(const QJsonObject& data, MountDiskBaseInfo& info) {
     info.driveId = data["driveId"].toString();
     info.status = numberIn(data["status"]);
     info.reason = numberIn(data["reason"]);
-    info.owner = data["owner"].toString();
-    info.ownerType = data["ownerType"].toString();
+    READ_MEMBERS(data, info, owner, ownerType);
     info.createdAt = QDateTime::fromString(data["createdAt"].toString(), Qt::ISODate);
     info.updatedAt = QDateTime::fromString(data["updatedAt"].toString(), Qt::ISODate);
     info.usedSize = qint64(data["usedSize"].toDouble());
@@ -283,7 +283,7 @@ qint64 CloudMountPDSNet::askForTimeline(const IndividualContent& request, QStrin
     static const QMap<int, QString> orders{{IndividualContent::ByUpdate, "token_at"},
                                            {IndividualContent::ByCreation, "token_at"},
                                            {IndividualContent::ByShooting, "created_at"}};
-    const QJsonObject page{{"pageSize", request.pageSize}, {"pageCursor", request.pageCursor}};
+    const QJsonObject page = MEMBERS_OF(request, pageSize, pageCursor);
     const QJsonObject body{{"thumbnailStyleList", QJsonArray{"Small", "Big", "Middle", "Large"}},
                            {"orderBy", orders.value(request.sortType, "")},
                            {"orderDirection", request.descending ? "DESC" : "ASC"},

@@ -6,20 +6,17 @@
 #include <QUuid>
 
 #include "account/accountnetconfig.h"
-#include "base/files/cxfileinfo.h"
 #include "base/log.h"
 #include "base/text/convert.h"
 #include "net/pds/answers.h"
 #include "net/pds/pdsrequests.h"
 #include "platform/filetruth.h"
+#include "platform/lasting.h"
 
 namespace {
 
 // Never destroyed: a client may end after the library's statics.
-LoginCache& pdsLogins() {
-    static auto* logins = new LoginCache;
-    return *logins;
-}
+LoginCache& pdsLogins() { return lasting<pdsLogins>(); }
 
 void addContentType(CloudNetPDSBase::Headers& headers, RequestType type) {
     static const QMap<int, QString> types{

@@ -1,10 +1,10 @@
 // Uploads in batches, and those to the spaces that people share.
 #include <QJsonDocument>
 
-#include "account/accountnetconfig.h"
 #include "base/files/cxfileinfo.h"
 #include "base/files/filehash.h"
 #include "base/log.h"
+#include "base/records/namedmembers.h"
 #include "base/text/errorcodemanagement.h"
 #include "net/pds/answers.h"
 #include "net/pds/cloudpdsnet.h"
@@ -46,9 +46,7 @@ qint64 readBatchItem(const QJsonObject& item, CreatedUpload& upload) {
         return result;
     }
     const QJsonObject data = item["data"].toObject();
-    upload.fileId = data["fileId"].toString();
-    upload.fileName = data["fileName"].toString();
-    upload.uploadId = data["uploadId"].toString();
+    READ_MEMBERS(data, upload, fileId, fileName, uploadId);
     upload.uploadUrl = data["partInfos"].toArray().first().toObject()["uploadUrl"].toString();
     upload.thumbnailUrl = pds::pickThumbnailUrl(data["file"].toObject()["thumbnailUrls"].toArray());
     if (upload.thumbnailUrl.isEmpty()) upload.thumbnailUrl = pds::pickThumbnailUrl(data["thumbnailUrls"].toArray());
@@ -108,8 +106,7 @@ void CloudPDSNet::describePlace(const CloudNetUploadRequestPDSParam& request, QJ
         addUserRegion(body);
         return;
     }
-    body["groupId"] = request.groupId;
-    body["seqNo"] = request.seqNo;
+    ADD_MEMBERS(body, request, groupId, seqNo);
     body["expireSec"] = GroupExpireSeconds;
     body["groupType"] = group ? 2 : 1;
     if (album) {
@@ -120,8 +117,7 @@ void CloudPDSNet::describePlace(const CloudNetUploadRequestPDSParam& request, QJ
         body["parentFileId"] = atRoot ? QStringLiteral("0") : request.folderID;
     }
     if (group) {
-        body["dynamicId"] = request.dynamicId;
-        body["firstLevel"] = request.firstLevel;
+        ADD_MEMBERS(body, request, dynamicId, firstLevel);
     }
 }
 

@@ -1,4 +1,5 @@
 // Requests of the host's pages, which read the service's answer themselves.
+#include "base/records/namedmembers.h"
 #include "net/pds/pdsdrivenet.h"
 
 namespace {
@@ -16,9 +17,7 @@ const Request Timeline = Request("CloudPDSNet::getIndividualContent(timeline)", 
 
 const QJsonArray ThumbnailStyles{"Small", "Big", "Middle", "Large"};
 
-QJsonObject pageInfo(const IndividualContent& request) {
-    return {{"pageSize", request.pageSize}, {"pageCursor", request.pageCursor}};
-}
+QJsonObject pageInfo(const IndividualContent& request) { return MEMBERS_OF(request, pageSize, pageCursor); }
 
 QJsonObject categoryBody(const IndividualContent& request, const QString& category) {
     static const QMap<int, QString> orders{{IndividualContent::ByUpdate, "updated_at"},
@@ -47,10 +46,7 @@ qint64 PdsDriveNet::createAsyncTaks(const H5TransferContentsPDSParam& request, Q
 }
 
 qint64 PdsDriveNet::getVideoDataInformation(const H5VideoDataParam& request, QString& answer) {
-    QJsonObject body{{"userId", request.userId},
-                     {"fileId", request.fileId},
-                     {"category", request.category},
-                     {"expireSec", request.expireSec}};
+    QJsonObject body = MEMBERS_OF(request, userId, fileId, category, expireSec);
     if (!request.qualityList.isEmpty()) body["qualityList"] = QJsonArray::fromStringList(request.qualityList);
     return askForPage(VideoPreview, inSafeBox(Call(body)), answer);
 }

@@ -3,6 +3,7 @@
 #include <QObject>
 
 #include "base/log.h"
+#include "base/records/namedmembers.h"
 #include "familykinds.h"
 #include "jsontexts.h"
 #include "net/businesstype.h"
@@ -152,9 +153,7 @@ QSharedPointer<CloudPhoto> readAlbum(const QJsonObject& entry) {
     album->setupdateTime(spaces::time(entry["lastUpdateTime"]));
     album->setuploadTime(spaces::time(entry["uploadTime"]));
     album->setthemeDate(spaces::time(entry["themeDate"]));
-    album->photoType = entry["photoType"].toInt();
-    album->theme = entry["theme"].toInt();
-    album->contentNum = entry["contentNum"].toInt();
+    READ_MEMBERS(entry, *album, photoType, theme, contentNum);
     return album;
 }
 
@@ -167,8 +166,7 @@ QSharedPointer<CloudFamily> readFamily(const QJsonObject& entry) {
                             {"nickname", &CloudFamily::setcreatorNickName},
                             {"cloudNickName", &CloudFamily::setcloudNickName},
                             {"cloudDesc", &CloudFamily::setcloudDesc}});
-    family->cloudType = entry["cloudType"].toInt();
-    family->hiddenOnTv = entry["hiddenOnTv"].toInt();
+    READ_MEMBERS(entry, *family, cloudType, hiddenOnTv);
     family->setcreateTime(spaces::time(entry["createTime"]));
     family->setupdateTime(spaces::time(entry["lastUpdateTime"]));
     family->setuploadTime(spaces::time(entry["uploadTime"]));
@@ -190,8 +188,7 @@ QSharedPointer<FamilyMember> readMember(const QJsonObject& entry) {
                              {"account", &FamilyMember::setmemberAccount},
                              {"accountType", &FamilyMember::setmemberAccountType}});
     member->isDefaultHeadPicture = entry["isDefaultHeadPicture"].toBool();
-    member->relation = entry["relation"].toInt();
-    member->hiddenOnTv = entry["hiddenOnTv"].toInt();
+    READ_MEMBERS(entry, *member, relation, hiddenOnTv);
     member->setcreateTime(spaces::time(entry["createTime"]));
     return member;
 }
@@ -199,11 +196,9 @@ QSharedPointer<FamilyMember> readMember(const QJsonObject& entry) {
 QSharedPointer<UserLatestDynamicInfo> readActivity(const QJsonObject& entry) {
     const auto activity = QSharedPointer<UserLatestDynamicInfo>::create();
     const QJsonObject account = entry["commonAccountInfo"].toObject();
-    activity->dynamicID = entry["dynamicID"].toString();
-    activity->dynamicType = entry["dynamicType"].toInt();
+    READ_MEMBERS(entry, *activity, dynamicID, dynamicType);
     activity->dynamicTitle = entry["msgTitle"].toString();
-    activity->accountName = account["accountName"].toString();
-    activity->accountType = account["accountType"].toString();
+    READ_MEMBERS(account, *activity, accountName, accountType);
     activity->nickName = entry["nickName"].toString();
     activity->spaceID = entry["cloudID"].toString();
     activity->createTime = entry["createTime"].toString();
@@ -288,10 +283,7 @@ qint64 CloudFamilyNet::queryAlbum(const CloudContentReqBase& request, FileList& 
     body["contentSuffix"] = PhotoSuffixes;
     body["contentSortType"] = sort == 5 || sort == 6 ? sort - 1 : sort;
     addContentType(body, request.contentType);
-    body["sortDirection"] = request.sortDirection;
-    body["startNumber"] = request.startNumber;
-    body["endNumber"] = request.endNumber;
-    body["catalogID"] = request.catalogID;
+    ADD_MEMBERS(body, request, sortDirection, startNumber, endNumber, catalogID);
 
     return send(AlbumContents, Call(body).reading([&](const Reply& reply) -> qint64 {
         const QJsonObject result = reply.json["getDiskResult"].toObject();

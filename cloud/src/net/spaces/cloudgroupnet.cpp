@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "base/log.h"
+#include "base/records/namedmembers.h"
 #include "base/text/convert.h"
 #include "dynamicapi.h"
 #include "jsontexts.h"
@@ -87,8 +88,7 @@ QSharedPointer<GroupMember> readMember(const QJsonObject& entry) {
                            {{"accountName", &GroupMember::setsid},
                             {"accountName", &GroupMember::setaccountName},
                             {"accountType", &GroupMember::setaccountType}});
-    member->isAdmin = entry["isAdmin"].toInt();
-    member->roleID = entry["roleID"].toInt();
+    READ_MEMBERS(entry, *member, isAdmin, roleID);
     member->setcreateTime(spaces::time(entry["createTime"]));
     member->setupdateTime(spaces::time(entry["lastUpdateTime"]));
     return member;
@@ -154,25 +154,17 @@ QString readableTime(const QJsonValue& fourteenDigits) {
 
 dynamicContent readActivityFile(const QJsonObject& entry) {
     dynamicContent file;
-    file.contentID = entry["contentID"].toString();
-    file.contentName = entry["contentName"].toString();
-    file.contentSize = entry["contentSize"].toString();
-    file.contentType = entry["contentType"].toInt();
+    READ_MEMBERS(entry, file, contentID, contentName, contentSize, contentType);
     file.createTime = readableTime(entry["createTime"]);
-    file.dynamicID = entry["dynamicID"].toString();
-    file.isExist = entry["isExist"].toString();
-    file.userContentType = entry["userContentType"].toInt();
+    READ_MEMBERS(entry, file, dynamicID, isExist, userContentType);
     return file;
 }
 
 QSharedPointer<UserLatestDynamicInfo> readActivity(const QJsonObject& entry) {
     const auto activity = QSharedPointer<UserLatestDynamicInfo>::create();
     const QJsonObject account = entry["accountInfo"].toObject();
-    activity->dynamicID = entry["dynamicID"].toString();
-    activity->dynamicType = entry["dynamicType"].toInt();
-    activity->dynamicTitle = entry["dynamicTitle"].toString();
-    activity->accountName = account["accountName"].toString();
-    activity->accountType = account["accountType"].toString();
+    READ_MEMBERS(entry, *activity, dynamicID, dynamicType, dynamicTitle);
+    READ_MEMBERS(account, *activity, accountName, accountType);
     activity->nickName = entry["nickName"].toString();
     activity->spaceID = entry["groupID"].toString();
     activity->createTime = readableTime(entry["createTime"]);
@@ -249,15 +241,8 @@ qint64 CloudGroupNet::queryMember(const CloudContentReqBase& request, FileList& 
 qint64 CloudGroupNet::queryContentList(const CloudContentReqBase& request, FileList& nodes, int& total, QString*) {
     QJsonObject body = bodyFor(request.cloudID, request.path);
     body["catalogID"] = request.catalogID.isEmpty() ? request.cloudID : request.catalogID;
-    body["filterType"] = request.filterType;
-    body["catalogSortType"] = request.catalogSortType;
-    body["contentType"] = request.contentType;
-    body["contentSortType"] = request.contentSortType;
-    body["sortDirection"] = request.sortDirection;
-    body["startNumber"] = request.startNumber;
-    body["endNumber"] = request.endNumber;
-    body["catalogType"] = request.catalogType;
-    body["contentSuffix"] = request.contentSuffix;
+    ADD_MEMBERS(body, request, filterType, catalogSortType, contentType, contentSortType, sortDirection, startNumber,
+                endNumber, catalogType, contentSuffix);
 
     const auto placed = [&](const FilePtr& node) {
         if (!node) return node;
@@ -335,7 +320,6 @@ qint64 CloudGroupNet::createCatalog(const opCloudContentReq& request, QSharedPoi
 }
 
 qint64 CloudGroupNet::modifyContent(const opCloudContentReq& request, QString& problem, QString* newName) {
-    constexpr qint64 NameRefused = 1909011998, NameTaken = 1909011500;
     QJsonObject body = bodyFor(request.cloudID, request.path);
     body[request.isDir ? "modifyCatalogName" : "contentName"] = request.newCatalogName;
     body[request.isDir ? "modifyCatalogID" : "contentID"] = request.parentCatalogID;
@@ -344,7 +328,8 @@ qint64 CloudGroupNet::modifyContent(const opCloudContentReq& request, QString& p
     const qint64 code = send(request.isDir ? RenameCatalog : RenameContent, Call(body), reply);
     const QString given = reply.json["catalogName"].toString();
     if (request.isDir && newName && !given.isEmpty()) *newName = given;
-    if (code == NameRefused || code == NameTaken) problem = reply.json["result"].toObject()["resultDesc"].toString();
+    if (code == result::NameRefusedByGroup || code == result::NameTakenInGroup)
+        problem = reply.json["result"].toObject()["resultDesc"].toString();
     return code;
 }
 

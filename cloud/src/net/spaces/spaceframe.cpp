@@ -3,6 +3,7 @@
 #include "account/accountnetconfig.h"
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
+#include "base/records/namedmembers.h"
 #include "base/text/convert.h"
 #include "base/text/errorcodemanagement.h"
 #include "net/classic/answers.h"
@@ -165,11 +166,7 @@ qint64 SpaceNet::askBatchTask(const Request& type, const QString& taskId, AsyncT
 
     const QJsonObject task = reply.json["batchOprTask"].toObject();
     if (task.isEmpty()) return net::Failed;  // who waits for its end would wait for ever
-    info.taskType = task["taskType"].toInt();
-    info.taskStatus = task["taskStatus"].toInt();
-    info.taskResultCode = task["taskResultCode"].toInt();
-    info.progress = task["progress"].toInt();
-    info.contentNum = task["contentNum"].toInt();
+    READ_MEMBERS(task, info, taskType, taskStatus, taskResultCode, progress, contentNum);
 
     spaces::TaskFailures failures;
     for (const char* key : {"catalogList", "contentList"}) {

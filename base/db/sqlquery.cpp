@@ -1,10 +1,11 @@
 #include "base/db/sqlquery.h"
 
 #include <cstring>
-#include <ctime>
 #include <limits>
 
 #include <sqlcipher/sqlite3.h>
+
+#include "base/text/convert.h"
 
 quint32 toDbSeconds(const QDateTime& time) {
     constexpr quint32 unset = std::numeric_limits<quint32>::max();
@@ -12,13 +13,7 @@ quint32 toDbSeconds(const QDateTime& time) {
     return seconds >= 0 && seconds < unset ? static_cast<quint32>(seconds) : unset;
 }
 
-QDateTime fromDbSeconds(qint64 seconds) {
-    // Left to itself, Qt reads the time zone's file for every time: longer than the row itself takes.
-    const time_t time = static_cast<quint32>(seconds);
-    tm local{};
-    localtime_r(&time, &local);
-    return QDateTime::fromSecsSinceEpoch(time, Qt::OffsetFromUTC, static_cast<int>(local.tm_gmtoff));
-}
+QDateTime fromDbSeconds(qint64 seconds) { return localTime(qint64(static_cast<quint32>(seconds)) * 1000); }
 
 QString placeholders(int count) { return QString("?,").repeated(count).chopped(count > 0 ? 1 : 0); }
 

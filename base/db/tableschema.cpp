@@ -56,7 +56,8 @@ QVector<int> TableSchema::differing(DbBase& db, const QVector<int>& places, cons
     for (int i = 0; i < places.size(); ++i)
         if (!row.hasValueOf(values, i)) found.append(i);
     const bool isAlone = isThere && !row.next() && !row.hasFailed();
-    if (isAlone) return found;
+    if (isAlone && !found.isEmpty())
+        return found;  // with none to write nobody would hear that the file can't be written
     found.resize(places.size());
     std::iota(found.begin(), found.end(), 0);
     return found;
@@ -66,7 +67,6 @@ bool TableSchema::update(DbBase& db, const QVector<int>& places, const SqlQuery&
                          const QString& keyColumn) const {
     const auto lock = db.hold();
     const QVector<int> changed = differing(db, places, values, keyColumn);
-    if (changed.isEmpty()) return true;
     // OR FAIL: a row that would repeat a unique value stays as it was, and nothing else has to be taken back. Else
     // SQLite would keep, and encrypt, a copy of every page that each statement is about to change.
     QString text = "UPDATE OR FAIL " + tableName + " SET ";

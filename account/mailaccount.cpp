@@ -47,8 +47,6 @@ QString MailAccount::ofPage(int userId) {
     return known.isEmpty() ? AccountManager::instance()->getCurrentAccount() : known;
 }
 
-bool MailAccount::hasLeft(int userId) { return hasLeft(find(userId).account); }
-
 bool MailAccount::hasLeft(const QString& account) {
     return find(account).id != -1 && !AccountManager::instance()->checkAccountNotChanged(account);
 }

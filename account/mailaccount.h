@@ -16,7 +16,7 @@ struct CLOUD_API MailAccount {
     // Whose login a page gets that names this user. With a number that no account has it means whoever is here.
     static QString ofPage(int userId);
     // Whether this user has been here, and somebody else is now, or nobody. What comes late of his is shown to nobody.
-    static bool hasLeft(int userId);
+    static bool hasLeft(int userId) { return hasLeft(find(userId).account); }
     static bool hasLeft(const QString& account);
     static void remember(int id, const QString& account);  // nothing new to remember without an id
 };

@@ -136,8 +136,6 @@ bool SpdlogBridge::isWritten(level::Level lineLevel) const {
     return lineLevel >= sinks->lowest.load(std::memory_order_relaxed);
 }
 
-SpdlogStream SpdlogBridge::stream(level::Level lineLevel) { return SpdlogStream(lineLevel, isWritten(lineLevel)); }
-
 bool SpdlogBridge::logToFile(const QString& path, level::Level lowest) {
     using File = spdlog::sinks::rotating_file_sink_mt;
     const std::string name = path.toStdString();

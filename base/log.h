@@ -109,7 +109,7 @@ private:
 class CLOUD_API SpdlogBridge {
 public:
     static SpdlogBridge& getInstance();
-    SpdlogStream stream(level::Level lineLevel);
+    SpdlogStream stream(level::Level lineLevel) { return SpdlogStream(lineLevel, isWritten(lineLevel)); }
     bool isWritten(level::Level lineLevel) const;  // for lines whose pieces are costly to make
 
     // Where lines go: nowhere until the host says it, since the standard error is the host's own.

@@ -5,7 +5,6 @@
 
 QVariant Tree::data(int id, int role) const { return role == Qt::DisplayRole ? QVariant(name(id)) : QVariant(); }
 QString Tree::name(int) const { return {}; }
-int Tree::type(int) const { return NoType; }
 
 int Tree::accountId(int id) const {
     int below = id;

@@ -27,7 +27,7 @@ public:
     virtual int index(int id) const = 0;            // the row among its parent's children
     virtual QVariant data(int id, int role) const;  // the name for the display role, else invalid
     virtual QString name(int id) const;
-    virtual int type(int id) const;
+    virtual int type(int) const { return NoType; }
 
     // A copy of the list at one moment.
     virtual QVector<int> childrenOf(int id) const;

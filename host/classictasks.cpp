@@ -68,6 +68,18 @@ void ClassicTasks::order(const QString& verb, const QVector<Task>& tasks) {
     if (verb == "stop" || isClear) facade.stop(ids);
 }
 
+// Also to what a request hasn't looked into yet.
+void classictasks::orderAll(const QString& verb) {
+    if (!areAny()) return;
+    ICloud& facade = *ICloud::instance();
+    for (const int list : {1, 2}) {
+        if (verb == "pause") facade.pauseAll(list);
+        if (verb == "start") facade.startAll(list);
+        if (verb == "stop") facade.stopAll(list, {});
+    }
+    if (verb == "start") goOn();
+}
+
 // ---- Lists
 
 QString classictasks::progress(bool ofUploads) {

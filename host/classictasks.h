@@ -19,6 +19,7 @@ public:
 namespace classictasks {
 void holdBack();  // until goOn() none begins, and none goes on
 void goOn();
+void orderAll(const QString& verb);
 int user();  // as this façade numbers the account
 bool areAny();
 // More may come into the lists, from folders that it still looks into; what an earlier process left counts, too.

@@ -90,8 +90,6 @@ QVector<Task> MountedTasks::partsOf(const Task& task) const {
     return found;
 }
 
-bool MountedTasks::isRead(const Task& task) const { return task->nodeType != NodeFolder || task->scanFinished; }
-
 // Folders don't know theirs, nor does the list keep all that was in them.
 qint64 MountedTasks::sizeOf(const Task& task) const {
     if (task->nodeType != NodeFolder) return task->size;

@@ -25,7 +25,7 @@ public:
     bool has(const Task& task) const override;
     void order(const QString& verb, const QVector<Task>& tasks) override;
     QVector<Task> partsOf(const Task& task) const override;
-    bool isRead(const Task& task) const override;
+    bool isRead(const Task& task) const override { return task->nodeType != NodeFolder || task->scanFinished; }
     qint64 sizeOf(const Task& task) const override;
     Task recordOf(const Task& task) const override;
 };

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <thread>
 
+#include "base/async/threadretries.h"
 #include "host/failure.h"
 
 void catchInterruptions();  // from now on
@@ -16,7 +17,7 @@ Failure stoppedTransfers();
 // service. While one of these lives, an interruption ends the program there and then.
 class EndsWhenInterrupted {
 public:
-    EndsWhenInterrupted() : m_watcher([this] { watch(); }) {}
+    EndsWhenInterrupted() : m_watcher(startThread([this] { watch(); })) {}
     ~EndsWhenInterrupted();
 
 private:

@@ -71,8 +71,9 @@ Transfers::Transfers() {
     for (TaskKeeper* keeper : TaskKeeper::all()) keeper->load();
 }
 
-void Transfers::goOn() {
+void Transfers::goOn(const std::function<void()>& atFirst) {
     for (TaskKeeper* keeper : TaskKeeper::all()) keeper->goOn();
+    atFirst();
     TaskQueueManager::instance()->setClearUp(false);
     TaskQueueManager::instance()->setClearDown(false);
 }
@@ -152,7 +153,7 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
     renewSession(drive);
     targetDrive = &drive;
     targetFolder = folder;
-    QVector<QString> wanted;
+    QVector<QString> wanted, again;
     QVector<Task> known;
     for (const QString& path : paths) {
         const QFileInfo local(QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
@@ -165,13 +166,15 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
             known << left;
         else
             wanted << local.filePath();
+        if (left && local.isDir() && drive.keeper() == TaskKeeper::Disk) again << local.filePath();
     }
-    goOn();
-    watchAgain(drive, known);
-    const auto ask = [&] {
+    const auto upload = [&](QVector<QString> chosen) {
         const EndsWhenInterrupted meanwhile;
-        require(drive.upload(wanted, folder), paths.join(", "));
+        if (!chosen.isEmpty()) require(drive.upload(chosen, folder), paths.join(", "));
     };
+    goOn([&] { upload(again); });  // the library looks for what has come into them since
+    watchAgain(drive, known);
+    const auto ask = [&] { upload(wanted); };
     if (drive.keeper() == TaskKeeper::Classic) return watchClassic(wanted.toList(), ask);
     watchNew(wanted.size(), ask);
 }
@@ -263,6 +266,7 @@ QJsonObject Transfers::command(const QStringList& words) {
     if (!QStringList{"pause", "start", "stop", "clear"}.contains(verb)) return answer();
     QStringList unknown;
     order(verb, choose(names, unknown));
+    if (names.isEmpty() || names == QStringList("all")) classictasks::orderAll(verb);
     const auto isPausing = [](const Task& task) { return is(State::Pausing, task); };
     for (int waits = 0; waits < 100 && !findUnfinished(isPausing).isNull(); ++waits) QThread::msleep(30);
     QJsonObject answer = this->answer();

@@ -14,7 +14,8 @@ class Transfers {
 public:
     Transfers();  // with the tasks that were left; none of them runs yet
 
-    void goOn();  // with what was under way when the last process ended
+    // With what was under way when the last process ended. Nothing of the disk's has moved yet when it is called.
+    void goOn(const std::function<void()>& atFirst = [] {});
     // These go on as well, as long as the drive lives. What is on its way already isn't taken twice.
     void put(const RemoteDrive& drive, const QStringList& paths, const RemoteDrive::Item& folder);
     void get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& items, const QString& folder);

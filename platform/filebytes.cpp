@@ -1,6 +1,7 @@
 #include "platform/filebytes.h"
 
 #include <fcntl.h>
+#include <sys/resource.h>
 #include <sys/uio.h>
 #include <unistd.h>
 
@@ -53,4 +54,13 @@ bool writeFileAt(int file, const FileBytes* pieces, int count, qint64 offset) {
 bool reserveFileSpace(int file, qint64 offset, qint64 size) {
     if (size <= 0 || ::fallocate(file, FALLOC_FL_KEEP_SIZE, offset, size) == 0) return true;
     return errno != ENOSPC && errno != EDQUOT && errno != EFBIG;  // other file systems just don't know how
+}
+
+bool takesLength(int file, qint64 size) {
+    rlimit allowed;
+    if (getrlimit(RLIMIT_FSIZE, &allowed) == 0 && rlim_t(size) > allowed.rlim_cur) return false;
+    const off_t position = ::lseek(file, 0, SEEK_CUR);
+    const bool isPlace = ::lseek(file, size, SEEK_SET) == size;
+    ::lseek(file, position, SEEK_SET);
+    return isPlace;
 }

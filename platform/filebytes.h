@@ -16,3 +16,5 @@ bool writeFileAt(int file, const FileBytes* pieces, int count, qint64 offset);
 // Sets room aside for bytes to come; the file's length stays as it is. False only when the disk is too full,
 // or keeps no files of that length.
 bool reserveFileSpace(int file, qint64 offset, qint64 size);
+// Whether the disk keeps files of that length, 4 GiB on FAT, and the system allows this process one.
+bool takesLength(int file, qint64 size);

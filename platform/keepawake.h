@@ -7,8 +7,7 @@ class KeepAwake {
 public:
     explicit KeepAwake(const QString& reason);  // a short text that the desktop may show; takes up to a second
     ~KeepAwake();
-    KeepAwake(const KeepAwake&) = delete;
-    KeepAwake& operator=(const KeepAwake&) = delete;
+    Q_DISABLE_COPY(KeepAwake)
 
     bool isHeld() const { return lock >= 0; }
 

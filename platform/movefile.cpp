@@ -22,8 +22,7 @@ struct Descriptor {
         if (number >= 0) close(number);
         errno = error;
     }
-    Descriptor(const Descriptor&) = delete;
-    Descriptor& operator=(const Descriptor&) = delete;
+    Q_DISABLE_COPY(Descriptor)
     const int number;
 };
 

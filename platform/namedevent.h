@@ -17,8 +17,7 @@ public:
     // Any name will do, also with separators. Opens the event that another process made first.
     explicit NamedEvent(const QString& name);
     ~NamedEvent();
-    NamedEvent(const NamedEvent&) = delete;
-    NamedEvent& operator=(const NamedEvent&) = delete;
+    Q_DISABLE_COPY(NamedEvent)
 
     bool isValid() const { return state != nullptr; }  // false: every wait is Broken
     bool set();

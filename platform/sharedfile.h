@@ -12,8 +12,7 @@ public:
     // Any name will do, also with separators; each kind has names of its own.
     SharedFile(const QString& kind, const QString& name);
     ~SharedFile();
-    SharedFile(const SharedFile&) = delete;
-    SharedFile& operator=(const SharedFile&) = delete;
+    Q_DISABLE_COPY(SharedFile)
 
     int handle() const { return file; }  // -1: it can't be had
 

@@ -83,6 +83,14 @@ void Expected::wantOnce(const std::vector<std::string>& names, const FileTree& t
     m_oneOf.push_back({names, tree});
 }
 
+void Expected::mayBeDoubled(const std::vector<std::string>& names) {
+    FileTree needed;
+    for (const auto& [at, entry] : m_entries)
+        if (isWithin(at, names[0]) && !entry.mayMiss && entry.contents.size() == 1)
+            needed[at.substr(names[0].size())] = *entry.contents.begin();
+    wantOnce(names, needed);
+}
+
 void Expected::keep(const std::string& path, const std::set<std::string>& contents) {
     for (const std::string& content : contents) allow(path, content);
     m_kept[path] = contents;

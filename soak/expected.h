@@ -22,6 +22,8 @@ public:
     void mustMiss(const std::string& path);
     // A file or a folder; the tree has what follows its name. Under one of the names all of it must be there.
     void wantOnce(const std::vector<std::string>& names, const FileTree& tree);
+    // What is needed of it may also lie under another of these names.
+    void mayBeDoubled(const std::vector<std::string>& names);
     // Was there before, and stays with one of these contents, whatever else may be missing.
     void keep(const std::string& path, const std::set<std::string>& contents);
     // Files may also lie there as copies with a number: a request for a new one may be carried out long after its

@@ -106,7 +106,7 @@ private:
 
     static QString accountName(int account);
     const Space& anySpace();
-    Shelves::Shelf& shelfOf(const Wish& wish);
+    Shelves::Shelf& shelfOf(const Wish& wish) { return m_shelves.of(*wish.space, accountName(wish.account)); }
     static QString store(const Wish& wish);   // at the service, of what comes down
     QJsonObject command(const Space& space);  // how a page names it
     QJsonObject uploadOf(const Wish& wish, const QJsonArray& paths, const QString& batch);

@@ -10,9 +10,9 @@ public:
     explicit Producer(QSharedPointer<ProduceQueue> queue);
 
     void produce(int id);
-    void produce(const QList<int>& ids);
-    void remove(const QVector<int>& ids);  // those that no consumer has taken yet
-    void removeAll();
+    void produce(const QList<int>& list) { ids->append(list); }
+    void remove(const QVector<int>& list) { ids->remove(list); }  // those that no consumer has taken yet
+    void removeAll() { ids->removeAll(); }
     QSharedPointer<ProduceQueue> queue() const { return ids; }
 
 private:

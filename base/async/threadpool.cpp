@@ -104,8 +104,6 @@ bool ThreadPool::isStopped() const {
     return stopping;
 }
 
-bool ThreadPool::hasTooManyWorkers() const { return workers.size() > maxNumThreads; }
-
 bool ThreadPool::needsWorker() const {
     const std::size_t demand = static_cast<std::size_t>(running) + queue.size();
     return workers.size() < maxNumThreads && demand > workers.size() && !stopping;
@@ -281,8 +279,6 @@ void ThreadPool::joinLeft() {
     }
     for (boost::thread& worker : ended) worker.join();
 }
-
-bool ThreadPool::isIdle() const { return running == 0 && (queue.empty() || stopping); }
 
 void ThreadPool::waitForIdle() {
     Lock lock(mutex);

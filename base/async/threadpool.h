@@ -78,11 +78,11 @@ private:
     void startWorker(Kind kind);  // throws what the creation throws
     bool needsWorker() const;
     int addWorker(std::string& failure);  // one that backs off is asked for again
-    bool hasTooManyWorkers() const;
+    bool hasTooManyWorkers() const { return workers.size() > maxNumThreads; }
     bool waitForJob(Lock& lock, Kind kind);  // false: the worker's time is over
     void runNextJob(Lock& lock);
     void leave(Lock& lock, Workers::iterator self);
-    bool isIdle() const;
+    bool isIdle() const { return running == 0 && (queue.empty() || stopping); }
 
     void addWorkers();                             // as many as the jobs need
     void work(Kind kind, Workers::iterator self);  // a worker's life

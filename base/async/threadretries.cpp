@@ -1,5 +1,6 @@
 #include "base/async/threadretries.h"
 
+#include <QThread>
 #include <algorithm>
 #include <system_error>
 
@@ -7,13 +8,21 @@
 #include "base/async/threadpool.h"
 #include "platform/thread.h"
 
-void awaitThread() {
+std::thread startThread(std::function<void()> work) {
     for (int failures = 1;; failures++) {
         try {
-            return std::thread([] {}).join();
-        } catch (const std::system_error&) {
-            if (!ProcessEnd::sleep(ThreadPool::creationDelay(failures))) return;
+            return std::thread(work);
+        } catch (const std::system_error&) {  // while the process ends, others leave soon
+            if (!ProcessEnd::sleep(ThreadPool::creationDelay(failures))) std::this_thread::yield();
         }
+    }
+}
+
+void startThread(QThread& thread) {
+    for (int failures = 1;; failures++) {
+        thread.start();
+        if (thread.isRunning() || thread.isFinished()) return;
+        if (!ProcessEnd::sleep(ThreadPool::creationDelay(failures))) return;
     }
 }
 

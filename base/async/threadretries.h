@@ -5,15 +5,19 @@
 // Any thread may call; a pool calls with its mutex held, except forget().
 #include <chrono>
 #include <condition_variable>
+#include <functional>
 #include <map>
 #include <mutex>
 #include <thread>
 
+#include "base/api.h"
+
+class QThread;
 class ThreadPool;
 
-// For threads that are no pool's, whose makers don't say when there was none: returns when the system grants one, or
-// the process ends.
-void awaitThread();
+// For threads that are no pool's. They return when the system has granted it; for the latter also when the process ends.
+CLOUD_API std::thread startThread(std::function<void()> work);
+void startThread(QThread& thread);
 
 class ThreadRetries {
 public:

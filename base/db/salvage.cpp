@@ -21,8 +21,7 @@ public:
         m_problem = sqlite3_prepare_v2(handle, text.toUtf8().constData(), -1, &m_prepared, nullptr);
     }
     ~Statement() { sqlite3_finalize(m_prepared); }
-    Statement(const Statement&) = delete;
-    Statement& operator=(const Statement&) = delete;
+    Q_DISABLE_COPY(Statement)
 
     operator sqlite3_stmt*() const { return m_prepared; }
     int step() { return m_prepared ? sqlite3_step(m_prepared) : m_problem; }
@@ -39,8 +38,7 @@ class File {
 public:
     File(const QString& path, const QString& password) : m_path(path), m_password(password.toUtf8()) { open(); }
     ~File() { sqlite3_close(m_handle); }
-    File(const File&) = delete;
-    File& operator=(const File&) = delete;
+    Q_DISABLE_COPY(File)
 
     operator sqlite3*() const { return m_handle; }
     void open() {  // anew, too: after a damaged page a connection may read nothing more

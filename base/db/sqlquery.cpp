@@ -152,10 +152,6 @@ bool SqlQuery::next() {
     return false;
 }
 
-bool SqlQuery::hasColumn(int column) const { return rows == Rows::Current && column >= 0; }
-
-int SqlQuery::intValue(int column) const { return static_cast<int>(longLongValue(column)); }
-
 qint64 SqlQuery::longLongValue(int column) const {
     return hasColumn(column) ? sqlite3_column_int64(statement->prepared, column) : 0;
 }

@@ -79,7 +79,7 @@ public:
     // Of the current row. A NULL reads as 0 or an empty text. Columns are counted from 0 or named as in the
     // SELECT, whatever the letter case.
     int columnCount() const;
-    int intValue(int column) const;
+    int intValue(int column) const { return static_cast<int>(longLongValue(column)); }
     qint64 longLongValue(int column) const;
     QString stringValue(int column) const;
     QDateTime timeValue(int column) const { return fromDbSeconds(longLongValue(column)); }
@@ -105,7 +105,7 @@ private:
     bool bindValues();
     bool fails(int code);
     void dropStatement();
-    bool hasColumn(int column) const;
+    bool hasColumn(int column) const { return rows == Rows::Current && column >= 0; }
 
     std::shared_ptr<DbConnection> connection;
     QString text;

@@ -17,8 +17,7 @@ public:
 
     explicit ChainedHash(QCryptographicHash::Algorithm algorithm);  // one of the three named above
     ~ChainedHash();
-    ChainedHash(const ChainedHash&) = delete;
-    ChainedHash& operator=(const ChainedHash&) = delete;
+    Q_DISABLE_COPY(ChainedHash)
 
     static bool supports(QCryptographicHash::Algorithm algorithm);
 

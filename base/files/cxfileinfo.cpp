@@ -13,15 +13,11 @@ namespace {
 bool isOpenFolder(const QFileInfo& folder) { return folder.isDir() && folder.isExecutable(); }
 }  // namespace
 
-QString CXFileInfo::cxAbsoluteDir() const { return absolutePath(); }
-
 QDateTime CXFileInfo::lastModified() const {
     const QDateTime time = QFileInfo::lastModified();
     // QFileInfo takes the first second of 1970 for no time at all.
     return time.isValid() || !exists() ? time : QDateTime::fromMSecsSinceEpoch(0);
 }
-
-bool CXFileInfo::CXOpenFile(QFile& file, QIODevice::OpenMode mode) { return file.open(mode); }
 
 bool CXFileInfo::CXOpenFile(QFile& file, const QString& path, QIODevice::OpenMode mode) {
     file.setFileName(path);
@@ -31,10 +27,6 @@ bool CXFileInfo::CXOpenFile(QFile& file, const QString& path, QIODevice::OpenMod
 bool CXFileInfo::CXMoveFile(const QString& from, const QString& to, bool replace) {
     return moveFile(from, to, replace);
 }
-
-bool CXFileInfo::CXRemoveFile(const QString& path) { return QFile::remove(path); }
-
-bool CXDir::exists(const QString& path) { return QFileInfo(path).isDir(); }
 
 bool CXDir::mkpath(const QString& path) { return QDir().mkpath(path); }
 

@@ -16,20 +16,20 @@ class CLOUD_API CXFileInfo : public QFileInfo {
 public:
     explicit CXFileInfo(const QString& path) : QFileInfo(path) {}
 
-    QString cxAbsoluteDir() const;   // the folder that holds the path
-    QDateTime lastModified() const;  // valid for every file that exists
+    QString cxAbsoluteDir() const { return absolutePath(); }  // the folder that holds the path
+    QDateTime lastModified() const;                           // valid for every file that exists
 
-    static bool CXOpenFile(QFile& file, QIODevice::OpenMode mode);
+    static bool CXOpenFile(QFile& file, QIODevice::OpenMode mode) { return file.open(mode); }
     static bool CXOpenFile(QFile& file, const QString& path, QIODevice::OpenMode mode);
     // Moves a file, also to another disk; replaces an existing target only when asked, then in one step.
     // After false the source is still there.
     static bool CXMoveFile(const QString& from, const QString& to, bool replace = false);
-    static bool CXRemoveFile(const QString& path);
+    static bool CXRemoveFile(const QString& path) { return QFile::remove(path); }
 };
 
 class CLOUD_API CXDir {
 public:
-    static bool exists(const QString& path);
+    static bool exists(const QString& path) { return QFileInfo(path).isDir(); }
     static bool mkpath(const QString& path);  // true also when the folder was there
 };
 

@@ -8,6 +8,7 @@
 #include <optional>
 #include <system_error>
 
+#include "base/async/threadretries.h"
 #include "base/files/readahead.h"
 #include "base/log.h"
 #include "platform/filetruth.h"
@@ -67,7 +68,8 @@ private:
 // MD5 on a thread of its own, over the same blocks. Ends the reading when it goes before its time.
 class Md5Beside {
 public:
-    Md5Beside(ReadAhead& source, int consumer) : source(source), thread([this, consumer] { run(consumer); }) {}
+    Md5Beside(ReadAhead& source, int consumer)
+        : source(source), thread(startThread([this, consumer] { run(consumer); })) {}
     ~Md5Beside() {
         source.stop();
         if (thread.joinable()) thread.join();

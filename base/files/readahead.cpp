@@ -1,5 +1,7 @@
 #include "base/files/readahead.h"
 
+#include "base/async/threadretries.h"
+
 #include <QElapsedTimer>
 #include <algorithm>
 
@@ -10,7 +12,7 @@ constexpr qint64 BlockSize = 1024 * 1024;  // small enough to be hashed while it
 ReadAhead::ReadAhead(QFile& file, qint64 size, int consumers)
     : file(file), size(size), blocks(RingSize), consumed(static_cast<size_t>(consumers), 0) {
     for (int slot = 0; slot < RingSize; ++slot) ring.emplace_back(new char[BlockSize]);
-    reader = std::thread([this] { read(); });
+    reader = startThread([this] { read(); });
 }
 
 ReadAhead::~ReadAhead() {

@@ -27,8 +27,7 @@ public:
     // when memory or threads run out.
     ReadAhead(QFile& file, qint64 size, int consumers);
     ~ReadAhead();
-    ReadAhead(const ReadAhead&) = delete;
-    ReadAhead& operator=(const ReadAhead&) = delete;
+    Q_DISABLE_COPY(ReadAhead)
 
     // The consumer's next block; its last one ends with done(). NotYet after patienceMs without one. Failed
     // when the file gave fewer bytes than wanted, and after stop().

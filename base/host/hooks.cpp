@@ -41,8 +41,7 @@ public:
         calls.erase(version);
         installed().callEnded.notify_all();
     }
-    Call(const Call&) = delete;
-    Call& operator=(const Call&) = delete;
+    Q_DISABLE_COPY(Call)
 
     std::shared_ptr<const HostHooks> hooks;
 

@@ -27,8 +27,6 @@ int onProgress(void* mustEnd, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
 
 CHttpBase2::CHttpBase2(int, int timeoutMs) : timeoutMs(timeoutMs > 0 ? timeoutMs : DefaultTimeoutMs) {}
 
-void CHttpBase2::SetReqPort(int newPort) { port = newPort == -1 ? 0 : static_cast<quint16>(newPort); }
-
 int CHttpBase2::post(const QString& url, const QByteArray& body, const Headers& headers, QString& responseHead,
                      QString& responseBody) {
     QByteArray bytes;

@@ -22,7 +22,7 @@ public:
 
     // The port of the next requests, whatever the address says; -1 and 0 leave it to the address. A port
     // above 32767 may come as the negative number that a short makes of it.
-    void SetReqPort(int port);
+    void SetReqPort(int newPort) { port = newPort == -1 ? 0 : static_cast<quint16>(newPort); }
 
     // Asked all the while, about once a second when nothing comes: true ends the exchange with transport::Ended.
     void endWhen(std::function<bool()> isUseless) { mustEnd = std::move(isUseless); }

@@ -32,8 +32,7 @@ public:
     // The port apart wins over the one in the address; 0 leaves it to the address.
     HttpConnection(const QString& url, quint16 port);
     ~HttpConnection();
-    HttpConnection(const HttpConnection&) = delete;
-    HttpConnection& operator=(const HttpConnection&) = delete;
+    Q_DISABLE_COPY(HttpConnection)
 
     // False: the address can't be used, and perform() will say so.
     bool isUsable() const { return curl != nullptr; }

@@ -12,8 +12,6 @@ void NetworkMonitor::reportRequestFinished(qint64 ms) {
     errors = 0;
 }
 
-void NetworkMonitor::reportSocketError() { ++errors; }
-
 qint64 NetworkMonitor::averageLatencyMs() const {
     const qint64 micros = averageMicros;
     return micros < 0 ? -1 : micros / 1000;

@@ -10,7 +10,7 @@
 class CLOUD_API NetworkMonitor {
 public:
     void reportRequestFinished(qint64 ms);  // the time that one exchange with the service took
-    void reportSocketError();
+    void reportSocketError() { ++errors; }
 
     qint64 averageLatencyMs() const;             // of the latest exchanges, -1 before the first
     int socketErrors() const { return errors; }  // since the last exchange that worked

@@ -86,10 +86,7 @@ private:
     }
 
     void begin() {
-        do {  // who waits for a job would wait for ever
-            awaitThread();
-            m_thread.start();
-        } while (!m_thread.isRunning() && !ProcessEnd::hasBegun());
+        startThread(m_thread);
         qAddPostRoutine([] { instance().end(); });
         ProcessEnd::atEnd(ProcessEnd::StopWork, [this] { end(); });
     }

@@ -64,7 +64,7 @@ public:
     void setTransferUrlFromBatchCreateItf(bool value) { transferUrlFromBatchCreateItf = value; }
 
     // A download address lives in memory only, with its end of life.
-    std::string getDownloadUrl() const;
+    std::string getDownloadUrl() const { return downloadAddress.get(&DownloadAddress::url); }
     void setDownloadUrl(const std::string& url);  // an empty one clears it
     void setDownloadUrlExpiredAt(qint64 remainingSeconds);
     bool downloadUrlIsExpired() const;

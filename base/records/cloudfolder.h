@@ -53,7 +53,7 @@ public:
     int indexOfChildren(int id) const;  // -1 when absent
 
     // Child tasks in order of creation, each once.
-    QVector<QString> getChildrenLsid() const;
+    QVector<QString> getChildrenLsid() const { return childTasks.get(&ChildTasks::inOrder); }
     void setChildrenLsid(const QVector<QString>& lsids);
     void appendChildrenLsid(const QString& lsid);  // one already listed is left where it is
 

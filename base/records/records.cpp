@@ -30,8 +30,6 @@ void CloudFileBase::clearStageTimestamp() {
     stages.with([](Stages& s) { s.list.clear(); });
 }
 
-std::string CloudFile::getDownloadUrl() const { return downloadAddress.get(&DownloadAddress::url); }
-
 void CloudFile::setDownloadUrl(const std::string& url) { downloadAddress.set(&DownloadAddress::url, url); }
 
 void CloudFile::setDownloadUrlExpiredAt(qint64 remainingSeconds) {
@@ -72,7 +70,6 @@ int CloudFolder::childrenSize() const {
 int CloudFolder::indexOfChildren(int id) const {
     return fields.with([&](const Fields& f) { return f.Children.indexOf(id); });
 }
-QVector<QString> CloudFolder::getChildrenLsid() const { return childTasks.get(&ChildTasks::inOrder); }
 void CloudFolder::setChildrenLsid(const QVector<QString>& lsids) {
     ChildTasks next;
     for (const QString& lsid : lsids) {

@@ -87,7 +87,7 @@ QJsonValue feed(JsonCall& call) {
     QJsonArray list;
     const auto all = call.backend.spaces.communities.of(call.account.name, Community::Kind::Family);
     for (const Community& family : all)
-        for (const Activity& activity : family.feed)
+        for (const Activity& activity : call.backend.spaces.communities.feed(family.id))
             list += QJsonObject{
                 {"dynamicID", activity.id},
                 {"dynamicType", activity.type},
@@ -214,7 +214,7 @@ QJsonValue uploadAddress(JsonCall& call) {
     const Place here = listedPlace(call, Member::Writer);
     const QJsonArray files = call.list("uploadContentList");
     const QJsonObject file = files.first().toObject();
-    if (files.size() != 1 || !QDateTime::fromString(file["localSaveTime"].toString(), CompactTime).isValid())
+    if (files.size() != 1 || !isCompactTime(file["localSaveTime"]))
         throw Refusal{Problem::BadRequest, "uploadContentList needs one file with its localSaveTime"};
     Upload upload;
     upload.space = &here.space;

@@ -94,7 +94,7 @@ QJsonValue feed(JsonCall& call) {
     if (call.body["operateAccount"].toObject()["accountName"] != call.account.name)
         throw Refusal{Problem::BadRequest, "operateAccount isn't the login's account"};
     QVector<Activity> all;
-    for (const Activity& activity : here.group.feed)
+    for (const Activity& activity : call.backend.spaces.communities.feed(here.group.id))
         if (activity.time >= begin && activity.time < end.addSecs(1)) all += activity;
     return QJsonObject{{"totalCount", all.size()},
                        {"userDynamicInfoList", page(call, all, [&](const Activity& activity) {

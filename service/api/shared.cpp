@@ -1,5 +1,7 @@
 #include "service/api/shared.h"
 
+#include <algorithm>
+
 namespace cloudservice {
 
 void requireAccountBlock(const JsonCall& call, const char* block, const char* key) {
@@ -9,6 +11,15 @@ void requireAccountBlock(const JsonCall& call, const char* block, const char* ke
         throw Refusal{Problem::BadRequest, QString("\"%1\" isn't the login's account").arg(block)};
     if (call.request.header("x-yun-svc-type") != "2")
         throw Refusal{Problem::BadRequest, "the header x-yun-svc-type must be 2"};
+}
+
+bool isCompactTime(const QJsonValue& value) {
+    const QString text = value.toString();
+    const auto number = [&text](int first, int size) { return text.midRef(first, size).toInt(); };
+    return text.size() == int(sizeof CompactTime) - 1 &&
+           std::all_of(text.begin(), text.end(), [](QChar each) { return each >= '0' && each <= '9'; }) &&
+           QDate::isValid(number(0, 4), number(4, 2), number(6, 2)) &&
+           QTime::isValid(number(8, 2), number(10, 2), number(12, 2));
 }
 
 QStringList texts(const QJsonValue& list) {
@@ -61,7 +72,7 @@ QJsonObject announceUpload(JsonCall& call, Upload upload, const QJsonObject& con
     call.text("seqNo");
     if (call.number("fileCount") != 1 || upload.size < 0 || content["contentSize"].toDouble(-1) != upload.size)
         throw Refusal{Problem::BadRequest, "the request must speak of one file and give its size twice"};
-    if (!QDateTime::fromString(content["extInfo"].toObject()["modifyTime"].toString(), CompactTime).isValid())
+    if (!isCompactTime(content["extInfo"].toObject()["modifyTime"]))
         throw Refusal{Problem::BadRequest, "modifyTime has fourteen digits"};
     call.backend.requireRoom(call.account, *upload.space, upload.size);
     const QString address = call.backend.announce(upload, call.request.secure);

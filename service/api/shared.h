@@ -6,6 +6,7 @@
 namespace cloudservice {
 
 constexpr char CompactTime[] = "yyyyMMddHHmmss";
+bool isCompactTime(const QJsonValue& text);  // QDateTime's own reading costs more than the rest of a small request
 
 // The body must name the login's account in a block such as {"commonAccountInfo": {"account": ...}}.
 void requireAccountBlock(const JsonCall& call, const char* block, const char* key);

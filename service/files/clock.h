@@ -5,9 +5,15 @@
 
 namespace cloudservice {
 
+// By the zone's distance at the start: whoever asks for local time has the system look at the zone's file.
+inline QDateTime localNow() {
+    static const int distance = QDateTime::currentDateTime().offsetFromUtc();
+    return QDateTime::currentDateTimeUtc().toOffsetFromUtc(distance);
+}
+
 class Clock {
 public:
-    QDateTime now() const { return QDateTime::currentDateTime().addSecs(ahead); }
+    QDateTime now() const { return localNow().addSecs(ahead); }
     void set(qint64 secondsAhead) { ahead = secondsAhead; }
 
 private:

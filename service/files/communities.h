@@ -5,6 +5,7 @@
 #include <QMap>
 #include <mutex>
 
+#include "service/files/clock.h"
 #include "service/members.h"
 #include "service/refusal.h"
 #include "service/secrets.h"
@@ -18,7 +19,7 @@ struct Activity {
     QStringList files = {};  // their ids
     int type = 1;
     QString id = randomHex(32);
-    QDateTime time = QDateTime::currentDateTime();
+    QDateTime time = localNow();
 };
 
 struct Community {
@@ -27,9 +28,8 @@ struct Community {
     QString id, name;
     Kind kind = Kind::Any;
     Members members;
-    QVector<Activity> feed;  // the latest first
-    int platform = 0;        // 1 to 3: its files go by the newer API
-    QDateTime created = QDateTime::currentDateTime();
+    int platform = 0;  // 1 to 3: its files go by the newer API
+    QDateTime created = localNow();
 
     const Member* member(const QString& account) const {
         for (const Member& member : members)
@@ -85,12 +85,20 @@ public:
 
     void note(const QString& id, const Activity& activity) {
         std::lock_guard lock(mutex);
-        if (all.contains(id)) all[id].feed.prepend(activity);
+        if (all.contains(id)) feeds[id].append(activity);
+    }
+
+    // The latest first.
+    QVector<Activity> feed(const QString& id) const {
+        std::lock_guard lock(mutex);
+        const QVector<Activity> noted = feeds.value(id);
+        return {noted.rbegin(), noted.rend()};
     }
 
 private:
-    mutable std::mutex mutex;  // guards all
+    mutable std::mutex mutex;  // guards both
     QMap<QString, Community> all;
+    QMap<QString, QVector<Activity>> feeds;  // the latest last: one of thousands costs no copy
 };
 
 }  // namespace cloudservice

@@ -163,8 +163,6 @@ QString Space::freeName(const QString& folderId, const QString& name) const {
     return free;
 }
 
-void Space::touch(const QString& id) { nodes[id].updated = clock.now(); }
-
 void Space::link(Node& node, const QString& folderId) {
     node.parentId = folderId;
     folders[folderId][node.name] = node.id;

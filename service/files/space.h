@@ -121,7 +121,7 @@ private:
     void forget(const QString& id);
     void collect(const QString& folderId, const QString& path, QMap<QString, Node>& into) const;
     void count(const QString& folderId, Statistics& into) const;
-    void touch(const QString& id);
+    void touch(const QString& id) { nodes[id].updated = clock.now(); }
 
     Contents& contents;
     const Clock& clock;

@@ -412,6 +412,33 @@ TEST_F(TaskBookTest, AStartedFileBringsTheFoldersAboveItWithIt) {
     EXPECT_TRUE(TaskRun::take("root"));
 }
 
+TEST_F(TaskBookTest, AFileThatIsStartedBeforeItsFolderIsScannedTakesNoOtherAlong) {
+    root = add<CloudFolder>("root");
+    const auto wanted = add("wanted", "root"), other = add("other", "root");
+    book().pause({"root"});
+    queued.take();
+    book().start({"wanted"});
+    EXPECT_EQ(queued.take(), QStringList("root"));
+    EXPECT_EQ(wanted->status, STATUS_UP_WAIT);
+    EXPECT_EQ(other->status, STATUS_UP_PAUSE);
+}
+
+// Also after a restart.
+TEST_F(TaskBookTest, WhatIsFoundForAFolderThatAPersonHoldsIsHeld) {
+    addScannedFolder();
+    const auto folder = add<CloudFolder>("folder", "root");
+    folder->status = STATUS_UP_FINISH;
+    book().folderExists("root", "id");
+    book().folderExists("folder", "its id");
+    book().pause({"folder"});
+    EXPECT_EQ(folder->status, STATUS_UP_FINISH);
+    for (const auto& task : {root, folder}) task->status = book().rowStatus(*task);
+    book().clear();
+    book().load({root, folder});
+    EXPECT_EQ(folder->status, STATUS_UP_FINISH);
+    EXPECT_EQ(add("found", "folder")->status, STATUS_UP_PAUSE);
+}
+
 TEST_F(TaskBookTest, ARequestDoesNotOpenTheGateOfALogout) {
     add("a");
     book().call({"a"});

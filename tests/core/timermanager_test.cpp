@@ -5,10 +5,12 @@
 
 #include <gtest/gtest.h>
 
+#include <QThread>
 #include <atomic>
 #include <future>
 #include <vector>
 
+#include "base/async/threadretries.h"
 #include "tests/base/testkit.h"
 
 using namespace std::chrono_literals;
@@ -114,4 +116,18 @@ TEST(TimerManager, BeginsWhenTheSystemHasAThreadAgain) {
     timers.addTask({}, [&done] { done.set_value(); });
     EXPECT_EQ(done.get_future().wait_for(std::chrono::seconds(30)), std::future_status::ready);
     EXPECT_LE(refusedThreads, 0) << "none was refused";
+}
+
+TEST(ThreadRetries, ThreadsThatAreNoPoolsComeThenToo) {
+    refusedThreads = 3;
+    std::atomic<bool> hasRun{false};
+    startThread([&hasRun] { hasRun = true; }).join();
+    EXPECT_TRUE(hasRun);
+    refusedThreads = 3;
+    QThread thread;
+    startThread(thread);
+    EXPECT_TRUE(thread.isRunning());
+    EXPECT_LE(refusedThreads, 0) << "none was refused";
+    thread.quit();
+    thread.wait();
 }

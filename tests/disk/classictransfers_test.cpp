@@ -122,6 +122,21 @@ TEST_P(ClassicTransfersTest, WhatHasArrivedIsNotSentTwice) {
     EXPECT_EQ(space().tree().size(), 1u);
 }
 
+// All bytes are there, but the service still waits for the upload's end: there is no file yet.
+TEST_P(ClassicTransfersTest, WhatTheServiceStillHasOpenIsNotDone) {
+    const auto task = addShared(put("a.txt", "text"));
+    service.fail(500, {"/upload/", "POST", 1, Requests::Always});
+    EXPECT_NE(upload(task), 0);
+    service.clearFaults();
+    startAgain(task);
+    const QByteArray open = R"({"result":{"resultCode":"0"},"uploadTaskInfos":[{"taskID":")" +
+                            task.staticCast<CloudFile>()->gettaskId().toUtf8() +
+                            R"(","uploadURL":"https://127.0.0.1/","fileUploadInfos":[{"pgs":"4"}]}]})";
+    service.replaceAnswer(200, open, {"getSyncUploadTaskInfo", {}, 1, 1});
+    EXPECT_EQ(upload(task), 0);
+    EXPECT_EQ(space().read("a.txt"), "text");
+}
+
 // Or a gateway answers in the service's place, or the answer lacks what was asked for.
 TEST_P(ClassicTransfersTest, NorIsItThereTwiceWhenTheAnswerIsNonsense) {
     const auto nonsense = {std::pair(504, "<html><body>Gateway Time-out</body></html>"),

@@ -46,6 +46,15 @@ TEST_F(FoldersTest, AreMadeOnceThoughAnswersGetLost) {
     EXPECT_EQ(tree.size(), 5u);
 }
 
+// Another device may have put one into a folder that this upload has made.
+TEST_F(FoldersTest, OneOfSomebodyElseStaysHis) {
+    service.put("up/in/theirs/file", "text");
+    service.drive().makeOlder("up/in/theirs", 60);
+    QDir(dir.path()).mkpath("up/in/theirs");
+    const CloudFileBasePtr ours = addFolder("up/in/theirs", in);
+    EXPECT_EQ(ours->getsid(), service.drive().id("up/in/theirs(1)"));
+}
+
 // The request went out, and then the process was killed.
 TEST_F(FoldersTest, OneThatWasMadeUnheardIsFoundAgain) {
     QDir(dir.path()).mkpath("second");

@@ -5,6 +5,7 @@
 #include "disk/pdsupload.h"
 #include "disktest.h"
 #include "net/cloudnetfactory.h"
+#include "schedule/taskprocessthread.h"
 #include "tests/cache/flatstore.h"
 #include "tests/platform/fulldisk.h"
 
@@ -286,6 +287,27 @@ TEST_F(UploadTest, WhatTheServiceHasIsNotSent) {
     EXPECT_EQ(same->status2, STAGE_DONE);
     EXPECT_EQ(service.requests("complete"), 0);
     EXPECT_EQ(service.tree().size(), 2u);
+}
+
+// The process ended between that answer and the task's end.
+TEST_F(UploadTest, WhatWasSavedSinceTheServiceHadTheContentGoesUp) {
+    service.put("there.txt", "known");
+    CloudDiskPDSManager::Files files{addUpload(put("a.txt", "known"))}, succeeded, failed;
+    {
+        const TaskRunPtr run = TaskRun::take(files[0]->getlsid());
+        ASSERT_TRUE(run->begin());
+        EXPECT_EQ(disk().uploadBatchCreateFiles(files, succeeded, failed), 0);
+        run->giveBack();
+    }
+    ASSERT_EQ(files[0]->status2, STAGE_RAPID);
+    writeFile(files[0]->getlocalPath(), "changed");
+    cache().clearAll();
+    cache().refreshAccount(User, Cloud::Account);
+    const auto task = cache().at(files[0]->getlsid());
+    startAgain(task);
+    TaskProcessThread(TaskProcessThread::Uploads).excUpHandle(task);
+    EXPECT_TRUE(isFinished(task));
+    EXPECT_EQ(service.read("a.txt"), "changed");
 }
 
 TEST_F(UploadTest, LostCompletionIsReportedAgainWithoutSendingAnything) {

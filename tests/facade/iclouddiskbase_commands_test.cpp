@@ -149,6 +149,15 @@ TEST_F(Commands, ASingleCommandTakesThePlaceOfAClickForAll) {
     EXPECT_TRUE(eventually([&] { return status("a.txt") == STATUS_UP_FINISH; }));
 }
 
+TEST_F(Commands, AClickForAllMeansWhatIsThereThen) {
+    beginUpload("a.txt");
+    click(PauseAll);
+    ASSERT_EQ(uploadAll({put("b.txt", "text")}), 0);
+    transfers.letGo();
+    EXPECT_TRUE(eventually([&] { return status("b.txt") == STATUS_UP_FINISH; })) << states().toStdString();
+    EXPECT_EQ(status("a.txt"), STATUS_UP_PAUSE);
+}
+
 TEST_F(Commands, AStartDuringAClickForAllHasTheLastWord) {
     transfers.hold();
     ASSERT_EQ(uploadAll({put("a.txt", "text"), put("b.txt", "text")}), 0);

@@ -388,6 +388,18 @@ TEST_F(MountedTransfers, WhatIsOnItsWayGoesUpOnceHoweverOftenItIsAskedFor) {
     EXPECT_EQ(drive.tree(), localTree(path("up")));
 }
 
+TEST_F(MountedTransfers, NothingComesOfAFolderThatIsStoppedWhileItIsListed) {
+    drive.put("a/in/one", "1");
+    drive.put("a/two", "2");
+    service.before({"/file/list"}, [] {
+        const CloudFileBasePtr folder = all(Direction::Down).first();
+        EXPECT_TRUE(eventually([&] { return folder->status == STATUS_DOWN_FINISH; }));  // its place has been made
+        disk().stop(QVector<int>{folder->id}, 2, true);
+    });
+    EXPECT_NE(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    EXPECT_TRUE(all(Direction::Down).isEmpty());
+}
+
 // A host may ask for its lists at any time.
 TEST_F(MountedTransfers, ADownloadGoesOnWhenItsAccountsTasksAreLoadedMeanwhile) {
     drive.put("a/in/one", "1");

@@ -168,12 +168,25 @@ TEST_P(LostAnswers, LeaveEachFolderOnce) {
     EXPECT_EQ(space.tree(), localTree(path("up")));
 }
 
+TEST_P(LostAnswers, AFolderThatIsRemovedInTheMiddleGoesUpWhole) {
+    if (GetParam() == Road::ClassicTree) GTEST_SKIP() << "it has no tasks for folders";
+    for (int i = 0; i < 10; i++) put(QString("up/a/b/%1").arg(i), QByteArray(i ? 300000 : 6 << 20, char('a' + i)));
+    service.slow(1 << 20);
+    ASSERT_EQ(upload("up/a"), 0);
+    ASSERT_TRUE(eventually([&] { return space.has("a/b/1") || space.has("a/b/5") || space.has("a/b/9"); }));
+    space.remove("a");
+    service.clearFaults();
+    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+    EXPECT_EQ(space.tree(), localTree(path("up")));
+}
+
 // Each file is there once, and as it was in the end.
 TEST_P(LostAnswers, AFolderThatIsAskedForAgainBringsWhatIsThereByNow) {
     const QStringList small{"a/same", "a/edited", "a/b/same"};
     for (const QString& name : small) put(name, name.toUtf8());
     put("a/large", QByteArray(4 << 20, 'x'));
     put("a/stopped", QByteArray(4 << 20, 'z'));
+    put("a/turned", QByteArray(4 << 20, 't'));
     put("a/unwanted/large", QByteArray(4 << 20, 'y'));
     service.slow(1 << 20);
     ASSERT_EQ(upload("a"), 0);
@@ -182,11 +195,16 @@ TEST_P(LostAnswers, AFolderThatIsAskedForAgainBringsWhatIsThereByNow) {
     for (const CloudFileBasePtr& task : tasks().book().all()) {
         const QString name = task->getname();
         if (GetParam() == Road::ClassicTree || (name != "unwanted" && name != "stopped")) continue;
+        if (GetParam() == Road::Mounted && task->nodeType == NodeFolder) continue;  // nobody would know it any more
         if (GetParam() == Road::Mounted)
             disk().stop(QVector<int>{task->id}, 1, true);
         else
             disk().stop(QVector<QString>{task->getlsid()}, 1, false);
         ASSERT_TRUE(tasks().book().awaitRun(task->getlsid(), std::chrono::seconds(30)));
+    }
+    if (GetParam() != Road::ClassicTree) {
+        QFile::remove(path("a/turned"));
+        put("a/turned/file", "a folder now");
     }
     put("a/edited", "edited since");
     put("a/b/c/new", "new");
@@ -197,7 +215,7 @@ TEST_P(LostAnswers, AFolderThatIsAskedForAgainBringsWhatIsThereByNow) {
     FileTree there = space.tree(), here = localTree(dir.path());
     std::string all;
     for (const auto& [name, content] : there) all += name + " = " + content + "; ";
-    EXPECT_LE(there.size(), 12u) << all;
+    EXPECT_LE(there.size(), 14u) << all;
     for (const auto& [name, content] : here)
         if (name.rfind("a/", 0) == 0 && name != "a/edited") {
             EXPECT_EQ(there[name], content) << name;

@@ -1,8 +1,12 @@
 // Files and folders of the service on their whole way to the local disk.
+#include <QJsonArray>
 #include <QJsonDocument>
+#include <QJsonObject>
+#include <QThread>
 
 #include "base/db/dbconnection.h"
 #include "cache/taskcodes.h"
+#include "cache/taskkeys.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "service/drive.h"
 #include "tests/facade/facadetest.h"
@@ -112,6 +116,22 @@ TEST_F(WayDown, AFolderThatIsStoppedWhileItIsListedHoldsNothingUp) {
         EXPECT_TRUE(eventually([&] { return task::isOver(root->status) || root->error; }));
         EXPECT_EQ(root->status, STATUS_DOWN_FINISH) << root->error;
         EXPECT_EQ(QFile::exists(path("down/a/file")), !isAlone);
+    }
+}
+
+TEST_F(WayDown, AFolderThatIsStoppedBeforeAnythingHasComeStandsInNoList) {
+    for (const char* name : {"a/one", "a/two"}) service.put(name, "text");
+    std::atomic<bool> isStopped{false};
+    service.before({"/download"}, [&] {
+        disk().stop(lsidsOf(cache().book().roots(Direction::Down)), 2, false);
+        isStopped = true;
+    });
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+    ASSERT_TRUE(eventually([&] { return isStopped.load(); }));
+    for (const int list : {2, 3}) {
+        QJsonValue page;
+        EXPECT_EQ(disk().h5transferListNew(user(), list, {}, 1, 100, page, 0, {}, 0), 0);
+        EXPECT_TRUE(page.toObject()["records"].toArray().isEmpty()) << list;
     }
 }
 

@@ -80,6 +80,18 @@ TEST_F(HostFiles, AnInterruptedUploadGoesOn) {
     EXPECT_EQ(service.tree()["film"], localTree(home.path())["film"]);
 }
 
+TEST_F(HostFiles, AFolderThatIsPutAgainBringsWhatHasComeSince) {
+    QDir(home.path()).mkdir("a");
+    write("a/film", noise(40_MiB, 1));
+    EXPECT_EQ(interruptAfter(10_MiB, {"put", "a"}).code, Failure::Interrupted);
+    service.clearFaults();
+    write("a/new", "new");
+    succeed({"put", "a"}, "uploaded");
+    const FileTree here = localTree(path("a"));
+    EXPECT_EQ(service.tree().size(), 3u);
+    for (const char* name : {"film", "new"}) EXPECT_EQ(service.tree()[std::string("a/") + name], here.at(name)) << name;
+}
+
 // Saved again within the same second, with the same length: the parts that went up are of another file.
 TEST_F(HostFiles, AnUploadGoesOnOnlyWithTheSameFile) {
     const QString film = write("film", noise(60_MiB));

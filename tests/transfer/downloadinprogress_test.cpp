@@ -1,5 +1,7 @@
 #include "transfer/downloadinprogress.h"
 
+#include <sys/resource.h>
+
 #include <gtest/gtest.h>
 
 #include <QCryptographicHash>
@@ -163,6 +165,19 @@ TEST_F(InProgress, resumesOnlyWhatIsOfTheSameFile) {
         run.discard();
         EXPECT_FALSE(QFile::exists(partial));
     }
+}
+
+// As FAT's 4 GiB.
+TEST_F(InProgress, nothingIsLeftOfAFileThatIsTooLongForItsDisk) {
+    rlimit usual;
+    ASSERT_EQ(0, getrlimit(RLIMIT_FSIZE, &usual));
+    const rlimit small{rlim_t(1) << 40, usual.rlim_max};
+    ASSERT_EQ(0, setrlimit(RLIMIT_FSIZE, &small));
+    source.size = qint64(1) << 41;
+    qint64 offset = 0;
+    EXPECT_EQ(TransferResult::NoRoomForFile, download().prepareStream(0, offset));
+    EXPECT_FALSE(QFile::exists(partial));
+    EXPECT_EQ(0, setrlimit(RLIMIT_FSIZE, &usual));
 }
 
 TEST_F(InProgress, wrongBytesNeverGetTheName) {

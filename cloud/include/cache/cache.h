@@ -1,6 +1,8 @@
 #pragma once
-// The short word for the one cache, for sources that speak with it in every other line.
+// The short words for the one cache and its tasks, for sources that speak with it in every other line.
 #include "cache/clouddiskcache.h"
+
+using FilePtr = CloudFileBasePtr;
 
 inline CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 

@@ -75,9 +75,9 @@ public:
     QString name(int id) const override;
     int type(int id) const override;  // of folders; NoType for a file
     QVector<int> childrenOf(int id) const override;
-    int fileNumber(int id) const;
-    int fileAt(int id, int row) const;
-    int fileIndex(int id) const;
+    int fileNumber(int id) const { return childNumber(id); }
+    int fileAt(int id, int row) const { return childAt(id, row); }
+    int fileIndex(int id) const { return index(id); }
     QString getIdPath(int id) const;             // at the service: the nearest path that is known, then server ids
     void sortChildren(QVector<int>& ids) const;  // folders first, the newest first
     QList<int> activeAccountsId() const;
@@ -102,11 +102,11 @@ public:
     // ---- removing nodes; recursive: with all that lies below them ----
     // From memory and from the parent's list; the rows stay.
     int remove(NodePtr node, bool recursive);
-    int remove(int id, bool recursive);
+    int remove(int id, bool recursive) { return remove(at(id), recursive); }
     int remove(const QVector<int>& ids, bool recursive);
     bool deleteCache(int id);
-    bool deleteCache(NodePtr node);
-    void deleteNote(const QVector<int>& ids, bool recursive);
+    bool deleteCache(NodePtr node) { return node && deleteCache(node->id); }
+    void deleteNote(const QVector<int>& ids, bool recursive) { forget(ids, recursive); }
     void deleteNote(int id, bool recursive);  // for good; the rows go with the next refreshModifyCache()
     void deleteDB(int id, bool descendants, bool transaction, bool self);  // rows and nodes at once
     void clearAll();                                                       // the memory; refreshAccount() begins anew
@@ -137,7 +137,7 @@ public:
     NodePtr downloadOf(int folderId, const QString& localPath) const;  // what is to bring a folder to that path
     int delDownloadList(int id);
     int delDownloadList(const QVector<int>& ids);
-    QVector<int> downloadList(int id) const;
+    QVector<int> downloadList(int id) const { return entriesOf(getDownloadListFolder(id)); }
     int downloadNumber(int id) const;
     QVector<int> getDownloadListIdsCache(int id) const;  // the entries of that node
     // A new entry for a local path that goes up into the folder; nothing is stored yet. With a failure it comes as failed, and
@@ -146,7 +146,7 @@ public:
     int addUploadNode(const QVector<NodePtr>& nodes, Era era = {}, const std::function<void()>& writeRest = {});
     int delUploadList(int id);
     int delUploadList(QVector<int> ids);
-    QVector<int> uploadList(int id) const;
+    QVector<int> uploadList(int id) const { return entriesOf(getUploadListFolder(id)); }
     // Stopped uploads of which the service may still keep parts. No page sees them.
     bool setAside(const QVector<int>& ids);
     QVector<int> setAsideOf(int id) const;
@@ -155,7 +155,7 @@ public:
     int addFinishList(int id, int status);  // 9 or 4
     int delFinishList(int id);
     int delFinishList(const QVector<int>& ids);
-    QVector<int> finishList(int id) const;
+    QVector<int> finishList(int id) const { return entriesOf(getFinishListFolder(id)); }
 
     // ---- listings ----
     // A part of a folder as the service lists it, from a position on that counts from 1: what is known takes over what

@@ -29,14 +29,9 @@ public:
     using Filter = std::function<bool(QSharedPointer<CloudFileBase>)>;
 
     // ---- lookups ----
-    using TaskStore::at;  // null when unknown, as everywhere here
-    QSharedPointer<CloudFileBase> at(int id) const;
-    QString lsidById(int id) const;
-    QSharedPointer<CloudFile> getCloudFileById(int id) const;
-    QSharedPointer<CloudFolder> getCloudFolderById(int id) const;
     QSharedPointer<CloudFile> getCloudFileByLsid(const QString& lsid) const;
     QSharedPointer<CloudFolder> getCloudFolderByLsid(const QString& lsid) const;
-    void setSeqNo(const QString& seqNo);
+    void setSeqNo(const QString&) {}  // each request brings its own
     // The rows of what a request has made, for good. The account's tasks may have been loaded meanwhile, without these: then
     // they come again, or lose their rows when their era is over.
     void keepRequested(const QVector<CloudFileBasePtr>& tasks, Era era);
@@ -46,11 +41,7 @@ public:
     int restoreProgress() const;
     void setRestoreProgress(int value);
 
-    // ---- deleted tasks, batches under way ----
-    void addDelRecord(const QVector<int>& ids);
-    QSet<int> getDelRecord() const;
-    bool isDeleted(int id) const override;  // without a copy of the set
-    void forgetDeleted(int id) override;
+    // ---- batches under way ----
     void addUploadTaskSeqNo(const QString& seqNo);
     void removeUploadTaskSeqNo(const QString& seqNo);
     bool hasUploadTaskSeqNo() const;
@@ -88,12 +79,12 @@ public:
     void deleteDB(const QVector<QString>& lsids);
     int remove(int id);
     int remove(const QString& lsid);
-    int delFinishList(int id);
-    int delFinishList(const QVector<int>& ids);
-    int delDownloadList(int id);
-    int delDownloadList(const QVector<int>& ids);
-    int delTransferList(const QString& lsid);
-    int delTransferList(const QVector<QString>& lsids);
+    int delFinishList(int id) { return remove(id), 0; }
+    int delFinishList(const QVector<int>& ids) { return deleteDB(ids), 0; }
+    int delDownloadList(int id) { return remove(id), 0; }
+    int delDownloadList(const QVector<int>& ids) { return deleteDB(ids), 0; }
+    int delTransferList(const QString& lsid) { return remove(lsid), 0; }
+    int delTransferList(const QVector<QString>& lsids) { return deleteDB(lsids), 0; }
 
     // ---- what lies below a folder, and what belongs to a path ----
     struct ChildGroup {
@@ -102,7 +93,7 @@ public:
     QList<QString> getChildsByLsid(const QString& lsid, bool includeFolders, const Filter& filter) const;
     QVector<int> getChildsById(int accountId, int id, bool includeFolders, const Filter& filter) const;
     ChildGroup getChildsByLsidMulti(const QString& lsid, bool includeFolders) const;
-    QVector<QSharedPointer<CloudFolder>> statsRootFolders() const;
+    QVector<QSharedPointer<CloudFolder>> statsRootFolders() const { return m_book.rootFolders(); }
     QVector<int> getListByPid(int accountId, int pid) const;
     bool isDownInCache(QSharedPointer<CloudFileBase>& task) const;
     QSharedPointer<CloudFileBase> getDownTaskInCache(int pid, const QString& name, const QString& sid) const;
@@ -128,12 +119,11 @@ public:
     // ---- lists and pages; positions count from 1 ----
     QVector<int> uploadList(int accountId, bool flag, bool skipErrored) const;
     QVector<int> downloadList(int accountId) const;
-    int downloadNumber() const;
     QVector<int> finishList(int accountId) const;
     QVector<int> finishListClear(int accountId) const;
     bool delDirNode(int accountId) const;
     bool isInDowning(QSharedPointer<CloudFileBase> task) const;  // then it gets id, lsid and status of that one
-    int activeUploadFileCountForLimit(int accountId) const;
+    int activeUploadFileCountForLimit(int accountId) const { return m_book.topSums(accountId, Direction::Up).limited; }
     QVector<int> uploadListNew(int accountId, int parentId) const;
     QVector<QString> uploadListNew(int accountId, const QString& parentLsid) const;
     QVector<int> downloadListNew(int accountId, int parentId) const;
@@ -148,12 +138,12 @@ protected:
     virtual ~CloudDiskCache();
 
 private:
-    int addRow(const CloudFileBasePtr& task) override;
+    int addRow(const CloudFileBasePtr& task) override { return CloudDiskDb::instance()->add(task); }
     bool storeRow(const CloudFileBase& task, const QVector<int>& fields) override;
     bool storeAlike(const QVector<CloudFileBasePtr>& tasks, const Values& values) override;
-    bool removeRow(const QString& lsid) override;
-    bool removeRow(int id) override;
-    void queue(const TaskQueues::Ready& ready) override;
+    bool removeRow(const QString& lsid) override { return CloudDiskDb::instance()->del(lsid); }
+    bool removeRow(int id) override { return CloudDiskDb::instance()->del(id); }
+    void queue(const TaskQueues::Ready& ready) override { TaskQueues::current().queue(ready); }
 
     QVector<FilePtr> tasksOf(int accountId, const Filter& note);
     QVector<QString> transferListPage(int accountId, const QString& rootLsid, int startIndex, int count, bool isUpload,

@@ -6,10 +6,10 @@ class CLOUD_API CloudFolderCache : public Tree, public Singleton<CloudFolderCach
     friend class Singleton<CloudFolderCache>;
 
 public:
-    int childNumber(int id) const override;
-    int childAt(int id, int row) const override;
+    int childNumber(int id) const override { return childrenOf(id).size(); }
+    int childAt(int id, int row) const override { return childrenOf(id).value(row, NoNode); }
     int parent(int id) const override;
-    int index(int id) const override;
+    int index(int id) const override { return childrenOf(parent(id)).indexOf(id); }
     QString name(int id) const override;
     QVector<int> childrenOf(int id) const override;
 

@@ -7,10 +7,9 @@
 #include <QMutex>
 #include <QVector>
 #include <atomic>
-#include <condition_variable>
-#include <mutex>
 
 #include "base/api.h"
+#include "base/async/together.h"
 #include "base/records/cloudfilebase.h"
 #include "db/clouddiskdb.h"
 
@@ -72,12 +71,5 @@ private:
     int m_writes = 0;               // queued for it
     QVector<const Write*> m_begun;  // have taken their rows; those that found no room run again
     std::atomic<bool> m_isBehind{false};
-
-    // Whose rows several threads want written now. Nothing is called under the mutex.
-    struct Together {
-        std::mutex mutex;
-        std::condition_variable isWritten;
-        QVector<CloudFileBasePtr> next;
-        quint64 begun = 0, ended = 0;  // transactions
-    } m_together;
+    Together<QVector<CloudFileBasePtr>> m_together;  // what several threads want written now
 };

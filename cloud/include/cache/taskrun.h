@@ -38,12 +38,12 @@ public:
     ~TaskRun();
 
     const CloudFileBasePtr& task() const { return m_task; }
-    TaskStore& store() const { return m_store; }  // whose task it is; facts about it go there
-    bool isRevoked() const;                       // the only stop test there is
-    bool isMine() const;                          // it hasn't ended and belongs to this thread
+    TaskStore& store() const { return m_store; }                     // whose task it is; facts about it go there
+    bool isRevoked() const { return m_revoked.loadAcquire() != 0; }  // the only stop test there is
+    bool isMine() const;                                             // it hasn't ended and belongs to this thread
 
-    bool begin();  // waiting to running; false: revoked
-    bool sent();   // running to "sent, the service isn't told yet"; false: revoked
+    bool begin() { return move(task::State::Running); }  // waiting to running; false: revoked
+    bool sent() { return move(task::State::Sent); }  // running to "sent, the service isn't told yet"; false: revoked
 
     // To another thread: the one that has it hands it over, the next one adopts it.
     void handOver();

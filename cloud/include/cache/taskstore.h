@@ -23,7 +23,12 @@
 // shut, its runs awaited and its rows flushed, by the destructor of the class that has the table at the latest.
 #include <QReadWriteLock>
 
+#include <QReadWriteLock>
+#include <QSet>
+
 #include "base/api.h"
+#include "base/records/cloudfile.h"
+#include "base/records/cloudfolder.h"
 #include "cache/taskbook.h"
 #include "cache/taskqueues.h"
 #include "cache/taskrows.h"
@@ -39,17 +44,55 @@ public:
     // that. What isn't a task yet is of the account that is here.
     QString accountOf(const CloudFileBase& task) const;
 
-    CloudFileBasePtr at(const QString& key) const { return m_book.at(key); }  // null when unknown
+    CloudFileBasePtr at(const QString& key) const { return m_book.at(key); }  // null when unknown, as everywhere here
+    CloudFileBasePtr at(int id) const { return m_book.at(id); }
+    QString lsidById(int id) const { return m_book.lsidById(id); }
+    QSharedPointer<CloudFile> getCloudFileById(int id) const;
+    QSharedPointer<CloudFolder> getCloudFolderById(int id) const;
+    int downloadNumber() const { return m_book.openDownloads(); }
     // write: the row follows, now (immediate) or with the deferred writes. 1: no such task or column.
     // What the record says already isn't written: if somebody has set it without a write, use rows().now().
     int modify(const QString& key, CloudDiskDb::Field field, const QVariant& value, bool write, bool immediate);
-    virtual bool isDeleted(int) const { return false; }  // although somebody may still hold the record
+    // Tasks that were removed while they went up: somebody may still hold the record.
+    void addDelRecord(const QVector<int>& ids);
+    QSet<int> getDelRecord() const { return m_deleted.all(); }
+    virtual bool isDeleted(int id) const { return m_deleted.contains(id); }  // without a copy of the set
+    void forgetDeleted(int id) { m_deleted.remove(id); }                     // a new task has got the number
     // Where a task's requests go (net/businesstype.h). Pages write a type of their own into the record.
     virtual int spaceOf(const CloudFileBase& task) const { return task.businessType; }
     // Also those that have ended, as long as a list keeps them.
     virtual QVector<CloudFileBasePtr> downloadsOf(const QString& sid) const { return m_book.downloadsOf(sid); }
 
 protected:
+    template <class T>
+    class LockedSet {
+    public:
+        void insert(const T& value) {
+            QWriteLocker lock(&m_lock);
+            m_values.insert(value);
+        }
+        void remove(const T& value) {
+            QWriteLocker lock(&m_lock);
+            m_values.remove(value);
+        }
+        bool contains(const T& value) const {
+            QReadLocker lock(&m_lock);
+            return m_values.contains(value);
+        }
+        bool isEmpty() const {
+            QReadLocker lock(&m_lock);
+            return m_values.isEmpty();
+        }
+        QSet<T> all() const {
+            QReadLocker lock(&m_lock);
+            return m_values;
+        }
+
+    private:
+        mutable QReadWriteLock m_lock;
+        QSet<T> m_values;
+    };
+
     explicit TaskStore(TaskBook::Shape shape) : m_rows(*this), m_book(*this, shape) {}
     TaskStore(const TaskStore&) = delete;
     virtual ~TaskStore() = default;
@@ -67,7 +110,6 @@ protected:
     virtual bool storeAlike(const QVector<CloudFileBasePtr>& tasks, const Values& values);  // the same for all
     virtual bool removeRow(const QString& key) = 0;
     virtual bool removeRow(int id) = 0;
-    virtual void forgetDeleted(int) {}  // a new task has got the number
 
     virtual void queue(const TaskQueues::Ready& ready) = 0;  // the keys of what is ready; called without a lock
 
@@ -77,6 +119,8 @@ protected:
 private:
     friend class TaskBook;
     friend class TaskRows;
+
+    LockedSet<int> m_deleted;
 
     mutable QReadWriteLock m_accountLock;  // a leaf: guards the next two, which change together
     int m_accountId = 0;

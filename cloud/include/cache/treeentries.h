@@ -46,8 +46,14 @@ private:
         void take(CloudFileBase& entry) const;
     };
     void clear();
-    bool loadPart();                         // false: all are here
-    bool leave(const CloudFileBase& entry);  // a finished one. False: it belongs to the safe box, and no list keeps it
+    struct End {
+        TaskRunPtr run;
+        qint64 code;
+        Ending ending;
+    };
+    void endAll(const std::vector<End*>& all);
+    bool loadPart();                     // false: all are here
+    Nodes leave(const Nodes& finished);  // gives those that a list keeps: not what belongs to the safe box
 
     int addRow(const CloudFileBasePtr& entry) override;
     bool storeRow(const CloudFileBase& entry, const QVector<int>& fields) override;
@@ -56,6 +62,7 @@ private:
     void queue(const TaskQueues::Ready& ready) override;
 
     CloudCache& tree;
+    Together<End*> m_together;  // what several workers end at a time
     // Guarded by the store's lock:
     QSet<int> loaded;  // accounts
     QQueue<QPair<List, QVector<int>>> unread;

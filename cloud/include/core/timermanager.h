@@ -23,8 +23,7 @@ public:
 
     TimerManager();
     ~TimerManager();
-    TimerManager(const TimerManager&) = delete;
-    TimerManager& operator=(const TimerManager&) = delete;
+    Q_DISABLE_COPY(TimerManager)
 
     // Returns the task's id, 1 or more.
     qint64 addTask(std::chrono::milliseconds delay, std::function<void()> callback);

@@ -141,10 +141,10 @@ public:
 
     bool addSliceUploadInfo(const SliceUploadInfo& slice);
     bool addSliceUploadInfo(const QVector<SliceUploadInfo>& slices);
-    bool deleteSliceUploadInfo(const QString& lsid);
+    bool deleteSliceUploadInfo(const QString& lsid) { return run("DELETE FROM SliceUploadInfo WHERE lsid=?", lsid); }
     bool deleteSliceUploadInfo(const QString& lsid, int partIndex);
     bool modifySliceUploadInfo(const SliceUploadInfo& slice);
-    bool modifySliceUploadInfo(const QVector<SliceUploadInfo>& slices);
+    bool modifySliceUploadInfo(const QVector<SliceUploadInfo>& slices) { return flushSliceUploadProgress(slices); }
     bool flushSliceUploadProgress(const QVector<SliceUploadInfo>& slices);
     bool updateSliceUploadUrl(const QVector<SliceUploadInfo>& slices);
     bool fetchSliceUploadInfo(const QString& lsid, int partIndex, SliceUploadInfo& slice);
@@ -173,7 +173,7 @@ public:
     // must bear that.
     void addTask(std::function<void()> write);
     // Starts writing what is queued, on another thread, and returns at once.
-    void excTask();
+    void excTask() { deferred->handOver(); }
     // Returns when every write has run that was queued before this call. False when one of them couldn't be
     // written and still waits, and when called by a deferred write. Not within a transaction: the writes that
     // another thread has begun would wait for its end.

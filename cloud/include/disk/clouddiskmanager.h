@@ -50,13 +50,13 @@ public:
     qint64 onH5GetServerDiskInfo(const QString body);
     qint64 albumpassthrough(QString account, const QString& url, const QString& request, QString& response,
                             bool xmlToJson, bool toBase64);
-    qint64 vorduna_GetToken(QString& token);
+    qint64 vorduna_GetToken(QString& token) { return CloudNet::vorduna_GetToken(token); }
     int h5GetZvbEncryptPwd(const QString& text, QString& out);
     int h5GetCloudDynmiacMd5Encrypt(const QString& text, QString& out, int unused);
     qint64 docPreviewLoginReport(const QString& account, bool online);
     bool queryCalendarVIP(int& level);  // false: it answered
     int onH5MailAccIdToCloudAccId(int& id);
-    bool getCurrentAccountID(int& id);
+    bool getCurrentAccountID(int&) { return false; }
     QString defaultFileStorageDir();
     qint64 DownloadFileByUrl(const QString& localPath, const QString& url);
 
@@ -70,8 +70,8 @@ public:
     // ---- companions and skins ----
     qint64 h5SetSyncDiskStateNSD(const H5OnOffNSDReq&, H5NSDBase&);
     qint64 GetOptionRecordNSD(const H5TransferInfoNSDReq&, H5TransferInfoNSDRes&);
-    int h5SetSyncDiskConfig(SyncDiskConfig&, H5NSDBase& unused);
-    int h5GetSyncDiskConfig(SyncDiskConfig&);
+    int h5SetSyncDiskConfig(SyncDiskConfig& config, H5NSDBase&) { return setSyncDiskConfig(config); }
+    int h5GetSyncDiskConfig(SyncDiskConfig& config) { return getSyncDiskConfig(config); }
     int getTransListCount();  // what is being synchronised
     qint64 h5GetSkinConfig(QVector<ChangeSkinInfo>& skins);
     qint64 h5GetGrayStatus();

@@ -36,8 +36,8 @@ public:
     using Files = PdsDisk::Files;
 
     // ---- settings and the safe box's session ----
-    void setNetworkOptStatus(bool on);
-    bool getNetworkOptStatus();
+    void setNetworkOptStatus(bool on) { m_networkOptStatus = on; }
+    bool getNetworkOptStatus() { return m_networkOptStatus; }
     void setLatestSboxSession(QString sessionId);
     // A page opens the safe box anew after a while: what came with its last request serves all earlier ones, too.
     void takeSboxSession(int businessType, const QString& sessionId);
@@ -64,8 +64,8 @@ public:
     // ---- folders ----
     qint64 UploadcreateDir(QSharedPointer<CloudFolder> folder, bool refuseOnConflict) override;
     qint64 recreateUploadFolderForMissingParent(QSharedPointer<CloudFolder> folder) override;
-    bool getVideoCapUploadErr();
-    void resetVideoCapUploadErr();
+    bool getVideoCapUploadErr() { return m_videoCapUploadErr; }
+    void resetVideoCapUploadErr() { m_videoCapUploadErr = false; }
 
     // ---- listings ----
     qint64 refreshGeneralDirPart(QSharedPointer<CloudFolder> folder, CloudContentReqBase& request, Files& nodes);
@@ -78,7 +78,7 @@ public:
                            int& assetFlag);
     int onH5GetAIMouseWhiteListStatus(const QString& account, const QString& userDomainId, int& status);
     qint64 logout(const QString& account);
-    void deleteNetLoginAccount(const QString& account);
+    void deleteNetLoginAccount(const QString& account) { CloudNetPDSBase::deleteNetLoginAccount(account); }
     qint64 albumpassthrough(QString account, const QString& url, const QString& request, QString& response,
                             bool xmlToJson, bool toBase64);
 

@@ -17,6 +17,10 @@ TaskRows::Due putFacts(TaskStore& store, const CloudFileBasePtr& task, const Tas
 void keepFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& facts,
                RowWrite write = RowWrite::Later);
 
+// The folder that an upload was to go to is gone at the service: that is made anew, if it belongs to the same upload, and the
+// task waits for it.
+void makeAnewAbove(TaskStore& store, const CloudFileBasePtr& task);
+
 // ---- New files that may be at the service although nobody has heard of it
 // A request for an upload makes the file at once if the service knows its content. What the request says is kept with the
 // task before it goes out, as its answer may get lost, or this process end. keepAnnounced() returns those, by lsid, that

@@ -96,7 +96,7 @@ public:
     int download(const QVector<int>& ids, const QString& dir);
     int downloadEx(const QVector<CloudH5DownloadRequest>& requests, int accountId, const QString& dir);
     int openFileById(int id, bool flag);
-    qint64 onH5GetDownloadUrl(const CloudH5DownloadRequest& request);
+    qint64 onH5GetDownloadUrl(const CloudH5DownloadRequest& request) { return getDownloadUrl(request); }
 
     // ---- commands; type 1 uploads, 2 downloads, 3 what is finished ----
     int start(int id);
@@ -136,7 +136,7 @@ public:
     int accountLoginOut();
     void haveAccountLogin();
     static void h5SetCurrentUserId(int userId);
-    static int getH5CurrentUserId();
+    static int getH5CurrentUserId() { return m_h5currentUserId; }
     int onH5MailAccIdToCloudAccId(int& id);
     int onH5CloudAccIdToMailAccId(int& id);
     void setDormancy(int on) { m_dormancy = on; }

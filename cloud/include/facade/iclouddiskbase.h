@@ -14,7 +14,6 @@
 #include <QMutex>
 #include <QSharedPointer>
 #include <QStringList>
-#include <QThreadPool>
 #include <QVector>
 #include <atomic>
 #include <functional>
@@ -24,6 +23,7 @@
 #include <vector>
 
 #include "base/api.h"
+#include "base/async/threadpool.h"
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
 #include "base/records/linkrecords.h"
@@ -73,17 +73,17 @@ public:
     void loadTask();
     void filterPauseTask(QVector<QString>& lsids);
     QString getCurrentAccount() const;
-    int accountId(int);
-    bool isAccessDir(int);
-    static int getH5CurrentUserId();
+    int accountId(int) { return 0; }
+    bool isAccessDir(int) { return false; }
+    static int getH5CurrentUserId() { return m_h5currentUserId; }
     static void h5SetCurrentUserId(int id);
     QString getCurrentDirSid() const;
     void setCurrentDirSid(const QString& sid);
     void refreshAccount(QString account);
     void refreshAccountId(QString account);
     void refreshMountedDrive(const QString& account);  // refreshAccount() does it, too
-    void haveAccountLogin();
-    void setCutoverStatus(int status);
+    void haveAccountLogin() { m_isHaveNewAccountLogin = 1; }
+    void setCutoverStatus(int status) { m_cutoverStatus = status; }
     static void callBackupDiskExe();
     static void closeBackupDiskExe();
     static void callCloudSyncDiskExe();
@@ -93,14 +93,14 @@ public:
     int setSyncDiskConfig(SyncDiskConfig& config);
 
     // ---- worker loops, limits, sleep ----
-    void stopAllTransferThreads();
+    void stopAllTransferThreads() { endTransferThreads(); }
     void setUploadTaskLimit(int count);
     void setDownloadTaskLimit(int count);
     void setDormancy(int on);
     int uploadTaskLimit() const override { return m_uploadTaskThreads; }
     int downloadTaskLimit() const override { return m_downloadTaskThreads; }
-    std::vector<TaskProcessThread*> otherTaskLoops() const override;
-    std::vector<TaskProcessThread*> scanLoops() const override;
+    std::vector<TaskProcessThread*> otherTaskLoops() const override { return m_nonUpDownTaskProcess; }
+    std::vector<TaskProcessThread*> scanLoops() const override { return m_scanTaskProcess; }
 
     // ---- uploads ----
     int upload(const QString& psid, QVector<QString>& paths, QVector<QString>& results, const QString& seqNo,
@@ -191,7 +191,7 @@ public:
     void noticeH5PushListModify(int userId, int type, QStringList lsids) override;
     int pushTransferListError(int err, int uploadIngCnt, int newAddCnt);
     int onH5GetTransferCountEx(int userId, int type, QJsonValue& result, int tag, QString text);
-    int onH5GetTransferCount(int, int, QJsonValue&);
+    int onH5GetTransferCount(int, int, QJsonValue&) { return 0; }
     int pushH5LoadCurrentPage(int id);
     int pushH5LoadCurrentPage(QString lsid) override;
 
@@ -199,7 +199,7 @@ public:
     int h5GetServerFolders(QString id, int type, QJsonValue& answer, std::function<int(int, QString&)> classicPath);
     qint64 requestListPage2(const H5fileListParam& request);
     int requestMumberPage(const H5fileListParam& request);
-    qint64 onH5GetDownloadUrl(const CloudH5DownloadRequest& request);
+    qint64 onH5GetDownloadUrl(const CloudH5DownloadRequest& request) { return getDownloadUrl(request); }
     void setDefaultDownloadDir(QString dir);
     QString getDefaultDownloadDir();
     QString defaultDownloadDir() override { return getDefaultDownloadDir(); }
@@ -245,9 +245,9 @@ protected:
     // ---- start and end of the loops ----
     void init();
     bool endTransferThreads();  // as stopAllTransferThreads(); false: something still runs and uses this object
-    void createAndStartTransTaskProcess(int type, int count, QThreadPool& pool, std::vector<TaskProcessThread*>& loops,
+    void createAndStartTransTaskProcess(int type, int count, ThreadPool& pool, std::vector<TaskProcessThread*>& loops,
                                         bool hold);
-    void createAndStartMountTaskProcess(int type, int count, QThreadPool& pool,
+    void createAndStartMountTaskProcess(int type, int count, ThreadPool& pool,
                                         std::vector<TaskMountProcessThread*>& loops, bool isEnabled);
     void ensureMountTaskProcessStarted();
     void handleSleepControl(int flags);
@@ -308,7 +308,7 @@ protected:
                                const mounted::Walk* walk = nullptr);
     void mountAddToUploadQueue(const QVector<int>& ids);
     void mountAddToUploadQueue(const QVector<QSharedPointer<CloudFileBase>>& tasks);
-    void mountAddToDownQueue(const QVector<int>& ids);
+    void mountAddToDownQueue(const QVector<int>& ids) { mountAddToUploadQueue(ids); }
     bool mountIsUploading(int id);
     bool mountIsDownloading(int id);
 
@@ -322,11 +322,11 @@ protected:
     QString m_currentDirSid;
     QString m_account;
     std::atomic<int> m_userId{-1};
-    QThreadPool m_transThreadPool;
+    ThreadPool m_transThreadPool{0, 39, 0, "transferLoop"};
     std::vector<TaskProcessThread*> m_transTaskProcess;
-    QThreadPool m_nonUpDownThreadPool;
+    ThreadPool m_nonUpDownThreadPool{0, 10, 0, "otherTaskLoop"};
     std::vector<TaskProcessThread*> m_nonUpDownTaskProcess;
-    QThreadPool m_scanThreadPool;
+    ThreadPool m_scanThreadPool{0, 5, 0, "scanLoop"};
     std::vector<TaskProcessThread*> m_scanTaskProcess;
     std::atomic<bool> m_mountTaskProcessStarted{false};
     std::mutex m_mountLoopLock;  // guards the loops' list

@@ -52,8 +52,8 @@ public:
     qint64 clearSyncTask(const QString& json);
     bool immediatelySync();
     bool getSyncTaskStatus(const H5OnOffNSDReq& request);
-    int sendMessage(const QString& message);
-    qint64 postMessage(const QString& message);
+    int sendMessage(const QString& message) { return sendData(message) ? 0 : 1; }
+    qint64 postMessage(const QString& message) { return sendMessage(message); }
 
     void onTransferInfo(const QJsonObject& answer, int error);
     void HandleSyncFinishedNotice(const QString& message);

@@ -23,8 +23,8 @@ public:
 
     // The first three touch no process and give the same result always.
     int callCloudSyncDiskExe();
-    int resumeCloudSyncDiskExe();
-    int stopCloudSyncDiskExe();
+    int resumeCloudSyncDiskExe() { return -1; }
+    int stopCloudSyncDiskExe() { return -1; }
     int closeCloudSyncDiskExe();
     int syncReloadProxy(int newType);
 
@@ -44,14 +44,14 @@ public:
     int getCloudSyncDiskDirInfo(const QJsonObject& request, QJsonObject& answer);  // also of a refusal
 
     // As those, but a refusal gives the process's own number, or 1.
-    int clearSyncTask(const QString& account);
+    int clearSyncTask(const QString& account) { return ask("clearSyncTask", {{"account", account}}).refusal(); }
     int removeSyncTask(const QString& account, const QString& taskId);
     int OperateTranslateNSD(const H5TransferOperateNSDReq& request);
     int getSyncTaskServerPath(int taskId, QString& serverPath);  // also of a refusal
     int startDetection(const QString& cloudPath, const QString& localPath);
     int repairCacheTree();
 
-    bool immediatelySync();
+    bool immediatelySync() { return askPlain("immediatelySync").isSuccess(); }
     bool checkCloudSyncDirEmpty(const QString& account, bool& isEmpty);
     bool openedByExplorer();
     bool setSyncDiskState(const H5OnOffNSDReq& request, H5NSDBase& result);  // true: it failed
@@ -63,8 +63,8 @@ protected:
 private:
     void meetPeer() override;
     void greetPeer() override;
-    void checkPeer(bool isOnline) override;
-    bool isOnlineAnswer(const QByteArray& request, const QByteArray& answer) const override;
+    void checkPeer(bool isOnline) override { m_isConnectToSync = isOnline; }
+    bool isOnlineAnswer(const QByteArray&, const QByteArray&) const override { return true; }
     void noteLogin(const QString& account, bool isLogon) override;
 
     void listenToPushes();

@@ -37,7 +37,7 @@ public:
     // Hand an account's login to the companion, or say that it has logged out. 0: the companion took it.
     // One that didn't answer hears it again, as soon as it does.
     int logonAccount(const QString& account);
-    int updateAccount(const QString& account);
+    int updateAccount(const QString& account) { return sendAccountData(account, "updateAccount"); }
     int logoutAccount(const QString& account);
 
     // A companion has been there. Until then commands fail at once, and whoever it will be gets the login by itself.
@@ -79,7 +79,7 @@ protected:
                   const char* caller = __builtin_FUNCTION());
     LinkReply askPlain(const QString& word, std::chrono::milliseconds limit = UsualLimit,
                        const char* caller = __builtin_FUNCTION());  // nothing behind the word
-    int checkOnline();
+    int checkOnline() { return askOnline(false, "checkOnline"); }
 
     // What the companion may say. A push is answered, then worked on by "news". One whose body is no JSON
     // object is neither, unless it is always answered.
@@ -104,7 +104,7 @@ protected:
     virtual void noteLogin(const QString& /*account*/, bool /*isLogon*/) {}  // before the companion is told
 
     // A companion that doesn't answer now may be well: this process ends, or can't even reach itself.
-    bool isSilenceOwn() const;
+    bool isSilenceOwn() const { return isClosing() || m_onlineResults[true] != 0; }
     SpdlogStream logLine(level::Level lineLevel, const char* member, const char* file = __builtin_FILE(),
                          int line = __builtin_LINE()) const;
 
@@ -112,7 +112,7 @@ private:
     using Handler = std::function<void(void* socketHandle, const QString& text, const QString& request)>;
 
     LinkReply exchange(const QByteArray& request, std::chrono::milliseconds limit, const char* caller);
-    int checkSelfOnline();
+    int checkSelfOnline() { return askOnline(true, "checkSelfOnline"); }
     int askOnline(bool toSelf, const char* caller);
     int sendAccountData(const QString& account, const QString& word);
     void repeatLogout();

@@ -5,9 +5,9 @@
 // Any thread may call any member. Commands block until the service has answered, or the channel gives up. What the
 // service asks is answered on the channel's threads, whether this object exists or not.
 #include <atomic>
-#include <mutex>
 #include <string>
 
+#include "base/async/replaceable.h"
 #include "base/records/linkrecords.h"
 #include "core/singleton.h"
 
@@ -24,8 +24,8 @@ public:
     bool Response(const std::string& requestId, const std::wstring& message);
 
     // Hand an account's login to the service, or say that it has logged out. 0, or -1: not done.
-    int logonAccount(const QString& account);
-    int updateAccount(const QString& account);
+    int logonAccount(const QString& account) { return sendAccountData(account, "logonAccount"); }
+    int updateAccount(const QString& account) { return sendAccountData(account, "updateAccount"); }
     int logoutAccount(const QString& account);
 
     // These give 0 or -1.
@@ -57,10 +57,8 @@ protected:
 
 private:
     int sendAccountData(const QString& account, const char* word);
-    QString mountPath() const;
 
     IpcChannel* const m_ipcChannel;  // null: none
     std::atomic<bool> m_online{false};
-    mutable std::mutex m_mutex;  // guards the path; not held during a request
-    QString m_mountPath;         // mounted last
+    Replaceable<QString> m_mountPath;  // mounted last
 };

@@ -26,13 +26,9 @@ public:
     // What was under way when the process ended goes on, and what has failed is tried again; what a person has paused
     // stays so.
     void goOn();
-    void setSeqNo(const QString& seqNo);
+    void setSeqNo(const QString&) {}  // each request brings its own
 
     // ---- tasks ----
-    using TaskStore::at;  // null when unknown, as everywhere here
-    QSharedPointer<CloudFileBase> at(int id) const { return m_book.at(id); }
-    QSharedPointer<CloudFile> getCloudFileById(int id) const;
-    QSharedPointer<CloudFolder> getCloudFolderById(int id) const;
     TaskBook::Keys keysOf(const QVector<int>& ids) const;  // of those that are known
 
     // ---- changes; 0 when it is so now, 1 for an unknown task or a field that isn't the caller's ----
@@ -64,10 +60,9 @@ public:
     QVector<int> uploadList(int accountId, bool withFolders, bool onlyClean) const;  // clean: without an error
     QVector<int> downloadList(int accountId) const;
     QVector<int> finishList(int accountId) const;
-    QVector<int> finishListClear(int accountId) const;
+    QVector<int> finishListClear(int accountId) const { return finishList(accountId); }
     QVector<QSharedPointer<CloudFolder>> unwalkedFolders() const;  // whose contents have no tasks yet
-    void stopWalks(Direction direction);  // nor will any get them: whoever is making some is refused
-    int downloadNumber() const;
+    void stopWalks(Direction direction);   // nor will any get them: whoever is making some is refused
     bool delDirNode(int accountId) const;  // whether nothing runs, is held or waits to come down
     // Whether the same content is already on its way to the same place. Then the task gets that one's id, lsid and status.
     bool isInDowning(QSharedPointer<CloudFileBase> task) const;
@@ -83,9 +78,9 @@ public:
     int delFinishList(const QVector<int>& ids);
     int delDownloadList(int id);
     int delDownloadList(const QVector<int>& ids);
-    void clearAll();  // only here
+    void clearAll() { m_book.clear(); }  // only here
 
-    // ---- batches whose end a page wants to hear of; tasks that were removed while they went up ----
+    // ---- batches whose end a page wants to hear of ----
     bool addDownLoadSeqNo(const QString& seqNo);
     QVector<QString> getDownLoadSeqNo() const;
     bool hasBatchEnded(const QString& seqNo) const;  // asked at each end, so it seldom looks at all tasks
@@ -95,9 +90,6 @@ public:
     // An end is told once. Whoever goes on with something of the batch begins another.
     void goOnWithBatch(const QString& seqNo);
     bool takeBatchEnd(const QString& seqNo, bool& isWhole);
-    void addDelRecord(const QVector<int>& ids);
-    QSet<int> getDelRecord() const;
-    bool isDeleted(int id) const override;
 
     int spaceOf(const CloudFileBase& task) const override;  // one drive, whatever pages write into the record
 
@@ -114,13 +106,10 @@ private:
     bool storeRow(const CloudFileBase& task, const QVector<int>& fields) override;
     bool removeRow(const QString& lsid) override;
     bool removeRow(int id) override;
-    void forgetDeleted(int id) override;
     void queue(const TaskQueues::Ready& ready) override;
 
-    mutable QMutex m_mutex;  // guards the rest; a leaf
-    QString m_seqNo;
+    mutable QMutex m_mutex;                    // guards the rest; a leaf
     QHash<int, QVector<FilePtr>> m_unwritten;  // by account: on a full disk they know more than their rows
-    QSet<int> m_deleted;
     QVector<QString> m_batches;
     struct Batch {
         int requests = 0;

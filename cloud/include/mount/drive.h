@@ -1,5 +1,7 @@
 #pragma once
-// The short word for the mounted drive's cache, for sources that speak with it in every other line.
+// The short words for the mounted drive's cache and its tasks, for sources that speak with it in every other line.
 #include "mount/cloudmountcache.h"
+
+using FilePtr = CloudFileBasePtr;
 
 inline CloudMountCache& drive() { return *CloudMountCache::instance(); }

@@ -21,27 +21,27 @@ public:
     // ---- files to go up ----
     void pushUploadTask(int id);
     void pushUploadTasks(QList<int> ids);
-    int takeUploadTask();  // waits for one
-    bool isUploadQueueEmpty() const;
-    int uploadQueueSize() const;
-    bool containsTask(int id) const;
+    int takeUploadTask() { return m_uploads.take().toInt(); }  // waits for one
+    bool isUploadQueueEmpty() const { return m_uploads.isEmpty(); }
+    int uploadQueueSize() const { return m_uploads.size(); }
+    bool containsTask(int id) const { return m_uploads.contains(QString::number(id)); }
     void removeUploads(const QVector<int>& ids);
-    void clearUploadQueue();
+    void clearUploadQueue() { m_uploads.clear(); }
 
     // ---- files to come down ----
     void pushDownloadTask(int id);
     void pushDownloadTasks(QList<int> ids);
-    int takeDownloadTask();
-    bool isDownloadQueueEmpty() const;
-    bool containsDownloadTask(int id) const;
+    int takeDownloadTask() { return m_downloads.take().toInt(); }
+    bool isDownloadQueueEmpty() const { return m_downloads.isEmpty(); }
+    bool containsDownloadTask(int id) const { return m_downloads.contains(QString::number(id)); }
     void removeDownloads(const QVector<int>& ids);
-    void clearDownloadQueue();
+    void clearDownloadQueue() { m_downloads.clear(); }
 
     // ---- folders of both directions ----
     void pushNonUpDownTask(int id);
     void pushNonUpDownTasks(QList<int> ids);
-    int takeNonUpDownTask();
-    bool isNonUpDownQueueEmpty() const;
+    int takeNonUpDownTask() { return m_folders.take().toInt(); }
+    bool isNonUpDownQueueEmpty() const { return m_folders.isEmpty(); }
 
     // ---- stops ----
     void setUploadStopped(bool isStopped);
@@ -56,13 +56,13 @@ public:
     void addBlockRepairRequest(BlockData request);  // one for each folder
     QVector<BlockData> blockRepairRequests() const;
     QVector<BlockData> takeBlockRepairRequests();
-    void clearBlockRepairRequests();
+    void clearBlockRepairRequests() { takeBlockRepairRequests(); }
 
     // ---- for the loops ----
     // The next id without waiting, 0 when there is none.
-    int takeUploadNow();
-    int takeDownloadNow();
-    int takeFolderNow();
+    int takeUploadNow() { return m_uploads.takeNow().toInt(); }
+    int takeDownloadNow() { return m_downloads.takeNow().toInt(); }
+    int takeFolderNow() { return m_folders.takeNow().toInt(); }
 
     struct Bells {
         Bell uploads, downloads, folders, repairs;

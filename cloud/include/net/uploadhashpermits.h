@@ -18,8 +18,7 @@ public:
     UploadHashPermitGuard(const QString& filePath, const std::function<bool()>& stop)
         : lastResult(acquire(filePath, stop)) {}
     ~UploadHashPermitGuard() { release(); }
-    UploadHashPermitGuard(const UploadHashPermitGuard&) = delete;
-    UploadHashPermitGuard& operator=(const UploadHashPermitGuard&) = delete;
+    Q_DISABLE_COPY(UploadHashPermitGuard)
 
     qint64 acquire(const QString& filePath,
                    const std::function<bool()>& stop);  // 0 at once while it holds one

@@ -14,8 +14,7 @@
 class CLOUD_API BlockingTaskQueue {
 public:
     explicit BlockingTaskQueue(int maxSize = -1);  // below 1: no bound
-    BlockingTaskQueue(const BlockingTaskQueue&) = delete;
-    BlockingTaskQueue& operator=(const BlockingTaskQueue&) = delete;
+    Q_DISABLE_COPY(BlockingTaskQueue)
 
     void put(const QStringList& keys);
     void putOne(const QString& key);

@@ -11,7 +11,7 @@ class CLOUD_API RetryTaskRegistry {
 public:
     static RetryTaskRegistry& instance();
     bool TryAdd(QString key);  // false: it was there
-    void Remove(QString key);
+    void Remove(QString key) { Consume(key); }
     bool Consume(QString key);  // true: it was there, and is no longer
 
 private:

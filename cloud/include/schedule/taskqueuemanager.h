@@ -43,32 +43,32 @@ public:
     // ---- queues ----
     void pushUploadTask(const QString& key);
     void pushUploadTasks(const QStringList& keys);
-    QString takeUploadTask();
+    QString takeUploadTask() { return m_uploadQueue.take(); }
     // Without waiting, empty when there is none. With a root, only its files and those that were queued by themselves.
     QString takeUploadTaskNow(const QString& root = {});
-    bool hasUploadOf(const QString& root) const;  // on the queue
-    bool isUploadQueueEmpty() const;
-    int uploadQueueSize() const;
+    bool hasUploadOf(const QString& root) const { return m_uploadQueue.containsOf(root); }  // on the queue
+    bool isUploadQueueEmpty() const { return m_uploadQueue.isEmpty(); }
+    int uploadQueueSize() const { return m_uploadQueue.size(); }
     void pushDownloadTask(const QString& key);
     void pushDownloadTasks(const QStringList& keys);
-    QString takeDownloadTask();
-    QString takeDownloadTaskNow();
+    QString takeDownloadTask() { return m_downloadQueue.take(); }
+    QString takeDownloadTaskNow() { return m_downloadQueue.takeNow(); }
     QString takeSmallDownloadNow();
     bool hasSmallDownload() const;                 // on the queue
     void returnLargeDownload(const QString& key);  // to the front, until there is room for it
-    bool isDownloadQueueEmpty() const;
+    bool isDownloadQueueEmpty() const { return m_downloadQueue.isEmpty(); }
     void pushNonUpDownTask(const QString& key);
     void pushNonUpDownTasks(const QStringList& keys);
     void enqueueNonUpDownFront(const QString& key);
     void enqueueNonUpDownFront(const QStringList& keys);
-    QString takeNonUpDownTask();
-    QString takeNonUpDownTaskNow();
-    bool isNonUpDownQueueEmpty() const;
+    QString takeNonUpDownTask() { return m_nonUpDownQueue.take(); }
+    QString takeNonUpDownTaskNow() { return m_nonUpDownQueue.takeNow(); }
+    bool isNonUpDownQueueEmpty() const { return m_nonUpDownQueue.isEmpty(); }
     bool containsNonUpDownTask(const QString& key) const;
     void removeNonUpDown(const QStringList& keys);
-    QString takeScanTask();
-    QString takeScanTaskNow();
-    bool isScanQueueEmpty() const;
+    QString takeScanTask() { return m_scanQueue.take(); }
+    QString takeScanTaskNow() { return m_scanQueue.takeNow(); }
+    bool isScanQueueEmpty() const { return m_scanQueue.isEmpty(); }
     void removeUploadsByIds(const QVector<int>& ids);
     void removeDownloadsByIds(const QVector<int>& ids);
     void removeNonUpDownByIds(const QVector<int>& ids);
@@ -85,7 +85,7 @@ public:
     int cancelAllUpWaitingTasks();
     int cancelAllDownWaitingTasks();
     bool hasOtherUploadActivity(const QString& key) const;
-    bool hasDownloadInFlight() const;
+    bool hasDownloadInFlight() const { return totalActiveDownloads() != 0; }
     bool stopAllPools();  // for the end of the process; false: a worker still runs
     // Until nobody works: the end of a task is followed by its rows and news. False when time ran out.
     bool awaitPools(std::chrono::milliseconds limit);
@@ -106,7 +106,7 @@ public:
     // ---- folders whose record is missing ----
     void addBlockRepairRequest(const BlockData& request);
     QVector<BlockData> blockRepairRequests() const;
-    void clearBlockRepairRequests();
+    void clearBlockRepairRequests() { takeBlockRepairRequests(); }
     QVector<BlockData> takeBlockRepairRequests();  // both in one
     bool hasBlockRepairRequests() const;
 
@@ -114,7 +114,7 @@ public:
     void addScanTask(const QString& key);
     bool tryBeginScan(const QString& key);
     void finishScan(const QString& key);
-    void removeScanTasks(const QStringList& keys);
+    void removeScanTasks(const QStringList& keys) { m_scanQueue.remove(keys); }
 
     // ---- tasks that wait for the folder above them, as the task book has them ----
     void enqueueWaitDir(const QString& key);
@@ -124,27 +124,27 @@ public:
     bool isWaitingForDir(const QString& key) const;
 
     // ---- counts; fast or normal pool ----
-    int uploadPoolSize(bool fast) const;
-    int downloadPoolSize(bool fast) const;
-    int uploadPoolWaiting(bool fast) const;
-    int downloadPoolWaiting(bool fast) const;
-    int uploadPoolRunning(bool fast) const;
-    int downloadPoolRunning(bool fast) const;
-    int uploadPoolActive(bool fast) const;
-    int waitingUploads() const;
-    int waitingDownloads() const;
+    int uploadPoolSize(bool fast) const { return uploadPool(fast).maxThreads(); }
+    int downloadPoolSize(bool fast) const { return downloadPool(fast).maxThreads(); }
+    int uploadPoolWaiting(bool fast) const { return uploadPool(fast).waitingCount(); }
+    int downloadPoolWaiting(bool fast) const { return downloadPool(fast).waitingCount(); }
+    int uploadPoolRunning(bool fast) const { return uploadPool(fast).runningCount(); }
+    int downloadPoolRunning(bool fast) const { return downloadPool(fast).runningCount(); }
+    int uploadPoolActive(bool fast) const { return uploadPool(fast).activeCount(); }
+    int waitingUploads() const { return uploadPoolWaiting(false) + uploadPoolWaiting(true); }
+    int waitingDownloads() const { return downloadPoolWaiting(false) + downloadPoolWaiting(true); }
     int totalActiveUploads() const;                   // also those that are being created
     int waitingUploadsOf(const QString& root) const;  // in the pools
     int uploadsInCreationOf(const QString& root) const;
-    int runningDownloads() const;
-    int totalActiveDownloads() const;
-    int downloadGlobalLimit() const;
+    int runningDownloads() const { return downloadPoolRunning(false) + downloadPoolRunning(true); }
+    int totalActiveDownloads() const { return downloadPool(false).activeCount() + downloadPool(true).activeCount(); }
+    int downloadGlobalLimit() const { return std::clamp(downloadPoolSize(false), 1, 5); }
     static bool isLimitedTask(const QSharedPointer<CloudFileBase>& task);  // large enough to count
-    int downloadPoolLimitedRunning(bool fast) const;
-    int downloadPoolLimitedWaiting(bool fast) const;
-    int limitedRunningDownloads() const;
-    int limitedWaitingDownloads() const;
-    int limitedActiveDownloads() const;
+    int downloadPoolLimitedRunning(bool fast) const { return downloadPool(fast).limitedRunningCount(); }
+    int downloadPoolLimitedWaiting(bool fast) const { return downloadPool(fast).limitedWaitingCount(); }
+    int limitedRunningDownloads() const { return downloadPoolLimitedRunning(false) + downloadPoolLimitedRunning(true); }
+    int limitedWaitingDownloads() const { return downloadPoolLimitedWaiting(false) + downloadPoolLimitedWaiting(true); }
+    int limitedActiveDownloads() const { return limitedRunningDownloads() + limitedWaitingDownloads(); }
     int totalUploadSpeed() const;
     int totalDownloadSpeed() const;
     void setUploadPoolLimit(bool fast, int n);
@@ -172,7 +172,7 @@ public:
     // together with others.
     void scheduleUploadEnd(const TaskRunPtr& run);
     void preBatchUploadComplete(std::vector<UploadCompletePtr>& entries);
-    void scheduleBatchUploadComplete(UploadCompleteBatch batch);
+    void scheduleBatchUploadComplete(UploadCompleteBatch batch) { m_batchCompletePool->enqueue(batch); }
     void handleBatchUploadComplete(UploadCompleteBatch batch);
 
     // ---- downloads that only lack the disk's word ----

@@ -26,8 +26,7 @@ class CLOUD_API TransferOpBatchGuard {
 public:
     TransferOpBatchGuard() = default;
     ~TransferOpBatchGuard();
-    TransferOpBatchGuard(const TransferOpBatchGuard&) = delete;
-    TransferOpBatchGuard& operator=(const TransferOpBatchGuard&) = delete;
+    Q_DISABLE_COPY(TransferOpBatchGuard)
     bool tryAdd(const QString& key);
 
 private:

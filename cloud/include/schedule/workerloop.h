@@ -1,7 +1,7 @@
 #pragma once
 // A loop that does one pass of work after the other until it is told to stop, and sleeps while there is nothing for it.
 //
-// Its owner starts it in a QThreadPool and deletes it when it has ended. Flags may be set from any thread.
+// Its owner runs it in a pool and deletes it when it has ended. Flags may be set from any thread.
 #include <QObject>
 #include <QRunnable>
 #include <functional>

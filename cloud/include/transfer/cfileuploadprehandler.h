@@ -17,7 +17,7 @@ public:
 
     static void notifyCloudFileDownloaded(const CloudFileDownloadedResult& result);
     static void abortWaits(const QVector<QString>& lsids);
-    static void cancelWaitingUploads(const QVector<QString>& lsids);
+    static void cancelWaitingUploads(const QVector<QString>& lsids) { abortWaits(lsids); }
     static void abortAllWaits();
     static void clearCloudFileResults();
 };

@@ -44,7 +44,7 @@ public:
 
     void startDownload();
     void startDownload(const QMap<QString, QString>& headers);  // its Range is the downloader's own affair
-    void stopDownload();                                        // the outcome is StopRequested
+    void stopDownload() { requestStop(); }                      // the outcome is StopRequested
 
     // Puts the downloader's own fields into the headers: the range to ask for, both ends included. The
     // highest number stands for the end of a remote file of unknown size.

@@ -31,9 +31,9 @@ public:
                  QObject* parent = nullptr);
     ~FileUploader() override;
 
-    void startUpload();  // PUT without further headers
+    void startUpload() { start(); }  // PUT without further headers
     void startUpload(HTTP_METHOD method, const QMap<QString, QString>& headers);
-    void stopUpload();  // the outcome is StopRequested
+    void stopUpload() { requestStop(); }  // the outcome is StopRequested
 
     QString setHeaderSocket(const QMap<QString, QString>& headers, quint64 bodySize) const;  // the request's text
     // Hands the connection as much of the file as it takes now; 0 when it takes nothing, or nothing is left.

@@ -65,7 +65,7 @@ Q_SIGNALS:
 
 public Q_SLOTS:
     void onConnected();
-    void onEncrypted();
+    void onEncrypted() { onConnected(); }
     void onReadyRead();
     void onDisconnected();
     void onErrorOccurred(QAbstractSocket::SocketError error);

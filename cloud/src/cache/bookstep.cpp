@@ -104,7 +104,7 @@ void TaskBook::Step::setScan(Entry& e, int scan) {
     due(e, ScanColumn, false);
 }
 
-// The row of a held root says so whatever the record shows meanwhile, see rowStatus().
+// The row of a held folder says so whatever the record shows meanwhile, see rowStatus().
 void TaskBook::Step::setHeldByPerson(Entry& e, bool isHeld) {
     if (!e.folder || e.isHeldByPerson == isHeld) return;
     e.isHeldByPerson = isHeld;
@@ -242,15 +242,26 @@ void TaskBook::Step::loseBelow(Entry& folder) {
         lost = s.below(folder);
     }
     for (Entry* e : qAsConst(lost)) {
-        CloudFileBase& task = *e->record;
         const bool hadArrived = e->folder ? e->isMade : e->state() == State::Finished;
-        if (!hadArrived || e->state() == State::Stopped || s.runs.contains(e->lsid)) continue;  // who begins finds out
-        task.setpsid({});
-        task.setsid({});
-        task.askedAt = 0;  // it will be asked for anew
-        e->isMade = false;
-        beginAnew(*e);
+        if (TaskRun* run = s.runs.value(e->lsid))
+            run->m_isGone = run->m_isGone || !e->folder;  // its end tells
+        else if (hadArrived && e->state() != State::Stopped)
+            lose(*e);
     }
+}
+
+void TaskBook::Step::lose(Entry& e) {
+    e.record->setpsid({});
+    e.record->setsid({});
+    e.record->askedAt = 0;  // it will be asked for anew
+    e.isMade = false;
+    beginAnew(e);
+}
+
+bool TaskBook::Step::isLost(const Entry& e) const {
+    if (e.folder) return e.record->getsid().isEmpty();
+    const Entry* above = s.find(e.record->getplsid());
+    return above && above->record->getsid() != e.record->getpsid();
 }
 
 void TaskBook::Step::beginAnew(Entry& e) {
@@ -339,7 +350,6 @@ void TaskBook::Step::start(Entry& named) {
     for (Entry* above = s.parentOf(named); above; above = s.parentOf(*above)) {
         setHeldByPerson(*above, false);
         above->isCalled = true;
-        if (above->isRoot() && !above->isScanned() && named.direction == Direction::Up) return start(*above);
         const bool isUnfinished =
             above->isRoot() ? !above->isMade || !above->isScanned() : !above->isMade || above->state() == State::Held;
         if (isUnfinished)

@@ -280,10 +280,6 @@ QVector<int> CloudCache::childrenOf(int id) const {
     return children;
 }
 
-int CloudCache::fileNumber(int id) const { return childNumber(id); }
-int CloudCache::fileAt(int id, int row) const { return childAt(id, row); }
-int CloudCache::fileIndex(int id) const { return index(id); }
-
 QString CloudCache::getIdPath(int id) const {
     QStringList path;
     for (const int each : QList<int>{id} + parentList(id)) {

@@ -241,8 +241,6 @@ int CloudCache::remove(NodePtr node, bool recursive) {
     return 0;
 }
 
-int CloudCache::remove(int id, bool recursive) { return remove(at(id), recursive); }
-
 int CloudCache::remove(const QVector<int>& ids, bool recursive) {
     for (const int id : ids) remove(id, recursive);
     return 0;
@@ -254,10 +252,7 @@ bool CloudCache::deleteCache(int id) {
     return true;
 }
 
-bool CloudCache::deleteCache(NodePtr node) { return node && deleteCache(node->id); }
-
 void CloudCache::deleteNote(int id, bool recursive) { forget({id}, recursive); }
-void CloudCache::deleteNote(const QVector<int>& ids, bool recursive) { forget(ids, recursive); }
 
 void CloudCache::deleteDB(int id, bool descendants, bool, bool self) {
     const auto step = treeStore().hold();

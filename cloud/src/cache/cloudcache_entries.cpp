@@ -64,9 +64,6 @@ int CloudCache::refreshAccount(QVector<int>& newAccounts) {
 QVector<int> CloudCache::entriesOf(const QSharedPointer<CloudFolder>& list) const {
     return list ? list->getChildren() : QVector<int>();
 }
-QVector<int> CloudCache::uploadList(int id) const { return entriesOf(getUploadListFolder(id)); }
-QVector<int> CloudCache::downloadList(int id) const { return entriesOf(getDownloadListFolder(id)); }
-QVector<int> CloudCache::finishList(int id) const { return entriesOf(getFinishListFolder(id)); }
 int CloudCache::downloadNumber(int id) const {
     const auto list = getDownloadListFolder(id);
     return list ? list->childrenSize() : -1;

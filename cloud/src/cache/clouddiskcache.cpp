@@ -15,23 +15,11 @@ QString newTaskLsid() {
 CloudDiskCache::CloudDiskCache() : TaskStore(TaskBook::Shape::Tree), m_state(std::make_unique<State>()) {}
 CloudDiskCache::~CloudDiskCache() = default;
 
-QSharedPointer<CloudFileBase> CloudDiskCache::at(int id) const { return m_book.at(id); }
-QString CloudDiskCache::lsidById(int id) const { return m_book.lsidById(id); }
-
-QSharedPointer<CloudFile> CloudDiskCache::getCloudFileById(int id) const { return at(id).dynamicCast<CloudFile>(); }
-QSharedPointer<CloudFolder> CloudDiskCache::getCloudFolderById(int id) const {
-    return at(id).dynamicCast<CloudFolder>();
-}
 QSharedPointer<CloudFile> CloudDiskCache::getCloudFileByLsid(const QString& lsid) const {
     return at(lsid).dynamicCast<CloudFile>();
 }
 QSharedPointer<CloudFolder> CloudDiskCache::getCloudFolderByLsid(const QString& lsid) const {
     return at(lsid).dynamicCast<CloudFolder>();
-}
-
-void CloudDiskCache::setSeqNo(const QString& seqNo) {
-    QWriteLocker lock(&m_state->accountLock);
-    m_state->seqNo = seqNo;
 }
 
 // What found no room in the table is known to the records alone: they wait for their account's next login.
@@ -64,27 +52,14 @@ void CloudDiskCache::setRestoreProgress(int value) { m_state->restoreProgress = 
 
 // ---- the task table, and the queues ----
 
-int CloudDiskCache::addRow(const CloudFileBasePtr& task) { return CloudDiskDb::instance()->add(task); }
 bool CloudDiskCache::storeRow(const CloudFileBase& task, const QVector<int>& fields) {
     return CloudDiskDb::instance()->store(task, fields);
 }
 bool CloudDiskCache::storeAlike(const QVector<CloudFileBasePtr>& tasks, const Values& values) {
     return CloudDiskDb::instance()->modifyAll(lsidsOf(tasks), values);
 }
-bool CloudDiskCache::removeRow(const QString& lsid) { return CloudDiskDb::instance()->del(lsid); }
-bool CloudDiskCache::removeRow(int id) { return CloudDiskDb::instance()->del(id); }
-void CloudDiskCache::queue(const TaskQueues::Ready& ready) { TaskQueues::current().queue(ready); }
 
-// ---- deleted tasks, batches under way ----
-
-void CloudDiskCache::addDelRecord(const QVector<int>& ids) {
-    for (int id : ids)
-        if (id != -1) m_state->deleted.insert(id);
-}
-QSet<int> CloudDiskCache::getDelRecord() const { return m_state->deleted.all(); }
-bool CloudDiskCache::isDeleted(int id) const { return m_state->deleted.contains(id); }
-
-void CloudDiskCache::forgetDeleted(int id) { m_state->deleted.remove(id); }
+// ---- batches under way ----
 
 void CloudDiskCache::addUploadTaskSeqNo(const QString& seqNo) { m_state->uploadBatches.insert(seqNo); }
 void CloudDiskCache::removeUploadTaskSeqNo(const QString& seqNo) { m_state->uploadBatches.remove(seqNo); }

@@ -24,8 +24,6 @@ CloudDiskCache::ChildGroup CloudDiskCache::getChildsByLsidMulti(const QString& l
     return group;
 }
 
-QVector<QSharedPointer<CloudFolder>> CloudDiskCache::statsRootFolders() const { return m_book.rootFolders(); }
-
 QVector<int> CloudDiskCache::getListByPid(int accountId, int pid) const {
     QVector<int> found;
     for (const FilePtr& task : m_book.all())

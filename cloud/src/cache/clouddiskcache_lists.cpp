@@ -50,8 +50,6 @@ QVector<int> CloudDiskCache::downloadList(int accountId) const {
                       [](const FilePtr& task) { return pages::isOpenDownload(*task, isFolder(*task)); }));
 }
 
-int CloudDiskCache::downloadNumber() const { return m_book.openDownloads(); }
-
 QVector<int> CloudDiskCache::finishList(int accountId) const {
     return idsOf(only(m_book.all(), accountId, [](const FilePtr& task) {
         return !isFolder(*task) && isOneOf(task->status, {STATUS_UP_FINISH, STATUS_DOWN_FINISH});
@@ -81,10 +79,6 @@ bool CloudDiskCache::isInDowning(QSharedPointer<CloudFileBase> task) const {
         return true;
     }
     return false;
-}
-
-int CloudDiskCache::activeUploadFileCountForLimit(int accountId) const {
-    return m_book.topSums(accountId, Direction::Up).limited;
 }
 
 // ---- roots, or what lies below one ----

@@ -8,12 +8,6 @@ QVector<int> CloudFolderCache::childrenOf(int id) const {
     return folders;
 }
 
-int CloudFolderCache::childNumber(int id) const { return childrenOf(id).size(); }
-
-int CloudFolderCache::childAt(int id, int row) const { return childrenOf(id).value(row, NoNode); }
-
 int CloudFolderCache::parent(int id) const { return m_cache->parent(id); }
-
-int CloudFolderCache::index(int id) const { return childrenOf(parent(id)).indexOf(id); }
 
 QString CloudFolderCache::name(int id) const { return m_cache->name(id); }

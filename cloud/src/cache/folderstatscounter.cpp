@@ -126,9 +126,6 @@ qint64 FolderStatsCounter::taskFinishedBytes(const QSharedPointer<CloudFileBase>
 bool FolderStatsCounter::isFileTask(const QSharedPointer<CloudFileBase>& task) {
     return task && task->nodeType == NodeFile && !task.dynamicCast<CloudFolder>();
 }
-bool FolderStatsCounter::hasFixedTotalSize(const QSharedPointer<CloudFolder>& root) {
-    return root && root->fixedTotalSize > 0;
-}
 bool FolderStatsCounter::isFinishedUploadRoot(const QSharedPointer<CloudFolder>& root) {
     return root && root->getsourceLsid().isEmpty() && root->operType == OperUpload &&
            root->status == STATUS_UP_FINISH && root->status2 == STAGE_DONE && !root->error && root->scanFinished == 1 &&

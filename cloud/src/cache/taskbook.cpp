@@ -165,8 +165,9 @@ void TaskBook::remove(const Keys& keys) {
 }
 
 void TaskBook::clear(Eras eras) {
+    Core old(m_core->store, m_core->isFlat ? Shape::Flat : Shape::Tree);  // goes when the mutex is free again
     std::lock_guard<std::mutex> lock(m_core->mutex);
-    m_core->clear();
+    m_core->swapTasks(old);
     if (eras == Eras::Stay) return;
     for (Core::Side& way : m_core->ways) way.era++;
 }
@@ -191,6 +192,10 @@ void TaskBook::load(const Tasks& tasks) {
                     step.set(*each, task::State::Waiting);
             }
         e->isHeldByPerson = e->folder && e->state() == task::State::Held && !e->record->error;
+        if (e->isHeldByPerson && e->parent && e->isMade) {  // it is there, and what is still found for it is held
+            e->record->status = task::status(task::State::Finished, e->direction);
+            step.s.count(*e);
+        }
         e->isCalled = e->state() != task::State::Held;
         e->isAsleep = e->isAtTop && !e->isOver();
     }
@@ -319,7 +324,8 @@ void TaskBook::showCounters(const QString& root) {
 int TaskBook::rowStatus(const CloudFileBase& task) const {
     std::lock_guard<std::mutex> lock(m_core->mutex);
     const Entry* e = m_core->find(task.getlsid());
-    const bool isHeld = e && e->record.data() == &task && e->isRoot() && e->isHeldByPerson && !e->isOver();
+    const bool isHeld = e && e->record.data() == &task && e->isHeldByPerson && e->state() != task::State::Stopped &&
+                        !Core::isTopOver(*e);
     return isHeld ? task::status(task::State::Held, e->direction) : task.status.loadAcquire();
 }
 

@@ -5,8 +5,9 @@
 #include <tuple>
 #include <utility>
 
-#include "base/log.h"
 #include "base/records/cloudfile.h"
+#include "base/refused.h"
+#include "cache/taskkeys.h"
 #include "cache/taskstore.h"
 
 namespace {
@@ -92,12 +93,10 @@ bool TaskRows::store(const QVector<Due>& rows) {
 }
 
 bool TaskRows::hasRow(const CloudFileBasePtr& task, int id) {
-    if (id == -1) {
-        CLOUD_LOG(level::critical) << "add db failed, lsid = " << task->getlsid() << ", sid = " << task->getsid()
-                                   << ", name = " << task->getname() << ", status = " << task->status
-                                   << ", status2 = " << task->status2;
-        return false;
-    }
+    if (id == -1)
+        return REFUSED(false) << "add db failed, lsid = " << task->getlsid() << ", sid = " << task->getsid()
+                              << ", name = " << task->getname() << ", status = " << task->status
+                              << ", status2 = " << task->status2;
     task->id = id;
     m_store.forgetDeleted(id);
     m_store.book().hasRow(task->getlsid(), id);
@@ -209,23 +208,17 @@ void TaskRows::now(const QVector<Due>& due) {
 void TaskRows::nowNoted(const QVector<CloudFileBasePtr>& tasks) {
     // Under the lock of the file, so that whoever flushes either finds them noted or waits until they are written.
     const auto write = [this](const QVector<CloudFileBasePtr>& noted) {
-        const auto lock = CloudDiskDb::instance()->hold();
-        now(takeNoted(noted));
+        inParts(noted, [this](const QVector<CloudFileBasePtr>& part) {
+            const auto lock = CloudDiskDb::instance()->hold();
+            now(takeNoted(part));
+        });
     };
     if (CloudDiskDb::instance()->isHeldHere()) return write(tasks);  // others may be waiting for this thread
-    std::unique_lock lock(m_together.mutex);
-    m_together.next += tasks;
-    const quint64 mine = m_together.begun + 1;
-    m_together.isWritten.wait(lock, [&] { return m_together.ended >= mine || m_together.begun == m_together.ended; });
-    if (m_together.ended >= mine) return;
-    m_together.begun = mine;
-    const QVector<CloudFileBasePtr> all = std::exchange(m_together.next, {});
-    lock.unlock();
-    write(all);
-    lock.lock();
-    m_together.ended = mine;
-    lock.unlock();
-    m_together.isWritten.notify_all();
+    m_together.add(tasks, [&write](const std::vector<QVector<CloudFileBasePtr>>& all) {
+        QVector<CloudFileBasePtr> ofAll;
+        for (const QVector<CloudFileBasePtr>& each : all) ofAll += each;
+        write(ofAll);
+    });
 }
 
 void TaskRows::addLater(const QVector<CloudFileBasePtr>& tasks) {

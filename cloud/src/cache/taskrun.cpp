@@ -33,8 +33,6 @@ TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs) {
 
 TaskRun::~TaskRun() { giveBack(); }
 
-bool TaskRun::isRevoked() const { return m_revoked.loadAcquire() != 0; }
-
 bool TaskRun::isMine() const {
     TaskBook::Step step(m_store.book());
     return !m_over && m_thread == QThread::currentThreadId();
@@ -48,9 +46,6 @@ bool TaskRun::move(task::State state) {
     if (e && !e->isRoot() && isShown) step.set(*e, state);
     return true;
 }
-
-bool TaskRun::begin() { return move(task::State::Running); }
-bool TaskRun::sent() { return move(task::State::Sent); }
 
 void TaskRun::handOver() {
     TaskBook::Step step(m_store.book());
@@ -114,7 +109,9 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
     Ending ending = Ending::Over;
     close(step, [&](TaskBook::Entry& e) {
         if (e.isOver()) return;
-        if (code == task::Ok && m_isGone && e.record->getsid().isEmpty()) {  // somebody has missed it since it was made
+        if (code == task::Ok && m_isGone &&
+            step.isLost(e)) {  // somebody has missed it, or its folder, since it was made
+            if (!e.folder) step.lose(e);
             step.letGo(e);
             ending = Ending::Released;
         } else if (code == task::Ok && isAskedAgain(*m_task)) {

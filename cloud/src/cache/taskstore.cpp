@@ -52,6 +52,14 @@ void TaskStore::setAccount(int id, const QString& name) {
     m_accountName = name;
 }
 
+QSharedPointer<CloudFile> TaskStore::getCloudFileById(int id) const { return at(id).dynamicCast<CloudFile>(); }
+QSharedPointer<CloudFolder> TaskStore::getCloudFolderById(int id) const { return at(id).dynamicCast<CloudFolder>(); }
+
+void TaskStore::addDelRecord(const QVector<int>& ids) {
+    for (const int id : ids)
+        if (id != -1) m_deleted.insert(id);
+}
+
 int TaskStore::modify(const QString& key, CloudDiskDb::Field field, const QVariant& value, bool write, bool immediate) {
     const CloudFileBasePtr task = at(key);
     if (!task || isFixed(field)) return 1;

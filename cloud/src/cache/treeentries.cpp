@@ -91,7 +91,7 @@ bool TreeEntries::loadPart() {
     if (unread.isEmpty()) return false;
     const auto [list, ids] = unread.dequeue();
     TaskBook::Keys toStart;
-    Nodes tasks;
+    Nodes tasks, finished;
     for (const CloudFileBasePtr& entry : tree.at(ids)) {
         if (entry->pid != list.id) continue;  // it has left since
         list.take(*entry);
@@ -99,12 +99,13 @@ bool TreeEntries::loadPart() {
         const task::State state = task::state(entry->status);
         // The process may have ended after the transfer and before it was listed so.
         if (state == task::State::Finished) {
-            leave(*entry);
+            finished << entry;
             continue;
         }
         tasks << entry;
         if (state != task::State::Held && state != task::State::Stopped) toStart << entry->getlsid();
     }
+    leave(finished);
     book().load(tasks);
     book().start(toStart);
     return true;
@@ -124,26 +125,48 @@ void TreeEntries::clear() {
 // ---- ends ----
 
 Ending TreeEntries::end(const TaskRunPtr& run, qint64 code) {
-    DbTransaction transaction(treeStore());  // no kill leaves a finished entry among the others
-    const CloudFileBasePtr entry = run->task();
-    const Ending ending = run->end(code);
-    if (ending == Ending::Finished && leave(*entry)) {
-        entry->settaskStartTime(QDateTime::currentDateTime());
-        tree.write(entry, {});  // also what had found no room before: the next record is read from the row
-    }
-    if (!transaction.commit()) tree.m_state->addDue(entry, {});  // it took back whatever was still to be written
-    return ending;
+    End end{run, code, Ending::Over};
+    if (treeStore().isHeldHere())  // others may be waiting for this thread
+        endAll({&end});
+    else
+        m_together.add(&end, [this](const std::vector<End*>& all) { endAll(all); });
+    return end.ending;
 }
 
-bool TreeEntries::leave(const CloudFileBase& entry) {
-    tree.forgetDownload(entry);
-    if (entry.businessType == SafeBoxSpace) {
-        tree.deleteNote(entry.id, false);
-        return false;
+void TreeEntries::endAll(const std::vector<End*>& all) {
+    DbTransaction transaction(treeStore());  // no kill leaves a finished entry among the others
+    Nodes finished;
+    for (End* each : all) {
+        each->ending = each->run->end(each->code);
+        if (each->ending == Ending::Finished) finished << each->run->task();
     }
-    book().remove({key(entry.id)});
-    tree.move({entry.id}, tree.getFinishList(entry.accountId));
-    return true;
+    const QDateTime now = QDateTime::currentDateTime();
+    for (const CloudFileBasePtr& entry : leave(finished)) {
+        entry->settaskStartTime(now);
+        tree.write(entry, {});  // also what had found no room before: the next record is read from the row
+    }
+    if (transaction.commit()) return;
+    for (const End* each : all)
+        tree.m_state->addDue(each->run->task(), {});  // it took back what was still to be written
+}
+
+TreeEntries::Nodes TreeEntries::leave(const Nodes& finished) {
+    Nodes kept;
+    QMap<int, QVector<int>> ids;  // by the list that they go to
+    for (const CloudFileBasePtr& entry : finished) {
+        tree.forgetDownload(*entry);
+        if (entry->businessType == SafeBoxSpace) {
+            tree.deleteNote(entry->id, false);
+            continue;
+        }
+        kept << entry;
+        ids[tree.getFinishList(entry->accountId)] << entry->id;
+    }
+    for (auto list = ids.cbegin(); list != ids.cend(); ++list) {
+        book().remove(keys(*list));
+        tree.move(*list, list.key());
+    }
+    return kept;
 }
 
 // ---- the table ----

@@ -132,8 +132,6 @@ bool CloudDb::store(const CloudFileBase& node, const QVector<int>& fields) {
     return treeNodes().store(*this, node, fields.isEmpty() ? fieldsOf(node) : fields, "id");
 }
 
-bool CloudDb::del(int id) { return run("DELETE FROM CloudFile WHERE id=?", id); }
-
 bool CloudDb::del(const QSet<int>& ids) {
     DbTransaction transaction(*this);
     if (!transaction.hasBegun()) return false;

@@ -30,8 +30,6 @@ void CloudDiskDb::addTask(std::function<void()> write) {
     });
 }
 
-void CloudDiskDb::excTask() { deferred->handOver(); }
-
 bool CloudDiskDb::writeQueued() { return writing != this && deferred->writeWaiting(); }
 
 CloudDiskDb::~CloudDiskDb() { deferred->finish(); }

@@ -109,8 +109,8 @@ static QVector<CloudFileBasePtr> readOneByOne(CloudDiskDb& db, int accountId) {
 }
 
 QVector<CloudFileBasePtr> CloudDiskDb::getDownUpTaskList(int accountId, Filter filter, bool newestFirst) {
-    const QString order = newestFirst ? "taskStartTime DESC" : "id";
-    auto tasks = downUpTasks().list(*this, "WHERE accountId=? ORDER BY " + order, accountId);
+    auto tasks = newestFirst ? downUpTasks().list(*this, "WHERE accountId=? ORDER BY taskStartTime DESC", accountId)
+                             : downUpTasks().ofAccount(*this, accountId);
     if (tasks.isEmpty() && !newestFirst) tasks = readOneByOne(*this, accountId);
     if (filter) {
         const auto dropped = [&](const CloudFileBasePtr& task) { return !filter(task); };

@@ -52,8 +52,6 @@ int ClassicManager::isSupportSim(const QString& account) {
     return int(code);
 }
 
-void ClassicManager::deleteNetLoginAccount(const QString& account) { CloudNetBase::deleteNetLoginAccount(account); }
-
 qint64 ClassicManager::docPreviewLoginReport(const QString& account, bool online) {
     qint64 code;
     const auto client = personalNet(account, code);

@@ -54,8 +54,6 @@ bool landsOnOwnDrive(int client, const opCloudContentReq& request) {
 
 }  // namespace
 
-QString ClassicManager::folderOf(const QString& path) { return path.left(qMax(0, path.lastIndexOf('/'))); }
-
 void ClassicManager::tellDone(int operation, qint64 code, int requestSeq, const QString& requestTag,
                               const CloudFolder& folder) {
     H5ResponseCommon answer;
@@ -181,13 +179,6 @@ qint64 ClassicManager::rename(const H5RenameParam& param, QString& problem, QStr
                                    << ", isDir = " << param.isDir << ", businessType = " << param.businessType
                                    << ", err = " << code;
     return code;
-}
-
-int ClassicManager::setH5currentDirId(int userId, QString dirId) {
-    m_h5CurrentUserId = userId;
-    QMutexLocker lock(&m_textLock);
-    m_h5CurrentDirId = dirId;
-    return 0;
 }
 
 // ---- facts ----
@@ -356,8 +347,7 @@ qint64 ClassicManager::createVideoCapDir(QString account, QString& catalogId) {
     if (!client) return net::Failed;
     code = client->createVideoCaptureCatalog(catalogId);
     if (code != net::Success) return code;
-    QMutexLocker lock(&m_textLock);
-    m_videoCapDirId = catalogId;
+    m_videoCapDirId.set(catalogId);
     return code;
 }
 
@@ -383,6 +373,6 @@ qint64 ClassicManager::uploadCapVideo(QString account, QString filePath) {
 }
 
 void ClassicManager::noteUploaded(const CloudFileBase& file) {
-    QMutexLocker lock(&m_textLock);
-    if (!m_videoCapDirId.isEmpty() && file.getpsid() == m_videoCapDirId) m_videoCapUpload = 1;
+    const QString folder = m_videoCapDirId.get();
+    if (!folder.isEmpty() && file.getpsid() == folder) m_videoCapUpload = 1;
 }

@@ -7,6 +7,7 @@
 #include "base/files/cxfileinfo.h"
 #include "base/files/filedigest.h"
 #include "base/log.h"
+#include "base/refused.h"
 #include "cache/folderstatscounter.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
@@ -97,18 +98,19 @@ qint64 ClassicUpload::create() {
     if (code != task::Ok) {
         CLOUD_LOG(level::critical) << " id = " << m_file->id << ", name = " << m_file->getname()
                                    << ", get upload task error. err = " << code;
-        return code;
+        const bool isFolderGone = code == task::ParentMissing || code == task::UnknownToClassic;
+        if (!isFolderGone || !store().at(m_file->getplsid())) return code;
+        makeAnewAbove(store(), m_file);
+        return task::ParentNotRepaired;
     }
     if (!response.isNeedUpload) {
         finishWithoutTransfer(STAGE_RAPID, response.contentID);
         return task::RapidUpload;
     }
-    if (response.redirectionUrl.isEmpty() || response.uploadTaskID.isEmpty() || response.contentID.isEmpty()) {
-        CLOUD_LOG(level::critical) << " id = " << m_file->id << ", name = " << m_file->getname()
-                                   << ", taskId = " << response.uploadTaskID << ", contentId = " << response.contentID
-                                   << ", getting upload data is error.";
-        return task::Failed;
-    }
+    if (response.redirectionUrl.isEmpty() || response.uploadTaskID.isEmpty() || response.contentID.isEmpty())
+        return REFUSED(task::Failed) << " id = " << m_file->id << ", name = " << m_file->getname()
+                                     << ", taskId = " << response.uploadTaskID << ", contentId = " << response.contentID
+                                     << ", getting upload data is error.";
     keepUpload(response);
     if (fileStamp(m_path) != m_stamp) return result::FileChanged;  // the digest may be of an older content
     m_isStale = false;

@@ -97,8 +97,6 @@ qint64 CloudDiskManager::DownloadFileByUrl(const QString& localPath, const QStri
 
 // ---- accounts ----
 
-qint64 CloudDiskManager::vorduna_GetToken(QString& token) { return CloudNet::vorduna_GetToken(token); }
-
 int CloudDiskManager::h5GetZvbEncryptPwd(const QString& text, QString& out) {
     out = CloudNet::zvbEncryptPwd(text);
     return out.isEmpty() ? 1 : 0;
@@ -117,7 +115,6 @@ bool CloudDiskManager::queryCalendarVIP(int& level) {
 
 // Its pages know accounts by their texts: there is no tree with nodes for them.
 int CloudDiskManager::onH5MailAccIdToCloudAccId(int&) { return -1; }
-bool CloudDiskManager::getCurrentAccountID(int&) { return false; }
 
 // Accounts with a domain are served by the newer API, on a route of its own where they have one.
 qint64 CloudDiskManager::docPreviewLoginReport(const QString& account, bool online) {
@@ -140,8 +137,6 @@ qint64 CloudDiskManager::h5SetSyncDiskStateNSD(const H5OnOffNSDReq& request, H5N
 qint64 CloudDiskManager::GetOptionRecordNSD(const H5TransferInfoNSDReq& request, H5TransferInfoNSDRes& result) {
     return CCloudSyncZone::instance()->getOptionRecord(request, result);
 }
-int CloudDiskManager::h5SetSyncDiskConfig(SyncDiskConfig& config, H5NSDBase&) { return setSyncDiskConfig(config); }
-int CloudDiskManager::h5GetSyncDiskConfig(SyncDiskConfig& config) { return getSyncDiskConfig(config); }
 int CloudDiskManager::getTransListCount() {
     if (!CCloudSyncZone::isInstanceExist()) return 0;  // nobody has been linked
     return CCloudSyncZone::instance()->get_m_nTransListSyncingStatusCnt();

@@ -4,7 +4,7 @@
 #include "account/accountnetconfig.h"
 #include "base/crypto/random.h"
 #include "base/http/filehttp.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "base/text/redact.h"
 #include "disk/clouddiskmanager.h"
 #include "net/signature.h"
@@ -45,11 +45,9 @@ int CloudDiskManager::uploadLogFileNew(H5UploadLogParam& param) {
         url, {{"Content-Type", "application/zip"}, {"Content-Length", QString::number(param.size)}}, param.filePath,
         {});
     // Logs that didn't arrive are never confirmed.
-    if (code != 0 || http.getHttpResult().status / 100 != 2) {
-        CLOUD_LOG(level::critical) << " ret = " << code << ", status = " << http.getHttpResult().status
-                                   << ", url = " << urlForLog(url);
-        return Refused;
-    }
+    if (code != 0 || http.getHttpResult().status / 100 != 2)
+        return REFUSED(Refused) << " ret = " << code << ", status = " << http.getHttpResult().status
+                                << ", url = " << urlForLog(url);
     return getUploadLogFileCommit(request, uploadId) == net::Success ? 0 : Refused;
 }
 

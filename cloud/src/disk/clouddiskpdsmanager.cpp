@@ -57,9 +57,6 @@ void keepSafeBoxOpen() {
 CloudDiskPDSManager::CloudDiskPDSManager() = default;
 CloudDiskPDSManager::~CloudDiskPDSManager() = default;
 
-void CloudDiskPDSManager::setNetworkOptStatus(bool on) { m_networkOptStatus = on; }
-bool CloudDiskPDSManager::getNetworkOptStatus() { return m_networkOptStatus; }
-
 // It belongs to the account that is at work now: with another login it would open that one's requests to a
 // stranger's safe box.
 void CloudDiskPDSManager::setLatestSboxSession(QString sessionId) {

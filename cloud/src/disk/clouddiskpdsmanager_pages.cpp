@@ -51,10 +51,6 @@ qint64 CloudDiskPDSManager::logout(const QString& account) {
     return client ? client->logout() : NoClient;
 }
 
-void CloudDiskPDSManager::deleteNetLoginAccount(const QString& account) {
-    CloudNetPDSBase::deleteNetLoginAccount(account);
-}
-
 // ---- requests that a page has written itself ----
 
 qint64 CloudDiskPDSManager::albumpassthrough(QString account, const QString& url, const QString& request,

@@ -7,6 +7,7 @@
 #include "base/files/cxfileinfo.h"
 #include "base/files/disks.h"
 #include "base/log.h"
+#include "base/refused.h"
 #include "base/settings.h"
 #include "base/text/errorcodemanagement.h"
 #include "cache/sameness.h"
@@ -87,11 +88,10 @@ qint64 DownloadRun::attempt() {
     m_hasAddress = true;  // maybe one that came with many others
     const qint64 code = findAddress();
     if (code != task::Ok) return code;
-    if (QFile::encodeName(m_finalPath).size() > LongestPath) {
-        CLOUD_LOG(level::critical) << " can not download cause to system limit, real path is too long. path = "
-                                   << m_finalPath << ", length = " << m_finalPath.size();
-        return task::LocalPathTooLong;
-    }
+    if (QFile::encodeName(m_finalPath).size() > LongestPath)
+        return REFUSED(task::LocalPathTooLong)
+               << " can not download cause to system limit, real path is too long. path = " << m_finalPath
+               << ", length = " << m_finalPath.size();
     const qint64 place = m_isSmall ? qint64(task::Ok) : makeFolderOf(store(), *m_file);
     return place == task::Ok ? receive() : place;
 }
@@ -120,25 +120,18 @@ qint64 DownloadRun::askForAddress(const char* problem) {
     const Patience patience([this] { return isStopped(); });
     m_hasAddress = false;  // the request repeats itself
     qint64 code = m_origin.connect();
-    if (code != task::Ok) {
-        CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", user login failure.";
-        return code;
-    }
+    if (code != task::Ok) return REFUSED(code) << " name = " << m_file->getname() << ", user login failure.";
     if (isStopped()) return task::StopRequested;
     DownloadSource found = m_source;
     found.size = m_file->size;
     m_url.clear();
     code = m_origin.find(*m_file, m_url, found);
-    if (code != task::Ok) {
-        CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", sid = " << m_file->getsid() << ", "
-                                   << problem << ". err = " << code;
-        return code;
-    }
-    if (m_url.isEmpty()) {
-        CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", sid = " << m_file->getsid()
-                                   << ", url & cdnUrl got are empty.";
-        return task::Failed;
-    }
+    if (code != task::Ok)
+        return REFUSED(code) << " name = " << m_file->getname() << ", sid = " << m_file->getsid() << ", " << problem
+                             << ". err = " << code;
+    if (m_url.isEmpty())
+        return REFUSED(task::Failed) << " name = " << m_file->getname() << ", sid = " << m_file->getsid()
+                                     << ", url & cdnUrl got are empty.";
     m_hasAddress = true;
     m_source = found;
     m_file->setcontentHash(m_source.contentHash);

@@ -7,6 +7,7 @@
 
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
+#include "base/refused.h"
 #include "cache/taskcodes.h"
 #include "disk/foldersearch.h"
 #include "disk/taskfacts.h"
@@ -42,8 +43,7 @@ public:
         all().names.remove(m_name);
         all().isDone.notify_all();
     }
-    NameInWork(const NameInWork&) = delete;
-    NameInWork& operator=(const NameInWork&) = delete;
+    Q_DISABLE_COPY(NameInWork)
     bool isMine() const { return m_isMine; }
 
 private:
@@ -64,16 +64,17 @@ private:
 // it by then may be ours, as an earlier request made it and only its answer got lost, or somebody else's.
 class FolderCreation {
 public:
-    // hasOwnPlace: nobody else has anything to do where it comes to, so that a folder of its name will do.
+    // hasOwnPlace: hardly anybody else has anything to do where it comes to, so that its name counts as free until the
+    // service says otherwise. isRepaired: a folder of its name will do.
     FolderCreation(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
                    const QSharedPointer<CloudNetPDSBase>& client, const NameLookup& lookUp, bool hasOwnPlace,
-                   const StopTest& isStopped)
+                   bool isRepaired, const StopTest& isStopped)
         : m_store(store),
           m_client(client),
           m_lookUp(lookUp),
           m_folder(folder),
           m_isStopped(isStopped),
-          m_hasOwnPlace(hasOwnPlace),
+          m_isRepaired(isRepaired),
           m_isNameChosen(hasOwnPlace),
           m_isNameFree(hasOwnPlace) {
         m_request.folderID = folder->getpsid();
@@ -100,7 +101,7 @@ public:
             const bool isUnclear = code != task::Ok || sid.isEmpty();
             if (isUnclear && (ask(isThere, &sid) != task::Ok || !isThere)) return code;
             if (!isThere) return task::Ok;
-            if (m_hasOwnPlace && !sid.isEmpty() && !isOfOtherUpload(m_store, sid, *m_folder)) return task::Ok;
+            if (m_isRepaired && !sid.isEmpty() && !isOfOtherUpload(m_store, sid, *m_folder)) return task::Ok;
             if (const qint64 unknown = findMade(sid); unknown != task::Ok || !sid.isEmpty()) return unknown;
             m_isNameChosen = false;  // a file has it, or somebody else: the next free one will do
         }
@@ -167,11 +168,11 @@ private:
     std::optional<NameInWork> m_other;  // beside the folder's own name
     CloudNetUploadRequestPDSParam m_request;
     int m_name = OwnName;
-    const bool m_hasOwnPlace;
+    const bool m_isRepaired;
     bool m_isNameChosen, m_isNameFree;
 };
 
-// The folder above was made by the same upload, so nothing is in it that this upload hasn't put there.
+// The folder above was made by the same upload, so hardly anything is in it that this upload hasn't put there.
 bool isBelowOwnFolder(TaskStore& store, const CloudFolder& folder) {
     const auto parent = store.at(folder.getplsid());
     return parent && parent->operType == OperUpload && parent->getsid() == folder.getpsid();
@@ -185,7 +186,8 @@ qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
     const auto isStopped = [&run] { return run && run->isRevoked(); };
     const NameInWork name(*folder, folder->getlocalPath(), isStopped);
     if (!name.isMine()) return task::StopRequested;
-    FolderCreation creation(store, folder, client, lookUp, isRepaired || isBelowOwnFolder(store, *folder), isStopped);
+    const bool hasOwnPlace = isRepaired || isBelowOwnFolder(store, *folder);
+    FolderCreation creation(store, folder, client, lookUp, hasOwnPlace, isRepaired, isStopped);
     QString sid;
     const Patience patience(isStopped);
     const qint64 code = creation.run(sid);
@@ -194,11 +196,9 @@ qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
                                    << ", err = " << code << ", businessType = " << folder->businessType;
         return isStopped() ? qint64(task::StopRequested) : code;
     }
-    if (sid.isEmpty()) {
-        CLOUD_LOG(level::critical) << "createCatalog success but sid is empty| lsid=" << folder->getlsid()
-                                   << "| name=" << folder->getname() << "| psid=" << folder->getpsid();
-        return task::Failed;
-    }
+    if (sid.isEmpty())
+        return REFUSED(task::Failed) << "createCatalog success but sid is empty| lsid=" << folder->getlsid()
+                                     << "| name=" << folder->getname() << "| psid=" << folder->getpsid();
     store.rows().now({{folder, {CloudDiskDb::psid, CloudDiskDb::serverParentPath}}});
     store.book().folderExists(folder->getlsid(), sid);               // calls what waits below it
     if (store.at(folder->getlsid()) != folder) folder->setsid(sid);  // the book's own may have lost it again by now

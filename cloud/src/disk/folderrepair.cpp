@@ -2,6 +2,7 @@
 
 #include "base/limits.h"
 #include "base/log.h"
+#include "base/refused.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
@@ -63,12 +64,11 @@ qint64 FolderRepair::makeAnew(const QString& folderLsid, const QString& goneSid,
 }
 
 qint64 FolderRepair::makeWithParents(const QSharedPointer<CloudFolder>& folder, const StopTest& isStopped, int level) {
-    if (folder->getplsid().isEmpty()) {
-        CLOUD_LOG(level::critical) << " upload target directory was deleted, give up recreate |lsid="
-                                   << folder->getlsid() << " |name=" << folder->getname()
-                                   << " |target psid=" << folder->getpsid() << " |localPath=" << folder->getlocalPath();
-        return task::ParentNotRepaired;
-    }
+    if (folder->getplsid().isEmpty())
+        return REFUSED(task::ParentNotRepaired)
+               << " upload target directory was deleted, give up recreate |lsid=" << folder->getlsid()
+               << " |name=" << folder->getname() << " |target psid=" << folder->getpsid()
+               << " |localPath=" << folder->getlocalPath();
     if (const qint64 code = makeAnew(folder->getplsid(), folder->getpsid(), isStopped, level + 1)) return code;
     if (isStopped()) return task::StopRequested;
     const auto parent = cache().getCloudFolderByLsid(folder->getplsid());

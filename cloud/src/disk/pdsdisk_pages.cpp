@@ -4,6 +4,7 @@
 
 #include "account/mailaccount.h"
 #include "base/log.h"
+#include "base/refused.h"
 #include "base/text/redact.h"
 #include "disk/pdsdisk.h"
 #include "net/pds/cloudpdsnet.h"
@@ -46,10 +47,7 @@ PdsDisk::Client PdsDisk::clientFor(const char* operation, const QString& account
 // The request itself may hold a login and stays out of the log.
 qint64 PdsDisk::relay(const char* operation, Relay send, const QString& account, const QString& url,
                       const QString& request, QString& response, bool xmlToJson, bool toBase64) {
-    if (account.isEmpty()) {
-        CLOUD_LOG(level::critical) << "account is empty.";
-        return NoAccount;
-    }
+    if (account.isEmpty()) return REFUSED(NoAccount) << "account is empty.";
     const Client client = clientFor(operation, account);
     return client ? (*client.*send)(url, request, response, xmlToJson, toBase64) : NoClient;
 }

@@ -4,6 +4,7 @@
 #include "base/files/filedigest.h"
 #include "base/limits.h"
 #include "base/log.h"
+#include "base/refused.h"
 #include "base/settings.h"
 #include "base/text/errorcodemanagement.h"
 #include "cache/clouddiskcache.h"
@@ -151,11 +152,9 @@ qint64 PdsUpload::create() {
     }
     qint64 code = findGroupPost(request);
     if (code == task::Ok) code = askForUpload(request);
-    if (code != task::Ok) {
-        CLOUD_LOG(level::critical) << " id = " << m_file->id << ", name = " << m_file->getname()
-                                   << ", get upload task error. err = " << code;
-        return code;
-    }
+    if (code != task::Ok)
+        return REFUSED(code) << " id = " << m_file->id << ", name = " << m_file->getname()
+                             << ", get upload task error. err = " << code;
     // Made already of what the file was; a second request would only put a second file beside it.
     const bool isThere = m_response.m_bRapidUpload || m_response.m_bExist;
     if (!isThere && fileStamp(m_path) != m_stamp) return result::FileChanged;  // the hash may be of an older content
@@ -333,6 +332,10 @@ qint64 PdsUpload::findUnheard(CloudNetUploadRequestPDSParam& request) {
 // The folder that the file was to go to is gone. Without a task for that folder the target of the whole upload is:
 // then nothing is changed, so that a later start works if somebody has put it back.
 qint64 PdsUpload::makeFolderAnew() {
+    if (isSharedSpace(m_space)) {  // whose folders are made by another API, and known by their paths, too
+        makeAnewAbove(store(), m_file);
+        return task::ParentNotRepaired;
+    }
     const qint64 code = FolderRepair::makeAnew(m_file->getplsid(), m_file->getpsid(), [this] { return isStopped(); });
     const auto folder = CloudDiskCache::instance()->getCloudFolderByLsid(m_file->getplsid());
     if (!folder || folder->operType != OperUpload) return code;

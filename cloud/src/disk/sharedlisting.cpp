@@ -1,6 +1,6 @@
 #include "sharedlisting.h"
 
-#include "base/log.h"
+#include "base/refused.h"
 #include "disk/catalogtypes.h"
 #include "net/businesstype.h"
 #include "net/patience.h"
@@ -70,11 +70,9 @@ qint64 listSharedFolder(const CloudFolder& folder, const SharedPage& listPage, c
             QList<QSharedPointer<CloudFileBase>> page;
             const qint64 code = listPage(request, page, total);
             if (mustStop()) return result::ListingStopped;
-            if (code != net::Success) {
-                CLOUD_LOG(level::critical)
-                    << " requestList return failure, name = " << folder.getname() << ", err = " << code;
-                return code;
-            }
+            if (code != net::Success)
+                return REFUSED(code) << " requestList return failure, name = " << folder.getname()
+                                     << ", err = " << code;
             listed.add(page.toVector(), total);
             if (request.toPage * PageSize >= total) return net::Success;
             if (page.isEmpty() || listed.isStuck()) return net::Failed;

@@ -20,6 +20,16 @@ void keepFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& 
     write == RowWrite::AtOnce ? store.rows().now({row}) : store.rows().later({row});
 }
 
+void makeAnewAbove(TaskStore& store, const CloudFileBasePtr& task) {
+    const CloudFileBasePtr folder = store.at(task->getplsid());
+    if (!folder) return;
+    if (folder->operType == OperUpload && folder->getsid() == task->getpsid()) {
+        store.book().folderIsGone(folder->getlsid(), folder->getsid());
+        store.book().goOn({folder->getlsid()});  // unless a person holds it
+    }
+    keepFacts(store, task, {{CloudDiskDb::psid, QString()}});  // another one may have found it first
+}
+
 QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload>& uploads) {
     QStringList unheard;
     QVector<CloudFileBasePtr> noted;

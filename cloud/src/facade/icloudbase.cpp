@@ -8,6 +8,7 @@
 #include "base/async/bell.h"
 #include "base/async/processend.h"
 #include "base/async/threadpool.h"
+#include "base/async/threadretries.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "base/settings.h"
@@ -66,7 +67,7 @@ ThreadPool& jobs() {
 template <class Work>
 void startConsumers(int count, const Producer& ids, QVector<Consumer*>& consumers, const Work& work) {
     for (int i = 0; i < count; ++i) consumers << new Consumer(ids.queue(), work);
-    for (Consumer* consumer : qAsConst(consumers)) consumer->start(QThread::InheritPriority);
+    for (Consumer* consumer : qAsConst(consumers)) startThread(*consumer);
 }
 
 }  // namespace

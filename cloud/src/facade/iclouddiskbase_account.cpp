@@ -26,11 +26,9 @@
 
 using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
-using FilePtr = QSharedPointer<CloudFileBase>;
 
 static constexpr milliseconds LongestLogout = std::chrono::seconds(10);
-static constexpr milliseconds LongestSettling = std::chrono::seconds(2);  // of clicks for all
-static constexpr int Nobody = -1;                                         // as the page's user
+static constexpr int Nobody = -1;  // as the page's user
 
 QAtomicInt ICloudDiskBase::m_h5currentUserId{-1};
 QAtomicInt ICloudDiskBase::m_h5currenttype{0};
@@ -70,9 +68,6 @@ QString ICloudDiskBase::getCurrentAccount() const {
     QMutexLocker lock(&m_textLock);
     return m_account;
 }
-int ICloudDiskBase::accountId(int) { return 0; }
-bool ICloudDiskBase::isAccessDir(int) { return false; }
-int ICloudDiskBase::getH5CurrentUserId() { return m_h5currentUserId; }
 void ICloudDiskBase::h5SetCurrentUserId(int id) {
     showPageOf(id);
     AccountManager::instance()->setCurrentUserID(id);
@@ -85,8 +80,6 @@ void ICloudDiskBase::setCurrentDirSid(const QString& sid) {
     QMutexLocker lock(&m_textLock);
     m_currentDirSid = sid;
 }
-void ICloudDiskBase::haveAccountLogin() { m_isHaveNewAccountLogin = 1; }
-void ICloudDiskBase::setCutoverStatus(int status) { m_cutoverStatus = status; }
 
 static QBasicMutex pageFolderLock;  // guards the folder that the page shows
 QString ICloudDiskBase::h5CurrentDirId() {
@@ -118,7 +111,7 @@ void ICloudDiskBase::loadListData() {
 // One that doesn't end in time keeps only its own task from being worked on.
 bool ICloudDiskBase::takeOverAccount(const QString& account) {
     TaskBook& book = cache().book();
-    m_bulk->settle(LongestSettling);  // they mean the tasks that are here now
+    m_bulk->settle();  // they mean the tasks that are here now
     {
         std::lock_guard<std::mutex> hands(takeOverLock);
         {
@@ -271,7 +264,7 @@ int ICloudDiskBase::accountLoginOut() {
     const Clock::time_point begin = Clock::now();
     const int takeOver = takeOvers;
     m_isHaveNewAccountLogin = 0;
-    m_bulk->settle(LongestSettling);
+    m_bulk->settle();
     m_news->forget();
     TaskBook &book = cache().book(), &mountedBook = CloudMountCache::instance()->book();
     for (TaskBook* const each : {&book, &mountedBook})

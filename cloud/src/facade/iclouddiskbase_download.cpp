@@ -2,6 +2,8 @@
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
+#include "base/refused.h"
+#include "bulkcommands.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
@@ -12,8 +14,6 @@
 #include "pages/messages.h"
 #include "schedule/taskqueuemanager.h"
 #include "transferbatch.h"
-
-using FilePtr = QSharedPointer<CloudFileBase>;
 
 // Gives the files that have their rows. Others are no tasks any more, see download::store(). A folder needs none before
 // its scan, which tells when the disk is full.
@@ -46,11 +46,10 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
                                const QString& sessionId) {
     CLOUD_LOG_PLAIN(level::info) << "start, dir = " << dir;
     const bool isNobodys = accId == -1 || pages::isOfAnother(accId, m_userId) || getCurrentAccount().isEmpty();
-    if (requests.isEmpty() || isNobodys || dir.isEmpty()) {
-        CLOUD_LOG(level::critical) << " request = " << requests.size() << ", accId = " << accId << ", dir = " << dir
-                                   << ", parameter is error. ";
-        return 1;
-    }
+    if (requests.isEmpty() || isNobodys || dir.isEmpty())
+        return REFUSED(1) << " request = " << requests.size() << ", accId = " << accId << ", dir = " << dir
+                          << ", parameter is error. ";
+    m_bulk->settle();
     forgetDownloadsThatEnded();
     CLOUD_LOG_PLAIN(level::info) << "generate task start, dir = " << dir;
     TaskQueueManager& queues = *TaskQueueManager::instance();

@@ -5,6 +5,7 @@
 #include "base/files/cxfileinfo.h"
 #include "base/files/freelocalname.h"
 #include "base/log.h"
+#include "base/refused.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskmanager.h"
@@ -17,7 +18,6 @@
 
 namespace {
 
-using FilePtr = QSharedPointer<CloudFileBase>;
 using Files = QVector<FilePtr>;
 
 void refreshLists() { pages::resetLists(); }
@@ -323,10 +323,7 @@ private:
 
 int ICloudDiskBase::downloadDir(QSharedPointer<CloudFileBase> node) {
     const auto folder = node.dynamicCast<CloudFolder>();
-    if (!folder) {
-        CLOUD_LOG(level::critical) << " parameter inputed is error.";
-        return task::Failed;
-    }
+    if (!folder) return REFUSED(task::Failed) << " parameter inputed is error.";
     if (folder->totalFileCount == 0 && folder->totalDirCount == 0) download::askTotals(*folder, {});
     CLOUD_LOG_BAR(level::critical, "CLOUD", "Down") << "info=begin for file list";
     FolderScan scan(folder);

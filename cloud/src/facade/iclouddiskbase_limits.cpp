@@ -11,8 +11,6 @@
 #include "transferbatch.h"
 #include "uploadadmission.h"
 
-using FilePtr = QSharedPointer<CloudFileBase>;
-
 bool ICloudDiskBase::checkLimit(const QString& localPath, int& count, int limit) {
     return upload::countFiles("checkLimit", localPath, count, limit);
 }

@@ -9,8 +9,6 @@ namespace {
 
 constexpr int MostFrontMounted = 10;
 
-using FilePtr = QSharedPointer<CloudFileBase>;
-
 // Newest first; entries without a record go.
 template <class Id, class Find>
 QVector<Id> newestFirst(const QVector<Id>& ids, Find find) {

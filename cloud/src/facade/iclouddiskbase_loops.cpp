@@ -1,4 +1,5 @@
 #include <QThread>
+#include <QThreadPool>
 
 #include "base/async/processend.h"
 #include "base/async/threadretries.h"
@@ -53,8 +54,7 @@ void startPacing() {
     ConsumerManager* const manager = ConsumerManager::instance();
     manager->moveToThread(pacing);
     QObject::connect(pacing, &QThread::started, manager, &ConsumerManager::sigStartTimer);
-    awaitThread();
-    pacing->start(QThread::InheritPriority);
+    startThread(*pacing);
 }
 
 }  // namespace
@@ -67,14 +67,11 @@ void ICloudDiskBase::init() {
     repairFolderSizesOnce();
     startPacing();
 
-    m_transThreadPool.setMaxThreadCount(39);
     createAndStartTransTaskProcess(TaskProcessThread::Uploads, 1, m_transThreadPool, m_transTaskProcess, false);
     createAndStartTransTaskProcess(TaskProcessThread::Downloads, 1, m_transThreadPool, m_transTaskProcess, false);
     createAndStartTransTaskProcess(TaskProcessThread::FolderRepairs, 1, m_transThreadPool, m_transTaskProcess, true);
-    m_nonUpDownThreadPool.setMaxThreadCount(10);
     createAndStartTransTaskProcess(TaskProcessThread::OtherTasks, 10, m_nonUpDownThreadPool, m_nonUpDownTaskProcess,
                                    true);
-    m_scanThreadPool.setMaxThreadCount(5);
     createAndStartTransTaskProcess(TaskProcessThread::Scans, 5, m_scanThreadPool, m_scanTaskProcess, true);
     QThreadPool::globalInstance()->setMaxThreadCount(24);
     // One of each kind always works. The pacing's first tick would come too late for the user's first click.
@@ -106,32 +103,30 @@ ICloudDiskBase::~ICloudDiskBase() {
         }
     }
     handleSleepControl(pages::AllowSleep);
-    for (QThreadPool* pool : {&m_transThreadPool, &m_nonUpDownThreadPool, &m_scanThreadPool}) pool->waitForDone();
+    for (ThreadPool* pool : {&m_transThreadPool, &m_nonUpDownThreadPool, &m_scanThreadPool}) pool->waitForIdle();
     for (auto* loops : {&m_transTaskProcess, &m_nonUpDownTaskProcess, &m_scanTaskProcess}) qDeleteAll(*loops);
     qDeleteAll(m_mountTaskProcess);
 }
 
-void ICloudDiskBase::createAndStartTransTaskProcess(int type, int count, QThreadPool& pool,
+void ICloudDiskBase::createAndStartTransTaskProcess(int type, int count, ThreadPool& pool,
                                                     std::vector<TaskProcessThread*>& loops, bool hold) {
     for (int index = 0; index < count; index++) {
         auto* const loop = new TaskProcessThread(type);
         loop->setPaused(hold);
         loops.push_back(loop);
-        awaitThread();
-        pool.start(loop);
+        pool.enqueue([loop] { loop->run(); });
         CLOUD_LOG_PLAIN(level::info) << "start TransTaskProcessThread  index:" << index << " type:" << type
                                      << " threadid:" << loop->threadId();
     }
 }
 
-void ICloudDiskBase::createAndStartMountTaskProcess(int type, int count, QThreadPool& pool,
+void ICloudDiskBase::createAndStartMountTaskProcess(int type, int count, ThreadPool& pool,
                                                     std::vector<TaskMountProcessThread*>& loops, bool isEnabled) {
     for (int index = 0; index < count; index++) {
         auto* const loop = new TaskMountProcessThread(type);
         loop->setEnabled(isEnabled);
         loops.push_back(loop);
-        awaitThread();
-        pool.start(loop);
+        pool.enqueue([loop] { loop->run(); });
         CLOUD_LOG_PLAIN(level::info) << "start MountTaskProcessThread  index:" << index << " type:" << type
                                      << " threadid:" << loop->threadId();
     }
@@ -148,11 +143,6 @@ void ICloudDiskBase::ensureMountTaskProcessStarted() {
     start(TaskMountProcessThread::Downloads, 10);
     start(TaskMountProcessThread::FolderRepairs, 1);
 }
-
-std::vector<TaskProcessThread*> ICloudDiskBase::otherTaskLoops() const { return m_nonUpDownTaskProcess; }
-std::vector<TaskProcessThread*> ICloudDiskBase::scanLoops() const { return m_scanTaskProcess; }
-
-void ICloudDiskBase::stopAllTransferThreads() { endTransferThreads(); }
 
 bool ICloudDiskBase::endTransferThreads() {
     signalTransferThreads();
@@ -185,8 +175,8 @@ bool ICloudDiskBase::awaitTransferThreads() {
     bool haveEnded = !pacing || pacing->wait(ulong(timeForOnePool().count()));
     haveEnded = m_bulk->end(timeForOnePool()) && haveEnded;
     haveEnded = queues().stopAllPools() && haveEnded;  // with the queues, at which loops may be waiting for a key
-    for (QThreadPool* pool : {&m_transThreadPool, &m_nonUpDownThreadPool, &m_scanThreadPool})
-        haveEnded = pool->waitForDone(int(timeForOnePool().count())) && haveEnded;
+    for (ThreadPool* pool : {&m_transThreadPool, &m_nonUpDownThreadPool, &m_scanThreadPool})
+        haveEnded = pool->waitForIdle(timeForOnePool()) && haveEnded;
     CLOUD_LOG(level::critical) << "transfer threads stop signaled and drained(bounded).";
     return haveEnded;
 }

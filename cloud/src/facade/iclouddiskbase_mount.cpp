@@ -6,6 +6,8 @@
 #include "base/host/hooks.h"
 #include "base/limits.h"
 #include "base/log.h"
+#include "base/refused.h"
+#include "bulkcommands.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
@@ -23,8 +25,6 @@
 #include "transferbatch.h"
 #include "uploadadmission.h"
 
-using FilePtr = QSharedPointer<CloudFileBase>;
-
 namespace {
 
 MountTaskQueueManager& driveQueues() { return *MountTaskQueueManager::instance(); }
@@ -40,7 +40,6 @@ int ICloudDiskBase::h5MountUploadEx(const QString& psid, int accId, const QVecto
                                     const QString& serverParentPath, const QString& businessRootSid, int,
                                     const QString& seqNo, const QString& upSrvFilePath, const QString& sessionId) {
     forgetUploadsThatEnded();
-    drive().setSeqNo(seqNo);
     const QString target = psid.isEmpty() ? h5CurrentDirId() : psid;
     if (psid.isEmpty())
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
@@ -60,6 +59,7 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
                                 const QString& seqNo, int businessType, int h5CatalogType,
                                 const QString& serverParentPath, const QString& businessRootSid,
                                 const QString& upSrvFilePath, int isOfficeFile, const QString& sessionId) {
+    m_bulk->settle();
     const mounted::Walk walk = walkMounted(Direction::Up);  // another account's login ends the request, too
     const int accountId = drive().accountId();
     if (accountId == -1) {
@@ -113,10 +113,7 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
     if (task->id == -1) return int(task::DiskFull);
     if (!drive().at(task->getlsid())) return int(task::StopRequested);
     walk.added({task});
-    if (failure) {
-        CLOUD_LOG(level::critical) << " psid = " << psid << "| path = " << path << "| type of file is nuknow. ";
-        return failure;
-    }
+    if (failure) return REFUSED(failure) << " psid = " << psid << "| path = " << path << "| type of file is nuknow. ";
     const auto folder = task.dynamicCast<CloudFolder>();
     return folder ? int(mounted::goThrough(folder, walk)) : 0;
 }
@@ -138,13 +135,12 @@ mounted::Walk ICloudDiskBase::walkMounted(Direction direction) {
 
 int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& localDir,
                                     const QString& seqNo) {
+    m_bulk->settle();
     const mounted::Walk walk = walkMounted(Direction::Down);
     const bool isNobodys = accId == -1 || pages::isOfAnother(accId, m_userId) || getCurrentAccount().isEmpty();
-    if (requests.isEmpty() || isNobodys || localDir.isEmpty()) {
-        CLOUD_LOG(level::critical) << " request = " << requests.size() << ", accId = " << accId
-                                   << ", dir = " << localDir << ", parameter is error. ";
-        return 1;
-    }
+    if (requests.isEmpty() || isNobodys || localDir.isEmpty())
+        return REFUSED(1) << " request = " << requests.size() << ", accId = " << accId << ", dir = " << localDir
+                          << ", parameter is error. ";
     driveQueues().setDownloadStopped(false);
     forgetDownloadsThatEnded();
     QVector<FilePtr> tasks;
@@ -202,15 +198,11 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
                                            const mounted::Walk* request) {
     const mounted::Walk walk = request ? *request : walkMounted(Direction::Down);
     const auto file = node.dynamicCast<CloudFile>();
-    if (!file || localDir.isEmpty()) {
-        CLOUD_LOG(level::critical) << (file ? " local dir is empty." : " parameter inputed is error.");
-        return 1;
-    }
-    if (mounted::haveTooManyDownloads()) {
-        CLOUD_LOG(level::critical) << " sid = " << file->getsid() << ", name = " << file->getname()
-                                   << " number downloaded is bigger than " << limits::MostTransfers;
-        return mounted::TooManyDownloads;
-    }
+    if (!file || localDir.isEmpty())
+        return REFUSED(1) << (file ? " local dir is empty." : " parameter inputed is error.");
+    if (mounted::haveTooManyDownloads())
+        return REFUSED(mounted::TooManyDownloads) << " sid = " << file->getsid() << ", name = " << file->getname()
+                                                  << " number downloaded is bigger than " << limits::MostTransfers;
     if (!request) CXDir::mkpath(localDir);
     file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;
     if (openLocalExistFile(file, localDir + '/' + safeLocalName(file->getname())) == 0) return 0;
@@ -236,10 +228,7 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
 
 int ICloudDiskBase::mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, const QString& localDir, const QString&,
                                            const mounted::Walk* request) {
-    if (!folder) {
-        CLOUD_LOG(level::critical) << " parameter inputed is error.";
-        return 1;
-    }
+    if (!folder) return REFUSED(1) << " parameter inputed is error.";
     if (!request) CXDir::mkpath(localDir);
     if (folder->getlocalPath().isEmpty()) folder->setlocalPath(localDir + '/' + safeLocalName(folder->getname()));
     const mounted::Walk walk = request ? *request : walkMounted(Direction::Down);
@@ -255,23 +244,18 @@ int ICloudDiskBase::mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, c
 // A request that still makes tasks of a folder keeps it; it comes again with the next login or start.
 void ICloudDiskBase::goThroughMountedFolders() {
     if (drive().unwalkedFolders().isEmpty()) return;
-    m_transThreadPool.start([uploads = walkMounted(Direction::Up), downloads = walkMounted(Direction::Down)] {
+    m_transThreadPool.enqueue([uploads = walkMounted(Direction::Up), downloads = walkMounted(Direction::Down)] {
         mounted::goThroughRest(uploads, downloads);
     });
 }
 
 int ICloudDiskBase::mountOpenFileById(int userId, CloudH5DownloadRequest& request) {
-    if (userId == -1) {
-        CLOUD_LOG(level::critical) << " parameter is error. id is invalid";
-        return 1;
-    }
+    if (userId == -1) return REFUSED(1) << " parameter is error. id is invalid";
     QVector<FilePtr> tasks;
     genDownNode(request, userId, -1, {}, tasks);
     const QString folder = CloudDiskManager::instance()->defaultFileStorageDir();
-    if (folder.isEmpty()) {
-        CLOUD_LOG(level::critical) << "  name = " << request.name << ", storage folder get failure, path is empty";
-        return 1;
-    }
+    if (folder.isEmpty())
+        return REFUSED(1) << "  name = " << request.name << ", storage folder get failure, path is empty";
     for (const FilePtr& task : qAsConst(tasks)) {
         if (!task.dynamicCast<CloudFile>()) continue;
         const int code = mountDoAddDownloadBase(task, folder, folder, request.openMode);
@@ -290,7 +274,6 @@ void ICloudDiskBase::mountAddToUploadQueue(const QVector<int>& ids) {
     ensureMountTaskProcessStarted();
     drive().book().start(drive().keysOf(ids));
 }
-void ICloudDiskBase::mountAddToDownQueue(const QVector<int>& ids) { mountAddToUploadQueue(ids); }
 void ICloudDiskBase::mountAddToUploadQueue(const QVector<FilePtr>& tasks) {
     QVector<int> ids;
     for (const FilePtr& task : tasks) {

@@ -1,4 +1,5 @@
 #include "base/log.h"
+#include "base/refused.h"
 #include "cache/cache.h"
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
@@ -52,16 +53,11 @@ int ICloudDiskBase::onH5GetTransferCountEx(int userId, int type, QJsonValue& res
             : pages::countsOf(userId, type,
                               {[&] { return shown(Direction::Up); }, [&] { return shown(Direction::Down); }, ended,
                                [&] { return newSyncdiskListCount(); }, [&] { return BackupdiskListCount(); }});
-    if (counts.isEmpty()) {
-        CLOUD_LOG(level::critical) << " parameter is error.  userId = " << userId << " type = " << type;
-        return 1;
-    }
+    if (counts.isEmpty()) return REFUSED(1) << " parameter is error.  userId = " << userId << " type = " << type;
     result = counts;
     pages::answer(text, tag, counts);
     return 0;
 }
-
-int ICloudDiskBase::onH5GetTransferCount(int, int, QJsonValue&) { return 0; }
 
 // ---- folders whose listing has changed ----
 

@@ -8,6 +8,7 @@
 #include "base/async/asynop.h"
 #include "base/log.h"
 #include "base/records/blockdata.h"
+#include "base/refused.h"
 #include "cache/cache.h"
 #include "cache/taskstatus.h"
 #include "disk/clouddiskmanager.h"
@@ -18,8 +19,6 @@
 #include "pages/messages.h"
 #include "pdslisting.h"
 #include "stoppedfolders.h"
-
-using FilePtr = QSharedPointer<CloudFileBase>;
 
 namespace {
 
@@ -129,10 +128,7 @@ int ICloudDiskBase::h5GetServerFolders(QString id, int type, QJsonValue& answer,
     const FilePtr task = type == DiskTask ? cache().at(id)
                          : row == -1      ? FilePtr()
                                           : CloudMountCache::instance()->at(row);
-    if (!task) {
-        CLOUD_LOG(level::critical) << " cache not found, fileID = " << id;
-        return 1;
-    }
+    if (!task) return REFUSED(1) << " cache not found, fileID = " << id;
     const QJsonArray bar = navigationBar(task, type);
     CLOUD_LOG(level::critical) << "file open server path = " << QJsonDocument(bar).toJson(QJsonDocument::Compact);
     answer = QJsonObject{{"cloudType", type == MountedTask ? int(MountedTask) : task->businessType.loadAcquire()},
@@ -194,8 +190,6 @@ void ICloudDiskBase::responseFail(int error, int dirType, int number, QString co
 }
 
 // ---- the address of one file ----
-
-qint64 ICloudDiskBase::onH5GetDownloadUrl(const CloudH5DownloadRequest& request) { return getDownloadUrl(request); }
 
 // Files of shared spaces have none for a page: they get an empty one.
 qint64 ICloudDiskBase::getDownloadUrl(const CloudH5DownloadRequest& request) {

@@ -3,8 +3,6 @@
 #include "facade/iclouddiskbase.h"
 #include "schedule/queues.h"
 
-using FilePtr = QSharedPointer<CloudFileBase>;
-
 bool ICloudDiskBase::isUploading(const QString& lsid) { return queues().isUploading(lsid); }
 bool ICloudDiskBase::isDownloading(const QString& lsid) { return queues().isDownloading(lsid); }
 bool ICloudDiskBase::isNonUpDownRuning(const QString& lsid) { return queues().containsNonUpDownTask(lsid); }

@@ -7,6 +7,7 @@
 #include "account/accountwatch.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
+#include "bulkcommands.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "cache/uploadrecord.h"
@@ -19,8 +20,6 @@
 #include "schedule/queues.h"
 #include "transferbatch.h"
 #include "uploadadmission.h"
-
-using FilePtr = QSharedPointer<CloudFileBase>;
 
 struct ICloudDiskBase::UploadRequest {
     QVector<QString> paths;
@@ -49,8 +48,7 @@ class OpenBatch {
 public:
     explicit OpenBatch(const QString& seqNo) : m_seqNo(seqNo) { cache().addUploadTaskSeqNo(seqNo); }
     ~OpenBatch() { cache().removeUploadTaskSeqNo(m_seqNo); }
-    OpenBatch(const OpenBatch&) = delete;
-    OpenBatch& operator=(const OpenBatch&) = delete;
+    Q_DISABLE_COPY(OpenBatch)
 
 private:
     const QString m_seqNo;
@@ -85,7 +83,6 @@ int ICloudDiskBase::h5UploadEx(const QString& psid, int accId, QVector<QString>&
         QMutexLocker lock(&m_addDownloadLock);
         restartSpeedStatistic();
     }
-    cache().setSeqNo(seqNo);
 
     const QString target = psid.isEmpty() ? h5CurrentDirId() : psid;
     const auto describe = [&](const char* end) {
@@ -139,6 +136,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
             << " psid = " << request.psid << "| paths = " << paths << "| accountId was got failure.";
         return 1;
     }
+    m_bulk->settle();
     CloudDiskPDSManager::instance()->takeSboxSession(businessType, sessionId);
     CLOUD_LOG_PLAIN(level::info) << "count limit start, paths = " << paths.size();
     const int active = cache().activeUploadFileCountForLimit(cache().accountId());

@@ -10,8 +10,6 @@
 #include "transfer/paralleldirscanner.h"
 #include "uploadadmission.h"
 
-using FilePtr = QSharedPointer<CloudFileBase>;
-
 namespace {
 
 // One walk through a local folder, in which every entry becomes a task. Its members are called from many threads.

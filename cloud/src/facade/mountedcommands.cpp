@@ -88,8 +88,14 @@ bool mounted::pause(const QVector<int>& ids) {
 }
 
 bool mounted::stop(const QVector<int>& ids) {
+    QVector<int> unread;  // folders that have been made, but whose contents are still looked for
+    for (const int id : ids)
+        if (const auto folder = drive().getCloudFolderById(id);
+            folder && !folder->scanFinished && task::state(folder->status) == State::Finished)
+            unread.append(id);
+    if (!unread.isEmpty()) drive().deleteDB(unread);  // which ends that
     const Tasks tasks = unfinished(ids);
-    if (tasks.isEmpty()) return false;
+    if (tasks.isEmpty()) return !unread.isEmpty();
     drive().addDelRecord(ids);
     if (ids.size() > 1) noteBatches(tasks);
     takeOffQueues(ids);

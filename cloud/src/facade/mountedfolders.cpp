@@ -44,8 +44,7 @@ public:
         std::lock_guard<std::mutex> lock(mutex());
         if (m_isMine) keys().remove(m_key);
     }
-    InWork(const InWork&) = delete;
-    InWork& operator=(const InWork&) = delete;
+    Q_DISABLE_COPY(InWork)
     bool isMine() const { return m_isMine; }
 
 private:

@@ -1,5 +1,7 @@
 #include "stoppedfolders.h"
 
+#include <algorithm>
+
 #include "cache/cache.h"
 #include "commandtasks.h"
 #include "listtests.h"
@@ -32,9 +34,17 @@ Snapshot ofUpload(const QSharedPointer<CloudFolder>& folder) {
     return {finished, total > 0 && finished >= total ? STAGE_DONE : STAGE_PARTLY, true};
 }
 
+// The folder's own count of what has ended includes the files that were stopped with it.
+bool hasArrived(const CloudFileBasePtr& task) {
+    return task->nodeType == NodeFile && task->status == STATUS_DOWN_FINISH;
+}
+
 Snapshot ofDownload(const QSharedPointer<CloudFolder>& folder) {
     const qint64 current = listtests::progressOf(folder).current;
-    const bool hasProgress = current > 0 || folder->finishedChildCount > 0 || folder->errorChildCount > 0;
+    const TaskBook::Tasks below =
+        current > 0 ? TaskBook::Tasks() : cache().book().below(folder->getlsid(), false);  // files may be empty
+    const bool hasProgress =
+        current > 0 || folder->errorChildCount > 0 || std::any_of(below.begin(), below.end(), hasArrived);
     if (listtests::isDownloadFolderComplete(folder)) return {current, STAGE_DONE, hasProgress};
     return {current, hasProgress ? STAGE_PARTLY : STAGE_FAILED, hasProgress};
 }

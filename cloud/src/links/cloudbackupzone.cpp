@@ -70,4 +70,3 @@ void CCloudBackupZone::noteLogin(const QString& account, bool isLogon) {
 int CCloudBackupZone::callCloudSyncDiskExe() { return m_process->startAnew() ? 0 : -1; }
 int CCloudBackupZone::resumeCloudSyncDiskExe() { return m_process->startUnlessRunning() ? 0 : -1; }
 int CCloudBackupZone::stopCloudSyncDiskExe() { return m_process->stop() ? 0 : -1; }
-int CCloudBackupZone::closeCloudSyncDiskExe() { return askPlain("closeBackupDisk").result(); }

@@ -6,9 +6,9 @@
 
 #include "account/accountmanager.h"
 #include "base/host/hooks.h"
-#include "base/log.h"
 #include "base/records/namedmembers.h"
 #include "base/records/notify.h"
+#include "base/refused.h"
 #include "companionvalues.h"
 #include "hostnews.h"
 #include "links/cloudsyncdisk.h"
@@ -126,10 +126,6 @@ bool CCloudSyncDisk::getSyncTaskStatus(const H5OnOffNSDReq& request) {
     return sendObject(message);
 }
 
-int CCloudSyncDisk::sendMessage(const QString& message) { return sendData(message) ? 0 : 1; }
-
-qint64 CCloudSyncDisk::postMessage(const QString& message) { return sendMessage(message); }
-
 // ---- Answers and pushes
 
 void CCloudSyncDisk::tellHost(const QString& function, const QString& message, const QJsonObject& object) {
@@ -214,11 +210,9 @@ void CCloudSyncDisk::HandleSyncFinishedNotice(const QString& message) {
 }
 
 int CCloudSyncDisk::h5PushMessage(int userId, int messageType) {
-    if (userId == -1) {
-        CLOUD_LOG(level::critical) << " userId is invalid. "
-                                   << "m_h5currentUserId = " << userId << ", msg = " << messageType;
-        return 1;
-    }
+    if (userId == -1)
+        return REFUSED(1) << " userId is invalid. "
+                          << "m_h5currentUserId = " << userId << ", msg = " << messageType;
     hostnews::tellPages(userId, messageType);
     return 0;
 }

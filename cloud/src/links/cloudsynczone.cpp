@@ -23,10 +23,6 @@ void CCloudSyncZone::meetPeer() {
 
 void CCloudSyncZone::greetPeer() { updateAccount(AccountManager::instance()->getCurrentAccount()); }
 
-void CCloudSyncZone::checkPeer(bool isOnline) { m_isConnectToSync = isOnline; }
-
-bool CCloudSyncZone::isOnlineAnswer(const QByteArray&, const QByteArray&) const { return true; }
-
 void CCloudSyncZone::noteLogin(const QString& account, bool isLogon) {
     m_nTransListSyncingCnt = 0;
     m_nTransListWaitingCnt = 0;

@@ -30,8 +30,6 @@ LinkReply CCloudSyncZone::askAloud(const char* word, const QJsonObject& body, st
 int CCloudSyncZone::callCloudSyncDiskExe() {
     return 0;  // it isn't ours to start or to end
 }
-int CCloudSyncZone::resumeCloudSyncDiskExe() { return -1; }
-int CCloudSyncZone::stopCloudSyncDiskExe() { return -1; }
 int CCloudSyncZone::closeCloudSyncDiskExe() {
     constexpr std::chrono::seconds HostEndsToo{5};
     return askPlain("closeSyncDisk", HostEndsToo).result();
@@ -153,15 +151,9 @@ bool CCloudSyncZone::setSyncDiskState(const H5OnOffNSDReq& request, H5NSDBase& r
     return !reply.isSuccess();
 }
 
-bool CCloudSyncZone::immediatelySync() { return askPlain("immediatelySync").isSuccess(); }
-
 bool CCloudSyncZone::openedByExplorer() {
     SyncDiskNotificationManager::instance()->openByExplorer();
     return true;
-}
-
-int CCloudSyncZone::clearSyncTask(const QString& account) {
-    return ask("clearSyncTask", {{"account", account}}).refusal();
 }
 
 int CCloudSyncZone::removeSyncTask(const QString& account, const QString& taskId) {

@@ -75,8 +75,6 @@ bool CompanionLink::isClosing() const {
     return m_isClosed || QCoreApplication::closingDown() || ProcessEnd::hasBegun();
 }
 
-bool CompanionLink::isSilenceOwn() const { return isClosing() || m_onlineResults[true] != 0; }
-
 SpdlogStream CompanionLink::logLine(level::Level lineLevel, const char* member, const char* file, int line) const {
     SpdlogStream text = SpdlogBridge::getInstance().stream(lineLevel).at(file, line);
     text << m_facts.zone << "::" << member;

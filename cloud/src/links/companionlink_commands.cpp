@@ -38,9 +38,6 @@ LinkReply CompanionLink::exchange(const QByteArray& request, std::chrono::millis
     return reply;
 }
 
-int CompanionLink::checkOnline() { return askOnline(false, "checkOnline"); }
-int CompanionLink::checkSelfOnline() { return askOnline(true, "checkSelfOnline"); }
-
 int CompanionLink::askOnline(bool toSelf, const char* caller) {
     const QByteArray request = "checkOnline\r\n";
     QByteArray answer;
@@ -58,8 +55,6 @@ int CompanionLink::logonAccount(const QString& account) {
     if (AccountManager::instance()->getAccountInfo(account, login)) noteLogin(account, true);  // it may have left
     return sendAccountData(account, "logonAccount");
 }
-
-int CompanionLink::updateAccount(const QString& account) { return sendAccountData(account, "updateAccount"); }
 
 int CompanionLink::logoutAccount(const QString& account) {
     noteLogin(account, false);

@@ -115,8 +115,6 @@ void ServiceChannel::onIpcGetDiskinfo(const Request& request) {
     succeed(request, {{"disksize", disk.total}, {"freedisksize", disk.free}});
 }
 
-void ServiceChannel::onIpcCheckOnline(const Request& request) { succeed(request); }
-
 void ServiceChannel::onIpcUpdateToken(const Request& request) {
     AccountLogin::AccountData login;
     if (!AccountManager::instance()->getAccountInfo(request.body["UserName"].toString(), login))

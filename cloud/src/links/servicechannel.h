@@ -25,7 +25,7 @@ private:
     void onIpcNewChannel(const Request& request);
     void onIpcGetMessage(const Request& request);
     void onIpcGetDiskinfo(const Request& request);
-    void onIpcCheckOnline(const Request& request);
+    void onIpcCheckOnline(const Request& request) { succeed(request); }
     void onIpcUpdateToken(const Request& request);
     void onIpcNotifyH5Refresh(const Request& request);
 

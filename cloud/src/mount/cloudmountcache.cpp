@@ -149,17 +149,7 @@ void CloudMountCache::goOn() {
     inParts(keys, [this](const TaskBook::Keys& part) { m_book.start(part); });
 }
 
-void CloudMountCache::setSeqNo(const QString& seqNo) {
-    QMutexLocker lock(&m_mutex);
-    m_seqNo = seqNo;
-}
-
 // ---- tasks ----
-
-QSharedPointer<CloudFile> CloudMountCache::getCloudFileById(int id) const { return at(id).dynamicCast<CloudFile>(); }
-QSharedPointer<CloudFolder> CloudMountCache::getCloudFolderById(int id) const {
-    return at(id).dynamicCast<CloudFolder>();
-}
 
 TaskBook::Keys CloudMountCache::keysOf(const QVector<int>& ids) const {
     TaskBook::Keys keys;
@@ -308,7 +298,6 @@ QVector<int> CloudMountCache::finishList(int accountId) const {
     std::sort(ids.begin(), ids.end());
     return ids;
 }
-QVector<int> CloudMountCache::finishListClear(int accountId) const { return finishList(accountId); }
 
 QVector<QSharedPointer<CloudFolder>> CloudMountCache::unwalkedFolders() const {
     QVector<QSharedPointer<CloudFolder>> folders;
@@ -329,8 +318,6 @@ void CloudMountCache::stopWalks(Direction direction) {
     }
     if (!due.isEmpty()) m_rows.now(due);
 }
-
-int CloudMountCache::downloadNumber() const { return m_book.openDownloads(); }
 
 bool CloudMountCache::delDirNode(int accountId) const {
     const auto tasks = m_book.all();
@@ -417,9 +404,7 @@ int CloudMountCache::delDownloadList(const QVector<int>& ids) {
     return 0;
 }
 
-void CloudMountCache::clearAll() { m_book.clear(); }
-
-// ---- batches, removed tasks ----
+// ---- batches ----
 
 bool CloudMountCache::addDownLoadSeqNo(const QString& seqNo) {
     QMutexLocker lock(&m_mutex);
@@ -470,24 +455,6 @@ bool CloudMountCache::takeBatchEnd(const QString& seqNo, bool& isWhole) {
     Batch& batch = m_batchesUnderWay[seqNo];
     isWhole = batch.isWhole;
     return !batch.requests && !std::exchange(batch.isTold, true);
-}
-
-void CloudMountCache::addDelRecord(const QVector<int>& ids) {
-    QMutexLocker lock(&m_mutex);
-    for (const int id : ids) m_deleted.insert(id);
-}
-QSet<int> CloudMountCache::getDelRecord() const {
-    QMutexLocker lock(&m_mutex);
-    return m_deleted;
-}
-bool CloudMountCache::isDeleted(int id) const {
-    QMutexLocker lock(&m_mutex);
-    return m_deleted.contains(id);
-}
-
-void CloudMountCache::forgetDeleted(int id) {
-    QMutexLocker lock(&m_mutex);
-    m_deleted.remove(id);
 }
 
 // ---- the table ----

@@ -29,12 +29,7 @@ void MountTaskQueueManager::pushUploadTasks(QList<int> ids) {
     m_uploads.put(textsOf(ids));
     bells.uploads.ring();
 }
-int MountTaskQueueManager::takeUploadTask() { return m_uploads.take().toInt(); }
-bool MountTaskQueueManager::isUploadQueueEmpty() const { return m_uploads.isEmpty(); }
-int MountTaskQueueManager::uploadQueueSize() const { return m_uploads.size(); }
-bool MountTaskQueueManager::containsTask(int id) const { return m_uploads.contains(QString::number(id)); }
 void MountTaskQueueManager::removeUploads(const QVector<int>& ids) { m_uploads.remove(textsOf(ids.toList())); }
-void MountTaskQueueManager::clearUploadQueue() { m_uploads.clear(); }
 
 void MountTaskQueueManager::pushDownloadTask(int id) { pushDownloadTasks({id}); }
 void MountTaskQueueManager::pushDownloadTasks(QList<int> ids) {
@@ -42,11 +37,7 @@ void MountTaskQueueManager::pushDownloadTasks(QList<int> ids) {
     m_downloads.put(textsOf(ids));
     bells.downloads.ring();
 }
-int MountTaskQueueManager::takeDownloadTask() { return m_downloads.take().toInt(); }
-bool MountTaskQueueManager::isDownloadQueueEmpty() const { return m_downloads.isEmpty(); }
-bool MountTaskQueueManager::containsDownloadTask(int id) const { return m_downloads.contains(QString::number(id)); }
 void MountTaskQueueManager::removeDownloads(const QVector<int>& ids) { m_downloads.remove(textsOf(ids.toList())); }
-void MountTaskQueueManager::clearDownloadQueue() { m_downloads.clear(); }
 
 // ---- folders ----
 
@@ -55,8 +46,6 @@ void MountTaskQueueManager::pushNonUpDownTasks(QList<int> ids) {
     m_folders.put(textsOf(ids));
     bells.folders.ring();
 }
-int MountTaskQueueManager::takeNonUpDownTask() { return m_folders.take().toInt(); }
-bool MountTaskQueueManager::isNonUpDownQueueEmpty() const { return m_folders.isEmpty(); }
 
 // ---- stops ----
 
@@ -101,10 +90,5 @@ QVector<BlockData> MountTaskQueueManager::takeBlockRepairRequests() {
     QMutexLocker lock(&m_requestMutex);
     return std::exchange(m_requests, {});
 }
-void MountTaskQueueManager::clearBlockRepairRequests() { takeBlockRepairRequests(); }
 
 // ---- for the loops ----
-
-int MountTaskQueueManager::takeUploadNow() { return m_uploads.takeNow().toInt(); }
-int MountTaskQueueManager::takeDownloadNow() { return m_downloads.takeNow().toInt(); }
-int MountTaskQueueManager::takeFolderNow() { return m_folders.takeNow().toInt(); }

@@ -3,7 +3,6 @@
 #include "base/log.h"
 #include "cache/sameness.h"
 #include "disk/taskfacts.h"
-#include "lostfolders.h"
 
 SliceScheduler& MountUpload::scheduler() {
     constexpr qint64 SmallestForMany = 30 << 20;

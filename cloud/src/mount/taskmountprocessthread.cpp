@@ -5,8 +5,6 @@
 #include "cache/taskcodes.h"
 #include "mount/mounttaskqueuemanager.h"
 
-using FilePtr = QSharedPointer<CloudFileBase>;
-
 static MountTaskQueueManager& queues() { return *MountTaskQueueManager::instance(); }
 
 TaskMountProcessThread::TaskMountProcessThread(int threadType, QObject* parent)

@@ -15,8 +15,6 @@
 #include "schedule/transfernotices.h"
 #include "transfer/targetfolder.h"
 
-using FilePtr = QSharedPointer<CloudFileBase>;
-
 namespace {
 
 enum BatchToast { AllDownloaded = 1005, SomeFailed = 1006, AllFailed = 1007 };

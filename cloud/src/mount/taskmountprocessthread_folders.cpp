@@ -2,7 +2,7 @@
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
-#include "lostfolders.h"
+#include "disk/taskfacts.h"
 #include "mount/cloudmountpdsmanager.h"
 #include "mount/drive.h"
 #include "mount/mounttaskqueuemanager.h"
@@ -11,7 +11,6 @@
 #include "schedule/transferfacade.h"
 #include "schedule/transfernotices.h"
 
-using FilePtr = QSharedPointer<CloudFileBase>;
 using task::State;
 
 namespace {

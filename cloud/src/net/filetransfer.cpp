@@ -4,6 +4,7 @@
 
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
+#include "base/refused.h"
 #include "base/text/redact.h"
 #include "net/envelope.h"
 #include "net/resultcodes.h"
@@ -114,11 +115,9 @@ qint64 downloadSlice(const TransferTarget& target, quint64 begin, quint64 end, Q
 qint64 uploadAnnounced(const TransferTarget& target, const QString& path, qint64 start, qint64 announcedSize, bool pds,
                        const TransferProgress& progress, HttpResult& answer) {
     const qint64 size = getFileSize(path);
-    if (size >= 0 && size != announcedSize) {
-        CLOUD_LOG(level::critical) << " the local file has another size than was announced, path = " << path
-                                   << ", size = " << size << ", announced = " << announcedSize;
-        return LocalFileChanged;
-    }
+    if (size >= 0 && size != announcedSize)
+        return REFUSED(LocalFileChanged) << " the local file has another size than was announced, path = " << path
+                                         << ", size = " << size << ", announced = " << announcedSize;
     return upload(target, path, start, announcedSize, pds, progress, answer);
 }
 

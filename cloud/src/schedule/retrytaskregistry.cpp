@@ -9,7 +9,6 @@ bool RetryTaskRegistry::TryAdd(QString key) {
     std::lock_guard<std::mutex> lock(m_mutex);
     return m_keys.insert(key.toStdString()).second;
 }
-void RetryTaskRegistry::Remove(QString key) { Consume(key); }
 bool RetryTaskRegistry::Consume(QString key) {
     std::lock_guard<std::mutex> lock(m_mutex);
     return m_keys.erase(key.toStdString()) != 0;

@@ -51,12 +51,3 @@ TaskProcessThread::~TaskProcessThread() = default;
 void TaskProcessThread::setPaused(bool paused) {
     if (bool(m_paused.fetchAndStoreOrdered(paused)) != paused) duty().bell.ring();
 }
-
-QString TaskProcessThread::currentTaskKey() const {
-    QMutexLocker lock(&m_mutex);
-    return m_currentTaskKey;
-}
-void TaskProcessThread::setCurrentTaskKey(const QString& key) {
-    QMutexLocker lock(&m_mutex);
-    m_currentTaskKey = key;
-}

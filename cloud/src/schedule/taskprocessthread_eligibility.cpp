@@ -7,8 +7,6 @@
 
 namespace {
 
-using FilePtr = QSharedPointer<CloudFileBase>;
-
 QString describe(const CloudFileBase& task) {
     return "| lsid=" + task.getlsid() + "| name=" + task.getname() + "| localpath=" + task.getlocalPath();
 }

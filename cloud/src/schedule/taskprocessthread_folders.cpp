@@ -11,8 +11,6 @@
 
 namespace {
 
-using FilePtr = QSharedPointer<CloudFileBase>;
-
 QString describe(const CloudFileBase& task) {
     return QString("|id=%1|lsid=").arg(task.id) + task.getlsid() + "|name" + task.getname();
 }
@@ -73,6 +71,11 @@ int TaskProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
         code = request(folder);
         CLOUD_LOG(level::info) << "finish " << describe(*task) << " |sid=" << task->getsid()
                                << "|psid=" << task->getpsid() << "|err=" << code;
+    }
+    const bool lostItsFolder = !isKnown && code != task::Ok && task->getpsid().isEmpty() && !task->getplsid().isEmpty();
+    if (lostItsFolder && !run->isRevoked()) {  // that is made anew, and calls this one
+        run->park();
+        return task::StopRequested;
     }
     const Ending ending = run->end(code);  // a failure takes everything unfinished below along
     if (ending == Ending::Finished) {

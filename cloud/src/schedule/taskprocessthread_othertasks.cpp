@@ -7,8 +7,6 @@
 
 namespace {
 
-using FilePtr = QSharedPointer<CloudFileBase>;
-
 QString describe(const CloudFileBase& task) {
     return QString("|task id = %1 |task name = ").arg(task.id) + task.getname() +
            QString(" |task status = %1").arg(task.status);

@@ -13,7 +13,6 @@
 
 namespace {
 
-using FilePtr = QSharedPointer<CloudFileBase>;
 using FolderPtr = QSharedPointer<CloudFolder>;
 
 constexpr int PauseAfterCreationMs = 1000;

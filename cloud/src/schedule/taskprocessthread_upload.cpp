@@ -16,7 +16,6 @@
 
 namespace {
 
-using FilePtr = QSharedPointer<CloudFileBase>;
 using Params = DiskManager::Params;
 
 enum class Api { Pds, Classic, None };

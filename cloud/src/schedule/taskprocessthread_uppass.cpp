@@ -14,7 +14,6 @@
 
 namespace {
 
-using FilePtr = QSharedPointer<CloudFileBase>;
 using Files = QVector<FilePtr>;
 
 constexpr auto LongestWait = std::chrono::milliseconds(500);

@@ -102,11 +102,7 @@ void TaskQueueManager::pushUploadTasks(const QStringList& keys) {
     m_uploadQueue.putNew(keys, rootsOf(keys));
     bells.uploads.ring();
 }
-QString TaskQueueManager::takeUploadTask() { return m_uploadQueue.take(); }
 QString TaskQueueManager::takeUploadTaskNow(const QString& root) { return m_uploadQueue.takeNowOf(root); }
-bool TaskQueueManager::hasUploadOf(const QString& root) const { return m_uploadQueue.containsOf(root); }
-bool TaskQueueManager::isUploadQueueEmpty() const { return m_uploadQueue.isEmpty(); }
-int TaskQueueManager::uploadQueueSize() const { return m_uploadQueue.size(); }
 
 void TaskQueueManager::pushDownloadTask(const QString& key) { pushDownloadTasks({key}); }
 void TaskQueueManager::pushDownloadTasks(const QStringList& keys) {
@@ -115,12 +111,9 @@ void TaskQueueManager::pushDownloadTasks(const QStringList& keys) {
     m_downloadQueue.putNew(keys, sizesOf(keys));
     bells.downloads.ring();
 }
-QString TaskQueueManager::takeDownloadTask() { return m_downloadQueue.take(); }
-QString TaskQueueManager::takeDownloadTaskNow() { return m_downloadQueue.takeNow(); }
 QString TaskQueueManager::takeSmallDownloadNow() { return m_downloadQueue.takeNowOf(SmallFiles); }
 bool TaskQueueManager::hasSmallDownload() const { return m_downloadQueue.containsOf(SmallFiles); }
 void TaskQueueManager::returnLargeDownload(const QString& key) { m_downloadQueue.putFront({key}, LargeFiles); }
-bool TaskQueueManager::isDownloadQueueEmpty() const { return m_downloadQueue.isEmpty(); }
 
 void TaskQueueManager::pushNonUpDownTask(const QString& key) { pushNonUpDownTasks({key}); }
 void TaskQueueManager::pushNonUpDownTasks(const QStringList& keys) {
@@ -138,9 +131,6 @@ void TaskQueueManager::enqueueNonUpDownFront(const QStringList& keys) {
     m_nonUpDownQueue.putFront(keys);
     bells.otherTasks.ring();
 }
-QString TaskQueueManager::takeNonUpDownTask() { return m_nonUpDownQueue.take(); }
-QString TaskQueueManager::takeNonUpDownTaskNow() { return m_nonUpDownQueue.takeNow(); }
-bool TaskQueueManager::isNonUpDownQueueEmpty() const { return m_nonUpDownQueue.isEmpty(); }
 bool TaskQueueManager::containsNonUpDownTask(const QString& key) const {
     return m_nonUpDownQueue.contains(key) || isWaitingForDir(key);
 }
@@ -148,10 +138,6 @@ void TaskQueueManager::removeNonUpDown(const QStringList& keys) {
     m_nonUpDownQueue.remove(keys);
     releaseWaitDirs(keys);
 }
-
-QString TaskQueueManager::takeScanTask() { return m_scanQueue.take(); }
-QString TaskQueueManager::takeScanTaskNow() { return m_scanQueue.takeNow(); }
-bool TaskQueueManager::isScanQueueEmpty() const { return m_scanQueue.isEmpty(); }
 
 static QStringList knownKeys(const QVector<int>& ids) {
     QStringList keys;
@@ -243,7 +229,6 @@ bool TaskQueueManager::hasOtherUploadActivity(const QString& key) const {
             if (key.isEmpty() || task->getlsid() != key) return true;
     return false;
 }
-bool TaskQueueManager::hasDownloadInFlight() const { return totalActiveDownloads() != 0; }
 
 // ---- flags ----
 
@@ -291,7 +276,6 @@ QVector<BlockData> TaskQueueManager::blockRepairRequests() const {
     QMutexLocker lock(&m_blockFoldersMutex);
     return m_blockFolders;
 }
-void TaskQueueManager::clearBlockRepairRequests() { takeBlockRepairRequests(); }
 QVector<BlockData> TaskQueueManager::takeBlockRepairRequests() {
     QMutexLocker lock(&m_blockFoldersMutex);
     QVector<BlockData> taken;
@@ -312,7 +296,6 @@ bool TaskQueueManager::tryBeginScan(const QString& key) {
 void TaskQueueManager::finishScan(const QString& key) {
     if (const TaskScanPtr scan = book().scanOf(key)) book().endScan(scan, task::Ok);
 }
-void TaskQueueManager::removeScanTasks(const QStringList& keys) { m_scanQueue.remove(keys); }
 
 // ---- tasks that wait for the folder above them ----
 

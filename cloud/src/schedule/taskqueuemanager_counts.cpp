@@ -20,15 +20,6 @@ QString rootOf(const CloudFileBase& task) {
 
 }  // namespace
 
-int TaskQueueManager::uploadPoolSize(bool fast) const { return uploadPool(fast).maxThreads(); }
-int TaskQueueManager::downloadPoolSize(bool fast) const { return downloadPool(fast).maxThreads(); }
-int TaskQueueManager::uploadPoolWaiting(bool fast) const { return uploadPool(fast).waitingCount(); }
-int TaskQueueManager::downloadPoolWaiting(bool fast) const { return downloadPool(fast).waitingCount(); }
-int TaskQueueManager::uploadPoolRunning(bool fast) const { return uploadPool(fast).runningCount(); }
-int TaskQueueManager::downloadPoolRunning(bool fast) const { return downloadPool(fast).runningCount(); }
-int TaskQueueManager::uploadPoolActive(bool fast) const { return uploadPool(fast).activeCount(); }
-int TaskQueueManager::waitingUploads() const { return uploadPoolWaiting(false) + uploadPoolWaiting(true); }
-int TaskQueueManager::waitingDownloads() const { return downloadPoolWaiting(false) + downloadPoolWaiting(true); }
 template <class Test>
 int TaskQueueManager::countInCreation(const Test& isMeant) const {
     int count = 0;
@@ -47,24 +38,10 @@ int TaskQueueManager::uploadsInCreationOf(const QString& root) const {
 int TaskQueueManager::waitingUploadsOf(const QString& root) const {
     return uploadPool(false).waitingCountOf(root) + uploadPool(true).waitingCountOf(root);
 }
-int TaskQueueManager::runningDownloads() const { return downloadPoolRunning(false) + downloadPoolRunning(true); }
-int TaskQueueManager::totalActiveDownloads() const {
-    return downloadPool(false).activeCount() + downloadPool(true).activeCount();
-}
-int TaskQueueManager::downloadGlobalLimit() const { return std::clamp(downloadPoolSize(false), 1, 5); }
 
 bool TaskQueueManager::isLimitedTask(const QSharedPointer<CloudFileBase>& task) {
     return task && task->size > limits::LargestFreeFile;
 }
-int TaskQueueManager::downloadPoolLimitedRunning(bool fast) const { return downloadPool(fast).limitedRunningCount(); }
-int TaskQueueManager::downloadPoolLimitedWaiting(bool fast) const { return downloadPool(fast).limitedWaitingCount(); }
-int TaskQueueManager::limitedRunningDownloads() const {
-    return downloadPoolLimitedRunning(false) + downloadPoolLimitedRunning(true);
-}
-int TaskQueueManager::limitedWaitingDownloads() const {
-    return downloadPoolLimitedWaiting(false) + downloadPoolLimitedWaiting(true);
-}
-int TaskQueueManager::limitedActiveDownloads() const { return limitedRunningDownloads() + limitedWaitingDownloads(); }
 
 int TaskQueueManager::totalUploadSpeed() const {
     return speedOf(uploadPool(false).runningTasks()) + speedOf(uploadPool(true).runningTasks());

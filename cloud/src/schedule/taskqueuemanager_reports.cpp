@@ -167,8 +167,6 @@ void TaskQueueManager::preBatchUploadComplete(std::vector<UploadCompletePtr>& en
     }
 }
 
-void TaskQueueManager::scheduleBatchUploadComplete(UploadCompleteBatch batch) { m_batchCompletePool->enqueue(batch); }
-
 void TaskQueueManager::handleBatchUploadComplete(UploadCompleteBatch batch) {
     if (!batch) {
         CLOUD_LOG(level::critical) << "skip null upload complete task batch";

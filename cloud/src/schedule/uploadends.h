@@ -9,8 +9,7 @@ class UploadEnds {
 public:
     UploadEnds() = default;
     ~UploadEnds();
-    UploadEnds(const UploadEnds&) = delete;
-    UploadEnds& operator=(const UploadEnds&) = delete;
+    Q_DISABLE_COPY(UploadEnds)
     void end(const QVector<TaskRunPtr>& runs, qint64 code);
     // The service has their files.
     void endSent(const QVector<TaskRunPtr>& runs);

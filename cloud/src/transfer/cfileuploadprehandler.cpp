@@ -151,7 +151,6 @@ void CFileUploadPreHandler::abortWaits(const QVector<QString>& lsids) {
     const QSet<QString> wanted(lsids.begin(), lsids.end());
     stopWaits([&wanted](const CloudFileDownloadedResult& result) { return wanted.contains(result.sid); });
 }
-void CFileUploadPreHandler::cancelWaitingUploads(const QVector<QString>& lsids) { abortWaits(lsids); }
 void CFileUploadPreHandler::abortAllWaits() {
     stopWaits([](const CloudFileDownloadedResult&) { return true; });
 }

@@ -28,8 +28,7 @@ public:
 
     Connection(int socket, const Origin& origin);  // takes the socket over
     ~Connection();
-    Connection(const Connection&) = delete;
-    Connection& operator=(const Connection&) = delete;
+    Q_DISABLE_COPY(Connection)
 
     int socket() const { return handle; }
     const QString& key() const { return originKey; }

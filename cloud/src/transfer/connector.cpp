@@ -33,8 +33,6 @@ void Connector::fail(QAbstractSocket::SocketError error, const QString& text) {
 
 Connector::~Connector() { tcp.disconnect(this); }
 
-void Connector::start() { tcp.connectToHost(origin.host, origin.port); }
-
 void Connector::onTcpConnected() {
     // Behind a proxy the connection is held by a socket inside.
     const QTcpSocket* holder = tcp.findChild<QTcpSocket*>();

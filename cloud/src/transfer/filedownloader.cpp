@@ -6,6 +6,7 @@
 #include "answer.h"
 #include "base/files/disks.h"
 #include "base/log.h"
+#include "base/refused.h"
 #include "connection.h"
 #include "downloadreferences.h"
 #include "filewriterunnable.h"
@@ -66,8 +67,6 @@ void FileDownloader::startDownload(const QMap<QString, QString>& newHeaders) {
     start();
 }
 
-void FileDownloader::stopDownload() { requestStop(); }
-
 QString FileDownloader::describe() const {
     return QString("%1,m_start = %2,m_end = %3,m_downloadedBytes = %4,m_partSize = %5,slicedownload")
         .arg(filePath)
@@ -87,11 +86,9 @@ int FileDownloader::openLocalFile() {
     int result = TransferResult::Failed;
     file = TargetFile::open(filePath, isNew ? TargetFile::Make : TargetFile::Refuse, result);
     if (!file) return result;
-    if ((received > 0 || !isRange) && file->size() < begin + received) {
-        CLOUD_LOG(level::critical) << describe()
-                                   << ", the file is shorter than what it is said to hold: " << file->size();
-        return TransferResult::Failed;
-    }
+    if ((received > 0 || !isRange) && file->size() < begin + received)
+        return REFUSED(TransferResult::Failed)
+               << describe() << ", the file is shorter than what it is said to hold: " << file->size();
     // What lies behind the offset of an unfinished file is nothing that can be relied on, and the file's
     // length is what tells a later attempt where to go on.
     if (!isRange && file->size() > begin && !file->cutTo(begin)) return TransferResult::DiskWriteFailed;

@@ -71,15 +71,11 @@ FileUploader::FileUploader(const QString& uploadUrl, const QString& filePath, qi
 
 FileUploader::~FileUploader() = default;
 
-void FileUploader::startUpload() { start(); }
-
 void FileUploader::startUpload(HTTP_METHOD newMethod, const QMap<QString, QString>& newHeaders) {
     method = newMethod;
     headers = newHeaders;
     start();
 }
-
-void FileUploader::stopUpload() { requestStop(); }
 
 QString FileUploader::describe() const {
     return QString("%1 m_start = %2,m_end = %3,m_sentBytes = %4,m_partSize = %5,sliceupload")

@@ -37,10 +37,6 @@ void MultiThreadFileTaskProcessor::push(SingleThreadFileTaskProcessor::Write wri
     workerOf(*downloader).push(std::move(write));
 }
 
-void MultiThreadFileTaskProcessor::push(QRunnable* task, FileDownloader* downloader) {
-    workerOf(*downloader).push(task);
-}
-
 void MultiThreadFileTaskProcessor::stop() {
     for (const auto& worker : workers) worker->stop();
 }

@@ -6,6 +6,7 @@
 #include <chrono>
 
 #include "base/async/processend.h"
+#include "base/async/threadretries.h"
 #include "base/log.h"
 #include "diskpacing.h"
 #include "filewriterunnable.h"
@@ -84,7 +85,7 @@ void FileWriteRunnablePool::clear() {
 }
 
 SingleThreadFileTaskProcessor::SingleThreadFileTaskProcessor(unsigned maxSize)
-    : capacity(maxSize), worker([this] { consumerLoop(); }) {}
+    : capacity(maxSize), worker(startThread([this] { consumerLoop(); })) {}
 
 SingleThreadFileTaskProcessor::~SingleThreadFileTaskProcessor() { stop(); }
 

@@ -117,8 +117,6 @@ void SocketExchange::initSocket() {
     connect(connector.get(), &Connector::failed, this, &SocketExchange::onErrorOccurred);
 }
 
-void SocketExchange::onEncrypted() { onConnected(); }
-
 void SocketExchange::onConnected() {
     if (stage != Stage::Connecting) return;
     if (!link && connector) link = connector->takeConnection();

@@ -72,8 +72,6 @@ int SocketOutput::write(BIO* bio, const char* data, int size) {
     return size;
 }
 
-long SocketOutput::control(BIO*, int command, long, void*) { return command == BIO_CTRL_FLUSH; }
-
 SslPointer newTlsClient(int socket, const QString& host, SocketOutput& output) {
     const std::shared_ptr<SSL_CTX> context = tlsContext();
     SslPointer ssl(context ? SSL_new(context.get()) : nullptr);  // keeps the context alive

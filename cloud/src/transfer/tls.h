@@ -29,7 +29,7 @@ public:
 
 private:
     static int write(BIO* bio, const char* data, int size);
-    static long control(BIO* bio, int command, long, void*);
+    static long control(BIO*, int command, long, void*) { return command == BIO_CTRL_FLUSH; }
 
     QByteArray bytes;
     int sent = 0;

@@ -53,7 +53,7 @@ public:
     // ---- web pages that open signed in (net/signin.h, cloudnet_signin.cpp) ----
     qint64 getTempTicket(QString& passId, QString& ticket);  // works once
     // A token for one other service, named by its source id.
-    qint64 queryTempTicket(const QString& sourceId, QString& token);
+    qint64 queryTempTicket(const QString& sourceId, QString& token) { return queryTempTicketV2(sourceId, token); }
     qint64 queryTempTicketV2(const QString& sourceId, QString& token);
     qint64 queryTempTicketTest(const QString& sourceId, QString& token);  // of the test service
     qint64 rsaPublicKeyBywebLogin(QString nonce, QString& key);

@@ -36,7 +36,7 @@ public:
     static QString getUUID();  // 32 upper-case hexadecimal digits, new each time
     static qint64 changeErrorCode(const qint64& code);
     static void translateErrCode(const QString& text, qint64& code, bool flag);
-    void getFillHttpHead(Headers& headers) const;
+    void getFillHttpHead(Headers& headers) const { fillHttpHead(headers, true, NoUploadSource, PlainService); }
 
     // What a space may offer.
     virtual qint64 getUploadFileUrl(const CloudNetUploadRequestParam&, CloudNetUploadResponse&, const HashProgress&,
@@ -44,28 +44,28 @@ public:
     virtual qint64 getDownloadFileUrl(const CloudNetDownloadRequestParam&, QString& url, QString& cdnUrl,
                                       const QString& businessRootSid);
     virtual qint64 getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&, QSharedPointer<CloudNetUploadInfo>&);
-    virtual qint64 queryList(FileList&, int& total, const QString& spaceId, const int& page, const int& pageSize);
-    virtual qint64 queryContentList(const CloudContentReqBase&, FileList&, int& total, QString* path);
-    virtual qint64 createCatalog(const opCloudContentReq&, QSharedPointer<CloudFolder>&);
-    virtual qint64 modifyContent(const opCloudContentReq&, QString& problem, QString* newName);
-    virtual qint64 deleteContent(const opCloudContentReq&, opCloudContentRes&);
-    virtual qint64 moveContent(const opCloudContentReq&, opCloudContentRes&);
-    virtual qint64 getContentFromPerson(const opCloudContentReq&, opCloudContentRes&);
-    virtual qint64 copyToPerson(const opCloudContentReq&, opCloudContentRes&);
-    virtual qint64 copyContents(const opCloudContentReq&, opCloudContentRes&);
-    virtual qint64 getDiskInfo(CloudDiskInfo&);
-    virtual qint64 queryMember(const CloudContentReqBase&, FileList&, int& total);
+    virtual qint64 queryList(FileList&, int&, const QString&, const int&, const int&) { return net::Failed; }
+    virtual qint64 queryContentList(const CloudContentReqBase&, FileList&, int&, QString*) { return net::Success; }
+    virtual qint64 createCatalog(const opCloudContentReq&, QSharedPointer<CloudFolder>&) { return net::Failed; }
+    virtual qint64 modifyContent(const opCloudContentReq&, QString&, QString*) { return net::Failed; }
+    virtual qint64 deleteContent(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
+    virtual qint64 moveContent(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
+    virtual qint64 getContentFromPerson(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
+    virtual qint64 copyToPerson(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
+    virtual qint64 copyContents(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
+    virtual qint64 getDiskInfo(CloudDiskInfo&) { return net::Failed; }
+    virtual qint64 queryMember(const CloudContentReqBase&, FileList&, int&) { return net::Failed; }
     virtual qint64 queryDynamicInfo(const CloudContentReqBase&, QVector<QSharedPointer<UserLatestDynamicInfo>>&,
                                     int& total);
-    virtual qint64 createUserDynamicInfo(FilePtr);
+    virtual qint64 createUserDynamicInfo(FilePtr) { return net::Failed; }
     // 0: this page ends the folder; MorePages: ask for the next one.
     static constexpr qint64 MorePages = 2;
-    virtual qint64 getDisk(const CloudContentReqBase&, FileList&, int* total);
+    virtual qint64 getDisk(const CloudContentReqBase&, FileList&, int*) { return net::Failed; }
     virtual qint64 getCatalogInfo(const CloudContentReqBase&, QVector<QSharedPointer<CloudFolder>>&);
-    virtual qint64 createAsyncTaks(const opCloudContentReq&, QString& taskId);
-    virtual qint64 queryAsyncTask(const QString& taskId, AsyncTaskInfo&, QString baseAddress);
-    virtual qint64 getFileVerInfo(const QString& contentId, const QString& path, QVector<CloudFile>& versions);
-    virtual qint64 queryCloudDetail(const QString&, const QString&, QMap<QString, QString>&);
+    virtual qint64 createAsyncTaks(const opCloudContentReq&, QString&) { return net::Failed; }
+    virtual qint64 queryAsyncTask(const QString&, AsyncTaskInfo&, QString) { return net::Failed; }
+    virtual qint64 getFileVerInfo(const QString&, const QString&, QVector<CloudFile>&) { return net::Failed; }
+    virtual qint64 queryCloudDetail(const QString&, const QString&, QMap<QString, QString>&) { return net::Failed; }
 
     // Makes an earlier version of a file the current one.
     qint64 mgtFileVer(const QString& contentId, const QString& path, const QString& version);

@@ -12,7 +12,7 @@ public:
     XmlBody& open(const char* tag, const char* attributes = "");  // attributes as they stand: length="1"
     XmlBody& close();                                             // the element opened last
     XmlBody& text(const char* tag, const QString& value = {});
-    XmlBody& text(const char* tag, qint64 value);
+    XmlBody& text(const char* tag, qint64 value) { return text(tag, QString::number(value)); }
     XmlBody& name(const char* tag, const QString& value);          // in a CDATA section
     XmlBody& empty(const char* tag, const char* attributes = "");  // <tag />
     XmlBody& list(const char* tag, const char* item, const QStringList& ids);

@@ -50,9 +50,9 @@ public:
     static void deleteNetLoginAccount(const QString& account);
 
     // ---- what a space may offer ----
-    virtual qint64 getBatchDownloadFileUrls(const FileList& files, FileList& found, FileList& failed);
-    virtual qint64 uploadBatchCreateFiles(FileList& files, FileList& created, FileList& failed);
-    virtual qint64 batchUploadComplete(FileList& files);
+    virtual qint64 getBatchDownloadFileUrls(const FileList&, FileList&, FileList&) { return net::Failed; }
+    virtual qint64 uploadBatchCreateFiles(FileList&, FileList&, FileList&) { return net::Failed; }
+    virtual qint64 batchUploadComplete(FileList&) { return net::Failed; }
     virtual qint64 getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&);
     virtual qint64 getUploadUrl(CloudNetUploadPDSResponse&, QString& uploadUrl, QString localPath, qint64 size,
                                 const QVector<int>& parts, const int& businessType, const Params&);
@@ -63,30 +63,30 @@ public:
     // (getDownloadFilePDSUrl gives them). The root folder is "/". 0: the last page; MorePages: ask again with
     // the cursor in the request's range.
     static constexpr qint64 MorePages = 2;
-    virtual qint64 batchGetDownloadUrl(const CloudContentReqBase&, FileList& nodes, QString& nextCursor);
-    virtual qint64 uploadComplete(int businessType, const Params&, CloudNetUploadPDSResponse&);
-    virtual qint64 uploadComplete(CloudNetUploadPDSResponse&, int businessType);
-    virtual qint64 getUploadedParts(const CloudNetUploadPDSResponse&, QVector<SliceUploadInfo>& parts);
-    virtual qint64 batchTrash(const batchTrashData&, QString& taskId);
-    virtual qint64 mountBatchTrash(const batchTrashData&, QString& taskId);
-    virtual qint64 batchRestore(const batchTrashData&, QString& taskId);
-    virtual qint64 mountBatchRestore(const batchTrashData&, QString& taskId);
-    virtual qint64 batchDelete(const batchTrashData&, QString& taskId);
-    virtual qint64 mountBatchDelete(const batchTrashData&, QString& taskId);
-    virtual qint64 recyclebinClear(const batchTrashData&, QString& taskId);
-    virtual qint64 mountRecyclebinClear(const batchTrashData&, QString& taskId);
-    virtual qint64 getFileVerInfo(const QString&, const QString&, QString&);
+    virtual qint64 batchGetDownloadUrl(const CloudContentReqBase&, FileList&, QString&) { return net::Failed; }
+    virtual qint64 uploadComplete(int, const Params&, CloudNetUploadPDSResponse&) { return net::Failed; }
+    virtual qint64 uploadComplete(CloudNetUploadPDSResponse&, int) { return net::Failed; }
+    virtual qint64 getUploadedParts(const CloudNetUploadPDSResponse&, QVector<SliceUploadInfo>&) { return net::Failed; }
+    virtual qint64 batchTrash(const batchTrashData&, QString&) { return net::Failed; }
+    virtual qint64 mountBatchTrash(const batchTrashData&, QString&) { return net::Failed; }
+    virtual qint64 batchRestore(const batchTrashData&, QString&) { return net::Failed; }
+    virtual qint64 mountBatchRestore(const batchTrashData&, QString&) { return net::Failed; }
+    virtual qint64 batchDelete(const batchTrashData&, QString&) { return net::Failed; }
+    virtual qint64 mountBatchDelete(const batchTrashData&, QString&) { return net::Failed; }
+    virtual qint64 recyclebinClear(const batchTrashData&, QString&) { return net::Failed; }
+    virtual qint64 mountRecyclebinClear(const batchTrashData&, QString&) { return net::Failed; }
+    virtual qint64 getFileVerInfo(const QString&, const QString&, QString&) { return net::Failed; }
     virtual qint64 getDownloadUrl(const CloudH5DownloadRequest&, QString& url);
-    virtual qint64 getIndividualContent(const IndividualContent&, QString&);
-    virtual qint64 createAsyncTaks(const H5TransferContentsPDSParam&, QString&);
-    virtual qint64 getVideoDataInformation(const H5VideoDataParam&, QString&);
+    virtual qint64 getIndividualContent(const IndividualContent&, QString&) { return net::Failed; }
+    virtual qint64 createAsyncTaks(const H5TransferContentsPDSParam&, QString&) { return net::Failed; }
+    virtual qint64 getVideoDataInformation(const H5VideoDataParam&, QString&) { return net::Failed; }
     virtual qint64 queryAsyncTask(const InAsyncTaskPDSParam&, OutAsyncTaskPDSParam&);
-    virtual qint64 mountFileGetTask(const InAsyncTaskPDSParam&, OutAsyncTaskPDSParam&);
-    virtual qint64 batchMove(const H5MoveContentsParam&, QString& taskId);
-    virtual qint64 mountBatchMove(const batchTrashData&, QString&, OutAsyncTaskPDSParam&);
-    virtual qint64 createVideoCaptureCatalog(QString& fileId);
+    virtual qint64 mountFileGetTask(const InAsyncTaskPDSParam&, OutAsyncTaskPDSParam&) { return net::Failed; }
+    virtual qint64 batchMove(const H5MoveContentsParam&, QString&) { return net::Failed; }
+    virtual qint64 mountBatchMove(const batchTrashData&, QString&, OutAsyncTaskPDSParam&) { return net::Failed; }
+    virtual qint64 createVideoCaptureCatalog(QString&) { return net::Failed; }
     virtual qint64 createCatalog(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&, bool refuseRename);
-    virtual qint64 getContentHashAlgorithm(const QString&, QString&);
+    virtual qint64 getContentHashAlgorithm(const QString&, QString&) { return net::Failed; }
 
     // Makes an earlier revision of a file the current one.
     qint64 mgtFileVer(const QString& fileId, const QString& revisionId);

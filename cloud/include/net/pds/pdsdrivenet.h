@@ -61,8 +61,8 @@ protected:
     virtual bool maySend(const CloudNetUploadRequestPDSParam&) const { return true; }
     virtual const Request& creation(int businessType) const;
     virtual const Request& partUrls(int businessType) const;
-    virtual HashKind hashFor(const CloudNetUploadRequestPDSParam&);
-    virtual HashKind hashForParts(int businessType, const Params&) const;
+    virtual HashKind hashFor(const CloudNetUploadRequestPDSParam&) { return routeHash(); }
+    virtual HashKind hashForParts(int, const Params&) const { return routeHash(); }
     // Where the new file goes, and what becomes of a name that is taken.
     virtual void describePlace(const CloudNetUploadRequestPDSParam&, QJsonObject& body) const = 0;
     virtual void describeParts(int businessType, const Params&, QJsonObject& body) const = 0;

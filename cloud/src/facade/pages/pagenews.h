@@ -10,8 +10,7 @@ class PageNews {
 public:
     explicit PageNews(const QAtomicInt& pageUser);  // asked for whenever something goes; lives as long as the process
     ~PageNews();                                    // drops what is pending
-    PageNews(const PageNews&) = delete;
-    PageNews& operator=(const PageNews&) = delete;
+    Q_DISABLE_COPY(PageNews)
 
     void countsChanged();
     void listingChanged(int userId, const QString& folderSid);

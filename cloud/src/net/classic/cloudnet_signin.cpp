@@ -57,8 +57,6 @@ static Call withRegion(Call call, const QString& account) {
         .with("x-ExpRoute-Code", "routeCode=" + account + ",type=2");
 }
 
-qint64 CloudNet::queryTempTicket(const QString& sourceId, QString& token) { return queryTempTicketV2(sourceId, token); }
-
 qint64 CloudNet::queryTempTicketV2(const QString& sourceId, QString& token) {
     return send(SpecialToken, withRegion(signin::askForSpecialToken(sourceId, token), getAccountName()));
 }

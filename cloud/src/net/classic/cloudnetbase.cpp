@@ -94,10 +94,6 @@ void CloudNetBase::fillSearchByESHttpHeadEx(Headers& headers) const {
     headers["x-yun-uni"] = m_accountData.userDomainId;
 }
 
-void CloudNetBase::getFillHttpHead(Headers& headers) const {
-    fillHttpHead(headers, true, NoUploadSource, PlainService);
-}
-
 NetClient::Headers CloudNetBase::standardHeaders(const Request& type) {
     Headers headers;
     fillHttpHead(headers, type.bodyKind == Request::Body::Json, NoUploadSource, PlainService);
@@ -214,27 +210,10 @@ qint64 CloudNetBase::getDownloadFileUrl(const CloudNetDownloadRequestParam&, QSt
 qint64 CloudNetBase::getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&, QSharedPointer<CloudNetUploadInfo>&) {
     return net::Failed;
 }
-qint64 CloudNetBase::queryList(FileList&, int&, const QString&, const int&, const int&) { return net::Failed; }
-qint64 CloudNetBase::queryContentList(const CloudContentReqBase&, FileList&, int&, QString*) { return net::Success; }
-qint64 CloudNetBase::createCatalog(const opCloudContentReq&, QSharedPointer<CloudFolder>&) { return net::Failed; }
-qint64 CloudNetBase::modifyContent(const opCloudContentReq&, QString&, QString*) { return net::Failed; }
-qint64 CloudNetBase::deleteContent(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
-qint64 CloudNetBase::moveContent(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
-qint64 CloudNetBase::getContentFromPerson(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
-qint64 CloudNetBase::copyToPerson(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
-qint64 CloudNetBase::copyContents(const opCloudContentReq&, opCloudContentRes&) { return net::Failed; }
-qint64 CloudNetBase::getDiskInfo(CloudDiskInfo&) { return net::Failed; }
-qint64 CloudNetBase::queryMember(const CloudContentReqBase&, FileList&, int&) { return net::Failed; }
 qint64 CloudNetBase::queryDynamicInfo(const CloudContentReqBase&, QVector<QSharedPointer<UserLatestDynamicInfo>>&,
                                       int&) {
     return net::Failed;
 }
-qint64 CloudNetBase::createUserDynamicInfo(FilePtr) { return net::Failed; }
-qint64 CloudNetBase::getDisk(const CloudContentReqBase&, FileList&, int*) { return net::Failed; }
 qint64 CloudNetBase::getCatalogInfo(const CloudContentReqBase&, QVector<QSharedPointer<CloudFolder>>&) {
     return net::Failed;
 }
-qint64 CloudNetBase::createAsyncTaks(const opCloudContentReq&, QString&) { return net::Failed; }
-qint64 CloudNetBase::queryAsyncTask(const QString&, AsyncTaskInfo&, QString) { return net::Failed; }
-qint64 CloudNetBase::getFileVerInfo(const QString&, const QString&, QVector<CloudFile>&) { return net::Failed; }
-qint64 CloudNetBase::queryCloudDetail(const QString&, const QString&, QMap<QString, QString>&) { return net::Failed; }

@@ -30,8 +30,6 @@ XmlBody& XmlBody::text(const char* tag, const QString& value) {
     return close();
 }
 
-XmlBody& XmlBody::text(const char* tag, qint64 value) { return text(tag, QString::number(value)); }
-
 XmlBody& XmlBody::name(const char* tag, const QString& value) {
     open(tag);
     QString text = value;

@@ -6,7 +6,7 @@
 #include <QUuid>
 
 #include "account/accountnetconfig.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "base/text/convert.h"
 #include "net/pds/answers.h"
 #include "net/pds/pdsrequests.h"
@@ -156,10 +156,7 @@ CloudNetPDSBase::FilePtr CloudNetPDSBase::parserGetDiskFileInfo(const QJsonObjec
 
 qint64 CloudNetPDSBase::getDownloadUrl(const CloudH5DownloadRequest& request, QString& url) {
     QJsonObject body = pageRequest(request.requestText);
-    if (body.isEmpty()) {
-        CLOUD_LOG(level::critical) << ", source data, abnormal";
-        return net::Failed;
-    }
+    if (body.isEmpty()) return REFUSED(net::Failed) << ", source data, abnormal";
     body["fileId"] = body.value("id").toString();  // [] would add an absent one
     CloudNetDownloadPDSResponse found;
     const qint64 code = send(DownloadUrl, inSafeBox(Call(body)).reading([&](const Reply& reply) {
@@ -206,10 +203,7 @@ qint64 CloudNetPDSBase::getStatsDirTotalSize(const QString& fileId, qint64& tota
     totalSize = 0;
     if (fileCount) *fileCount = 0;
     if (dirCount) *dirCount = 0;
-    if (fileId.isEmpty()) {
-        CLOUD_LOG(level::critical) << " fileId is empty.";
-        return net::Failed;
-    }
+    if (fileId.isEmpty()) return REFUSED(net::Failed) << " fileId is empty.";
     if (m_accountData.userDomainId.isEmpty()) refreshAccount();  // it may have become known since
     QJsonObject body{{"fileId", fileId}};
     if (!m_accountData.userDomainId.isEmpty()) body["userId"] = m_accountData.userDomainId;
@@ -248,9 +242,6 @@ qint64 CloudNetPDSBase::getUploadUrl(CloudNetUploadPDSResponse& response, QStrin
                                      qint64 size, const QVector<int>&, const int& businessType, const Params& params) {
     return getUploadUrl(response, uploadUrl, localPath, size, businessType, params);
 }
-qint64 CloudNetPDSBase::getBatchDownloadFileUrls(const FileList&, FileList&, FileList&) { return net::Failed; }
-qint64 CloudNetPDSBase::uploadBatchCreateFiles(FileList&, FileList&, FileList&) { return net::Failed; }
-qint64 CloudNetPDSBase::batchUploadComplete(FileList&) { return net::Failed; }
 qint64 CloudNetPDSBase::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&) {
     return net::Failed;
 }
@@ -260,29 +251,6 @@ qint64 CloudNetPDSBase::getUploadUrl(CloudNetUploadPDSResponse&, QString&, QStri
 qint64 CloudNetPDSBase::getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&, CloudNetDownloadPDSResponse&) {
     return net::Failed;
 }
-qint64 CloudNetPDSBase::batchGetDownloadUrl(const CloudContentReqBase&, FileList&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::uploadComplete(int, const Params&, CloudNetUploadPDSResponse&) { return net::Failed; }
-qint64 CloudNetPDSBase::uploadComplete(CloudNetUploadPDSResponse&, int) { return net::Failed; }
-qint64 CloudNetPDSBase::getUploadedParts(const CloudNetUploadPDSResponse&, QVector<SliceUploadInfo>&) {
-    return net::Failed;
-}
-qint64 CloudNetPDSBase::batchTrash(const batchTrashData&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::mountBatchTrash(const batchTrashData&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::batchRestore(const batchTrashData&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::mountBatchRestore(const batchTrashData&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::batchDelete(const batchTrashData&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::mountBatchDelete(const batchTrashData&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::recyclebinClear(const batchTrashData&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::mountRecyclebinClear(const batchTrashData&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::getFileVerInfo(const QString&, const QString&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::getIndividualContent(const IndividualContent&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::createAsyncTaks(const H5TransferContentsPDSParam&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::getVideoDataInformation(const H5VideoDataParam&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::mountFileGetTask(const InAsyncTaskPDSParam&, OutAsyncTaskPDSParam&) { return net::Failed; }
-qint64 CloudNetPDSBase::batchMove(const H5MoveContentsParam&, QString&) { return net::Failed; }
-qint64 CloudNetPDSBase::mountBatchMove(const batchTrashData&, QString&, OutAsyncTaskPDSParam&) { return net::Failed; }
-qint64 CloudNetPDSBase::createVideoCaptureCatalog(QString&) { return net::Failed; }
 qint64 CloudNetPDSBase::createCatalog(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&, bool) {
     return net::Failed;
 }
-qint64 CloudNetPDSBase::getContentHashAlgorithm(const QString&, QString&) { return net::Failed; }

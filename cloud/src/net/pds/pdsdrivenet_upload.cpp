@@ -1,7 +1,7 @@
 // Creating uploads, their part addresses, completing them.
 #include "base/files/cxfileinfo.h"
 #include "base/files/filehash.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "base/text/errorcodemanagement.h"
 #include "net/pds/answers.h"
 #include "net/pds/pdsdrivenet.h"
@@ -24,8 +24,6 @@ const Request UploadedParts =
 
 const Request& PdsDriveNet::creation(int) const { return CreateFile; }
 const Request& PdsDriveNet::partUrls(int) const { return PartUrls; }
-PdsDriveNet::HashKind PdsDriveNet::hashFor(const CloudNetUploadRequestPDSParam&) { return routeHash(); }
-PdsDriveNet::HashKind PdsDriveNet::hashForParts(int, const Params&) const { return routeHash(); }
 
 PdsDriveNet::HashKind PdsDriveNet::routeHash() const {
     const bool isSha256 = m_hashName.compare("sha256", Qt::CaseInsensitive) == 0;
@@ -87,10 +85,7 @@ qint64 PdsDriveNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& req
                                         CloudNetUploadPDSResponse& response) {
     const qint64 refused = checkLogin(CreateFile);
     if (refused != net::Success) return refused;
-    if (request.folderID.isEmpty()) {
-        CLOUD_LOG(level::critical) << " folderID of inputted parameter is empty.";
-        return net::Failed;
-    }
+    if (request.folderID.isEmpty()) return REFUSED(net::Failed) << " folderID of inputted parameter is empty.";
     if (!maySend(request)) return net::Failed;
     const HashKind hash = hashFor(request);
     QString md5;
@@ -141,10 +136,8 @@ qint64 PdsDriveNet::askForPartUrls(CloudNetUploadPDSResponse& response, QString&
     const Request& type = partUrls(businessType);
     const qint64 refused = checkLogin(type);
     if (refused != net::Success) return refused;
-    if (response.m_strFileId.isEmpty() || response.m_strUploadId.isEmpty()) {
-        CLOUD_LOG(level::critical) << " fileId or uploadId of inputted parameter is empty.";
-        return net::Failed;
-    }
+    if (response.m_strFileId.isEmpty() || response.m_strUploadId.isEmpty())
+        return REFUSED(net::Failed) << " fileId or uploadId of inputted parameter is empty.";
     const HashKind hash = hashForParts(businessType, params);
     if (response.m_strContentHash.isEmpty()) response.m_strContentHash = FileHash(localPath, hash.algorithm, size);
 

@@ -4,6 +4,7 @@
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
 #include "base/records/namedmembers.h"
+#include "base/refused.h"
 #include "base/text/convert.h"
 #include "base/text/errorcodemanagement.h"
 #include "net/classic/answers.h"
@@ -25,12 +26,10 @@ qint64 readUploadResult(const QJsonObject& result, CloudNetUploadResponse& respo
 
     const bool isNeeded = needed == "1";
     const bool lacksAddress = isNeeded && (taskId.isEmpty() || url.isEmpty() || name.isEmpty());
-    if ((!isNeeded && needed != "0") || contentId.isEmpty() || lacksAddress) {
-        CLOUD_LOG(level::critical) << " uploadResult error| uploadTaskID = " << taskId
-                                   << "| has redirectionUrl = " << !url.isEmpty() << "| contentID = " << contentId
-                                   << "| fileName = " << name << "| isNeedUpload = " << needed;
-        return net::Failed;
-    }
+    if ((!isNeeded && needed != "0") || contentId.isEmpty() || lacksAddress)
+        return REFUSED(net::Failed) << " uploadResult error| uploadTaskID = " << taskId
+                                    << "| has redirectionUrl = " << !url.isEmpty() << "| contentID = " << contentId
+                                    << "| fileName = " << name << "| isNeedUpload = " << needed;
     response.isNeedUpload = isNeeded;
     response.contentID = contentId;
     if (!name.isEmpty()) response.contentName = name;

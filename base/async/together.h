@@ -1,0 +1,50 @@
+#pragma once
+// What costs little more for many than for one, such as a transaction, done for several threads at once.
+//
+// Who comes while others are served is served next, with all that have come by then, by one of them. When several came the
+// last time, that one waits a moment for as many: threads that work alike come in step, and each would else find himself
+// just behind the others.
+#include <QtGlobal>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+template <class Item>
+class Together {
+public:
+    // Returns when a serve(items) has returned that had this item among them, here or on another thread. No lock is held
+    // meanwhile.
+    template <class Serve>
+    void add(Item item, Serve serve) {
+        std::unique_lock lock(m_mutex);
+        m_next.push_back(std::move(item));
+        const quint64 mine = m_begun + 1;
+        m_hasCome.notify_one();
+        m_isServed.wait(lock, [&] { return m_ended >= mine || !m_isServing; });
+        if (m_ended >= mine) return;
+        m_isServing = true;
+        m_hasCome.wait_for(lock, LongestWait, [this] { return m_next.size() >= m_lastSize; });
+        m_begun = mine;
+        const std::vector<Item> items = std::exchange(m_next, {});
+        m_lastSize = items.size();
+        lock.unlock();
+        serve(items);
+        lock.lock();
+        m_ended = mine;
+        m_isServing = false;
+        lock.unlock();
+        m_isServed.notify_all();
+    }
+
+private:
+    static constexpr std::chrono::milliseconds LongestWait{1};
+
+    std::mutex m_mutex;  // guards the rest
+    std::condition_variable m_isServed, m_hasCome;
+    std::vector<Item> m_next;
+    size_t m_lastSize = 1;
+    quint64 m_begun = 0, m_ended = 0;
+    bool m_isServing = false;
+};

@@ -4,13 +4,11 @@
 
 #include "base/db/dbutils.h"
 
-namespace {
-int schemaVersion(DbBase& db) {
+static int schemaVersion(DbBase& db) {
     SqlQuery rows(db.db());
     rows.run("PRAGMA schema_version");
     return rows.next() ? rows.intValue(0) : 0;
 }
-}  // namespace
 
 TableSchema::TableSchema(const QString& name, const QVector<ColumnSchema>& columns, const QVector<Index>& indexes)
     : tableName(name), columns(columns), indexes(indexes) {

@@ -8,7 +8,6 @@
 using task::State;
 using Kind = FolderStatsCounter::Kind;
 
-namespace {
 const QVector<int> StateColumns{CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error};
 const QVector<int> UploadedColumns = StateColumns + QVector<int>{CloudDiskDb::transferUrl};
 const QVector<int> FinishedRootColumns{CloudDiskDb::status,       CloudDiskDb::status2,          CloudDiskDb::error,
@@ -18,7 +17,6 @@ const QVector<int> ScanColumn{CloudDiskDb::scanFinished};
 const QVector<int> LostColumns =
     UploadedColumns + QVector<int>{CloudDiskDb::psid, CloudDiskDb::sid, CloudDiskDb::taskId, CloudDiskDb::currentSize,
                                    CloudDiskDb::askedAt};
-}  // namespace
 
 TaskBook::Step::~Step() {
     for (const QString& lsid : qAsConst(m_rescans)) {

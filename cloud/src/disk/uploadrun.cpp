@@ -15,10 +15,8 @@
 #include "transfer/quicksend.h"
 #include "transfer/taskresult.h"
 
-namespace {
 constexpr int MostAttempts = 3, PauseMs = 1000;
 constexpr int ReportIntervalMs = 250;
-}  // namespace
 
 UploadRun::UploadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file)
     : m_run(run), m_file(file), m_lsid(file->getlsid()), m_path(file->getlocalPath()) {}

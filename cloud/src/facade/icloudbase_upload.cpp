@@ -6,7 +6,6 @@
 #include "base/files/uploadable.h"
 #include "base/host/hooks.h"
 #include "base/http/networkmonitor.h"
-#include "base/log.h"
 #include "base/records/notify.h"
 #include "base/refused.h"
 #include "base/results.h"

@@ -136,8 +136,8 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
             << " psid = " << request.psid << "| paths = " << paths << "| accountId was got failure.";
         return 1;
     }
-    m_bulk->settle();
     CloudDiskPDSManager::instance()->takeSboxSession(businessType, sessionId);
+    m_bulk->settle();  // somebody else may log in meanwhile
     CLOUD_LOG_PLAIN(level::info) << "count limit start, paths = " << paths.size();
     const int active = cache().activeUploadFileCountForLimit(cache().accountId());
     if (const int code = upload::refuseAboveLimit(paths, active, pages::Dialect::Disk)) return code;

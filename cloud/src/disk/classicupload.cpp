@@ -17,9 +17,7 @@
 #include "net/serviceclock.h"
 #include "transfer/quicksend.h"
 
-namespace {
 constexpr int TakeFreeName = 2;
-}  // namespace
 
 ClassicUpload::ClassicUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, const Target& target)
     : UploadRun(run, file), m_target(target) {}

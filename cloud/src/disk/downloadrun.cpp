@@ -25,21 +25,17 @@
 #include "transfer/targetfolder.h"
 #include "transfer/taskresult.h"
 
-namespace {
-
 constexpr int MostTries = 3;
 constexpr int LongestPath = 4095;  // bytes; the system opens none that is longer
 constexpr qint64 AddressSeconds = 86400;
 constexpr int LongestWaitForDiskMs = 180000;
 
-qint64 sliceSize() {
+static qint64 sliceSize() {
     constexpr qint64 least = 1 << 20, most = 68 << 20;
     const qint64 wanted =
         SettingsSingleton::instance()->getValue("DOWNLOADSLICESIZE", defaultDownloadSliceSize).toLongLong();
     return wanted < least ? defaultDownloadSliceSize : qMin(wanted, most);
 }
-
-}  // namespace
 
 DownloadRun::DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, DownloadOrigin& origin,
                          TellEnds tellEnds)
@@ -203,7 +199,7 @@ void DownloadRun::reach(qint64 bytes) {
 void DownloadRun::beginTransfer(qint64 alreadyThere) {
     m_file->transferStartSize = alreadyThere;
     store().modify(m_lsid, CloudDiskDb::currentSize, alreadyThere, true, isSliced());
-    store().modify(m_lsid, CloudDiskDb::status2, STAGE_PLACING, true, false);
+    store().modify(m_lsid, CloudDiskDb::status2, STAGE_PLACING, !m_isSmall, false);  // which has its end soon
 }
 
 // What a disk takes while one looks is worth neither a stream nor its progress.

@@ -10,18 +10,14 @@
 #include "net/patience.h"
 #include "sharedlisting.h"
 
-namespace {
-
 constexpr int OwnBusinessType = 20;  // the folder's
 
-CloudContentReqBase requestFor(const CloudFolder& folder, int space) {
+static CloudContentReqBase requestFor(const CloudFolder& folder, int space) {
     CloudContentReqBase request;
     request.catalogID = folder.getsid();
     request.businessType = space;
     return request;
 }
-
-}  // namespace
 
 qint64 PdsDisk::fetchFileList(QSharedPointer<CloudFolder> folder, Files& page, CloudContentReqBase& request) {
     qint64 code = net::Failed;

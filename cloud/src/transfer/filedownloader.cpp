@@ -11,11 +11,9 @@
 #include "filewriterunnable.h"
 #include "transferrequest.h"
 
-namespace {
 constexpr qint64 mostAtOnce = 8 * 1024 * 1024;  // then others on this thread have their turn
 constexpr qint64 worthReserving = 1024 * 1024;
 constexpr qint64 worthWakingFor = 128 * 1024;
-}  // namespace
 
 const SocketExchange::FailureRules FileDownloader::rules{
     3,

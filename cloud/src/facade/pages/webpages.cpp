@@ -12,13 +12,9 @@
 
 namespace pages {
 
-namespace {
-
-void openPage(const QString& address) {
+static void openPage(const QString& address) {
     if (!OpenUrlByDeskEnv(address)) ExecNotify(NotifyGeneral, EventPageNotOpened, nullptr);
 }
-
-}  // namespace
 
 void jumpTo(const Jump& jump) {
     AsynOp::run([jump, account = AccountWatch()] {

@@ -11,16 +11,12 @@
 #include "platform/filetruth.h"
 #include "uploadrequests.h"
 
-namespace {
-
 const Request CreateFile = pds::creationRequest("CloudPDSNet::getUploadFilePDSUrl", "/file/create");
 const Request PartUrls = pds::partUrlsRequest("CloudPDSNet::getUploadUrl", "/file/getUploadUrl");
 // However often it is sent, the service knows which upload is meant.
 const Request Complete = Request("CloudPDSNet::uploadComplete", "/file/complete").repeatable().heardOut();
 const Request UploadedParts =
     Request("CloudPDSNet::getUploadedParts", "/file/listUploadedParts").needsData().refusedAs(net::Failed);
-
-}  // namespace
 
 const Request& PdsDriveNet::creation(int) const { return CreateFile; }
 const Request& PdsDriveNet::partUrls(int) const { return PartUrls; }

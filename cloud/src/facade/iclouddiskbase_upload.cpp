@@ -242,6 +242,8 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
     request.paths = kept;
     if (refusal == upload::NoCode) return refusal;
     cache().keepRequested(failed, request.era);
+    for (const FilePtr& task : qAsConst(failed))
+        if (task->id == -1) cache().deleteCache(task->getlsid());  // no room for its row
     h5PushTransferCount();
     pushTransferListError(upload::Unreadable, 0, 0);
     return refusal;

@@ -90,7 +90,9 @@ void TaskBook::Step::set(Entry& e, State state, qint64 error, int stage) {
     const bool hasAddress = e.direction == Direction::Up && task::isOver(state);
     const auto upload = hasAddress ? e.record.dynamicCast<CloudFile>() : nullptr;
     if (upload) upload->settransferUrl({});
-    due(e, upload ? UploadedColumns : StateColumns, state == State::Finished || e.hasFailed());
+    // That somebody works on a file is worth no write at all: a restart makes nothing else of one that waits.
+    if (e.folder || s.isFlat || (state != State::Running && state != State::Sent))
+        due(e, upload ? UploadedColumns : StateColumns, state == State::Finished || e.hasFailed());
 }
 
 void TaskBook::Step::setScan(Entry& e, int scan) {

@@ -199,7 +199,7 @@ void DownloadRun::reach(qint64 bytes) {
 void DownloadRun::beginTransfer(qint64 alreadyThere) {
     m_file->transferStartSize = alreadyThere;
     store().modify(m_lsid, CloudDiskDb::currentSize, alreadyThere, true, isSliced());
-    store().modify(m_lsid, CloudDiskDb::status2, STAGE_PLACING, true, false);
+    store().modify(m_lsid, CloudDiskDb::status2, STAGE_PLACING, !m_isSmall, false);  // which has its end soon
 }
 
 // What a disk takes while one looks is worth neither a stream nor its progress.

@@ -67,7 +67,7 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
         return 1;
     }
     const int queued = drive().book().topSums(accountId, Direction::Up).limited;
-    if (const int code = upload::refuseAboveLimit(paths, queued, pages::Dialect::Disk)) return code;
+    if (const int code = upload::refuseAboveLimit(paths, queued, pages::Dialect::Disk, Links::Followed)) return code;
 
     driveQueues().setUploadStopped(false);
     int failure = 0;

@@ -140,7 +140,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
     m_bulk->settle();  // somebody else may log in meanwhile
     CLOUD_LOG_PLAIN(level::info) << "count limit start, paths = " << paths.size();
     const int active = cache().activeUploadFileCountForLimit(cache().accountId());
-    if (const int code = upload::refuseAboveLimit(paths, active, pages::Dialect::Disk)) return code;
+    if (const int code = upload::refuseAboveLimit(paths, active, pages::Dialect::Disk, Links::LeftOut)) return code;
     CLOUD_LOG_PLAIN(level::info) << "count limit end, paths = " << paths.size();
     const int refusal = dropUselessPaths(request);
     if (request.paths.isEmpty()) {

@@ -1,5 +1,5 @@
 #pragma once
-// Says in the log why something can't be done, and is the result that tells the caller so:
+// Says in the log why something can't be done, and is the result that tells the caller so. Brings the log with it.
 //
 //     if (!folder) return REFUSED(net::Failed) << " cache not found, id = " << id;
 #include <utility>

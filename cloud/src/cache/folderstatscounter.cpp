@@ -5,11 +5,9 @@
 #include "base/log.h"
 #include "cache/cache.h"
 
-namespace {
-void recount(const CloudFileBasePtr& task) {
+static void recount(const CloudFileBasePtr& task) {
     if (task) cache().book().recount(task->getlsid());
 }
-}  // namespace
 
 void FolderStatsCounter::onTaskAdded(const QSharedPointer<CloudFileBase>& task) { recount(task); }
 void FolderStatsCounter::onTaskRemoved(const QSharedPointer<CloudFileBase>& task) { recount(task); }

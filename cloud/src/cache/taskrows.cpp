@@ -105,6 +105,17 @@ bool TaskRows::hasRow(const CloudFileBasePtr& task, int id) {
 
 void TaskRows::note(const CloudFileBasePtr& task, const QVector<int>& fields) {
     QMutexLocker lock(&m_mutex);
+    add(task, fields);
+}
+
+void TaskRows::withNext(const Due& row) {
+    QMutexLocker lock(&m_mutex);
+    Due& known = m_withNext[row.task.data()];
+    known = {row.task, known.fields + row.fields};
+}
+
+void TaskRows::add(const CloudFileBasePtr& task, const QVector<int>& wanted) {
+    const QVector<int> fields = m_withNext.isEmpty() ? wanted : wanted + m_withNext.take(task.data()).fields;
     const auto known = m_places.constFind(task.data());
     if (known == m_places.constEnd()) {
         m_places[task.data()] = m_noted.size();
@@ -171,6 +182,7 @@ QVector<TaskRows::Due> TaskRows::takeNoted(const QVector<CloudFileBasePtr>& task
         for (const Due& row : write->m_due) begun[row.task.data()] += row.fields;
     QVector<Due> taken;
     for (const CloudFileBasePtr& task : tasks) {
+        if (m_withNext.contains(task.data())) add(task, {});
         const auto noted = m_places.constFind(task.data());
         if (noted == m_places.constEnd()) continue;
         QVector<int> fields = std::exchange(m_noted[*noted].fields, {});
@@ -268,6 +280,11 @@ void TaskRows::removeNow(const QVector<int>& ids) {
 }
 
 bool TaskRows::flush() {
+    {
+        QMutexLocker lock(&m_mutex);
+        const auto all = m_withNext;
+        for (const Due& row : all) add(row.task, {});
+    }
     deliver();
     m_isBehind = !CloudDiskDb::instance()->writeQueued();
     return !m_isBehind;

@@ -6,11 +6,9 @@
 #include "db/clouddiskdb.h"
 #include "db/clouddisktables.h"
 
-namespace {
 constexpr int lsidsInOneStatement = 500;
 
-const Table<CloudFileBase>& tasks() { return downUpTasks().table(); }
-}  // namespace
+static const Table<CloudFileBase>& tasks() { return downUpTasks().table(); }
 
 int CloudDiskDb::add(CloudFileBasePtr task) {
     if (!TaskTable::canKeep(task)) return -1;

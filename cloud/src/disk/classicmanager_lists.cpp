@@ -1,4 +1,3 @@
-#include "base/log.h"
 #include "base/refused.h"
 #include "disk/catalogtypes.h"
 #include "disk/classicmanager.h"

@@ -6,7 +6,6 @@
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/filedigest.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "cache/folderstatscounter.h"
 #include "cache/sameness.h"
@@ -18,9 +17,7 @@
 #include "net/serviceclock.h"
 #include "transfer/quicksend.h"
 
-namespace {
 constexpr int TakeFreeName = 2;
-}  // namespace
 
 ClassicUpload::ClassicUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, const Target& target)
     : UploadRun(run, file), m_target(target) {}

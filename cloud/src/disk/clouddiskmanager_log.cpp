@@ -9,15 +9,11 @@
 #include "disk/clouddiskmanager.h"
 #include "net/signature.h"
 
-namespace {
-
 constexpr int Accepted = 200;
 
-QString logAddress(const char* operation) {
+static QString logAddress(const char* operation) {
     return AccountNetConfig::instance()->values().logServiceUrl + "/quelby-log-api/file/" + operation;
 }
-
-}  // namespace
 
 QString CloudDiskManager::getUploadLogFileNonstr() {
     constexpr int Length = 16;

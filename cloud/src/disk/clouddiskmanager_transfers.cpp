@@ -1,4 +1,3 @@
-#include "base/log.h"
 #include "base/records/spaces.h"
 #include "base/refused.h"
 #include "cache/cache.h"

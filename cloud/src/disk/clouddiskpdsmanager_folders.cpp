@@ -1,4 +1,3 @@
-#include "base/log.h"
 #include "base/refused.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"

@@ -4,11 +4,7 @@
 
 #include "disk/clouddiskpdsmanager.h"
 
-namespace {
-
 constexpr qint64 NoClient = net::Failed;
-
-}  // namespace
 
 // ---- files and folders; the service works on them in a task of its own ----
 

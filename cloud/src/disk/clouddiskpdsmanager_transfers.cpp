@@ -1,5 +1,4 @@
 #include "base/files/cxfileinfo.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"

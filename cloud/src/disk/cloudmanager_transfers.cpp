@@ -1,7 +1,6 @@
 // Transfers of the classic tree, each with the run of its entry.
 #include "account/mailaccount.h"
 #include "base/files/cxfileinfo.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "cache/cloudcache.h"
 #include "cache/taskcodes.h"

@@ -5,7 +5,6 @@
 #include <mutex>
 
 #include "base/files/cxfileinfo.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "base/text/redact.h"
 #include "cache/cloudcache.h"

@@ -1,6 +1,5 @@
 #include "diskdownload.h"
 
-#include "base/log.h"
 #include "base/refused.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"

@@ -6,7 +6,6 @@
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/disks.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "base/settings.h"
 #include "base/text/errorcodemanagement.h"
@@ -26,21 +25,17 @@
 #include "transfer/targetfolder.h"
 #include "transfer/taskresult.h"
 
-namespace {
-
 constexpr int MostTries = 3;
 constexpr int LongestPath = 4095;  // bytes; the system opens none that is longer
 constexpr qint64 AddressSeconds = 86400;
 constexpr int LongestWaitForDiskMs = 180000;
 
-qint64 sliceSize() {
+static qint64 sliceSize() {
     constexpr qint64 least = 1 << 20, most = 68 << 20;
     const qint64 wanted =
         SettingsSingleton::instance()->getValue("DOWNLOADSLICESIZE", defaultDownloadSliceSize).toLongLong();
     return wanted < least ? defaultDownloadSliceSize : qMin(wanted, most);
 }
-
-}  // namespace
 
 DownloadRun::DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, DownloadOrigin& origin,
                          TellEnds tellEnds)
@@ -86,8 +81,7 @@ qint64 DownloadRun::attempt() {
     m_file->isAskedAgain = 0;  // before its address is read
     m_origin.begin();
     m_hasAddress = true;  // maybe one that came with many others
-    const qint64 code = findAddress();
-    if (code != task::Ok) return code;
+    if (const qint64 code = findAddress()) return code;
     if (QFile::encodeName(m_finalPath).size() > LongestPath)
         return REFUSED(task::LocalPathTooLong)
                << " can not download cause to system limit, real path is too long. path = " << m_finalPath
@@ -145,8 +139,7 @@ qint64 DownloadRun::askForAddress(const char* problem) {
 qint64 DownloadRun::lookOnceMore() {
     if (m_file->isAskedAgain.fetchAndStoreOrdered(0) == 0) return task::Ok;
     const DownloadSource begun = m_source;
-    const qint64 code = askForAddress("look once more failure");
-    if (code != task::Ok) return code;
+    if (const qint64 code = askForAddress("look once more failure")) return code;
     return m_source == begun ? qint64(task::Ok) : qint64(TransferResult::SizeMismatch);
 }
 
@@ -206,7 +199,7 @@ void DownloadRun::reach(qint64 bytes) {
 void DownloadRun::beginTransfer(qint64 alreadyThere) {
     m_file->transferStartSize = alreadyThere;
     store().modify(m_lsid, CloudDiskDb::currentSize, alreadyThere, true, isSliced());
-    store().modify(m_lsid, CloudDiskDb::status2, STAGE_PLACING, true, false);
+    store().modify(m_lsid, CloudDiskDb::status2, STAGE_PLACING, !m_isSmall, false);  // which has its end soon
 }
 
 // What a disk takes while one looks is worth neither a stream nor its progress.
@@ -260,8 +253,7 @@ qint64 DownloadRun::receiveSlices(DownloadInProgress& download) {
 
 qint64 DownloadRun::refreshAddress(QString& newUrl) {
     const DownloadSource begun = m_source;
-    const qint64 code = askForAddress("refresh download url failure");
-    if (code != task::Ok) return code;
+    if (const qint64 code = askForAddress("refresh download url failure")) return code;
     newUrl = m_url;
     m_file->setDownloadUrl(m_url.toStdString());
     m_file->setDownloadUrlExpiredAt(AddressSeconds);

@@ -6,7 +6,6 @@
 #include <optional>
 
 #include "base/files/cxfileinfo.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "cache/taskcodes.h"
 #include "disk/foldersearch.h"

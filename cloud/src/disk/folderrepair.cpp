@@ -1,7 +1,6 @@
 #include "folderrepair.h"
 
 #include "base/limits.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
@@ -9,13 +8,11 @@
 #include "disk/taskfacts.h"
 #include "schedule/taskqueuemanager.h"
 
-namespace {
-
 constexpr std::chrono::milliseconds LongestWait{200};  // then the stop test is asked again
 
 // The calling thread has the folder's run.
-qint64 make(const QSharedPointer<CloudFolder>& folder, const TaskRunPtr& run, const FolderRepair::StopTest& isStopped,
-            int level) {
+static qint64 make(const QSharedPointer<CloudFolder>& folder, const TaskRunPtr& run,
+                   const FolderRepair::StopTest& isStopped, int level) {
     if (!run->begin()) return task::StopRequested;
     qint64 code = CloudDiskPDSManager::instance()->UploadcreateDir(folder, true);
     if (code == task::ParentMissing) code = FolderRepair::makeWithParents(folder, isStopped, level);
@@ -28,8 +25,6 @@ qint64 make(const QSharedPointer<CloudFolder>& folder, const TaskRunPtr& run, co
     TaskQueueManager::instance()->enqueueNonUpDownFront(lsid);
     return code;
 }
-
-}  // namespace
 
 qint64 FolderRepair::makeAnew(const QString& folderLsid, const QString& goneSid, const StopTest& isStopped, int level) {
     const auto folder = cache().getCloudFolderByLsid(folderLsid);

@@ -3,7 +3,6 @@
 #include <QSet>
 
 #include "base/http/transportresult.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "base/text/errorcodemanagement.h"
 #include "cache/taskstore.h"
@@ -11,18 +10,14 @@
 #include "net/patience.h"
 #include "sharedlisting.h"
 
-namespace {
-
 constexpr int OwnBusinessType = 20;  // the folder's
 
-CloudContentReqBase requestFor(const CloudFolder& folder, int space) {
+static CloudContentReqBase requestFor(const CloudFolder& folder, int space) {
     CloudContentReqBase request;
     request.catalogID = folder.getsid();
     request.businessType = space;
     return request;
 }
-
-}  // namespace
 
 qint64 PdsDisk::fetchFileList(QSharedPointer<CloudFolder> folder, Files& page, CloudContentReqBase& request) {
     qint64 code = net::Failed;

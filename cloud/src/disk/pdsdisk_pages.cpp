@@ -3,20 +3,17 @@
 #include <QJsonDocument>
 
 #include "account/mailaccount.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "base/text/redact.h"
 #include "disk/pdsdisk.h"
 #include "net/pds/cloudpdsnet.h"
 #include "net/pds/pdsrequests.h"
 
-namespace {
-
 constexpr qint64 NoClient = net::Failed;
 constexpr qint64 NoAccount = -1;
 
 // A copy is begun by the space that isn't the personal one.
-int spaceThatCopies(const H5TransferContentsPDSParam& request) {
+static int spaceThatCopies(const H5TransferContentsPDSParam& request) {
     if (request.srcBusinessType != PersonalPds) return request.srcBusinessType;
     switch (request.dstBusinessType) {
         case FamilyPds:
@@ -25,8 +22,6 @@ int spaceThatCopies(const H5TransferContentsPDSParam& request) {
         default: return PersonalPds;
     }
 }
-
-}  // namespace
 
 bool PdsDisk::missesSpace(int client, int target, const QString& folder) {
     const auto numberOf = [](int space) { return space >= PersonalPds ? space - PersonalPds : space; };

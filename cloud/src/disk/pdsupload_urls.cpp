@@ -3,7 +3,6 @@
 #include "base/files/cxfileinfo.h"
 #include "base/files/filedigest.h"
 #include "base/limits.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "base/settings.h"
 #include "base/text/errorcodemanagement.h"
@@ -251,8 +250,7 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
     if (code != task::ParentMissing) return code;
     CLOUD_LOG(level::critical) << " id = " << m_file->id << ", name = " << m_file->getname()
                                << ", parent folder was deleted, recreate direct parent before get upload task.";
-    const qint64 repaired = makeFolderAnew();
-    if (repaired != task::Ok) return repaired;
+    if (const qint64 repaired = makeFolderAnew()) return repaired;
     request.folderID = m_file->getpsid();
     const qint64 again = ask();
     return again == task::ParentMissing ? task::ParentNotRepaired : again;

@@ -6,11 +6,9 @@
 #include "net/patience.h"
 #include "net/resultcodes.h"
 
-namespace {
-
 constexpr int PageSize = 100;
 
-H5fileListParam requestFor(const CloudFolder& folder) {
+static H5fileListParam requestFor(const CloudFolder& folder) {
     const int space = folder.businessType;
     H5fileListParam request;
     request.pageSize = PageSize;
@@ -25,8 +23,6 @@ H5fileListParam requestFor(const CloudFolder& folder) {
     request.sortDirection = 1;
     return request;
 }
-
-}  // namespace
 
 bool mustStopListing(const TaskBook& book, const CloudFolder& folder) {
     const QString root = folder.getsourceLsid();

@@ -8,7 +8,6 @@
 #include "base/files/cxfileinfo.h"
 #include "base/files/freelocalname.h"
 #include "base/limits.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "base/text/redact.h"
 #include "cache/cache.h"

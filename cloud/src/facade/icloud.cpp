@@ -1,7 +1,6 @@
 #include "facade/icloud.h"
 
 #include "account/accountmanager.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "cache/cloudcache.h"
 #include "disk/cloudmanager.h"

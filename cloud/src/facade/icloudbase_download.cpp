@@ -6,7 +6,6 @@
 #include "base/files/freelocalname.h"
 #include "base/host/hooks.h"
 #include "base/limits.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "cache/clouddiskcache.h"
 #include "cache/sameness.h"

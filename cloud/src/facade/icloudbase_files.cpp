@@ -2,7 +2,6 @@
 // are to be opened: one that has been downloaded before at once, else after its download.
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "cache/taskcodes.h"
 #include "classictree.h"

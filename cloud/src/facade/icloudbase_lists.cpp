@@ -2,7 +2,6 @@
 #include <QJsonObject>
 
 #include "account/mailaccount.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "base/text/errorcodemanagement.h"
 #include "cache/taskstatus.h"

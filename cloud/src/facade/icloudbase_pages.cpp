@@ -4,7 +4,6 @@
 #include "account/accountmanager.h"
 #include "account/mailaccount.h"
 #include "base/host/hooks.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "base/text/redact.h"
 #include "classictree.h"

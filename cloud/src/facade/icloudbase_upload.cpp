@@ -6,7 +6,6 @@
 #include "base/files/uploadable.h"
 #include "base/host/hooks.h"
 #include "base/http/networkmonitor.h"
-#include "base/log.h"
 #include "base/records/notify.h"
 #include "base/refused.h"
 #include "base/results.h"
@@ -127,7 +126,7 @@ int ICloudBase::upload(int parentId, const QVector<QString>& paths, UploadScan& 
         return REFUSED(1) << " pid = " << parentId << ", paths = " << QStringList(paths.toList()).join(',')
                           << ", accountId was got failure.";
     const int active = book().topSums(account, Direction::Up).tasks;
-    if (const int code = upload::refuseAboveLimit(paths, active, pages::Dialect::Classic)) return code;
+    if (const int code = upload::refuseAboveLimit(paths, active, pages::Dialect::Classic, Links::Followed)) return code;
     manager().replaceID(parentId);
     scan.findFormer(account, paths);
     int firstFailure = 0;
@@ -150,7 +149,7 @@ int ICloudBase::upload(int parentId, const QVector<QString>& paths, UploadScan& 
 // ---- limits ----
 
 bool ICloudBase::checkLimit(const QString& localPath, int& count, int limit) {
-    return upload::countFiles("checkLimit", localPath, count, limit);
+    return upload::countFiles("checkLimit", localPath, count, limit, Links::Followed);
 }
 
 // ---- the scan ----

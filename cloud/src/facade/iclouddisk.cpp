@@ -4,7 +4,6 @@
 #include <QUuid>
 
 #include "account/accountmanager.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "disk/clouddiskmanager.h"
 #include "net/businesstype.h"

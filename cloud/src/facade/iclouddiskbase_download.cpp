@@ -1,7 +1,6 @@
 #include "account/accountwatch.h"
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "bulkcommands.h"
 #include "cache/cache.h"
@@ -45,11 +44,11 @@ static bool tellLost(const QVector<FilePtr>& nodes, int asked) {
 int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& dir,
                                const QString& sessionId) {
     CLOUD_LOG_PLAIN(level::info) << "start, dir = " << dir;
+    m_bulk->settle();
     const bool isNobodys = accId == -1 || pages::isOfAnother(accId, m_userId) || getCurrentAccount().isEmpty();
     if (requests.isEmpty() || isNobodys || dir.isEmpty())
         return REFUSED(1) << " request = " << requests.size() << ", accId = " << accId << ", dir = " << dir
                           << ", parameter is error. ";
-    m_bulk->settle();
     forgetDownloadsThatEnded();
     CLOUD_LOG_PLAIN(level::info) << "generate task start, dir = " << dir;
     TaskQueueManager& queues = *TaskQueueManager::instance();

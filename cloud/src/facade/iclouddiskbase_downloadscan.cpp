@@ -4,7 +4,6 @@
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/freelocalname.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"

@@ -1,7 +1,6 @@
 #include <QJsonObject>
 #include <limits>
 
-#include "base/log.h"
 #include "base/refused.h"
 #include "cache/clouddiskcache.h"
 #include "facade/iclouddiskbase.h"

@@ -1,7 +1,6 @@
 #include <QCoreApplication>
 #include <QJsonObject>
 
-#include "base/log.h"
 #include "base/refused.h"
 #include "base/text/errorcodemanagement.h"
 #include "cache/clouddiskcache.h"

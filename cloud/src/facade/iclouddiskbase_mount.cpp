@@ -5,7 +5,6 @@
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/limits.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "bulkcommands.h"
 #include "cache/sameness.h"
@@ -39,6 +38,7 @@ int ICloudDiskBase::h5MountUploadEx(const QString& psid, int accId, const QVecto
                                     QVector<QString>& outPaths, int businessType, int h5CatalogType,
                                     const QString& serverParentPath, const QString& businessRootSid, int,
                                     const QString& seqNo, const QString& upSrvFilePath, const QString& sessionId) {
+    m_bulk->settle();
     forgetUploadsThatEnded();
     const QString target = psid.isEmpty() ? h5CurrentDirId() : psid;
     if (psid.isEmpty())
@@ -59,7 +59,6 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
                                 const QString& seqNo, int businessType, int h5CatalogType,
                                 const QString& serverParentPath, const QString& businessRootSid,
                                 const QString& upSrvFilePath, int isOfficeFile, const QString& sessionId) {
-    m_bulk->settle();
     const mounted::Walk walk = walkMounted(Direction::Up);  // another account's login ends the request, too
     const int accountId = drive().accountId();
     if (accountId == -1) {
@@ -68,7 +67,7 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
         return 1;
     }
     const int queued = drive().book().topSums(accountId, Direction::Up).limited;
-    if (const int code = upload::refuseAboveLimit(paths, queued, pages::Dialect::Disk)) return code;
+    if (const int code = upload::refuseAboveLimit(paths, queued, pages::Dialect::Disk, Links::Followed)) return code;
 
     driveQueues().setUploadStopped(false);
     int failure = 0;

@@ -1,7 +1,6 @@
 #include <QFileInfo>
 
 #include "base/host/hooks.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "bulkcommands.h"
 #include "cache/cache.h"
@@ -13,9 +12,9 @@
 #include "schedule/taskqueuemanager.h"
 
 int ICloudDiskBase::openFile(int userId, CloudH5DownloadRequest& request, bool isMount) {
+    m_bulk->settle();
     if (userId == -1 || pages::isOfAnother(userId, m_userId) || getCurrentAccount().isEmpty())
         return REFUSED(1) << " parameter is eror,userId = " << userId << ", name = " << request.name;
-    m_bulk->settle();
     const int result = isMount ? mountOpenFileById(userId, request) : openFileById(userId, request);
     if (result != 0)
         CLOUD_LOG(level::critical) << " openFile return failure,userId = " << userId << ", name = " << request.name

@@ -6,7 +6,6 @@
 
 #include "account/accountmanager.h"
 #include "base/async/asynop.h"
-#include "base/log.h"
 #include "base/records/blockdata.h"
 #include "base/refused.h"
 #include "cache/cache.h"

@@ -8,11 +8,9 @@
 #include "links/cloudsynczone.h"
 #include "links/syncdisknotificationmanager.h"
 
-namespace {
-QString forLog(const QJsonObject& object) {
+static QString forLog(const QJsonObject& object) {
     return bodyForLog(QString::fromUtf8(QJsonDocument(object).toJson(QJsonDocument::Compact)));
 }
-}  // namespace
 
 // What was asked and what came back stand in the log, whatever it was.
 LinkReply CCloudSyncZone::askAloud(const char* word, const QJsonObject& body, std::chrono::milliseconds limit,

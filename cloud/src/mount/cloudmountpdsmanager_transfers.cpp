@@ -1,7 +1,6 @@
 // Files on their way up and down, each with the run of its task.
 #include <QFileInfo>
 
-#include "base/log.h"
 #include "base/refused.h"
 #include "cache/taskcodes.h"
 #include "disk/downloadrun.h"

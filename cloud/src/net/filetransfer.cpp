@@ -3,7 +3,6 @@
 #include <QElapsedTimer>
 
 #include "base/files/cxfileinfo.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "base/text/redact.h"
 #include "net/envelope.h"
@@ -75,8 +74,7 @@ qint64 downloadSlice(const TransferTarget& target, quint64 begin, quint64 end, Q
                      const SliceWriter& writer, const TransferProgress& progress) {
     if (end < begin) return Failed;
     const qint64 length = static_cast<qint64>(end - begin + 1);
-    const int stop = progress ? progress(0, length, 0) : 0;
-    if (stop != 0) return stop;
+    if (const int stop = progress ? progress(0, length, 0) : 0) return stop;
 
     QByteArray buffer(static_cast<int>(qMin(length, SliceBufferSize)), Qt::Uninitialized);
     qint64 filled = 0, handedOver = 0;

@@ -12,7 +12,6 @@
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
 #include "base/http/chttpbase2.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "base/text/errorcodemanagement.h"
 #include "base/text/redact.h"

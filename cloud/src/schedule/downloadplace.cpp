@@ -5,7 +5,6 @@
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/disks.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"

@@ -5,12 +5,8 @@
 
 using std::chrono::milliseconds;
 
-namespace {
-
 constexpr milliseconds PauseBetweenPasses{10};     // of those that may have put their keys back
 constexpr milliseconds PauseBetweenRepairs{1000};  // parked files are looked at as often
-
-}  // namespace
 
 // What a type of loop does, what tells it of work, whether there is any, and how long it rests after a pass.
 WorkerLoop::Duty TaskProcessThread::duty() {

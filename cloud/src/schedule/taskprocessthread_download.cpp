@@ -1,6 +1,5 @@
 #include <QFileInfo>
 
-#include "base/log.h"
 #include "base/refused.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
@@ -12,15 +11,11 @@
 #include "transfer/targetfolder.h"
 #include "transfer/transferresult.h"
 
-namespace {
-
-DiskManager& managerFor(int space) {
+static DiskManager& managerFor(int space) {
     const bool isPds = space == PersonalSpace || space == SafeBoxSpace || space == PersonalPds || space == SafeBoxPds;
     if (isPds) return PdsDiskManager::current();
     return ClassicDiskManager::current();
 }
-
-}  // namespace
 
 int TaskProcessThread::download(QSharedPointer<CloudFileBase> task) {
     if (!task) return task::Failed;

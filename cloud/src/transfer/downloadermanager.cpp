@@ -1,7 +1,6 @@
 #include "transfer/downloadermanager.h"
 
 #include "base/files/disks.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "base/settings.h"
 #include "platform/fileattributes.h"
@@ -14,15 +13,13 @@
 #include "transfer/singlethreadfiletaskprocessor.h"
 #include "transfer/sliceplan.h"
 
-namespace {
 constexpr int networkFailuresAllowed = 3;
 constexpr int mostHddSlices = 2;
 
-int configuredHddSlices() {
+static int configuredHddSlices() {
     const int count = SettingsSingleton::instance()->getValue("DOWNLOADHDDSLICETHREAD", false, mostHddSlices).toInt();
     return count < 1 || count > mostHddSlices ? mostHddSlices : count;
 }
-}  // namespace
 
 DownloaderManager::DownloaderManager(const QString& filePath, SliceDownloadQueue& queue,
                                      std::function<bool()> isStopRequested, QObject* parent)

@@ -7,7 +7,6 @@
 #include "base/files/cxfileinfo.h"
 #include "base/files/filedigest.h"
 #include "base/files/freelocalname.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "platform/fileattributes.h"
 #include "platform/filebytes.h"

@@ -5,18 +5,15 @@
 
 #include "answer.h"
 #include "base/files/disks.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "connection.h"
 #include "downloadreferences.h"
 #include "filewriterunnable.h"
 #include "transferrequest.h"
 
-namespace {
 constexpr qint64 mostAtOnce = 8 * 1024 * 1024;  // then others on this thread have their turn
 constexpr qint64 worthReserving = 1024 * 1024;
 constexpr qint64 worthWakingFor = 128 * 1024;
-}  // namespace
 
 const SocketExchange::FailureRules FileDownloader::rules{
     3,

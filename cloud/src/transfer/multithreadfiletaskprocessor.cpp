@@ -6,11 +6,9 @@
 #include "filewriterunnable.h"
 #include "transfer/filedownloader.h"
 
-namespace {
 constexpr int processWriters = 5;
 constexpr int fewestWriters = 2, mostWriters = 10;
 constexpr int buffersInAll = 512;
-}  // namespace
 
 MultiThreadFileTaskProcessor::MultiThreadFileTaskProcessor(int writers) {
     const int count = qBound(fewestWriters, writers, mostWriters);

@@ -6,20 +6,15 @@
 #include "base/async/asynop.h"
 #include "base/host/events.h"
 #include "base/host/hooks.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "base/text/redact.h"
 #include "disk/classicmanager.h"
 
 namespace pages {
 
-namespace {
-
-void openPage(const QString& address) {
+static void openPage(const QString& address) {
     if (!OpenUrlByDeskEnv(address)) ExecNotify(NotifyGeneral, EventPageNotOpened, nullptr);
 }
-
-}  // namespace
 
 void jumpTo(const Jump& jump) {
     AsynOp::run([jump, account = AccountWatch()] {

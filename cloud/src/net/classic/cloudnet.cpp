@@ -2,7 +2,6 @@
 
 #include <QObject>
 
-#include "base/log.h"
 #include "base/refused.h"
 #include "net/classic/answers.h"
 #include "net/classic/xmlbody.h"
@@ -164,8 +163,7 @@ qint64 CloudNet::renameContent(const QString& contentId, const QString& newName)
 }
 
 qint64 CloudNet::move(const QStringList& catalogIds, const QStringList& contentIds, const QString& targetCatalogId) {
-    const qint64 refused = checkLogin(Move);
-    if (refused != net::Success) return refused;
+    if (const qint64 refused = checkLogin(Move)) return refused;
     if (catalogIds.isEmpty() && contentIds.isEmpty()) return net::Failed;
     XmlBody body("moveContentCatalog");
     body.text("MSISDN", ownerName())
@@ -279,8 +277,7 @@ qint64 CloudNet::qryUploadTaskInfo(QVector<CloudNetUploadInfo>& tasks) {
 }
 
 qint64 CloudNet::delUploadtask(const QString& taskId) {
-    const qint64 refused = checkLogin(DeleteUploadTask);
-    if (refused != net::Success) return refused;
+    if (const qint64 refused = checkLogin(DeleteUploadTask)) return refused;
     if (taskId.isEmpty()) {
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Delete") << " inputted parameter is empty.";
         return net::Failed;

@@ -1,5 +1,4 @@
 // Whole answers read by themselves, and the elements that they are made of.
-#include "base/log.h"
 #include "base/refused.h"
 #include "elements.h"
 #include "net/classic/answers.h"

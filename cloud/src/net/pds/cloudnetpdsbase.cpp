@@ -131,7 +131,7 @@ QString CloudNetPDSBase::makeCGUID128() {
 
 // ---- times of local files ----
 
-static QDateTime timeOf(qint64 ns) { return QDateTime::fromMSecsSinceEpoch(ns / 1000000); }
+static QDateTime timeOf(qint64 ns) { return localTime(ns / 1000000); }
 
 void CloudNetPDSBase::getFileModifyTime(QString path, QDateTime& time) {
     const FileStamp file = fileStamp(path);

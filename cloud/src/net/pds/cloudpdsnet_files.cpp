@@ -3,7 +3,6 @@
 #include <QHash>
 #include <QJsonDocument>
 
-#include "base/log.h"
 #include "base/refused.h"
 #include "base/text/errorcodemanagement.h"
 #include "net/pds/answers.h"

@@ -126,8 +126,7 @@ qint64 PdsDriveNet::EnterRecycleBin(QString&) {
 
 qint64 PdsDriveNet::createCatalog(const CloudNetUploadRequestPDSParam& request, CloudNetUploadPDSResponse& response,
                                   bool refuseRename) {
-    const qint64 refused = checkLogin(CreateFolder);
-    if (refused != net::Success) return refused;
+    if (const qint64 refused = checkLogin(CreateFolder)) return refused;
     if (request.folderID.isEmpty()) return REFUSED(net::Failed) << " folderID of inputted parameter is empty.";
     QJsonObject body{{"parentFileId", pds::parentId(request.folderID)},
                      {"name", CXFileInfo(request.localPath).fileName()},

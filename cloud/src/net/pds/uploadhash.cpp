@@ -5,7 +5,6 @@
 
 #include "base/files/filedigest.h"
 #include "base/files/readahead.h"
-#include "base/log.h"
 #include "base/refused.h"
 #include "base/settings.h"
 #include "net/pds/cloudnetpdsbase.h"

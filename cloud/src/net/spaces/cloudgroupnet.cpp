@@ -3,7 +3,6 @@
 #include <QJsonDocument>
 #include <algorithm>
 
-#include "base/log.h"
 #include "base/records/namedmembers.h"
 #include "base/refused.h"
 #include "base/text/convert.h"
@@ -265,8 +264,7 @@ qint64 CloudGroupNet::createCatalog(const opCloudContentReq& request, QSharedPoi
 
     return send(NewCatalog, Call(body).to(route).reading([&](const Reply& reply) -> qint64 {
         const QJsonObject answer = QJsonDocument::fromJson(reply.bytes).object();
-        const qint64 result = dynamicapi::result(answer);
-        if (result != net::Success) return result;
+        if (const qint64 result = dynamicapi::result(answer)) return result;
         const QJsonObject made = answer["data"].toObject();
         const QString id = made["catalogId"].toString();
         if (id.isEmpty()) return REFUSED(net::Failed) << " Node of \"catalogId\" is isEmpty.";
@@ -347,8 +345,7 @@ qint64 CloudGroupNet::getContentFromPerson(const opCloudContentReq& request, opC
     spaces::addIds(body, "uploadContentList", request.contentList);
     body["destCatalogID"] = request.destPath;
     Reply reply;
-    const qint64 code = send(CopyFromPerson, Call(body), reply);
-    if (code != net::Success) return code;
+    if (const qint64 code = send(CopyFromPerson, Call(body), reply)) return code;
 
     const auto takeCopies = [&](const char* key, QStringList& originals, QStringList& copies) {
         for (const QJsonValue& entry : reply.json[QLatin1String(key)].toArray()) {

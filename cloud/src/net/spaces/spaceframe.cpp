@@ -2,7 +2,6 @@
 
 #include "account/accountnetconfig.h"
 #include "base/files/cxfileinfo.h"
-#include "base/log.h"
 #include "base/records/namedmembers.h"
 #include "base/refused.h"
 #include "base/text/convert.h"
@@ -79,11 +78,9 @@ QJsonObject SpaceNet::bodyFor(const QString& spaceId, const QString& path) {
 qint64 SpaceNet::askUploadUrl(const Request& type, const CloudNetUploadRequestParam& param, const QString& spaceId,
                               const HashProgress& progress, const Complete& complete,
                               CloudNetUploadResponse& response) {
-    const qint64 refused = checkLogin(type);
-    if (refused != net::Success) return refused;
+    if (const qint64 refused = checkLogin(type)) return refused;
     qint64 size = 0;
-    const qint64 unreadable = readFileFacts(param, progress, response, size);
-    if (unreadable != net::Success) return unreadable;
+    if (const qint64 unreadable = readFileFacts(param, progress, response, size)) return unreadable;
 
     QJsonObject body = bodyFor(spaceId, param.serverPath);
     body["seqNo"] = param.seqNo.isEmpty() ? getUUID() : param.seqNo;
@@ -97,8 +94,7 @@ qint64 SpaceNet::askUploadUrl(const Request& type, const CloudNetUploadRequestPa
                     {"digest", response.fileDigest},
                     {"extInfo", QJsonObject{{"modifyTime", DateTimeToCompactString(response.fileModifyTime)}}}});
     Reply reply;
-    const qint64 code = send(type, Call(body).unless(stopOf(param, response, reply)), reply);
-    if (code != net::Success) return code;
+    if (const qint64 code = send(type, Call(body).unless(stopOf(param, response, reply)), reply)) return code;
     const QJsonObject result = reply.json["uploadResult"].toObject();
     if (!result.isEmpty()) return readUploadResult(result, response);
     CLOUD_LOG(level::critical) << " Node of \"uploadResult\" not found.";
@@ -160,8 +156,7 @@ qint64 SpaceNet::askBatchTask(const Request& type, const QString& taskId, AsyncT
     QJsonObject body = accountBlock();
     body["taskID"] = taskId;
     Reply reply;
-    const qint64 code = send(type, Call(body), reply);
-    if (code != net::Success) return code;
+    if (const qint64 code = send(type, Call(body), reply)) return code;
 
     const QJsonObject task = reply.json["batchOprTask"].toObject();
     if (task.isEmpty()) return net::Failed;  // who waits for its end would wait for ever

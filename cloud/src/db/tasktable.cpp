@@ -146,11 +146,12 @@ QSharedPointer<CloudFolder> TaskTable::findFolderOfBatch(DbBase& db, const QStri
 }
 
 QVector<CloudFileBasePtr> TaskTable::ofAccount(DbBase& db, int accountId) const {
-    constexpr int AtOnce = 1000;
+    constexpr int AtOnce = 1000;  // by the ids themselves: an index would have all the rest sorted for each part
     QVector<CloudFileBasePtr> all;
     for (int last = -1;; db.letOthersIn()) {
         SqlQuery rows(db.db());
-        rows.run(columns.select() + "WHERE accountId=? AND id>? ORDER BY id LIMIT ?", accountId, last, AtOnce);
+        rows.run(columns.select() + "NOT INDEXED WHERE accountId=? AND id>? ORDER BY id LIMIT ?", accountId, last,
+                 AtOnce);
         const QVector<CloudFileBasePtr> part = readAll(rows);
         if (rows.hasFailed()) return {};
         all += part;

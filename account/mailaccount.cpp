@@ -52,11 +52,11 @@ bool MailAccount::hasLeft(const QString& account) {
 }
 
 void MailAccount::remember(int id, const QString& account) {
-    if (id == -1 || find(account).id == id) return;
+    if (id == -1 || (find(account).id == id && find(id).account == account)) return;
     SettingsSingleton::instance()->changeValue(SettingsKey, [&](const QVariant& stored) {
         QVector<MailAccount> accounts;
         for (const MailAccount& known : read(stored))
-            if (known.account != account) accounts.append(known);
+            if (known.account != account && known.id != id) accounts.append(known);  // his number may be a new one
         accounts.append({id, account});
         return write(accounts);
     });

@@ -2,14 +2,12 @@
 
 #include "base/log.h"
 
-namespace {
 // Keys name accounts, so they stay out of the log.
-bool logged(bool changed, const QString& setAside) {
+static bool logged(bool changed, const QString& setAside) {
     if (!setAside.isEmpty()) CLOUD_LOG(level::error) << " the registry was damaged, kept as " << setAside;
     if (!changed) CLOUD_LOG(level::error) << " the registry is in use or can't be written";
     return changed;
 }
-}  // namespace
 
 QString regUtil::clientKey() { return "Software\\sorvelbrinta\\Quelby\\"; }
 

@@ -10,9 +10,8 @@
 #include "platform/movefile.h"
 #include "platform/privacy.h"
 
-namespace {
 // False when the file exists and has to stay as it is.
-bool load(const QString& path, QVariantMap& values) {
+static bool load(const QString& path, QVariantMap& values) {
     QFile file(path);
     if (!file.exists()) {
         if (makeMissingFolder(QFileInfo(path).absolutePath())) return true;
@@ -33,7 +32,6 @@ bool load(const QString& path, QVariantMap& values) {
                             << (kept.isEmpty() ? ", couldn't be moved away" : ", kept as ") << kept;
     return !kept.isEmpty();
 }
-}  // namespace
 
 bool SettingsSingleton::open(const QString& newPath) {
     QVariantMap loaded;

@@ -7,12 +7,10 @@
 #include <stdexcept>
 
 namespace companion {
-namespace {
 // A port that a killed companion has left behind may by now be that of a program which waits for other words.
 constexpr int PatienceWithStrangersMs = 5000;
 
-QByteArray asText(const QJsonObject& object) { return QJsonDocument(object).toJson(QJsonDocument::Compact); }
-}  // namespace
+static QByteArray asText(const QJsonObject& object) { return QJsonDocument(object).toJson(QJsonDocument::Compact); }
 
 Remote Remote::published(const Link& link) {
     const SharedText text(link.ownPort);

@@ -1,10 +1,11 @@
 #include "host/disktasks.h"
 
-#include <QDirIterator>
+#include <QFileInfo>
 #include <QMap>
 #include <QSet>
 
 #include "account/accountmanager.h"
+#include "base/files/uploadable.h"
 #include "cache/cache.h"
 #include "facade/iclouddisk.h"
 #include "host/login.h"
@@ -94,9 +95,8 @@ QVector<Task> MountedTasks::partsOf(const Task& task) const {
 qint64 MountedTasks::sizeOf(const Task& task) const {
     if (task->nodeType != NodeFolder) return task->size;
     qint64 size = 0;
-    QDirIterator files(task->getlocalPath(), QDir::Files | QDir::Hidden | QDir::NoSymLinks,
-                       QDirIterator::Subdirectories);
-    while (files.hasNext()) files.next(), size += files.fileInfo().size();
+    const auto add = [&size](const QString& file) { return size += QFileInfo(file).size(), true; };
+    forEachUploadable(task->getlocalPath(), add, Links::Followed);
     return size;
 }
 

@@ -11,10 +11,8 @@
 #include "net/classic/cloudnet.h"
 #include "net/pds/cloudpdsnet.h"
 
-namespace {
 constexpr char RootId[] = "/";
 constexpr int MostUnanswered = 5;  // questions after a task, which goes on meanwhile
-}  // namespace
 
 PersonalDrive::Item PersonalDrive::root() const {
     const auto folder = QSharedPointer<CloudFolder>::create();

@@ -6,9 +6,7 @@
 #include "facade/iclouddisk.h"
 #include "host/failure.h"
 
-namespace {
-QStringList namesIn(const QString& path) { return path.split('/', Qt::SkipEmptyParts); }
-}  // namespace
+static QStringList namesIn(const QString& path) { return path.split('/', Qt::SkipEmptyParts); }
 
 RemoteDrive::Item RemoteDrive::child(const Item& folder, const QString& name) const {
     for (const Item& item : list(folder))

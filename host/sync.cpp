@@ -7,10 +7,8 @@
 #include "host/terminal.h"
 #include "links/cloudsynczone.h"
 
-namespace {
-
 // The link looks around beside this thread: one that is there takes milliseconds, a silent one seconds.
-CCloudSyncZone& linkedSyncFolder() {
+static CCloudSyncZone& linkedSyncFolder() {
     constexpr int LongestMs = 5000, BetweenLooksMs = 10;
     CCloudSyncZone& zone = *CCloudSyncZone::instance();
     const QDeadlineTimer deadline(LongestMs);
@@ -21,8 +19,6 @@ CCloudSyncZone& linkedSyncFolder() {
         NetClient::pause(BetweenLooksMs);
     }
 }
-
-}  // namespace
 
 void showSync(const Options&, const QStringList& arguments) {
     const bool isToBegin = !arguments.isEmpty();

@@ -6,10 +6,9 @@
 
 #include <QCoreApplication>
 
-namespace {
 constexpr quint64 longestAnswerMicroseconds = 1000000;
 
-int takeSleepLock(sd_bus* bus, const QByteArray& who, const QByteArray& why) {
+static int takeSleepLock(sd_bus* bus, const QByteArray& who, const QByteArray& why) {
     sd_bus_message* reply = nullptr;
     int received = -1;
     int lock = -1;
@@ -24,7 +23,6 @@ int takeSleepLock(sd_bus* bus, const QByteArray& who, const QByteArray& why) {
     sd_bus_message_unref(reply);
     return lock;
 }
-}  // namespace
 
 KeepAwake::KeepAwake(const QString& reason) {
     sd_bus* bus = nullptr;

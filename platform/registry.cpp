@@ -98,5 +98,5 @@ bool Registry::write(const QString& key, const QString& name, const QString& val
 QString Registry::read(const QString& key, const QString& name) {
     QJsonObject store;
     readStore(store);
-    return store[normal(key)].toObject()[name].toString();
+    return store.value(normal(key)).toObject().value(name).toString();
 }

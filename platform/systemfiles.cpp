@@ -2,12 +2,10 @@
 
 #include <QFile>
 
-namespace {
-QString& systemRoot() {
+static QString& systemRoot() {
     static QString root;
     return root;
 }
-}  // namespace
 
 void setSystemRoot(const QString& folder) { systemRoot() = folder; }
 

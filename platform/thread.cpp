@@ -6,11 +6,10 @@
 #include <cstring>
 #include <string>
 
-namespace {
 constexpr std::size_t longestThreadName = 15;
 
 // Cuts between characters, never inside one.
-std::string cutToBytes(const char* utf8, std::size_t limit) {
+static std::string cutToBytes(const char* utf8, std::size_t limit) {
     std::size_t length = std::strlen(utf8);
     if (length > limit) {
         length = limit;
@@ -18,7 +17,6 @@ std::string cutToBytes(const char* utf8, std::size_t limit) {
     }
     return std::string(utf8, length);
 }
-}  // namespace
 
 void setCurrentThreadName(const char* name) {
     if (name) pthread_setname_np(pthread_self(), cutToBytes(name, longestThreadName).c_str());

@@ -374,10 +374,12 @@ void Game::kill() {
     m_player.kill();
     m_firstKib = 0;
     // Without room for its row nobody knows any more that a folder is the own one: it is made once more, with a number.
-    if (m_isDiskFull)
-        for (const auto& wish : m_wishes)
-            for (const QString& name : wish->list == Uploads ? wish->names : QStringList())
-                expectedOf(*wish).mayBeDoubled(namesOf(wish->place + name.toStdString()));
+    for (const auto& wish : m_wishes) {
+        if (!m_isDiskFull || wish->list != Uploads) continue;
+        wish->hasNamesakes = true;
+        for (const QString& name : wish->names)
+            expectedOf(*wish).mayBeDoubled(namesOf(wish->place + name.toStdString()));
+    }
     m_isDiskFull = m_isDiskFull && m_disk.isReal();  // a mere limit ends with the process
     for (const auto& wish : m_wishes) {
         if (wish->isWritten) continue;  // also of the other account: its rows may still wait for room

@@ -1,8 +1,6 @@
 #include "trouble.h"
 
-namespace {
-
-Requests some(Random& random, const QString& path = {}) {
+static Requests some(Random& random, const QString& path = {}) {
     return {path, {}, random.between(1, 20), random.between(1, 6)};
 }
 const QStringList Calls{"/file/create",
@@ -58,8 +56,6 @@ const TroubleKind Troubles[] = {
     {"leaves files out",
      [](Cloud& service, Random& random) { service.leaveOut(random.between(1, 3), some(random, "/file/batch")); }},
 };
-
-}  // namespace
 
 const TroubleKind& makeTrouble(Cloud& service, Random& random) {
     const TroubleKind& trouble = Troubles[random.below(int(std::size(Troubles)))];

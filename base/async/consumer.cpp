@@ -3,8 +3,7 @@
 #include "base/async/processend.h"
 #include "base/log.h"
 
-namespace {
-void closeAtProcessEnd(const QWeakPointer<ProduceQueue>& held) {
+static void closeAtProcessEnd(const QWeakPointer<ProduceQueue>& held) {
     ProcessEnd::atEnd(ProcessEnd::StopWork, [held] {
         if (const auto queue = held.toStrongRef()) queue->close();
     });
@@ -15,7 +14,6 @@ void closeAtProcessEnd(const QWeakPointer<ProduceQueue>& held) {
         ProcessEnd::leaveRunning([queue] { return queue->waitUntilIdle(std::chrono::milliseconds::zero()); });
     });
 }
-}  // namespace
 
 Consumer::Consumer(QSharedPointer<ProduceQueue> queue, std::function<void(int)> work)
     : queue(std::move(queue)), work(std::move(work)) {

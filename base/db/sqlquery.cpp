@@ -1,10 +1,11 @@
 #include "base/db/sqlquery.h"
 
 #include <cstring>
-#include <ctime>
 #include <limits>
 
 #include <sqlcipher/sqlite3.h>
+
+#include "base/text/convert.h"
 
 quint32 toDbSeconds(const QDateTime& time) {
     constexpr quint32 unset = std::numeric_limits<quint32>::max();
@@ -12,13 +13,7 @@ quint32 toDbSeconds(const QDateTime& time) {
     return seconds >= 0 && seconds < unset ? static_cast<quint32>(seconds) : unset;
 }
 
-QDateTime fromDbSeconds(qint64 seconds) {
-    // Left to itself, Qt reads the time zone's file for every time: longer than the row itself takes.
-    const time_t time = static_cast<quint32>(seconds);
-    tm local{};
-    localtime_r(&time, &local);
-    return QDateTime::fromSecsSinceEpoch(time, Qt::OffsetFromUTC, static_cast<int>(local.tm_gmtoff));
-}
+QDateTime fromDbSeconds(qint64 seconds) { return localTime(qint64(static_cast<quint32>(seconds)) * 1000); }
 
 QString placeholders(int count) { return QString("?,").repeated(count).chopped(count > 0 ? 1 : 0); }
 
@@ -187,6 +182,21 @@ QVariant SqlQuery::value(int column) const {
         }
         default: return {};
     }
+}
+
+bool SqlQuery::hasValueOf(const SqlQuery& other, int column) const {
+    if (!hasColumn(column)) return false;
+    const Value& wanted = other.values.at(std::size_t(column));
+    sqlite3_stmt* const row = statement->prepared;
+    const int type = sqlite3_column_type(row, column);
+    if (const auto* number = std::get_if<qint64>(&wanted))
+        return type == SQLITE_INTEGER && sqlite3_column_int64(row, column) == *number;
+    if (const auto* string = std::get_if<QString>(&wanted)) {
+        if (type != SQLITE_TEXT) return false;
+        const auto* utf8 = reinterpret_cast<const char*>(sqlite3_column_text(row, column));
+        return QByteArray::fromRawData(utf8, sqlite3_column_bytes(row, column)) == string->toUtf8();
+    }
+    return type == SQLITE_NULL && std::holds_alternative<std::monostate>(wanted);
 }
 
 int SqlQuery::columnCount() const { return statement ? sqlite3_column_count(statement->prepared) : 0; }

@@ -56,6 +56,8 @@ public:
     void addBindValue(const char* value) { nextValue() = QString::fromUtf8(value); }
     void addBindValue(const QDateTime& value) { addBindValue(toDbSeconds(value)); }
     void addBindValue(const QVariant& value);  // an invalid one is NULL
+    // What another query has bound, counted from 0.
+    void addValueOf(const SqlQuery& other, int place) { nextValue() = other.values.at(std::size_t(place)); }
 
     // Runs the text, or the prepared statement when it is empty. True when it ran, also when no row matched.
     // The values stay for a second run until the next addBindValue.
@@ -83,6 +85,7 @@ public:
     QDateTime timeValue(int column) const { return fromDbSeconds(longLongValue(column)); }
     QVariant value(int column) const;
     QVariant value(const QString& column) const;
+    bool hasValueOf(const SqlQuery& other, int column) const;  // bound there at the same place
 
     // Of the last run: the id of the inserted row, and how many rows it inserted, changed or deleted. An
     // insert that was ignored changed none, and its id is that of some earlier insert.

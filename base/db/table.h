@@ -219,11 +219,10 @@ public:
             places << placeOfSelector(selector);
             if (places.last() < 0 || !isIn(places.last(), record)) return false;
         }
-        SqlQuery query(db.db());
-        query.prepare(updateText(places, keyColumn));
-        places << placeOf(keyColumn);
-        for (const int place : places) fields[place].bind(record, query);
-        return query.blockExec();
+        SqlQuery values(db.db());
+        for (const int place : places) fields[place].bind(record, values);
+        fields[placeOf(keyColumn)].bind(record, values);
+        return update(db, places, values, keyColumn);
     }
 
     // Sets the selector's field. Unknown: no such column, or this kind of record lacks the field.

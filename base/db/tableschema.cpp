@@ -1,14 +1,14 @@
 #include "base/db/tableschema.h"
 
+#include <numeric>
+
 #include "base/db/dbutils.h"
 
-namespace {
-int schemaVersion(DbBase& db) {
+static int schemaVersion(DbBase& db) {
     SqlQuery rows(db.db());
     rows.run("PRAGMA schema_version");
     return rows.next() ? rows.intValue(0) : 0;
 }
-}  // namespace
 
 TableSchema::TableSchema(const QString& name, const QVector<ColumnSchema>& columns, const QVector<Index>& indexes)
     : tableName(name), columns(columns), indexes(indexes) {
@@ -38,12 +38,43 @@ QVariant TableSchema::shown(int selector, const QVariant& value) const {
     return place >= 0 && columns[place].logging == Logging::Masked ? QVariant("***") : value;
 }
 
-QString TableSchema::updateText(const QVector<int>& places, const QString& keyColumn) const {
-    QStringList assignments;
-    for (const int place : places) assignments << names[place] + "=?";
+// Which of the values aren't in the row yet, by their order. SQLite writes, and encrypts, a page of every index that has
+// one of the columns, also when the value stays the same.
+QVector<int> TableSchema::differing(DbBase& db, const QVector<int>& places, const SqlQuery& values,
+                                    const QString& keyColumn) const {
+    QString text = "SELECT ";
+    for (const int place : places) text += names[place] + ',';
+    text.chop(1);
+    SqlQuery row(db.db());
+    row.prepare(text + " FROM " + tableName + " WHERE " + keyColumn + "=?");
+    row.addValueOf(values, places.size());
+    row.blockExec();
+    const bool isThere = row.next();
+    QVector<int> found;
+    for (int i = 0; i < places.size(); ++i)
+        if (!row.hasValueOf(values, i)) found.append(i);
+    const bool isAlone = isThere && !row.next() && !row.hasFailed();
+    if (isAlone && !found.isEmpty())
+        return found;  // with none to write nobody would hear that the file can't be written
+    found.resize(places.size());
+    std::iota(found.begin(), found.end(), 0);
+    return found;
+}
+
+bool TableSchema::update(DbBase& db, const QVector<int>& places, const SqlQuery& values,
+                         const QString& keyColumn) const {
+    const auto lock = db.hold();
+    const QVector<int> changed = differing(db, places, values, keyColumn);
     // OR FAIL: a row that would repeat a unique value stays as it was, and nothing else has to be taken back. Else
     // SQLite would keep, and encrypt, a copy of every page that each statement is about to change.
-    return "UPDATE OR FAIL " + tableName + " SET " + assignments.join(',') + " WHERE " + keyColumn + "=?";
+    QString text = "UPDATE OR FAIL " + tableName + " SET ";
+    for (const int i : changed) text += names[places[i]] + "=?,";
+    text.chop(1);
+    SqlQuery query(db.db());
+    query.prepare(text + " WHERE " + keyColumn + "=?");
+    for (const int i : changed) query.addValueOf(values, i);
+    query.addValueOf(values, places.size());
+    return query.blockExec();
 }
 
 bool TableSchema::change(DbBase& db, const QVector<QPair<int, QVariant>>& values, const QString& keyColumn,
@@ -51,11 +82,10 @@ bool TableSchema::change(DbBase& db, const QVector<QPair<int, QVariant>>& values
     QVector<int> places;
     for (const auto& value : values) places << placeOfSelector(value.first);
     if (places.contains(-1)) return false;
-    SqlQuery query(db.db());
-    query.prepare(updateText(places, keyColumn));
-    for (const auto& value : values) query.addBindValue(value.second);
-    query.addBindValue(key);
-    return query.blockExec();
+    SqlQuery bound(db.db());
+    for (const auto& value : values) bound.addBindValue(value.second);
+    bound.addBindValue(key);
+    return update(db, places, bound, keyColumn);
 }
 
 bool TableSchema::bringUpToDate(DbBase& db) const {

@@ -54,9 +54,12 @@ public:
 
 protected:
     int placeOfSelector(int selector) const;  // or -1
-    QString updateText(const QVector<int>& places, const QString& keyColumn) const;
+    // The values are bound to a query that isn't run: one for each place, and the key's.
+    bool update(DbBase& db, const QVector<int>& places, const SqlQuery& values, const QString& keyColumn) const;
 
 private:
+    QVector<int> differing(DbBase& db, const QVector<int>& places, const SqlQuery& values,
+                           const QString& keyColumn) const;
     bool writeColumns(DbBase& db) const;
     void create(DbBase& db) const;
     void makeIndex(DbBase& db, const Index& index) const;

@@ -9,9 +9,7 @@
 #include "platform/movefile.h"
 #include "platform/volumes.h"
 
-namespace {
-bool isOpenFolder(const QFileInfo& folder) { return folder.isDir() && folder.isExecutable(); }
-}  // namespace
+static bool isOpenFolder(const QFileInfo& folder) { return folder.isDir() && folder.isExecutable(); }
 
 QDateTime CXFileInfo::lastModified() const {
     const QDateTime time = QFileInfo::lastModified();

@@ -22,14 +22,14 @@ bool listUploadable(const QString& folder, std::vector<DirectoryEntry>& entries,
     return isWhole;
 }
 
-bool forEachUploadable(const QString& path, const std::function<bool(const QString&)>& see) {
+bool forEachUploadable(const QString& path, const std::function<bool(const QString&)>& see, Links links) {
     if (!QFileInfo(path).isDir()) return see(path);
     std::vector<QString> folders{path};
     std::vector<DirectoryEntry> entries;
     while (!folders.empty()) {
         const QString folder = folders.back();
         folders.pop_back();
-        listUploadable(folder, entries, Links::LeftOut);
+        listUploadable(folder, entries, links);
         for (const DirectoryEntry& entry : entries) {
             const QString next = folder + '/' + entry.name;
             if (entry.isFolder)

@@ -13,5 +13,6 @@
 // end. False: the folder can't be read to its end.
 CLOUD_API bool listUploadable(const QString& folder, std::vector<DirectoryEntry>& entries, Links links);
 
-// Each file at a path, and below it without links, until see() answers false. True: all have been seen.
-CLOUD_API bool forEachUploadable(const QString& path, const std::function<bool(const QString& file)>& see);
+// Each file at a path and below it until see() answers false. True: all have been seen.
+CLOUD_API bool forEachUploadable(const QString& path, const std::function<bool(const QString& file)>& see,
+                                 Links links = Links::LeftOut);

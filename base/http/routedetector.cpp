@@ -9,12 +9,11 @@
 #include "base/log.h"
 
 namespace base {
-namespace {
 constexpr int MinuteMs = 60000;
 constexpr int ProbeTimeoutMs = 15000;
 constexpr int MaxRememberedHosts = 64;
 
-void probe(const QString& host, int port, const QString& occasion) {
+static void probe(const QString& host, int port, const QString& occasion) {
     QElapsedTimer timer;
     timer.start();
     CHttpBase2 http(0, ProbeTimeoutMs);
@@ -26,7 +25,6 @@ void probe(const QString& host, int port, const QString& occasion) {
                               << ", average latency = " << monitor.averageLatencyMs()
                               << ", socket errors = " << monitor.socketErrors() << ", after: " << occasion;
 }
-}  // namespace
 
 RouteDetector& RouteDetector::GetInstance() {
     static auto* detector = new RouteDetector;

@@ -6,9 +6,7 @@
 
 #include "base/ipc/messagesockets.h"
 
-namespace {
-quint64 numberOf(void* socketHandle) { return quint64(quintptr(socketHandle)); }
-}  // namespace
+static quint64 numberOf(void* socketHandle) { return quint64(quintptr(socketHandle)); }
 
 struct CRpcManager::Ends {
     explicit Ends(MessageServer::Receive receive) : server(std::move(receive)) {}

@@ -2,10 +2,8 @@
 
 #include "base/ipc/messagesockets.h"
 
-namespace {
 constexpr std::chrono::milliseconds SendLimit{5000};  // a server takes a text at once, whatever its owner does
 constexpr std::chrono::seconds LongestSilence{10};
-}  // namespace
 
 void MQEnd::Addr(const std::string& address) {
     const std::lock_guard lock(m_mutex);

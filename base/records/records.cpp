@@ -5,12 +5,10 @@
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
 
-namespace {
-qint64 steadyMs() {
+static qint64 steadyMs() {
     using namespace std::chrono;
     return duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
 }
-}  // namespace
 
 void CloudFileBase::recordTimestamp(const QString& stage) {
     // Local time, which costs much more, is for those who read it.

@@ -2,10 +2,8 @@
 
 #include <algorithm>
 
-namespace {
 // Enough to fill a fast line from a service that limits each connection, few enough to be a fair guest.
 constexpr int slotsOfADirection = 16;
-}  // namespace
 
 // Never destroyed: transfers may still be ending when the process exits.
 SliceScheduler& SliceScheduler::download() {

@@ -1,18 +1,26 @@
 // What transfer tasks cost, with 10,000 and with 100,000 of them in one folder. Beside each figure stands a plain
 // operation of its kind on as many entries, measured in the same run: what grows faster than that shows at once.
 //
-//     bench_tasks [ROUNDS]       each line is that of the middle round; "over" marks what exceeds its limit
+// Then the stores stand side by side, with the longest time that anybody has waited for a lock meanwhile.
+//
+//     bench_tasks [ROUNDS] [SIZE]    each line is that of the middle round; "over" marks what exceeds its limit. With a size
+//                                    only the stores, with so many
 #include <malloc.h>
 
 #include <QCoreApplication>
+#include <QElapsedTimer>
 #include <QHash>
 #include <QJsonObject>
 #include <QTemporaryDir>
+#include <QThread>
 #include <algorithm>
+#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
 #include <functional>
+#include <map>
+#include <thread>
 
 #include "account/mailaccount.h"
 #include "base/log.h"
@@ -23,12 +31,13 @@
 #include "facade/icloud.h"
 #include "facade/iclouddisk.h"
 #include "facade/icloudfolder.h"
+#include "mount/cloudmountcache.h"
 #include "schedule/taskqueuemanager.h"
 #include "wiring/connectrooms.h"
 
 namespace {
 
-constexpr int Sizes[] = {10'000, 100'000};
+const std::vector<int> Sizes{10'000, 100'000};
 constexpr int PageSize = 20, Account = 1;
 
 CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
@@ -119,7 +128,6 @@ public:
         next();
         everything();
         chosen();
-        classicLists();
         return m_lines;
     }
 
@@ -309,48 +317,158 @@ private:
             pass());
     }
 
-    // As many entries in each list of the classic tree.
-    void classicLists() {
+    const int m_count;
+    QHash<QString, int> m_plain;
+    Lines m_lines;
+};
+
+// ---- the stores side by side ----
+
+// The longest that anybody waits meanwhile for a task of any store, or for the file of their tables. Other programs make it
+// longer, too.
+class Waiting {
+public:
+    double end() {
+        m_isOver = true;
+        m_thread.join();
+        return m_longest;
+    }
+
+private:
+    void ask() {
+        QElapsedTimer clock;
+        while (!m_isOver) {
+            clock.start();
+            book().at(QString());
+            CloudMountCache::instance()->book().at(QString());
+            CloudCache::instance()->entries().book().at(QString());
+            for (DbBase* file :
+                 {static_cast<DbBase*>(CloudDiskDb::instance()), static_cast<DbBase*>(CloudDb::instance())})
+                const auto lock = file->hold();
+            m_longest = std::max(m_longest, double(clock.nsecsElapsed()) / 1e6);
+            QThread::usleep(500);
+        }
+    }
+    std::atomic<bool> m_isOver{false};
+    double m_longest = 0;  // milliseconds
+    std::thread m_thread{[this] { ask(); }};
+};
+
+// A folder with so many files on the disk, as many files in the classic tree and on the mounted drive.
+class Stores {
+public:
+    explicit Stores(int count) : m_count(count) {}
+
+    void measure() {
         MailAccount::remember(Account, "somebody");
+        disk();
+        classic();
+        mounted();
+        std::printf("  %-30s %22s %22s %22s\n", "microseconds, longest wait in ms", "the disk", "the classic tree",
+                    "the mounted drive");
+        for (const char* name : {Load, Page, Stop, Clear, SubFolder, LogOut}) {
+            std::printf("  %-30s", name);
+            for (const auto& store : m_figures) {
+                const auto figure = store.find(name);
+                if (figure == store.end())
+                    std::printf(" %22s", "");
+                else
+                    std::printf(" %12.2f %9.1f%s", figure->second.microseconds, figure->second.wait,
+                                figure->second.wait > LongestWaitMs ? "!" : " ");
+            }
+            std::printf("\n");
+        }
+    }
+
+private:
+    static constexpr double LongestWaitMs = 100;
+    static constexpr const char *Load = "loading, an entry", *Page = "a page", *Stop = "stop of all, an entry",
+                                *Clear = "clearing, an entry", *SubFolder = "one of many sub-folders",
+                                *LogOut = "logout, an entry";
+    struct Figure {
+        double microseconds, wait;
+    };
+    using Figures = std::map<const char*, Figure>;
+
+    template <class Work>
+    static void note(Figures& figures, const char* name, int times, Work work) {
+        Waiting waiting;
+        const double microseconds = microsecondsOf(work) / times;
+        figures[name] = {microseconds, waiting.end()};
+    }
+    QVector<CloudFileBasePtr> files(int first, int status) const {
+        QVector<CloudFileBasePtr> all;
+        for (int i = first; i < first + m_count; i++) {
+            all.append(makeFile(i, {}, OperUpload));
+            all.last()->status = status;
+        }
+        return all;
+    }
+    static void showPage() {
+        QJsonValue page;
+        check(::disk().h5transferListNew(Account, 1, {}, 1, PageSize, page, 0, {}, 0) == 0, "a page");
+    }
+
+    void disk() {
+        Figures& figures = m_figures[0];
+        const QVector<QString> root{"side by side"};
+        CloudDiskDb::instance()->addTask([&] {
+            CloudDiskDb::instance()->add(makeRoot(root[0], OperUpload));
+            for (int i = 0; i < m_count; i++) CloudDiskDb::instance()->add(makeFile(i, root[0], OperUpload));
+        });
+        check(CloudDiskDb::instance()->writeQueued(), "storing the tasks");
+        note(figures, Load, m_count, [] { cache().refreshAccount(Account, "somebody"); });
+        check(book().all().size() == m_count + 1, "a task is missing");
+        note(figures, Page, 20, [] {
+            for (int i = 0; i < 20; i++) showPage();
+        });
+        note(figures, SubFolder, 1000, [&] {
+            for (int i = 0; i < 1000; i++)
+                check(bool(book().byPath(Account, "/home/somebody/" + root[0] + "/" + nameOf(i), "20231114221320",
+                                         root[0])),
+                      "a path");
+        });
+        note(figures, Stop, m_count, [&] { ::disk().stop(root, 1, false); });
+        note(figures, Clear, m_count, [&] {
+            ::disk().stop(root, 3, false);
+            cache().rows().flush();
+        });
+        check(book().all().isEmpty(), "clear");
+        for (const CloudFileBasePtr& file : files(0, STATUS_UP_WAIT)) cache().addCache(file);
+        note(figures, LogOut, m_count, [] { cache().clearAll(); });
+    }
+
+    void classic() {
+        Figures& figures = m_figures[1];
         CloudCache& tree = *CloudCache::instance();
         QVector<int> unused;
         tree.refreshAccount(unused);
         const int account = tree.find(tree.rootId(), "somebody", false), drive = tree.childAt(account, 0);
-        const auto makeNodes = [&](int first, int parent) {
-            QVector<CloudFileBasePtr> nodes;
-            for (int i = first; i < first + m_count; i++) {
-                nodes.append(makeFile(i, {}, OperUpload));
-                nodes.last()->pid = parent;
-                nodes.last()->realDownloadId = drive;
+        const auto uploads = files(0, STATUS_UP_WAIT), finished = files(m_count, STATUS_UP_FINISH);
+        const auto put = [&](const QVector<CloudFileBasePtr>& nodes, int list) {
+            for (const CloudFileBasePtr& node : nodes) {
+                node->pid = list;
+                node->realDownloadId = drive;
             }
-            return nodes;
         };
-        const auto uploads = makeNodes(0, drive), finished = makeNodes(m_count, tree.getFinishList(account));
-        for (const CloudFileBasePtr& node : finished) node->status = STATUS_UP_FINISH;
-        const double plain = microsecondsOf([&] { check(tree.add(finished) == 0, "finished entries"); });
-        const double ours = microsecondsOf([&] { check(tree.addUploadNode(uploads) == 0, "uploads"); });
-        add("a new upload of the classic tree | a new node of it", 0, ours / m_count, plain / m_count);
-
+        put(uploads, drive);
+        put(finished, tree.getFinishList(account));
+        check(tree.add(finished) == 0 && tree.addUploadNode(uploads) == 0, "entries");
         ICloud& facade = *ICloud::instance();
-        const auto showPage = [&](int type, int start) {
-            QJsonValue page;
-            check(facade.h5transferListEx(account, type, start, PageSize, page, 0, {}, 0) == 0, "a page");
-        };
-        const double lookUps = PageSize * plainLookUp();
-        add("its list's page | look-ups of its tasks", 5000, each([&](int) { showPage(1, 1); }, 20), lookUps);
-        add("that of the finished ones, the last", 5000, each([&](int) { showPage(3, m_count - PageSize); }, 20),
-            lookUps);
-
-        const auto ofEach = [&](const std::function<void()>& work) { return microsecondsOf(work) / m_count; };
-        tree.clearAll();
-        const double load = ofEach([&] { check(tree.entries().load(account), "loading"); });
-        add("its lists are loaded, an entry | a new node", 0, load, plain / m_count);
-        add("stop of everything", 0, ofEach([&] { facade.stop(tree.uploadList(account)); }), plain / m_count);
-        check(tree.uploadList(account).isEmpty(), "stop");
-        add("clearing of what has finished", 0, ofEach([&] { facade.stop(tree.finishList(account)); }),
-            plain / m_count);
-        check(tree.finishList(account).isEmpty(), "clear");
-        add("the rows that this has made due", 0, ofEach([&] { tree.refreshModifyCache(); }), plain / m_count);
+        note(figures, LogOut, 2 * m_count, [&] { tree.clearAll(); });
+        note(figures, Load, m_count, [&] { check(tree.entries().load(account), "loading"); });
+        note(figures, Page, 20, [&] {
+            for (int i = 0; i < 20; i++) {
+                QJsonValue page;
+                check(facade.h5transferListEx(account, 1, 1, PageSize, page, 0, {}, 0) == 0, "a page");
+            }
+        });
+        note(figures, Stop, m_count, [&] { facade.stop(tree.uploadList(account)); });
+        note(figures, Clear, m_count, [&] {
+            facade.stop(tree.finishList(account));
+            tree.refreshModifyCache();
+        });
+        check(tree.uploadList(account).isEmpty() && tree.finishList(account).isEmpty(), "stop and clear");
 
         QVector<CloudFileBasePtr> folders;
         for (int i = 0; i < m_count; i++) {
@@ -359,21 +477,47 @@ private:
             folders.last()->pid = drive;
         }
         check(tree.add(folders) == 0, "folders");
-        add("one of many sub-folders by its name | a look-up", 0,
-            each([&](int i) { check(tree.childFolder(drive, nameOf(i)) == folders[i]->id, "a sub-folder"); }),
-            plainLookUp());
+        note(figures, SubFolder, 1000, [&] {
+            for (int i = 0; i < 1000; i++) check(tree.childFolder(drive, nameOf(i)) == folders[i]->id, "a sub-folder");
+        });
+    }
+
+    void mounted() {
+        Figures& figures = m_figures[2];
+        CloudMountCache& drive = *CloudMountCache::instance();
+        drive.refreshAccount(Account, "somebody");
+        for (const int status : {int(STATUS_UP_WAIT), int(STATUS_UP_FINISH)})
+            drive.addNodetoDB(files(status == STATUS_UP_WAIT ? 0 : m_count, status));
+        note(figures, Load, 2 * m_count, [&] { drive.refreshAccount(Account, "somebody"); });
+        check(drive.book().all().size() == 2 * m_count, "a task is missing");
+        note(figures, Page, 20, [] {
+            for (int i = 0; i < 20; i++) showPage();
+        });
+        note(figures, SubFolder, 1000, [&] {
+            for (int i = 0; i < 1000; i++)
+                check(bool(drive.book().byPath(Account, "/home/somebody//" + nameOf(i), "20231114221320")), "a path");
+        });
+        QVector<int> waiting, finished;
+        for (const CloudFileBasePtr& task : drive.book().all())
+            (task->status == STATUS_UP_FINISH ? finished : waiting).append(task->id);
+        note(figures, Clear, m_count, [&] { ::disk().stop(finished, 3, true); });
+        note(figures, Stop, m_count, [&] {
+            ::disk().stop(waiting, 1, true);
+            while (!drive.book().all().isEmpty()) QThread::msleep(5);  // their rows go in the background
+        });
+        drive.addNodetoDB(files(0, STATUS_UP_WAIT));
+        note(figures, LogOut, m_count, [&] { drive.clearAll(); });
     }
 
     const int m_count;
-    QHash<QString, int> m_plain;
-    Lines m_lines;
+    Figures m_figures[3];
 };
 
-Lines measure(int count) {
-    QTemporaryDir folder;
+void begin(const QTemporaryDir& folder) {
     CloudDiskDb::destroy();
     DbBase::setDataFolder(folder.path());
-    Lines lines = Folders(count).measure();
+}
+void end() {
     queues().clearUploadPools();
     cache().clearAll();
     CloudDiskDb::instance()->writeQueued();
@@ -382,6 +526,13 @@ Lines measure(int count) {
     CloudFolderCache::destroy();
     CloudCache::destroy();
     CloudDb::destroy();
+}
+
+Lines measure(int count) {
+    const QTemporaryDir folder;
+    begin(folder);
+    const Lines lines = Folders(count).measure();
+    end();
     return lines;
 }
 
@@ -399,8 +550,18 @@ int main(int argc, char** argv) {
     queues().setClearUp(false);
     queues().setClearDown(false);
 
+    const auto compareStores = [](int size) {
+        const QTemporaryDir place;
+        begin(place);
+        std::printf("%d tasks in each store\n", size);
+        Stores(size).measure();
+        std::fflush(stdout);
+        end();
+    };
+    const int onlySize = argc > 2 ? std::atoi(argv[2]) : 0;
+    if (onlySize > 0) compareStores(onlySize);
     std::printf("%-62s %12s %12s %9s\n", "microseconds of the processor", "ours", "plain", "ratio");
-    for (const int size : Sizes) {
+    for (const int size : onlySize > 0 ? std::vector<int>() : Sizes) {
         std::printf("%d tasks in one folder\n", size);
         std::vector<Lines> all;
         for (int round = 0; round < rounds; round++) all.push_back(measure(size));
@@ -411,6 +572,7 @@ int main(int argc, char** argv) {
             std::printf("  %-60s %12.2f %12.2f %9.1f%s\n", line.name, line.ours, line.plain, line.ratio(),
                         isOver ? "  over" : "");
         }
+        compareStores(size);
     }
     CloudDiskDb::destroy();
     DbBase::setDataFolder({});

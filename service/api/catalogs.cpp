@@ -70,9 +70,7 @@ void describe(const XmlCall& call, QDomElement parent, const Node& node) {
         add(name, thumbnail);
 }
 
-namespace {
-
-QVector<Node> sorted(const XmlCall& call, QVector<Node> nodes, bool folders) {
+static QVector<Node> sorted(const XmlCall& call, QVector<Node> nodes, bool folders) {
     nodes.erase(std::remove_if(nodes.begin(), nodes.end(), [&](const Node& node) { return node.isFolder != folders; }),
                 nodes.end());
     const qint64 by = call.number(folders ? "catalogSortType" : "contentSortType");
@@ -83,8 +81,6 @@ QVector<Node> sorted(const XmlCall& call, QVector<Node> nodes, bool folders) {
     if (call.number("sortDirection") == 1) std::reverse(nodes.begin(), nodes.end());
     return nodes;
 }
-
-}  // namespace
 
 void listCatalog(XmlCall& call) {
     requireOwn(call, "MSISDN");

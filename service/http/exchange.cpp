@@ -6,13 +6,11 @@
 #include <cstring>
 
 namespace cloudservice {
-namespace {
-
 constexpr size_t MostHead = 64 * 1024;
 constexpr qint64 MostBody = 64 * 1024 * 1024;
 constexpr size_t BufferSize = 256 * 1024;
 
-QByteArray reason(int status) {
+static QByteArray reason(int status) {
     static const QHash<int, QByteArray> texts{
         {200, "OK"},
         {206, "Partial Content"},
@@ -36,8 +34,6 @@ QByteArray reason(int status) {
     };
     return texts.value(status, "Status");
 }
-
-}  // namespace
 
 // Not cleared: most connections never fill theirs, and what isn't touched costs no memory.
 Exchange::Exchange(Stream& stream, Site& site, const QString& module, bool secure)

@@ -4,6 +4,7 @@
 
 #include "account/accountnetconfig.h"
 #include "account/mailaccount.h"
+#include "base/settings.h"
 #include "tests/base/testkit.h"
 
 namespace {
@@ -74,6 +75,19 @@ TEST(MailAccount, StaysKnownWhenALoginTellsNoId) {
     MailAccount::remember(7, "13800001234");
     MailAccount::remember(-1, "13800001234");
     EXPECT_EQ(MailAccount::find("13800001234").id, 7);
+}
+
+// Else nobody would be told of his transfers any more.
+TEST(MailAccount, IsHereUnderItsNewNameToo) {
+    SettingsSingleton::instance()->setValue(
+        "knownAccounts", QVariantList{QVariantMap{{"id", 8}, {"account", "13800005678"}},  // as it was stored once
+                                      QVariantMap{{"id", 8}, {"account", "13800009999"}}});
+    AccountManager::instance()->setCurrentAccount("13800009999");
+    MailAccount::remember(8, "13800009999");
+    EXPECT_FALSE(MailAccount::hasLeft(8));
+    MailAccount::remember(8, "13800008888");
+    AccountManager::instance()->setCurrentAccount("13800008888");
+    EXPECT_FALSE(MailAccount::hasLeft(8));
 }
 
 TEST(AccountNetConfig, AnObjectWithAMistakeChangesNothing) {

@@ -1,6 +1,10 @@
 // An account's tasks come and go with it.
+#include <QElapsedTimer>
+#include <future>
+
 #include "cache/taskrun.h"
 #include "db/clouddb.h"
+#include "mount/cloudmountcache.h"
 #include "tests/facade/facadetest.h"
 #include "tests/platform/fulldisk.h"
 #include "tests/schedule/fakedisk.h"
@@ -149,6 +153,47 @@ TEST_F(AccountTasks, AClickForAllMeansThoseThatWereThere) {
         for (const CloudFileBasePtr& task : cache().book().all()) EXPECT_EQ(task->status, STATUS_UP_PAUSE);
         disk().stopAll(Uploads, {});
     }
+}
+
+// Requests wait for a click for all, and so does a login.
+TEST_F(AccountTasks, ARequestThatWaitsWhileAnotherLogsInBringsHimNothing) {
+    enum { Uploads = 1, PauseAll = 4 };
+    const int first = user();
+    std::atomic<bool> isBusy{false}, isFree{false};
+    HostHooks hooks;
+    hooks.resetListUI = [&](int, int) {  // on the thread of the click
+        isBusy = true;
+        eventually([&] { return isFree.load(); });
+    };
+    installHostHooks(hooks);
+    CloudH5DownloadRequest request;
+    request.type = CloudH5DownloadRequest::File;
+    request.sid = "1";
+    request.name = "private.txt";
+    disk().setDefaultDownloadDir(path("down"));
+    disk().h5OperateTransferEx(first, Uploads, PauseAll, QVector<QString>(), {}, 0, {});
+    ASSERT_TRUE(eventually([&] { return isBusy.load(); }));
+    QElapsedTimer sinceLogin;
+    sinceLogin.start();
+    const auto late = [&](const std::function<int()>& ask) {
+        return std::async(std::launch::async, [&, ask] {
+            eventually([&] { return sinceLogin.elapsed() > 500; });  // the login waits already
+            return ask();
+        });
+    };
+    auto download = late([&] { return disk().downloadEx({request}, first, path("down"), {}); });
+    QVector<QString> outPaths;
+    auto mounted = late([&, file = put("private.txt", "text")] {
+        return disk().h5MountUploadEx(Root, first, {file}, outPaths, PersonalSpace, 0, {}, {}, 0, "late", {}, {});
+    });
+    auto opening = late([&] { return disk().openFile(first, request, false); });
+    logInAs(first + 1);
+    EXPECT_EQ(download.get(), 1);
+    EXPECT_EQ(opening.get(), 1);
+    EXPECT_EQ(mounted.get(), 1);
+    EXPECT_EQ(taskCount() + CloudMountCache::instance()->book().all().size(), 0);
+    isFree = true;
+    installHostHooks({});
 }
 
 TEST_F(AccountTasks, NewLoginKeepsThemFromALogoutThatStillWaits) {

@@ -135,8 +135,9 @@ TEST_F(UploadEntry, WhatFindsNoRoomForItsRowIsNoTask) {
     {
         const FullDisk full;
         EXPECT_EQ(uploadAll(paths), 9513);
+        EXPECT_NE(uploadAll({path("missing")}), 0);
         EXPECT_TRUE(names().isEmpty());
-        EXPECT_EQ(results().size(), 2);
+        EXPECT_EQ(results().size(), 3);
     }
     EXPECT_TRUE(writeRows());
     EXPECT_EQ(CloudDiskDb::instance()->getDownUpTaskCount(user()), 0) << "it would come back with the next login";

@@ -66,6 +66,30 @@ TEST_F(WayDown, AFolderArrivesWholeUnderAFreeName) {
     EXPECT_EQ(root.staticCast<CloudFolder>()->scanFileCount, 121);
 }
 
+// A host may count its users in a way of its own.
+TEST_F(WayDown, WhatAPageAsksForUnderAnUnknownNumberArrives) {
+    service.put("a.txt", "text");
+    const int number = user() + 1;
+    ASSERT_EQ(disk().downloadEx({ask("a.txt")}, number, path("down"), {}), 0);
+    EXPECT_TRUE(eventually([&] { return localTree(path("down")) == service.tree(); }));
+    service.mounted().put("a.txt", "text");
+    CloudH5DownloadRequest request = ask("a.txt");
+    request.sid = service.mounted().id("a.txt");
+    ASSERT_EQ(disk().mountDownloadEx({request}, number, path("mounted"), "batch"), 0);
+    EXPECT_TRUE(eventually([&] { return localTree(path("mounted")) == service.tree(); }));
+}
+
+// Some logins tell no number, which the page knows from an earlier one.
+TEST_F(WayDown, WhatIsAskedForAfterALoginWithoutANumberArrives) {
+    service.put("a.txt", "text");
+    const int number = user();
+    AccountManager::instance()->setCurrentUserID(-1);
+    disk().loadListData();
+    ASSERT_EQ(disk().downloadEx({ask("a.txt")}, number, path("down"), {}), 0);
+    EXPECT_TRUE(eventually([&] { return localTree(path("down")) == service.tree(); }));
+    AccountManager::instance()->setCurrentUserID(number);
+}
+
 // Lists begin with the latest change: what changes meanwhile jumps over the place that has been reached.
 TEST_F(WayDown, AFileThatChangesWhileItsFolderIsListedArrives) {
     const auto put = [this](int i) { service.put(QString("a/%1").arg(i), QByteArray::number(i)); };

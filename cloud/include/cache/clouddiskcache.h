@@ -123,7 +123,7 @@ public:
     QVector<int> finishListClear(int accountId) const;
     bool delDirNode(int accountId) const;
     bool isInDowning(QSharedPointer<CloudFileBase> task) const;  // then it gets id, lsid and status of that one
-    int activeUploadFileCountForLimit(int accountId) const;
+    int activeUploadFileCountForLimit(int accountId) const { return m_book.topSums(accountId, Direction::Up).limited; }
     QVector<int> uploadListNew(int accountId, int parentId) const;
     QVector<QString> uploadListNew(int accountId, const QString& parentLsid) const;
     QVector<int> downloadListNew(int accountId, int parentId) const;

@@ -27,7 +27,7 @@ public:
     static void addToCounter(const QSharedPointer<CloudFolder>& root, int kind, int delta);
     static qint64 taskFinishedBytes(const QSharedPointer<CloudFileBase>& task);
     static bool isFileTask(const QSharedPointer<CloudFileBase>& task);
-    static bool hasFixedTotalSize(const QSharedPointer<CloudFolder>& root);
+    static bool hasFixedTotalSize(const QSharedPointer<CloudFolder>& root) { return root && root->fixedTotalSize > 0; }
     static bool isFinishedUploadRoot(const QSharedPointer<CloudFolder>& root);
 };
 

@@ -36,6 +36,9 @@ public:
     // when the step has ended.
     void note(const CloudFileBasePtr& task, const QVector<int>& fields);
     void deliver();
+    // What a restart can do without, of a task that has its end soon: written with whatever is due of it next, or with
+    // the next flush.
+    void withNext(const Due& row);
 
     // A task's first row. Later: it has an id only when the write has run. Whoever has got a row by then is left out.
     void addLater(const QVector<CloudFileBasePtr>& tasks);
@@ -51,6 +54,7 @@ public:
 
 private:
     class Write;
+    void add(const CloudFileBasePtr& task, const QVector<int>& fields);  // under the lock
     void takeNoted(Write& write);
     void forget(const Write& write);
     QVector<Due> takeNoted(const QVector<CloudFileBasePtr>& tasks);
@@ -63,8 +67,9 @@ private:
     QMutex m_mutex;  // a leaf, taken also within the book's steps
     QVector<Due> m_noted;
     QHash<const CloudFileBase*, int> m_places;  // in that list
-    int m_writes = 0;                           // queued for it
-    QVector<const Write*> m_begun;              // have taken their rows; those that found no room run again
+    QHash<const CloudFileBase*, Due> m_withNext;
+    int m_writes = 0;               // queued for it
+    QVector<const Write*> m_begun;  // have taken their rows; those that found no room run again
     std::atomic<bool> m_isBehind{false};
     Together<QVector<CloudFileBasePtr>> m_together;  // what several threads want written now
 };

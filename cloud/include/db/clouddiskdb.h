@@ -141,10 +141,10 @@ public:
 
     bool addSliceUploadInfo(const SliceUploadInfo& slice);
     bool addSliceUploadInfo(const QVector<SliceUploadInfo>& slices);
-    bool deleteSliceUploadInfo(const QString& lsid);
+    bool deleteSliceUploadInfo(const QString& lsid) { return run("DELETE FROM SliceUploadInfo WHERE lsid=?", lsid); }
     bool deleteSliceUploadInfo(const QString& lsid, int partIndex);
     bool modifySliceUploadInfo(const SliceUploadInfo& slice);
-    bool modifySliceUploadInfo(const QVector<SliceUploadInfo>& slices);
+    bool modifySliceUploadInfo(const QVector<SliceUploadInfo>& slices) { return flushSliceUploadProgress(slices); }
     bool flushSliceUploadProgress(const QVector<SliceUploadInfo>& slices);
     bool updateSliceUploadUrl(const QVector<SliceUploadInfo>& slices);
     bool fetchSliceUploadInfo(const QString& lsid, int partIndex, SliceUploadInfo& slice);

@@ -49,6 +49,8 @@ public:
         rows.run(columns.select() + condition, values...);
         return readAll(rows);
     }
+    // The same of an account, in order of their ids; others may use the file between two parts of them.
+    QVector<CloudFileBasePtr> ofAccount(DbBase& db, int accountId) const;
     // A row of the condition as a folder record, whatever the row is; with id -1 when there is none. Rows
     // that an upload of the current account can use come first, then those that the order puts first.
     template <class... Values>

@@ -9,13 +9,13 @@
 #include <QAtomicInt>
 #include <QJsonObject>
 #include <QList>
-#include <QMutex>
 #include <QSharedPointer>
 #include <QVector>
 #include <functional>
 #include <memory>
 
 #include "base/api.h"
+#include "base/async/replaceable.h"
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
 #include "base/records/linkrecords.h"
@@ -58,7 +58,7 @@ public:
     qint64 h5DeleteContentsAsync(const H5DeleteContentsParam&, QString& taskId);
     qint64 h5MoveContentsAsync(const H5MoveContentsParam&, QString& taskId);
     qint64 h5QueryTaskAsync(const H5QueryBatchsDetailParam&, AsyncTaskInfo&);
-    int setH5currentDirId(int userId, QString dirId);
+    int setH5currentDirId(int userId, QString) { return m_h5CurrentUserId = userId, 0; }
     int getCloudFileBaseType(int h5CatalogType, int businessType, bool isFile) const;
     int getH5CatalogType(int baseType) const;
 
@@ -196,7 +196,5 @@ private:
     qint64 moveContent(const H5MoveContentsParam&);
 
     QAtomicInt m_videoCapUpload{0};
-    mutable QMutex m_textLock;  // a leaf: guards the texts below
-    QString m_videoCapDirId;
-    QString m_h5CurrentDirId;
+    Replaceable<QString> m_videoCapDirId;
 };

@@ -78,7 +78,7 @@ public:
                            int& assetFlag);
     int onH5GetAIMouseWhiteListStatus(const QString& account, const QString& userDomainId, int& status);
     qint64 logout(const QString& account);
-    void deleteNetLoginAccount(const QString& account);
+    void deleteNetLoginAccount(const QString& account) { CloudNetPDSBase::deleteNetLoginAccount(account); }
     qint64 albumpassthrough(QString account, const QString& url, const QString& request, QString& response,
                             bool xmlToJson, bool toBase64);
 

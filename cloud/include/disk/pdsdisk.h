@@ -10,6 +10,7 @@
 #include <atomic>
 
 #include "base/api.h"
+#include "base/async/replaceable.h"
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
 #include "base/records/requests.h"
@@ -23,8 +24,8 @@ public:
     using Files = QVector<QSharedPointer<CloudFileBase>>;
 
     // ---- kept for the host ----
-    void setHost(QString host);
-    QString getHost() const;
+    void setHost(QString host) { m_host.set(host); }
+    QString getHost() const { return m_host.get(); }
     void setPort(int port) { m_port = port; }
     int getPort() const { return m_port; }
     QJsonObject QstringToJson(const QString& text);
@@ -85,6 +86,5 @@ protected:
 
 private:
     std::atomic<int> m_port{0};
-    mutable QMutex m_textLock;  // a leaf: guards the texts below
-    QString m_host, m_videoCapDirId;
+    Replaceable<QString> m_host, m_videoCapDirId;
 };

@@ -39,7 +39,7 @@ public:
     int setBackupDiskConfig(QString account, int operation);
     int getBackupDiskConfig(QString account, int& operation);
     int getBackupTaskStatus(const H5NSDBase& base, QString& account, int& taskStatus);
-    int backupReloadProxy(int newType);
+    int backupReloadProxy(int newType) { return ask("backupReloadProxy", {{"newType", newType}}).result(); }
     // For these two a refusal gives the process's own number, or 1.
     int clearBackupTask(const QString& account, int type);
     int removeBackupTask(const QString& account, const QString& taskId);

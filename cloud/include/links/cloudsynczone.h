@@ -44,7 +44,7 @@ public:
     int getCloudSyncDiskDirInfo(const QJsonObject& request, QJsonObject& answer);  // also of a refusal
 
     // As those, but a refusal gives the process's own number, or 1.
-    int clearSyncTask(const QString& account);
+    int clearSyncTask(const QString& account) { return ask("clearSyncTask", {{"account", account}}).refusal(); }
     int removeSyncTask(const QString& account, const QString& taskId);
     int OperateTranslateNSD(const H5TransferOperateNSDReq& request);
     int getSyncTaskServerPath(int taskId, QString& serverPath);  // also of a refusal

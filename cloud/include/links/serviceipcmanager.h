@@ -5,9 +5,9 @@
 // Any thread may call any member. Commands block until the service has answered, or the channel gives up. What the
 // service asks is answered on the channel's threads, whether this object exists or not.
 #include <atomic>
-#include <mutex>
 #include <string>
 
+#include "base/async/replaceable.h"
 #include "base/records/linkrecords.h"
 #include "core/singleton.h"
 
@@ -57,10 +57,8 @@ protected:
 
 private:
     int sendAccountData(const QString& account, const char* word);
-    QString mountPath() const;
 
     IpcChannel* const m_ipcChannel;  // null: none
     std::atomic<bool> m_online{false};
-    mutable std::mutex m_mutex;  // guards the path; not held during a request
-    QString m_mountPath;         // mounted last
+    Replaceable<QString> m_mountPath;  // mounted last
 };

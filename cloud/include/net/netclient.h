@@ -30,7 +30,7 @@ public:
     qint64 checkNet(QString& errorText, QString& host, int& port);
     QString getAccountName() const { return m_accountData.userName; }
     void setBusinessType(int type) { m_businessType = type; }
-    void updateSyncDiskAccountData(AccountLogin::AccountData& record);
+    void updateSyncDiskAccountData(AccountLogin::AccountData& record) { announceLogin(m_layer, record.userName); }
     // Deals with a code that says the token is invalid; ignores all others. send() has done it for its own answers.
     void checkError(qint64 code);
 

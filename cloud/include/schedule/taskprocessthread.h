@@ -6,12 +6,12 @@
 // object, call one step on it and drop it.
 // Flags may be set from any thread. Every step that works on a task has its run (cache/taskrun.h).
 #include <QElapsedTimer>
-#include <QMutex>
 #include <QSharedPointer>
 #include <QVector>
 #include <functional>
 
 #include "base/api.h"
+#include "base/async/replaceable.h"
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
 #include "cache/taskrun.h"
@@ -32,7 +32,7 @@ public:
     // ---- the loop ----
     void setPaused(bool paused);
     bool isPaused() const { return m_paused.loadAcquire() != 0; }
-    QString currentTaskKey() const;
+    QString currentTaskKey() const { return m_currentTaskKey.get(); }
 
     // ---- may a task run? ----
     enum class CanRun { Run, WaitForFolder, Settled };  // settled: the test has ended or held it
@@ -96,7 +96,7 @@ public:
 
 private:
     Duty duty() override;
-    void setCurrentTaskKey(const QString& key);
+    void setCurrentTaskKey(const QString& key) { m_currentTaskKey.set(key); }
     void park(const TaskRunPtr& run);                  // until the folder above it is there
     void settleOrphans(const QVector<QString>& keys);  // parked tasks whose folder has no record any more
 
@@ -105,8 +105,7 @@ private:
     QElapsedTimer m_sinceParkedTest;  // of files that wait for their folder; the loop's own
     bool m_hasNoResult = false;       // upload() has let go of its task: the result comes later, or it was deleted
     bool m_isClassic = false;         // upload() went by the classic API
-    mutable QMutex m_mutex;           // guards the key
-    QString m_currentTaskKey;
+    Replaceable<QString> m_currentTaskKey;
 };
 
 bool isSmallDownloadTask(const QSharedPointer<CloudFileBase>& task);

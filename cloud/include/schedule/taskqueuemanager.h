@@ -137,13 +137,13 @@ public:
     int waitingUploadsOf(const QString& root) const;  // in the pools
     int uploadsInCreationOf(const QString& root) const;
     int runningDownloads() const { return downloadPoolRunning(false) + downloadPoolRunning(true); }
-    int totalActiveDownloads() const;
+    int totalActiveDownloads() const { return downloadPool(false).activeCount() + downloadPool(true).activeCount(); }
     int downloadGlobalLimit() const { return std::clamp(downloadPoolSize(false), 1, 5); }
     static bool isLimitedTask(const QSharedPointer<CloudFileBase>& task);  // large enough to count
     int downloadPoolLimitedRunning(bool fast) const { return downloadPool(fast).limitedRunningCount(); }
     int downloadPoolLimitedWaiting(bool fast) const { return downloadPool(fast).limitedWaitingCount(); }
-    int limitedRunningDownloads() const;
-    int limitedWaitingDownloads() const;
+    int limitedRunningDownloads() const { return downloadPoolLimitedRunning(false) + downloadPoolLimitedRunning(true); }
+    int limitedWaitingDownloads() const { return downloadPoolLimitedWaiting(false) + downloadPoolLimitedWaiting(true); }
     int limitedActiveDownloads() const { return limitedRunningDownloads() + limitedWaitingDownloads(); }
     int totalUploadSpeed() const;
     int totalDownloadSpeed() const;

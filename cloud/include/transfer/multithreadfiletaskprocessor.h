@@ -18,7 +18,7 @@ public:
 
     // As the single writer's; the download decides which of them it is.
     void push(SingleThreadFileTaskProcessor::Write write, FileDownloader* downloader);
-    void push(QRunnable* task, FileDownloader* downloader);
+    void push(QRunnable* task, FileDownloader* downloader) { workerOf(*downloader).push(task); }
     void stop();
 
 private:

@@ -64,20 +64,19 @@ void TaskBook::Core::erase(Entry& e) {
     entries.erase(entries.find(e.lsid));
 }
 
-void TaskBook::Core::clear() {
-    qDeleteAll(families);
-    families.clear();
-    byLsid.clear();
-    byId.clear();
-    byPath.clear();
-    byContent.clear();
-    for (auto& top : tops) top.clear();
-    lists.clear();
-    roots.clear();
-    openDownloads = 0;
-    askedScans.clear();
-    parked.clear();
-    entries.clear();
+void TaskBook::Core::swapTasks(Core& other) {
+    families.swap(other.families);
+    byLsid.swap(other.byLsid);
+    byId.swap(other.byId);
+    byPath.swap(other.byPath);
+    byContent.swap(other.byContent);
+    std::swap(tops, other.tops);
+    lists.swap(other.lists);
+    roots.swap(other.roots);
+    std::swap(openDownloads, other.openDownloads);
+    askedScans.swap(other.askedScans);
+    parked.swap(other.parked);
+    entries.swap(other.entries);
 }
 
 void TaskBook::Core::setId(Entry& e, int id) {

@@ -139,7 +139,7 @@ struct TaskBook::Core {
     Side& way(Direction direction) { return ways[int(direction)]; }
 
     Core(TaskStore& tasks, Shape shape) : store(tasks), isFlat(shape == Shape::Flat) {}
-    ~Core() { clear(); }
+    ~Core() { qDeleteAll(families); }
 
     std::mutex mutex;
     std::condition_variable runEnded;
@@ -194,7 +194,7 @@ struct TaskBook::Core {
     enum class Show { Now, Later };  // a folder's counters, in its record
     Entry& insert(const CloudFileBasePtr& task, Show show = Show::Now);
     void erase(Entry& e);
-    void clear();
+    void swapTasks(Core& other);
     void indexAgain(Entry& e);  // its path, parent or root may have changed
     QString parentKey(const CloudFileBase& task) const { return isFlat ? QString() : task.getplsid(); }
     QString rootKey(const CloudFileBase& task) const { return isFlat ? QString() : task.getsourceLsid(); }

@@ -8,7 +8,6 @@
 using task::State;
 using Kind = FolderStatsCounter::Kind;
 
-namespace {
 const QVector<int> StateColumns{CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error};
 const QVector<int> UploadedColumns = StateColumns + QVector<int>{CloudDiskDb::transferUrl};
 const QVector<int> FinishedRootColumns{CloudDiskDb::status,       CloudDiskDb::status2,          CloudDiskDb::error,
@@ -18,7 +17,6 @@ const QVector<int> ScanColumn{CloudDiskDb::scanFinished};
 const QVector<int> LostColumns =
     UploadedColumns + QVector<int>{CloudDiskDb::psid, CloudDiskDb::sid, CloudDiskDb::taskId, CloudDiskDb::currentSize,
                                    CloudDiskDb::askedAt};
-}  // namespace
 
 TaskBook::Step::~Step() {
     for (const QString& lsid : qAsConst(m_rescans)) {
@@ -92,7 +90,9 @@ void TaskBook::Step::set(Entry& e, State state, qint64 error, int stage) {
     const bool hasAddress = e.direction == Direction::Up && task::isOver(state);
     const auto upload = hasAddress ? e.record.dynamicCast<CloudFile>() : nullptr;
     if (upload) upload->settransferUrl({});
-    due(e, upload ? UploadedColumns : StateColumns, state == State::Finished || e.hasFailed());
+    // That somebody works on a file is worth no write at all: a restart makes nothing else of one that waits.
+    if (e.folder || s.isFlat || (state != State::Running && state != State::Sent))
+        due(e, upload ? UploadedColumns : StateColumns, state == State::Finished || e.hasFailed());
 }
 
 void TaskBook::Step::setScan(Entry& e, int scan) {

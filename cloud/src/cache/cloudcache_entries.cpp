@@ -7,16 +7,12 @@
 #include "cloudcache_state.h"
 #include "db/treenodes.h"
 
-namespace {
-
 const QString driveRootSid = QStringLiteral("00019700101000000001");  // by which the service knows every drive's root
 
 // Two that are one transfer have this in common.
-QString keyTextOf(const CloudFileBase& entry) {
+static QString keyTextOf(const CloudFileBase& entry) {
     return entry.operType == OperUpload ? entry.getlocalPath() : entry.getsid();
 }
-
-}  // namespace
 
 // ---- accounts ----
 

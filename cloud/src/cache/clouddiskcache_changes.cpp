@@ -1,4 +1,5 @@
 #include "cache/clouddiskcache.h"
+#include "cache/taskkeys.h"
 
 int CloudDiskCache::modify(int id, CloudDiskDb::Field field, const QVariant& value, bool write, bool immediate) {
     return id == -1 ? 1 : modify(lsidById(id), field, value, write, immediate);
@@ -36,36 +37,40 @@ bool CloudDiskCache::deleteCache(const QString& lsid) {
 
 void CloudDiskCache::deleteDB(int id) { deleteDB(QVector<int>{id}); }
 void CloudDiskCache::deleteDB(const QVector<int>& ids) {
-    QVector<int> idle;
-    QVector<QString> lsids, busy;
-    for (int id : ids) {
-        if (id == -1) continue;
-        lsids.append(lsidById(id));
-        if (m_book.hasRun(lsids.last()))
-            busy.append(lsids.last());
-        else
-            idle.append(id);
-    }
-    m_book.remove(lsids);
-    m_rows.removeNow(idle);
-    m_rows.removeLater(busy);
+    inParts(ids, [this](const QVector<int>& part) {
+        QVector<int> idle;
+        QVector<QString> lsids, busy;
+        for (int id : part) {
+            if (id == -1) continue;
+            lsids.append(lsidById(id));
+            if (m_book.hasRun(lsids.last()))
+                busy.append(lsids.last());
+            else
+                idle.append(id);
+        }
+        m_book.remove(lsids);
+        m_rows.removeNow(idle);
+        m_rows.removeLater(busy);
+    });
 }
 void CloudDiskCache::deleteDB(const QString& lsid) { deleteDB(QVector<QString>{lsid}); }
 void CloudDiskCache::deleteDB(const QVector<QString>& lsids) {
-    QVector<int> idle;
-    QVector<QString> known, others;  // without a row yet, or in work
-    for (const QString& lsid : lsids) {
-        if (lsid.isEmpty()) continue;
-        const FilePtr task = at(lsid);
-        known.append(lsid);
-        if (task && task->id != -1 && !m_book.hasRun(lsid))
-            idle.append(task->id);
-        else
-            others.append(lsid);
-    }
-    m_book.remove(known);
-    m_rows.removeNow(idle);
-    m_rows.removeLater(others);
+    inParts(lsids, [this](const QVector<QString>& part) {
+        QVector<int> idle;
+        QVector<QString> known, others;  // without a row yet, or in work
+        for (const QString& lsid : part) {
+            if (lsid.isEmpty()) continue;
+            const FilePtr task = at(lsid);
+            known.append(lsid);
+            if (task && task->id != -1 && !m_book.hasRun(lsid))
+                idle.append(task->id);
+            else
+                others.append(lsid);
+        }
+        m_book.remove(known);
+        m_rows.removeNow(idle);
+        m_rows.removeLater(others);
+    });
 }
 
 int CloudDiskCache::remove(int id) {

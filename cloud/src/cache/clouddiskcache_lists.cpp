@@ -81,10 +81,6 @@ bool CloudDiskCache::isInDowning(QSharedPointer<CloudFileBase> task) const {
     return false;
 }
 
-int CloudDiskCache::activeUploadFileCountForLimit(int accountId) const {
-    return m_book.topSums(accountId, Direction::Up).limited;
-}
-
 // ---- roots, or what lies below one ----
 
 static TaskBook::Tasks shownRoots(const TaskBook& book, int accountId, Direction direction) {

@@ -5,11 +5,9 @@
 #include "base/log.h"
 #include "cache/cache.h"
 
-namespace {
-void recount(const CloudFileBasePtr& task) {
+static void recount(const CloudFileBasePtr& task) {
     if (task) cache().book().recount(task->getlsid());
 }
-}  // namespace
 
 void FolderStatsCounter::onTaskAdded(const QSharedPointer<CloudFileBase>& task) { recount(task); }
 void FolderStatsCounter::onTaskRemoved(const QSharedPointer<CloudFileBase>& task) { recount(task); }
@@ -125,9 +123,6 @@ qint64 FolderStatsCounter::taskFinishedBytes(const QSharedPointer<CloudFileBase>
 
 bool FolderStatsCounter::isFileTask(const QSharedPointer<CloudFileBase>& task) {
     return task && task->nodeType == NodeFile && !task.dynamicCast<CloudFolder>();
-}
-bool FolderStatsCounter::hasFixedTotalSize(const QSharedPointer<CloudFolder>& root) {
-    return root && root->fixedTotalSize > 0;
 }
 bool FolderStatsCounter::isFinishedUploadRoot(const QSharedPointer<CloudFolder>& root) {
     return root && root->getsourceLsid().isEmpty() && root->operType == OperUpload &&

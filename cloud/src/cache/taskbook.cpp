@@ -167,8 +167,9 @@ void TaskBook::remove(const Keys& keys) {
 }
 
 void TaskBook::clear(Eras eras) {
+    Core old(m_core->store, m_core->isFlat ? Shape::Flat : Shape::Tree);  // goes when the mutex is free again
     std::lock_guard<std::mutex> lock(m_core->mutex);
-    m_core->clear();
+    m_core->swapTasks(old);
     if (eras == Eras::Stay) return;
     for (Core::Side& way : m_core->ways) way.era++;
 }

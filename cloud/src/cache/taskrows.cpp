@@ -5,8 +5,9 @@
 #include <tuple>
 #include <utility>
 
-#include "base/log.h"
 #include "base/records/cloudfile.h"
+#include "base/refused.h"
+#include "cache/taskkeys.h"
 #include "cache/taskstore.h"
 
 namespace {
@@ -92,12 +93,10 @@ bool TaskRows::store(const QVector<Due>& rows) {
 }
 
 bool TaskRows::hasRow(const CloudFileBasePtr& task, int id) {
-    if (id == -1) {
-        CLOUD_LOG(level::critical) << "add db failed, lsid = " << task->getlsid() << ", sid = " << task->getsid()
-                                   << ", name = " << task->getname() << ", status = " << task->status
-                                   << ", status2 = " << task->status2;
-        return false;
-    }
+    if (id == -1)
+        return REFUSED(false) << "add db failed, lsid = " << task->getlsid() << ", sid = " << task->getsid()
+                              << ", name = " << task->getname() << ", status = " << task->status
+                              << ", status2 = " << task->status2;
     task->id = id;
     m_store.forgetDeleted(id);
     m_store.book().hasRow(task->getlsid(), id);
@@ -106,6 +105,17 @@ bool TaskRows::hasRow(const CloudFileBasePtr& task, int id) {
 
 void TaskRows::note(const CloudFileBasePtr& task, const QVector<int>& fields) {
     QMutexLocker lock(&m_mutex);
+    add(task, fields);
+}
+
+void TaskRows::withNext(const Due& row) {
+    QMutexLocker lock(&m_mutex);
+    Due& known = m_withNext[row.task.data()];
+    known = {row.task, known.fields + row.fields};
+}
+
+void TaskRows::add(const CloudFileBasePtr& task, const QVector<int>& wanted) {
+    const QVector<int> fields = m_withNext.isEmpty() ? wanted : wanted + m_withNext.take(task.data()).fields;
     const auto known = m_places.constFind(task.data());
     if (known == m_places.constEnd()) {
         m_places[task.data()] = m_noted.size();
@@ -172,6 +182,7 @@ QVector<TaskRows::Due> TaskRows::takeNoted(const QVector<CloudFileBasePtr>& task
         for (const Due& row : write->m_due) begun[row.task.data()] += row.fields;
     QVector<Due> taken;
     for (const CloudFileBasePtr& task : tasks) {
+        if (m_withNext.contains(task.data())) add(task, {});
         const auto noted = m_places.constFind(task.data());
         if (noted == m_places.constEnd()) continue;
         QVector<int> fields = std::exchange(m_noted[*noted].fields, {});
@@ -197,8 +208,10 @@ void TaskRows::now(const QVector<Due>& due) {
 void TaskRows::nowNoted(const QVector<CloudFileBasePtr>& tasks) {
     // Under the lock of the file, so that whoever flushes either finds them noted or waits until they are written.
     const auto write = [this](const QVector<CloudFileBasePtr>& noted) {
-        const auto lock = CloudDiskDb::instance()->hold();
-        now(takeNoted(noted));
+        inParts(noted, [this](const QVector<CloudFileBasePtr>& part) {
+            const auto lock = CloudDiskDb::instance()->hold();
+            now(takeNoted(part));
+        });
     };
     if (CloudDiskDb::instance()->isHeldHere()) return write(tasks);  // others may be waiting for this thread
     m_together.add(tasks, [&write](const std::vector<QVector<CloudFileBasePtr>>& all) {
@@ -267,6 +280,11 @@ void TaskRows::removeNow(const QVector<int>& ids) {
 }
 
 bool TaskRows::flush() {
+    {
+        QMutexLocker lock(&m_mutex);
+        const auto all = m_withNext;
+        for (const Due& row : all) add(row.task, {});
+    }
     deliver();
     m_isBehind = !CloudDiskDb::instance()->writeQueued();
     return !m_isBehind;

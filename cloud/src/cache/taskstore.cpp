@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "account/mailaccount.h"
 #include "db/clouddisktables.h"
 
 namespace {
@@ -42,9 +43,15 @@ QString TaskStore::accountName() const {
     return m_accountName;
 }
 QString TaskStore::accountOf(const CloudFileBase& task) const {
-    const int owner = task.accountId;
     QReadLocker lock(&m_accountLock);
-    return owner == -1 || owner == m_accountId ? m_accountName : QString();
+    const int owner = task.accountId, here = m_accountId;
+    const QString name = m_accountName;
+    lock.unlock();
+    if (owner == -1 || owner == here) return name;
+    // A download has the number that its page has given. That may be one of the host's own, or the login has told none.
+    const QString known = MailAccount::find(owner).account;
+    const bool isOurs = known.isEmpty() ? task.operType == OperDownload : known == name;
+    return isOurs ? name : QString();
 }
 void TaskStore::setAccount(int id, const QString& name) {
     QWriteLocker lock(&m_accountLock);

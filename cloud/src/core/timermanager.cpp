@@ -5,11 +5,9 @@
 #include "base/async/processend.h"
 #include "core/threads.h"
 
-namespace {
 constexpr unsigned fewestWorkers = 1, mostWorkers = 8;
 constexpr int idleWaitMs = 60000;
 constexpr std::chrono::hours longestDelay{24 * 3650};  // keeps the sum with the clock in range
-}  // namespace
 
 std::shared_ptr<TimerManager> TimerManager::instance() {
     // Never destroyed: a job that doesn't end could otherwise keep the process from ending.

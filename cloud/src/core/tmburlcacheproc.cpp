@@ -5,13 +5,11 @@
 #include <QSet>
 #include <QUrl>
 
-namespace {
-DynamicCacheUrl* strategyOf(int vendor) {
+static DynamicCacheUrl* strategyOf(int vendor) {
     constexpr DynamicCacheUrl::Type types[] = {DynamicCacheUrl::Main, DynamicCacheUrl::Ali, DynamicCacheUrl::Zuzedi,
                                                DynamicCacheUrl::Dsp};
     return vendor >= 0 && vendor < 4 ? DynamicCacheUrl::create(types[vendor]) : nullptr;
 }
-}  // namespace
 
 tmbUrlCacheProc::tmbUrlCacheProc(int vendor) : m_dynamicCacheUrl(strategyOf(vendor)) {}
 

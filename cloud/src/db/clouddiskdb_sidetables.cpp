@@ -1,4 +1,6 @@
 // The tables beside the disk's tasks: deleted tasks, the mounted drive's tasks.
+#include <algorithm>
+
 #include "db/changefields.h"
 #include "db/clouddiskdb.h"
 #include "db/clouddisktables.h"
@@ -18,7 +20,11 @@ QSharedPointer<CloudFolder> CloudDiskDb::getFolderByDelHistoryLocalePath(const Q
 int CloudDiskDb::addMount(CloudFileBasePtr task, bool lookFirst) { return mountTasks().add(*this, task, lookFirst); }
 
 QVector<CloudFileBasePtr> CloudDiskDb::getMountDownUpTaskList(int accountId) {
-    return mountTasks().list(*this, "WHERE accountId=? ORDER BY taskStartTime DESC", accountId);
+    auto tasks = mountTasks().ofAccount(*this, accountId);
+    std::stable_sort(tasks.begin(), tasks.end(), [](const CloudFileBasePtr& one, const CloudFileBasePtr& other) {
+        return one->gettaskStartTime() > other->gettaskStartTime();
+    });
+    return tasks;
 }
 
 bool CloudDiskDb::delMount(int id) { return mountTasks().remove(*this, id); }

@@ -93,9 +93,6 @@ bool CloudDiskDb::addSliceUploadInfo(const QVector<SliceUploadInfo>& slices) {
                     [this](const SliceUploadInfo& slice) { return addSliceUploadInfo(slice); });
 }
 
-bool CloudDiskDb::deleteSliceUploadInfo(const QString& lsid) {
-    return run("DELETE FROM SliceUploadInfo WHERE lsid=?", lsid);
-}
 bool CloudDiskDb::deleteSliceUploadInfo(const QString& lsid, int partIndex) {
     return run("DELETE FROM SliceUploadInfo WHERE lsid=? AND partIndex=?", lsid, partIndex);
 }
@@ -105,9 +102,6 @@ bool CloudDiskDb::modifySliceUploadInfo(const SliceUploadInfo& slice) {
         "UPDATE SliceUploadInfo SET state=?,sendBytes=?,uploadUrl=?,cdnUploadUrl=? WHERE lsid=? AND "
         "partIndex=?",
         slice.state, slice.sendBytes, slice.uploadUrl, slice.cdnUploadUrl, slice.lsid, slice.partIndex);
-}
-bool CloudDiskDb::modifySliceUploadInfo(const QVector<SliceUploadInfo>& slices) {
-    return flushSliceUploadProgress(slices);
 }
 bool CloudDiskDb::flushSliceUploadProgress(const QVector<SliceUploadInfo>& slices) {
     return writeEach(*this, slices, [this](const SliceUploadInfo& slice) {

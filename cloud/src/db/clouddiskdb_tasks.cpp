@@ -6,21 +6,19 @@
 #include "db/clouddiskdb.h"
 #include "db/clouddisktables.h"
 
-namespace {
 constexpr int lsidsInOneStatement = 500;
 
-const Table<CloudFileBase>& tasks() { return downUpTasks().table(); }
+static const Table<CloudFileBase>& tasks() { return downUpTasks().table(); }
 
 // A folder has room for one row of a name. That of a stopped task stays until its worker has let go, and who asks for the
 // same anew doesn't wait for it.
-bool removeStopped(CloudDiskDb& db, const CloudFileBase& task) {
+static bool removeStopped(CloudDiskDb& db, const CloudFileBase& task) {
     return !task.getplsid().isEmpty() &&
            db.run(
                "DELETE FROM DownUpTasks WHERE plsid=? AND netCatalogType=? AND name=? AND nodeType=? AND "
                "status IN (5,10)",
                task.getplsid(), task.netCatalogType, task.getname(), task.nodeType);
 }
-}  // namespace
 
 int CloudDiskDb::add(CloudFileBasePtr task) {
     if (!TaskTable::canKeep(task)) return -1;
@@ -120,8 +118,8 @@ static QVector<CloudFileBasePtr> readOneByOne(CloudDiskDb& db, int accountId) {
 }
 
 QVector<CloudFileBasePtr> CloudDiskDb::getDownUpTaskList(int accountId, Filter filter, bool newestFirst) {
-    const QString order = newestFirst ? "taskStartTime DESC" : "id";
-    auto tasks = downUpTasks().list(*this, "WHERE accountId=? ORDER BY " + order, accountId);
+    auto tasks = newestFirst ? downUpTasks().list(*this, "WHERE accountId=? ORDER BY taskStartTime DESC", accountId)
+                             : downUpTasks().ofAccount(*this, accountId);
     if (tasks.isEmpty() && !newestFirst) tasks = readOneByOne(*this, accountId);
     if (filter) {
         const auto dropped = [&](const CloudFileBasePtr& task) { return !filter(task); };

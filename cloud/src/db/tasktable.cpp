@@ -145,6 +145,21 @@ QSharedPointer<CloudFolder> TaskTable::findFolderOfBatch(DbBase& db, const QStri
     return folder->id != -1 ? folder : findFolder(db, "WHERE localPath=?", "id DESC", localPath);
 }
 
+QVector<CloudFileBasePtr> TaskTable::ofAccount(DbBase& db, int accountId) const {
+    constexpr int AtOnce = 1000;  // by the ids themselves: an index would have all the rest sorted for each part
+    QVector<CloudFileBasePtr> all;
+    for (int last = -1;; db.letOthersIn()) {
+        SqlQuery rows(db.db());
+        rows.run(columns.select() + "NOT INDEXED WHERE accountId=? AND id>? ORDER BY id LIMIT ?", accountId, last,
+                 AtOnce);
+        const QVector<CloudFileBasePtr> part = readAll(rows);
+        if (rows.hasFailed()) return {};
+        all += part;
+        if (part.size() < AtOnce) return all;
+        last = part.last()->id;
+    }
+}
+
 QVector<CloudFileBasePtr> TaskTable::readAll(SqlQuery& rows) const {
     QVector<CloudFileBasePtr> records;
     while (rows.next()) {

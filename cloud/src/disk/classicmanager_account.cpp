@@ -4,15 +4,11 @@
 #include "disk/classicmanager.h"
 #include "net/spaces/cloudsafeboxnet.h"
 
-namespace {
-
 // As pages count: 0 when there is a text.
-int given(QString& out, const QString& text) {
+static int given(QString& out, const QString& text) {
     out = text;
     return text.isEmpty() ? 1 : 0;
 }
-
-}  // namespace
 
 int ClassicManager::h5SafeBoxEncrypt(const QString& password, QString& out, int kind, QString publicKey) {
     return given(out, CloudSafeBoxNet::encryptedPassword(password, kind, publicKey));

@@ -181,13 +181,6 @@ qint64 ClassicManager::rename(const H5RenameParam& param, QString& problem, QStr
     return code;
 }
 
-int ClassicManager::setH5currentDirId(int userId, QString dirId) {
-    m_h5CurrentUserId = userId;
-    QMutexLocker lock(&m_textLock);
-    m_h5CurrentDirId = dirId;
-    return 0;
-}
-
 // ---- facts ----
 
 qint64 ClassicManager::h5GetDiskInfo(const H5GetDiskInfoParam& param) {
@@ -354,8 +347,7 @@ qint64 ClassicManager::createVideoCapDir(QString account, QString& catalogId) {
     if (!client) return net::Failed;
     code = client->createVideoCaptureCatalog(catalogId);
     if (code != net::Success) return code;
-    QMutexLocker lock(&m_textLock);
-    m_videoCapDirId = catalogId;
+    m_videoCapDirId.set(catalogId);
     return code;
 }
 
@@ -381,6 +373,6 @@ qint64 ClassicManager::uploadCapVideo(QString account, QString filePath) {
 }
 
 void ClassicManager::noteUploaded(const CloudFileBase& file) {
-    QMutexLocker lock(&m_textLock);
-    if (!m_videoCapDirId.isEmpty() && file.getpsid() == m_videoCapDirId) m_videoCapUpload = 1;
+    const QString folder = m_videoCapDirId.get();
+    if (!folder.isEmpty() && file.getpsid() == folder) m_videoCapUpload = 1;
 }

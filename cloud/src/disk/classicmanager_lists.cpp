@@ -1,4 +1,4 @@
-#include "base/log.h"
+#include "base/refused.h"
 #include "disk/catalogtypes.h"
 #include "disk/classicmanager.h"
 #include "net/businesstype.h"
@@ -62,10 +62,8 @@ QSharedPointer<CloudNet> ClassicManager::personalNet(const QString& account, qin
 
 qint64 ClassicManager::listPage(const H5fileListParam& param, FileList& nodes, int& total, QString& path) {
     const bool isGroup = param.type == GroupSpace;
-    if (!isGroup && !isFamily(param.type) && param.type != PersonalSpace) {
-        CLOUD_LOG(level::critical) << " type is error, dirType = " << param.dirType << ", type = " << param.type;
-        return net::Failed;
-    }
+    if (!isGroup && !isFamily(param.type) && param.type != PersonalSpace)
+        return REFUSED(net::Failed) << " type is error, dirType = " << param.dirType << ", type = " << param.type;
     const Net client = clientFor(param.account, param.type);
     if (!client) return net::Failed;
 
@@ -90,11 +88,9 @@ qint64 ClassicManager::listPage(const H5fileListParam& param, FileList& nodes, i
         }
         code = client->queryContentList(request, page, total, isGroup ? nullptr : &folderPath);
     }
-    if (code != net::Success) {
-        CLOUD_LOG(level::critical) << " request list fail, foldeName = " << param.directoryName
-                                   << ", begin = " << param.begin() << ", end = " << param.end() << ", err = " << code;
-        return code;
-    }
+    if (code != net::Success)
+        return REFUSED(code) << " request list fail, foldeName = " << param.directoryName
+                             << ", begin = " << param.begin() << ", end = " << param.end() << ", err = " << code;
     nodes = page.toList();
     if (isFamily(param.type) && param.dirType != H5fileListParam::FamilyList) path = folderPath;
     return net::Success;
@@ -152,10 +148,8 @@ qint64 ClassicManager::listFolder(QSharedPointer<CloudFolder> folder, Files& nod
 }
 
 int ClassicManager::getContentInfo(const QSharedPointer<CloudFile>& source, QSharedPointer<CloudFile>& file) {
-    if (!source || !file || source->getsid().isEmpty()) {
-        CLOUD_LOG(level::critical) << " parameter is error, srcFile = " << source << ", newFile = " << file;
-        return net::Failed;
-    }
+    if (!source || !file || source->getsid().isEmpty())
+        return REFUSED(net::Failed) << " parameter is error, srcFile = " << source << ", newFile = " << file;
     qint64 code;
     const QSharedPointer<CloudNet> client = personalNet(accountOf(source), code);
     if (client) code = client->getContentInfo(source->getsid(), file);

@@ -1,4 +1,4 @@
-#include "base/log.h"
+#include "base/refused.h"
 #include "cache/taskcodes.h"
 #include "disk/classicmanager.h"
 #include "disk/classicorigin.h"
@@ -10,10 +10,7 @@ qint64 ClassicManager::sendFile(const TaskRunPtr& run, const QSharedPointer<Clou
                                 const CloudNetUploadRequestParam& target) {
     qint64 code = net::Failed;
     const Net client = getCloudNetEx(file, code, NodesOwnType);
-    if (!client) {
-        CLOUD_LOG(level::critical) << " getCloudNetEx return failure ";
-        return code;
-    }
+    if (!client) return REFUSED(code) << " getCloudNetEx return failure ";
     const auto drop = [this, &file](const QString& taskId) { dropUpload(accountOf(file), taskId); };
     const auto list = [&](Files& nodes) {
         const qint64 listed = listPlace(*file, target.folderID, target.serverPath, nodes);

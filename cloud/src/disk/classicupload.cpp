@@ -6,7 +6,7 @@
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/filedigest.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "cache/folderstatscounter.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
@@ -17,9 +17,7 @@
 #include "net/serviceclock.h"
 #include "transfer/quicksend.h"
 
-namespace {
 constexpr int TakeFreeName = 2;
-}  // namespace
 
 ClassicUpload::ClassicUpload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, const Target& target)
     : UploadRun(run, file), m_target(target) {}
@@ -106,12 +104,10 @@ qint64 ClassicUpload::create() {
         finishWithoutTransfer(STAGE_RAPID, response.contentID);
         return task::RapidUpload;
     }
-    if (response.redirectionUrl.isEmpty() || response.uploadTaskID.isEmpty() || response.contentID.isEmpty()) {
-        CLOUD_LOG(level::critical) << " id = " << m_file->id << ", name = " << m_file->getname()
-                                   << ", taskId = " << response.uploadTaskID << ", contentId = " << response.contentID
-                                   << ", getting upload data is error.";
-        return task::Failed;
-    }
+    if (response.redirectionUrl.isEmpty() || response.uploadTaskID.isEmpty() || response.contentID.isEmpty())
+        return REFUSED(task::Failed) << " id = " << m_file->id << ", name = " << m_file->getname()
+                                     << ", taskId = " << response.uploadTaskID << ", contentId = " << response.contentID
+                                     << ", getting upload data is error.";
     keepUpload(response);
     if (fileStamp(m_path) != m_stamp) return result::FileChanged;  // the digest may be of an older content
     m_isStale = false;

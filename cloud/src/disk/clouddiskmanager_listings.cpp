@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "base/log.h"
+#include "base/refused.h"
 #include "cache/cloudclassifiedquery.h"
 #include "cache/clouddiskcache.h"
 #include "disk/clouddiskmanager.h"
@@ -9,10 +9,7 @@
 
 qint64 CloudDiskManager::refreshDirInfo(int id, Files& nodes) {
     const QSharedPointer<CloudFolder> folder = CloudDiskCache::instance()->getCloudFolderById(id);
-    if (!folder) {
-        CLOUD_LOG(level::critical) << " cache not found, id = " << id;
-        return net::Failed;
-    }
+    if (!folder) return REFUSED(net::Failed) << " cache not found, id = " << id;
     switch (folder->businessType) {
         case GroupSpace:
         case FamilySpace: return refreshDirGroupOrFamily(folder, nodes);

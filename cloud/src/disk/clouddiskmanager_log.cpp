@@ -4,20 +4,16 @@
 #include "account/accountnetconfig.h"
 #include "base/crypto/random.h"
 #include "base/http/filehttp.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "base/text/redact.h"
 #include "disk/clouddiskmanager.h"
 #include "net/signature.h"
 
-namespace {
-
 constexpr int Accepted = 200;
 
-QString logAddress(const char* operation) {
+static QString logAddress(const char* operation) {
     return AccountNetConfig::instance()->values().logServiceUrl + "/quelby-log-api/file/" + operation;
 }
-
-}  // namespace
 
 QString CloudDiskManager::getUploadLogFileNonstr() {
     constexpr int Length = 16;
@@ -45,11 +41,9 @@ int CloudDiskManager::uploadLogFileNew(H5UploadLogParam& param) {
         url, {{"Content-Type", "application/zip"}, {"Content-Length", QString::number(param.size)}}, param.filePath,
         {});
     // Logs that didn't arrive are never confirmed.
-    if (code != 0 || http.getHttpResult().status / 100 != 2) {
-        CLOUD_LOG(level::critical) << " ret = " << code << ", status = " << http.getHttpResult().status
-                                   << ", url = " << urlForLog(url);
-        return Refused;
-    }
+    if (code != 0 || http.getHttpResult().status / 100 != 2)
+        return REFUSED(Refused) << " ret = " << code << ", status = " << http.getHttpResult().status
+                                << ", url = " << urlForLog(url);
     return getUploadLogFileCommit(request, uploadId) == net::Success ? 0 : Refused;
 }
 

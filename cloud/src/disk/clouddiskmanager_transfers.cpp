@@ -1,5 +1,5 @@
-#include "base/log.h"
 #include "base/records/spaces.h"
+#include "base/refused.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskmanager.h"
@@ -13,10 +13,7 @@
 // As for the PDS API: 0 with the run still here means that the service had the file.
 qint64 CloudDiskManager::uploadEx(QString lsid, const Params&) {
     const auto file = cache().getCloudFileByLsid(lsid);
-    if (!file) {
-        CLOUD_LOG(level::critical) << ", cloudFile is null. lsid=" << lsid;
-        return task::Failed;
-    }
+    if (!file) return REFUSED(task::Failed) << ", cloudFile is null. lsid=" << lsid;
     bool isOurs;  // else a worker calls, and ends it
     const TaskRunPtr run = TaskRun::take(lsid, &isOurs);
     if (!run || !run->begin()) return task::StopRequested;
@@ -87,16 +84,11 @@ qint64 CloudDiskManager::deleteUploadTaskEx(int id, int, bool, bool deleteRecord
 // In a shared space a folder that has the name already is taken: what several people upload comes together there.
 qint64 CloudDiskManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, bool) {
     constexpr int MostTries = 3, TakeWhatIsThere = 2, PhotoAlbum = 111;
-    if (!folder || folder->getpsid().isEmpty()) {
-        CLOUD_LOG(level::critical) << " psid is empty dir name: " << (folder ? folder->getname() : QString());
-        return task::Failed;
-    }
+    if (!folder || folder->getpsid().isEmpty())
+        return REFUSED(task::Failed) << " psid is empty dir name: " << (folder ? folder->getname() : QString());
     qint64 code = task::Failed;
     const Net client = getCloudNetEx(folder, code, NodesOwnType);
-    if (!client) {
-        CLOUD_LOG(level::critical) << " getCloudNetEx return failure,, parentName = " << folder->getname();
-        return code;
-    }
+    if (!client) return REFUSED(code) << " getCloudNetEx return failure,, parentName = " << folder->getname();
     const TaskRunPtr run = TaskRun::take(folder->getlsid());  // the caller's
     opCloudContentReq request;
     request.cloudID = folder->getbusinessRootSid();
@@ -136,11 +128,9 @@ qint64 CloudDiskManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, boo
 // Files below need its path as well as its id, which calls them: the path comes first.
 qint64 CloudDiskManager::keepMade(const QSharedPointer<CloudFolder>& folder, const CloudFolder& made) {
     const QString sid = made.getsid();
-    if (sid.isEmpty()) {
-        CLOUD_LOG(level::critical) << "createCatalog success but sid is empty| lsid=" << folder->getlsid()
-                                   << "| name=" << folder->getname() << "| psid=" << folder->getpsid();
-        return task::Failed;
-    }
+    if (sid.isEmpty())
+        return REFUSED(task::Failed) << "createCatalog success but sid is empty| lsid=" << folder->getlsid()
+                                     << "| name=" << folder->getname() << "| psid=" << folder->getpsid();
     TaskFacts paths{{CloudDiskDb::serverParentPath, made.getserverParentPath()}};
     if (made.getserverFilePath().isEmpty())
         CLOUD_LOG(level::critical) << "newFolder serverFilepath isEmpty, taskTiem->id=" << folder->id

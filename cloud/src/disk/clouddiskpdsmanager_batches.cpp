@@ -13,6 +13,7 @@
 #include "net/spaces/cloudfamilynet.h"
 #include "net/spaces/cloudgroupnet.h"
 #include "platform/fileattributes.h"
+#include "transfer/quicksend.h"
 
 namespace {
 
@@ -120,11 +121,12 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         TaskRows::Due row = putFacts(*CloudDiskCache::instance(), file, facts);
         if (const auto known = row.task.dynamicCast<CloudFile>()) {
             known->setlocalStamp(copy.getlocalStamp());
-            rows.note(known, row.fields + QVector<int>{CloudDiskDb::localStamp});
+            row.fields.append(CloudDiskDb::localStamp);
             // Its row has the hash already, by which it would be found again under its own name.
             const bool canBeFound =
                 !isSharedSpace(file->businessType) && copy.getname() == QFileInfo(file->getlocalPath()).fileName();
             if (!canBeFound) kept.append(known);
+            canBeFound&& copy.size <= largestQuickSend ? rows.withNext(row) : rows.note(known, row.fields);
         }
     });
     rows.nowNoted(kept);

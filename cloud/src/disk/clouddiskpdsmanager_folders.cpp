@@ -1,4 +1,4 @@
-#include "base/log.h"
+#include "base/refused.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "disk/foldercreation.h"
@@ -16,16 +16,11 @@ static NameLookup lookUpBy(const QSharedPointer<CloudPDSNet>& drive) {
 }
 
 qint64 CloudDiskPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder, bool refuseOnConflict) {
-    if (!folder || folder->getpsid().isEmpty()) {
-        CLOUD_LOG(level::critical) << " psid is empty dir name: " << (folder ? folder->getname() : QString());
-        return task::Failed;
-    }
+    if (!folder || folder->getpsid().isEmpty())
+        return REFUSED(task::Failed) << " psid is empty dir name: " << (folder ? folder->getname() : QString());
     qint64 code = task::Failed;
     const auto client = getCloudNetEx(folder, code, folder->businessType);
-    if (!client) {
-        CLOUD_LOG(level::critical) << " getCloudNetEx return failure,, parentName = " << folder->getname();
-        return code;
-    }
+    if (!client) return REFUSED(code) << " getCloudNetEx return failure,, parentName = " << folder->getname();
     if (folder->businessType != SafeBoxSpace) client->setSessionid({});  // names would be looked for in the safe box
     const bool isRepaired = refuseOnConflict && !folder->getplsid().isEmpty();  // at the top others may have its name
     return createFolder(store(), folder, client, lookUpBy(client.staticCast<CloudPDSNet>()), isRepaired);

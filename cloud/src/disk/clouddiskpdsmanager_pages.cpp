@@ -4,11 +4,7 @@
 
 #include "disk/clouddiskpdsmanager.h"
 
-namespace {
-
 constexpr qint64 NoClient = net::Failed;
-
-}  // namespace
 
 // ---- files and folders; the service works on them in a task of its own ----
 
@@ -49,10 +45,6 @@ int CloudDiskPDSManager::onH5GetAIMouseWhiteListStatus(const QString& account, c
 qint64 CloudDiskPDSManager::logout(const QString& account) {
     const Client client = clientFor(Q_FUNC_INFO, account);
     return client ? client->logout() : NoClient;
-}
-
-void CloudDiskPDSManager::deleteNetLoginAccount(const QString& account) {
-    CloudNetPDSBase::deleteNetLoginAccount(account);
 }
 
 // ---- requests that a page has written itself ----

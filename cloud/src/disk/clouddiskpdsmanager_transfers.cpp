@@ -1,5 +1,5 @@
 #include "base/files/cxfileinfo.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
@@ -13,10 +13,8 @@
 qint64 CloudDiskPDSManager::uploadEx(QString lsid, const QMap<QString, QString>& params) {
     CloudDiskCache& cache = *CloudDiskCache::instance();
     const auto file = cache.getCloudFileByLsid(lsid);
-    if (!file) {
-        CLOUD_LOG(level::critical) << (lsid.isEmpty() ? "lsid is empty" : ", cloudFile is null. lsid=") << lsid;
-        return task::Failed;
-    }
+    if (!file)
+        return REFUSED(task::Failed) << (lsid.isEmpty() ? "lsid is empty" : ", cloudFile is null. lsid=") << lsid;
     CLOUD_LOG(level::info) << "start, lsid = " << lsid << ", fileId = " << file->getsid()
                            << ", name = " << file->getname();
     bool isOurs;  // else a worker calls, and ends it
@@ -45,10 +43,7 @@ qint64 CloudDiskPDSManager::upload(const TaskRunPtr& run, const QSharedPointer<C
 
     qint64 code = task::Failed;
     const auto client = getCloudNetEx(file, code, file->businessType);
-    if (!client) {
-        CLOUD_LOG(level::critical) << " getCloudNetEx return failure ";
-        return code;
-    }
+    if (!client) return REFUSED(code) << " getCloudNetEx return failure ";
     PdsUpload way(run, file, client, params);
     code = way.go();
     if (code != task::Ok || way.isAtService()) return code;

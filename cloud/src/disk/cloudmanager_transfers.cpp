@@ -1,7 +1,7 @@
 // Transfers of the classic tree, each with the run of its entry.
 #include "account/mailaccount.h"
 #include "base/files/cxfileinfo.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "cache/cloudcache.h"
 #include "cache/taskcodes.h"
 #include "disk/cloudmanager.h"
@@ -79,12 +79,10 @@ qint64 CloudManager::uploadEx(int id) {
 qint64 CloudManager::download(int id, std::function<void(unsigned int, unsigned int)>) {
     return transfer(id, [this](const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) -> qint64 {
         const QString chosen = file->getdownRootDir();
-        if (!CXDir::exists(chosen)) {
-            CLOUD_LOG(level::critical) << " sid = " << file->getsid() << ", name = " << file->getname()
-                                       << ", downRootDir = " << chosen
-                                       << "downRootDir already was delete, user quited download.";
-            return task::Failed;
-        }
+        if (!CXDir::exists(chosen))
+            return REFUSED(task::Failed) << " sid = " << file->getsid() << ", name = " << file->getname()
+                                         << ", downRootDir = " << chosen
+                                         << "downRootDir already was delete, user quited download.";
         file->netCatalogType = file->type.loadAcquire();  // which the request for an address names
         const auto origin = originOf(file);
         return DownloadRun(run, file, *origin).go();

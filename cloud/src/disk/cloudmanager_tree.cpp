@@ -5,7 +5,7 @@
 #include <mutex>
 
 #include "base/files/cxfileinfo.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "base/text/redact.h"
 #include "cache/cloudcache.h"
 #include "cache/taskcodes.h"
@@ -89,10 +89,7 @@ qint64 CloudManager::refreshDirInfo(int id) {
 
 qint64 CloudManager::refreshWhole(int id) {
     const auto folder = tree().getCloudFolderById(id);
-    if (!folder) {
-        CLOUD_LOG(level::critical) << "cache not found, id = " << id;
-        return net::Failed;
-    }
+    if (!folder) return REFUSED(net::Failed) << "cache not found, id = " << id;
     const int space = folder->businessType;
     if (space == GroupSpace || space == FamilySpace) return refreshDirGroupOrFamily(folder);
     if (space != PersonalSpace && space != SafeBoxSpace)
@@ -192,10 +189,7 @@ static void describePlace(const CloudFolder& parent, const opCloudContentReq& re
 
 qint64 CloudManager::createDir(const QString& name, int parentId, int& id) {
     const auto parent = tree().getCloudFolderById(parentId);
-    if (!parent) {
-        CLOUD_LOG(level::critical) << " Cache not found, parentId = " << parentId;
-        return net::Failed;
-    }
+    if (!parent) return REFUSED(net::Failed) << " Cache not found, parentId = " << parentId;
     qint64 code;
     const Net client = getCloudNetEx(parent, code, NodesOwnType);
     if (!client) return code;
@@ -234,17 +228,13 @@ qint64 CloudManager::createDir(const QString& name, int parentId, int& id) {
 }
 
 qint64 CloudManager::UploadcreateDir(const QStringList names, int parentId, QVector<int>* ids) {
-    if (!tree().at(parentId)) {
-        CLOUD_LOG(level::critical) << ", parentIs is invalid. parentId = " << parentId << ", names = " << names;
-        return net::Failed;
-    }
+    if (!tree().at(parentId))
+        return REFUSED(net::Failed) << ", parentIs is invalid. parentId = " << parentId << ", names = " << names;
     for (const QString& name : names) {
         const qint64 code = UploadcreateDir(name, parentId, &parentId);
-        if (code != net::Success) {
-            CLOUD_LOG(level::critical) << ", Directory was created failure. name = " << name << ", names = " << names
-                                       << ", err = " << code;
-            return code;
-        }
+        if (code != net::Success)
+            return REFUSED(code) << ", Directory was created failure. name = " << name << ", names = " << names
+                                 << ", err = " << code;
         if (ids) *ids << parentId;
     }
     return net::Success;

@@ -1,6 +1,6 @@
 #include "diskdownload.h"
 
-#include "base/log.h"
+#include "base/refused.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "schedule/downloadends.h"
@@ -8,10 +8,7 @@
 
 qint64 downloadForDisk(const QString& lsid, const OriginOf& originOf) {
     const auto task = cache().getCloudFileByLsid(lsid);
-    if (!task) {
-        CLOUD_LOG(level::critical) << " lsid = " << lsid << ", CloudFile struct was got failure.";
-        return task::Failed;
-    }
+    if (!task) return REFUSED(task::Failed) << " lsid = " << lsid << ", CloudFile struct was got failure.";
     bool isOurs;  // else a worker calls, and ends it
     const TaskRunPtr run = TaskRun::take(lsid, &isOurs);
     if (!run || !run->begin()) {

@@ -6,7 +6,7 @@
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/disks.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "base/settings.h"
 #include "base/text/errorcodemanagement.h"
 #include "cache/sameness.h"
@@ -25,21 +25,17 @@
 #include "transfer/targetfolder.h"
 #include "transfer/taskresult.h"
 
-namespace {
-
 constexpr int MostTries = 3;
 constexpr int LongestPath = 4095;  // bytes; the system opens none that is longer
 constexpr qint64 AddressSeconds = 86400;
 constexpr int LongestWaitForDiskMs = 180000;
 
-qint64 sliceSize() {
+static qint64 sliceSize() {
     constexpr qint64 least = 1 << 20, most = 68 << 20;
     const qint64 wanted =
         SettingsSingleton::instance()->getValue("DOWNLOADSLICESIZE", defaultDownloadSliceSize).toLongLong();
     return wanted < least ? defaultDownloadSliceSize : qMin(wanted, most);
 }
-
-}  // namespace
 
 DownloadRun::DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, DownloadOrigin& origin,
                          TellEnds tellEnds)
@@ -85,13 +81,11 @@ qint64 DownloadRun::attempt() {
     m_file->isAskedAgain = 0;  // before its address is read
     m_origin.begin();
     m_hasAddress = true;  // maybe one that came with many others
-    const qint64 code = findAddress();
-    if (code != task::Ok) return code;
-    if (QFile::encodeName(m_finalPath).size() > LongestPath) {
-        CLOUD_LOG(level::critical) << " can not download cause to system limit, real path is too long. path = "
-                                   << m_finalPath << ", length = " << m_finalPath.size();
-        return task::LocalPathTooLong;
-    }
+    if (const qint64 code = findAddress()) return code;
+    if (QFile::encodeName(m_finalPath).size() > LongestPath)
+        return REFUSED(task::LocalPathTooLong)
+               << " can not download cause to system limit, real path is too long. path = " << m_finalPath
+               << ", length = " << m_finalPath.size();
     const qint64 place = m_isSmall ? qint64(task::Ok) : makeFolderOf(store(), *m_file);
     return place == task::Ok ? receive() : place;
 }
@@ -120,25 +114,18 @@ qint64 DownloadRun::askForAddress(const char* problem) {
     const Patience patience([this] { return isStopped(); });
     m_hasAddress = false;  // the request repeats itself
     qint64 code = m_origin.connect();
-    if (code != task::Ok) {
-        CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", user login failure.";
-        return code;
-    }
+    if (code != task::Ok) return REFUSED(code) << " name = " << m_file->getname() << ", user login failure.";
     if (isStopped()) return task::StopRequested;
     DownloadSource found = m_source;
     found.size = m_file->size;
     m_url.clear();
     code = m_origin.find(*m_file, m_url, found);
-    if (code != task::Ok) {
-        CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", sid = " << m_file->getsid() << ", "
-                                   << problem << ". err = " << code;
-        return code;
-    }
-    if (m_url.isEmpty()) {
-        CLOUD_LOG(level::critical) << " name = " << m_file->getname() << ", sid = " << m_file->getsid()
-                                   << ", url & cdnUrl got are empty.";
-        return task::Failed;
-    }
+    if (code != task::Ok)
+        return REFUSED(code) << " name = " << m_file->getname() << ", sid = " << m_file->getsid() << ", " << problem
+                             << ". err = " << code;
+    if (m_url.isEmpty())
+        return REFUSED(task::Failed) << " name = " << m_file->getname() << ", sid = " << m_file->getsid()
+                                     << ", url & cdnUrl got are empty.";
     m_hasAddress = true;
     m_source = found;
     m_file->setcontentHash(m_source.contentHash);
@@ -152,8 +139,7 @@ qint64 DownloadRun::askForAddress(const char* problem) {
 qint64 DownloadRun::lookOnceMore() {
     if (m_file->isAskedAgain.fetchAndStoreOrdered(0) == 0) return task::Ok;
     const DownloadSource begun = m_source;
-    const qint64 code = askForAddress("look once more failure");
-    if (code != task::Ok) return code;
+    if (const qint64 code = askForAddress("look once more failure")) return code;
     return m_source == begun ? qint64(task::Ok) : qint64(TransferResult::SizeMismatch);
 }
 
@@ -213,7 +199,7 @@ void DownloadRun::reach(qint64 bytes) {
 void DownloadRun::beginTransfer(qint64 alreadyThere) {
     m_file->transferStartSize = alreadyThere;
     store().modify(m_lsid, CloudDiskDb::currentSize, alreadyThere, true, isSliced());
-    store().modify(m_lsid, CloudDiskDb::status2, STAGE_PLACING, true, false);
+    store().modify(m_lsid, CloudDiskDb::status2, STAGE_PLACING, !m_isSmall, false);  // which has its end soon
 }
 
 // What a disk takes while one looks is worth neither a stream nor its progress.
@@ -267,8 +253,7 @@ qint64 DownloadRun::receiveSlices(DownloadInProgress& download) {
 
 qint64 DownloadRun::refreshAddress(QString& newUrl) {
     const DownloadSource begun = m_source;
-    const qint64 code = askForAddress("refresh download url failure");
-    if (code != task::Ok) return code;
+    if (const qint64 code = askForAddress("refresh download url failure")) return code;
     newUrl = m_url;
     m_file->setDownloadUrl(m_url.toStdString());
     m_file->setDownloadUrlExpiredAt(AddressSeconds);

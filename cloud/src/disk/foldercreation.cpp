@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "base/files/cxfileinfo.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "cache/taskcodes.h"
 #include "disk/foldersearch.h"
 #include "disk/taskfacts.h"
@@ -195,11 +195,9 @@ qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
                                    << ", err = " << code << ", businessType = " << folder->businessType;
         return isStopped() ? qint64(task::StopRequested) : code;
     }
-    if (sid.isEmpty()) {
-        CLOUD_LOG(level::critical) << "createCatalog success but sid is empty| lsid=" << folder->getlsid()
-                                   << "| name=" << folder->getname() << "| psid=" << folder->getpsid();
-        return task::Failed;
-    }
+    if (sid.isEmpty())
+        return REFUSED(task::Failed) << "createCatalog success but sid is empty| lsid=" << folder->getlsid()
+                                     << "| name=" << folder->getname() << "| psid=" << folder->getpsid();
     store.rows().now({{folder, {CloudDiskDb::psid, CloudDiskDb::serverParentPath}}});
     store.book().folderExists(folder->getlsid(), sid);               // calls what waits below it
     if (store.at(folder->getlsid()) != folder) folder->setsid(sid);  // the book's own may have lost it again by now

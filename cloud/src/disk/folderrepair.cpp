@@ -1,20 +1,18 @@
 #include "folderrepair.h"
 
 #include "base/limits.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "disk/taskfacts.h"
 #include "schedule/taskqueuemanager.h"
 
-namespace {
-
 constexpr std::chrono::milliseconds LongestWait{200};  // then the stop test is asked again
 
 // The calling thread has the folder's run.
-qint64 make(const QSharedPointer<CloudFolder>& folder, const TaskRunPtr& run, const FolderRepair::StopTest& isStopped,
-            int level) {
+static qint64 make(const QSharedPointer<CloudFolder>& folder, const TaskRunPtr& run,
+                   const FolderRepair::StopTest& isStopped, int level) {
     if (!run->begin()) return task::StopRequested;
     qint64 code = CloudDiskPDSManager::instance()->UploadcreateDir(folder, true);
     if (code == task::ParentMissing) code = FolderRepair::makeWithParents(folder, isStopped, level);
@@ -27,8 +25,6 @@ qint64 make(const QSharedPointer<CloudFolder>& folder, const TaskRunPtr& run, co
     TaskQueueManager::instance()->enqueueNonUpDownFront(lsid);
     return code;
 }
-
-}  // namespace
 
 qint64 FolderRepair::makeAnew(const QString& folderLsid, const QString& goneSid, const StopTest& isStopped, int level) {
     const auto folder = cache().getCloudFolderByLsid(folderLsid);
@@ -63,12 +59,11 @@ qint64 FolderRepair::makeAnew(const QString& folderLsid, const QString& goneSid,
 }
 
 qint64 FolderRepair::makeWithParents(const QSharedPointer<CloudFolder>& folder, const StopTest& isStopped, int level) {
-    if (folder->getplsid().isEmpty()) {
-        CLOUD_LOG(level::critical) << " upload target directory was deleted, give up recreate |lsid="
-                                   << folder->getlsid() << " |name=" << folder->getname()
-                                   << " |target psid=" << folder->getpsid() << " |localPath=" << folder->getlocalPath();
-        return task::ParentNotRepaired;
-    }
+    if (folder->getplsid().isEmpty())
+        return REFUSED(task::ParentNotRepaired)
+               << " upload target directory was deleted, give up recreate |lsid=" << folder->getlsid()
+               << " |name=" << folder->getname() << " |target psid=" << folder->getpsid()
+               << " |localPath=" << folder->getlocalPath();
     if (const qint64 code = makeAnew(folder->getplsid(), folder->getpsid(), isStopped, level + 1)) return code;
     if (isStopped()) return task::StopRequested;
     const auto parent = cache().getCloudFolderByLsid(folder->getplsid());

@@ -5,15 +5,6 @@
 #include "base/log.h"
 #include "base/text/redact.h"
 
-void PdsDisk::setHost(QString host) {
-    QMutexLocker lock(&m_textLock);
-    m_host = host;
-}
-QString PdsDisk::getHost() const {
-    QMutexLocker lock(&m_textLock);
-    return m_host;
-}
-
 QJsonObject PdsDisk::QstringToJson(const QString& text) {
     const QJsonDocument document = QJsonDocument::fromJson(text.toUtf8());
     if (document.isNull()) CLOUD_LOG(level::debug) << "String NULL" << bodyForLog(text);
@@ -25,12 +16,11 @@ qint64 PdsDisk::createVideoCapDir(QString account, QString& folderId) {
     if (!client) return net::Failed;
     const qint64 code = client->createVideoCaptureCatalog(folderId);
     if (code != net::Success) return code;  // the one that is known may still be good
-    QMutexLocker lock(&m_textLock);
-    m_videoCapDirId = folderId;
+    m_videoCapDirId.set(folderId);
     return code;
 }
 
 bool PdsDisk::isVideoCapture(const CloudFileBase& file) const {
-    QMutexLocker lock(&m_textLock);
-    return !m_videoCapDirId.isEmpty() && file.getpsid() == m_videoCapDirId;
+    const QString folder = m_videoCapDirId.get();
+    return !folder.isEmpty() && file.getpsid() == folder;
 }

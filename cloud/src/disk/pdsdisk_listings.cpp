@@ -3,25 +3,21 @@
 #include <QSet>
 
 #include "base/http/transportresult.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "base/text/errorcodemanagement.h"
 #include "cache/taskstore.h"
 #include "disk/pdsdisk.h"
 #include "net/patience.h"
 #include "sharedlisting.h"
 
-namespace {
-
 constexpr int OwnBusinessType = 20;  // the folder's
 
-CloudContentReqBase requestFor(const CloudFolder& folder, int space) {
+static CloudContentReqBase requestFor(const CloudFolder& folder, int space) {
     CloudContentReqBase request;
     request.catalogID = folder.getsid();
     request.businessType = space;
     return request;
 }
-
-}  // namespace
 
 qint64 PdsDisk::fetchFileList(QSharedPointer<CloudFolder> folder, Files& page, CloudContentReqBase& request) {
     qint64 code = net::Failed;
@@ -58,11 +54,9 @@ qint64 PdsDisk::refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nod
         if (mustStopListing(store().book(), *folder)) return result::ListingStopped;
         Files page;
         const qint64 code = fetchFileList(folder, page, request);
-        if (code != net::Success && code != CloudNetPDSBase::MorePages) {
-            CLOUD_LOG(level::critical) << " name = " << folder->getname() << ", err = " << code
-                                       << ", Folder refreshed failure.";
-            return code;
-        }
+        if (code != net::Success && code != CloudNetPDSBase::MorePages)
+            return REFUSED(code) << " name = " << folder->getname() << ", err = " << code
+                                 << ", Folder refreshed failure.";
         const int before = nodes.size();
         for (const CloudFileBasePtr& node : qAsConst(page)) {
             if (seen.contains(node->getsid())) continue;
@@ -83,10 +77,7 @@ qint64 PdsDisk::refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nod
 
 qint64 PdsDisk::refreshDirInfo(int id, Files& nodes) {
     const auto folder = store().book().at(id).dynamicCast<CloudFolder>();
-    if (!folder) {
-        CLOUD_LOG(level::critical) << " cache not found, id = " << id;
-        return net::Failed;
-    }
+    if (!folder) return REFUSED(net::Failed) << " cache not found, id = " << id;
     switch (folder->businessType) {
         case GroupSpace:
         case FamilySpace: return refreshDirGroupOrFamily(folder, nodes);
@@ -98,10 +89,7 @@ qint64 PdsDisk::refreshDirInfo(int id, Files& nodes) {
 }
 
 qint64 PdsDisk::refreshDirGroupOrFamily(QSharedPointer<CloudFolder> folder, Files& nodes) {
-    if (!folder) {
-        CLOUD_LOG(level::critical) << "folder is null";
-        return net::Failed;
-    }
+    if (!folder) return REFUSED(net::Failed) << "folder is null";
     return listSharedFolder(
         *folder,
         [this](const H5fileListParam& request, QList<QSharedPointer<CloudFileBase>>& page, int& total) {

@@ -3,19 +3,17 @@
 #include <QJsonDocument>
 
 #include "account/mailaccount.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "base/text/redact.h"
 #include "disk/pdsdisk.h"
 #include "net/pds/cloudpdsnet.h"
 #include "net/pds/pdsrequests.h"
 
-namespace {
-
 constexpr qint64 NoClient = net::Failed;
 constexpr qint64 NoAccount = -1;
 
 // A copy is begun by the space that isn't the personal one.
-int spaceThatCopies(const H5TransferContentsPDSParam& request) {
+static int spaceThatCopies(const H5TransferContentsPDSParam& request) {
     if (request.srcBusinessType != PersonalPds) return request.srcBusinessType;
     switch (request.dstBusinessType) {
         case FamilyPds:
@@ -24,8 +22,6 @@ int spaceThatCopies(const H5TransferContentsPDSParam& request) {
         default: return PersonalPds;
     }
 }
-
-}  // namespace
 
 bool PdsDisk::missesSpace(int client, int target, const QString& folder) {
     const auto numberOf = [](int space) { return space >= PersonalPds ? space - PersonalPds : space; };
@@ -46,10 +42,7 @@ PdsDisk::Client PdsDisk::clientFor(const char* operation, const QString& account
 // The request itself may hold a login and stays out of the log.
 qint64 PdsDisk::relay(const char* operation, Relay send, const QString& account, const QString& url,
                       const QString& request, QString& response, bool xmlToJson, bool toBase64) {
-    if (account.isEmpty()) {
-        CLOUD_LOG(level::critical) << "account is empty.";
-        return NoAccount;
-    }
+    if (account.isEmpty()) return REFUSED(NoAccount) << "account is empty.";
     const Client client = clientFor(operation, account);
     return client ? (*client.*send)(url, request, response, xmlToJson, toBase64) : NoClient;
 }

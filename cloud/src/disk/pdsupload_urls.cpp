@@ -3,7 +3,7 @@
 #include "base/files/cxfileinfo.h"
 #include "base/files/filedigest.h"
 #include "base/limits.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "base/settings.h"
 #include "base/text/errorcodemanagement.h"
 #include "cache/clouddiskcache.h"
@@ -151,11 +151,9 @@ qint64 PdsUpload::create() {
     }
     qint64 code = findGroupPost(request);
     if (code == task::Ok) code = askForUpload(request);
-    if (code != task::Ok) {
-        CLOUD_LOG(level::critical) << " id = " << m_file->id << ", name = " << m_file->getname()
-                                   << ", get upload task error. err = " << code;
-        return code;
-    }
+    if (code != task::Ok)
+        return REFUSED(code) << " id = " << m_file->id << ", name = " << m_file->getname()
+                             << ", get upload task error. err = " << code;
     // Made already of what the file was; a second request would only put a second file beside it.
     const bool isThere = m_response.m_bRapidUpload || m_response.m_bExist;
     if (!isThere && fileStamp(m_path) != m_stamp) return result::FileChanged;  // the hash may be of an older content
@@ -252,8 +250,7 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
     if (code != task::ParentMissing) return code;
     CLOUD_LOG(level::critical) << " id = " << m_file->id << ", name = " << m_file->getname()
                                << ", parent folder was deleted, recreate direct parent before get upload task.";
-    const qint64 repaired = makeFolderAnew();
-    if (repaired != task::Ok) return repaired;
+    if (const qint64 repaired = makeFolderAnew()) return repaired;
     request.folderID = m_file->getpsid();
     const qint64 again = ask();
     return again == task::ParentMissing ? task::ParentNotRepaired : again;

@@ -1,16 +1,14 @@
 #include "sharedlisting.h"
 
-#include "base/log.h"
+#include "base/refused.h"
 #include "disk/catalogtypes.h"
 #include "net/businesstype.h"
 #include "net/patience.h"
 #include "net/resultcodes.h"
 
-namespace {
-
 constexpr int PageSize = 100;
 
-H5fileListParam requestFor(const CloudFolder& folder) {
+static H5fileListParam requestFor(const CloudFolder& folder) {
     const int space = folder.businessType;
     H5fileListParam request;
     request.pageSize = PageSize;
@@ -25,8 +23,6 @@ H5fileListParam requestFor(const CloudFolder& folder) {
     request.sortDirection = 1;
     return request;
 }
-
-}  // namespace
 
 bool mustStopListing(const TaskBook& book, const CloudFolder& folder) {
     const QString root = folder.getsourceLsid();
@@ -70,11 +66,9 @@ qint64 listSharedFolder(const CloudFolder& folder, const SharedPage& listPage, c
             QList<QSharedPointer<CloudFileBase>> page;
             const qint64 code = listPage(request, page, total);
             if (mustStop()) return result::ListingStopped;
-            if (code != net::Success) {
-                CLOUD_LOG(level::critical)
-                    << " requestList return failure, name = " << folder.getname() << ", err = " << code;
-                return code;
-            }
+            if (code != net::Success)
+                return REFUSED(code) << " requestList return failure, name = " << folder.getname()
+                                     << ", err = " << code;
             listed.add(page.toVector(), total);
             if (request.toPage * PageSize >= total) return net::Success;
             if (page.isEmpty() || listed.isStuck()) return net::Failed;

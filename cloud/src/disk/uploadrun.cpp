@@ -12,12 +12,11 @@
 #include "net/patience.h"
 #include "net/pds/pdsrequests.h"
 #include "transfer/outcomeloop.h"
+#include "transfer/quicksend.h"
 #include "transfer/taskresult.h"
 
-namespace {
 constexpr int MostAttempts = 3, PauseMs = 1000;
 constexpr int ReportIntervalMs = 250;
-}  // namespace
 
 UploadRun::UploadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file)
     : m_run(run), m_file(file), m_lsid(file->getlsid()), m_path(file->getlocalPath()) {}
@@ -83,7 +82,11 @@ qint64 UploadRun::measure() {
     return task::Ok;
 }
 
-void UploadRun::setStage(int stage) { keepFacts(store(), m_file, {{CloudDiskDb::status2, stage}}); }
+void UploadRun::setStage(int stage) {
+    const TaskRows::Due row = putFacts(store(), m_file, {{CloudDiskDb::status2, stage}});
+    if (row.fields.isEmpty()) return;
+    m_stamp.size <= largestQuickSend ? store().rows().withNext(row) : store().rows().later({row});
+}
 
 // The finished bytes, as lists and folders show them. No row is written and nobody is told.
 void UploadRun::reach(qint64 bytes) {

@@ -21,7 +21,8 @@ public:
     void request(int type, int operation);
     void cancel(int type);  // what hasn't begun yet
     // Does at once what still waits for its turn: the tasks that it means are about to go, or others to come, which it doesn't
-    // mean. Returns when all is done, or time is up; a job doesn't wait for itself.
+    // mean. Returns when all is done, or time is up; a job doesn't wait for itself. Somebody else may log in meanwhile: whoever
+    // has a request asks afterwards whose it is.
     void settle(std::chrono::milliseconds limit = std::chrono::seconds(2));
 
     // A command for single tasks: at once, and again after what the lane is busy with then, so that it has the last word.

@@ -8,7 +8,7 @@
 #include "base/files/cxfileinfo.h"
 #include "base/files/freelocalname.h"
 #include "base/limits.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "base/text/redact.h"
 #include "cache/cache.h"
 #include "cache/sameness.h"
@@ -149,15 +149,10 @@ void download::renew(TaskStore& store, const CloudFileBasePtr& known, const Clou
 
 download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew) {
     isNew = false;
-    if (!node) {
-        CLOUD_LOG(level::critical) << " parameter inputed is error.";
-        return Refused;
-    }
+    if (!node) return REFUSED(Refused) << " parameter inputed is error.";
     const auto describe = [&node] { return " sid = " + node->getsid() + ", name = " + node->getname(); };
-    if (cache().downloadNumber() > limits::MostTransfers) {
-        CLOUD_LOG(level::critical) << describe() << " number downloaded is bigger than " << limits::MostTransfers;
-        return ListFull;
-    }
+    if (cache().downloadNumber() > limits::MostTransfers)
+        return REFUSED(ListFull) << describe() << " number downloaded is bigger than " << limits::MostTransfers;
     const CloudFileBasePtr parent = cache().at(node->getplsid());
     const QString root = !parent                             ? QString()
                          : parent->getsourceLsid().isEmpty() ? parent->getlsid()

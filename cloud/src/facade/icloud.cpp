@@ -1,7 +1,7 @@
 #include "facade/icloud.h"
 
 #include "account/accountmanager.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "cache/cloudcache.h"
 #include "disk/cloudmanager.h"
 #include "net/businesstype.h"
@@ -28,11 +28,8 @@ void Singleton<ICloud>::destroy() {
 // ---- uploads from a command line go to the folder that the page shows ----
 
 int ICloud::setH5currentDirId(int userId, QString dirId, int type) {
-    if (userId == -1 || pages::isOfAnother(userId, AccountManager::instance()->getCurrentUserID())) {
-        CLOUD_LOG(level::critical) << " parameter is error userId = " << userId << ", dirId = " << dirId
-                                   << ", type = " << type;
-        return 1;
-    }
+    if (userId == -1 || pages::isOfAnother(userId, AccountManager::instance()->getCurrentUserID()))
+        return REFUSED(1) << " parameter is error userId = " << userId << ", dirId = " << dirId << ", type = " << type;
     {
         QMutexLocker lock(&m_commandLineUploadLock);
         showPageOf(userId);
@@ -74,10 +71,7 @@ int ICloud::doCommandLineUpload() {
     lock.unlock();
 
     if (const int code = onH5MailAccIdToCloudAccId(account)) return code;
-    if (shown.isEmpty()) {
-        CLOUD_LOG(level::critical) << " m_h5currentDirId is empty, userId = " << account;
-        return 1;
-    }
+    if (shown.isEmpty()) return REFUSED(1) << " m_h5currentDirId is empty, userId = " << account;
     lock.relock();
     const QStringList files = std::exchange(m_h5waitUploadFile, {});  // nobody else takes them now
     const bool goesToTop = m_h5waitUploadFileType == IntoTopFolder;

@@ -6,7 +6,7 @@
 #include "base/files/freelocalname.h"
 #include "base/host/hooks.h"
 #include "base/limits.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "cache/clouddiskcache.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
@@ -29,21 +29,16 @@ static TaskBook& book() { return tree().entries().book(); }
 
 int ICloudBase::download(const QVector<int>& ids, const QString& dir) {
     awaitLists();
-    if (!dir.isEmpty() && !CXDir::exists(dir)) {
-        CLOUD_LOG(level::critical) << " dir = " << dir << ", folder doesn't exist";
-        return 1;
-    }
+    if (!dir.isEmpty() && !CXDir::exists(dir)) return REFUSED(1) << " dir = " << dir << ", folder doesn't exist";
     return addDownload(ids, dir);
 }
 
 int ICloudBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, int accountId, const QString& dir) {
     awaitLists();
     const auto folder = accountId == NoNode ? nullptr : tree().getVirtualListFolder(accountId);
-    if (requests.isEmpty() || dir.isEmpty() || !folder) {
-        CLOUD_LOG(level::critical) << " request = " << requests.size() << ", accId = " << accountId << ", dir = " << dir
-                                   << ", parameter is error. ";
-        return 1;
-    }
+    if (requests.isEmpty() || dir.isEmpty() || !folder)
+        return REFUSED(1) << " request = " << requests.size() << ", accId = " << accountId << ", dir = " << dir
+                          << ", parameter is error. ";
     QVector<int> ids;
     int firstFailure = 0;
     for (CloudH5DownloadRequest request : requests) {
@@ -206,10 +201,7 @@ static qint64 whyRefused(const CloudFolder& folder, const QString& path) {
 int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
     const auto folder = tree().getCloudFolderById(due.nodeId);
     const QString path = placeIn(due.localPath, due.name), rootDir = due.root;
-    if (!folder || path.isEmpty()) {
-        CLOUD_LOG(level::critical) << " parameter inputed is error.";
-        return download::Refused;
-    }
+    if (!folder || path.isEmpty()) return REFUSED(download::Refused) << " parameter inputed is error.";
     if (!request.isWanted()) return download::Refused;
     qint64 failure = request.outOfReach();
     if (failure == 0) failure = whyRefused(*folder, path);
@@ -279,15 +271,11 @@ int ICloudBase::doAddDownloadBase(FilePtr node, const QString& dir, const QStrin
 // No entry and no failure: it was there already and is opened.
 int ICloudBase::makeDownload(const FilePtr& node, const QString& dir, const QString& rootDir, int mode,
                              FilePtr& entry) {
-    if (!node || dir.isEmpty()) {
-        CLOUD_LOG(level::critical) << (node ? " local dir is empty." : " parameter inputed is error.");
-        return download::Refused;
-    }
-    if (tree().downloadNumber(node->id) > limits::MostTransfers) {
-        CLOUD_LOG(level::critical) << " sid = " << node->getsid() << ", name = " << node->getname()
-                                   << " number downloaded is bigger than " << limits::MostTransfers;
-        return download::ListFull;
-    }
+    if (!node || dir.isEmpty())
+        return REFUSED(download::Refused) << (node ? " local dir is empty." : " parameter inputed is error.");
+    if (tree().downloadNumber(node->id) > limits::MostTransfers)
+        return REFUSED(download::ListFull) << " sid = " << node->getsid() << ", name = " << node->getname()
+                                           << " number downloaded is bigger than " << limits::MostTransfers;
     const QString place = placeIn(dir, node->getname());
     if (const auto source = node.dynamicCast<CloudFile>()) {
         const auto file = QSharedPointer<CloudFile>::create(*source);
@@ -353,10 +341,7 @@ bool ICloudBase::isDownloading(int id) {
 // The manager ends the task; here the host is told.
 int ICloudBase::doDownload(int id) {
     const FilePtr node = tree().at(id);
-    if (!node) {
-        CLOUD_LOG(level::critical) << " id = " << id << ", cache not found";
-        return 1;
-    }
+    if (!node) return REFUSED(1) << " id = " << id << ", cache not found";
     const task::State state = task::state(node->status);
     if (state != task::State::Waiting || book().hasRun(TreeEntries::key(id))) return 0;  // its id came late, or twice
     if (const auto folder = node.dynamicCast<CloudFolder>()) return doDownloadFolder(folder);
@@ -397,10 +382,7 @@ int ICloudBase::listAgain(const QSharedPointer<CloudFolder>& entry) {
 }
 
 int ICloudBase::doDownloadFolder(QSharedPointer<CloudFolder> folder) {
-    if (!folder) {
-        CLOUD_LOG(level::critical) << " parameter inputed is empty.";
-        return 1;
-    }
+    if (!folder) return REFUSED(1) << " parameter inputed is empty.";
     const bool canBeListed = CXDir::exists(folder->getdownRootDir()) && tree().at(folder->realDownloadId);
     if (folder->totalRecord == NotListed && canBeListed) return listAgain(folder);
     const TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(folder->id));

@@ -2,7 +2,7 @@
 // are to be opened: one that has been downloaded before at once, else after its download.
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "cache/taskcodes.h"
 #include "classictree.h"
 #include "disk/catalogtypes.h"
@@ -53,11 +53,9 @@ int ICloudBase::addDownVirtualNode(CloudH5DownloadRequest& request, QSharedPoint
 int ICloudBase::addVirtualFolder(int accountId, const QString& psid, int businessType, int catalogKind,
                                  const QString& serverFilePath, const QString& businessRootSid, const QString& seqNo) {
     const auto above = tree().getVirtualListFolder(accountId);
-    if (!above) {
-        CLOUD_LOG(level::critical) << " psid = " << psid << ", accId = " << accountId
-                                   << ", folder virtual was got failure.";
-        return NoNode;
-    }
+    if (!above)
+        return REFUSED(NoNode) << " psid = " << psid << ", accId = " << accountId
+                               << ", folder virtual was got failure.";
     const auto folder = QSharedPointer<CloudFolder>::create();
     folder->setname(psid);
     folder->setsid(psid);
@@ -90,11 +88,9 @@ int ICloudBase::openFile(int userId, CloudH5DownloadRequest& request) {
 int ICloudBase::openFileById(int id, bool flag) {
     const auto file = tree().getCloudFileById(id);
     const QString dir = file ? manager().cloudFileStorageDir() : QString();
-    if (dir.isEmpty()) {
-        CLOUD_LOG(level::critical) << (file ? " storage folder get failure, path is empty" : " cache not found.")
-                                   << " id = " << id;
-        return 1;
-    }
+    if (dir.isEmpty())
+        return REFUSED(1) << (file ? " storage folder get failure, path is empty" : " cache not found.")
+                          << " id = " << id;
     const int code = doAddDownloadBase(file, dir, dir, flag ? 2 : 1);
     if (code != 0)
         CLOUD_LOG(level::critical) << " sid = " << file->getsid() << ", name = " << file->getname()

@@ -2,7 +2,7 @@
 #include <QJsonObject>
 
 #include "account/mailaccount.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "base/text/errorcodemanagement.h"
 #include "cache/taskstatus.h"
 #include "classictree.h"
@@ -124,11 +124,9 @@ int ICloudBase::h5transferListEx(int userId, int type, int startIndex, int count
                                  int filterCond) {
     const auto account = tree().getAccountFolder(userId);
     const int mailId = account ? MailAccount::find(account->getname()).id : -1;
-    if (mailId == -1 || type < UploadList || type > FinishedList) {
-        CLOUD_LOG(level::critical) << " input parameter error. userId = " << userId << ", mailId = " << mailId
-                                   << ", type = " << type;
-        return -1;
-    }
+    if (mailId == -1 || type < UploadList || type > FinishedList)
+        return REFUSED(-1) << " input parameter error. userId = " << userId << ", mailId = " << mailId
+                           << ", type = " << type;
     if (startIndex == 0) startIndex = 1;  // pages do ask for it
     QVector<int> ids = type == UploadList     ? uploadList(userId)
                        : type == DownloadList ? downloadList(userId)
@@ -152,11 +150,9 @@ int ICloudBase::groupH5transferListResponse(int startIndex, int count, int type,
                                             int filterCond, qint64& speedSum) {
     speedSum = 0;
     if (type == SyncList) return groupH5syncListResponse(startIndex, count, type, ids, records, filterCond, speedSum);
-    if (startIndex < 1 || count < 0 || type < UploadList || type > FinishedList) {
-        CLOUD_LOG(level::critical) << ", parameter is error. index = " << startIndex << ", count = " << count
-                                   << ", type = " << type;
-        return -1;
-    }
+    if (startIndex < 1 || count < 0 || type < UploadList || type > FinishedList)
+        return REFUSED(-1) << ", parameter is error. index = " << startIndex << ", count = " << count
+                           << ", type = " << type;
     tree().at(ids.mid(startIndex - 1, count));  // in one go, where they aren't in memory yet
     const int unknown = makeRows(ids, startIndex, count, [&](int id) {
         const auto task = tree().at(id);
@@ -213,11 +209,9 @@ QJsonObject syncRow(const CloudFile& file, qint64& speedSum) {
 
 int ICloudBase::groupH5syncListResponse(int startIndex, int count, int type, QVector<int>& ids, QJsonArray& records,
                                         int filterCond, qint64& speedSum) {
-    if (startIndex < 1 || count < 0 || type != SyncList || filterCond < All || filterCond > Finished) {
-        CLOUD_LOG(level::critical) << ", parameter is error. index = " << startIndex << ", count = " << count
-                                   << ", type = " << type << ", filterCond = " << filterCond;
-        return 1;
-    }
+    if (startIndex < 1 || count < 0 || type != SyncList || filterCond < All || filterCond > Finished)
+        return REFUSED(1) << ", parameter is error. index = " << startIndex << ", count = " << count
+                          << ", type = " << type << ", filterCond = " << filterCond;
     QJsonArray moving, failed, finished;
     const int unknown = makeRows(ids, startIndex, count, [&](int id) {
         const auto file = tree().getCloudFileById(id);

@@ -4,7 +4,7 @@
 #include "account/accountmanager.h"
 #include "account/mailaccount.h"
 #include "base/host/hooks.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "base/text/redact.h"
 #include "classictree.h"
 #include "db/treenodes.h"
@@ -78,10 +78,7 @@ int ICloudBase::h5GetServerFolders(int fileId, int kind, QJsonValue& result) {
     constexpr int ClassicNode = 1, NoLocalFile = 508;
     if (kind != ClassicNode) return 0;
     const auto file = tree().at(fileId);
-    if (!file) {
-        CLOUD_LOG(level::critical) << " cache not found, fileID = " << fileId;
-        return 1;
-    }
+    if (!file) return REFUSED(1) << " cache not found, fileID = " << fileId;
     if (!QFileInfo::exists(file->getlocalPath())) return NoLocalFile;
     QJsonArray sids{file->getsid()}, names{file->getname()};
     tree().foreachParent(file->realDownloadId, [&](int id) {
@@ -157,11 +154,8 @@ int ICloudBase::onH5CloudAccIdToMailAccId(int& id) {
     const QVector<MailAccount> accounts = MailAccount::all();
     const auto last = std::find_if(accounts.rbegin(), accounts.rend(),
                                    [&](const MailAccount& account) { return node && account.account == name; });
-    if (last == accounts.rend()) {
-        CLOUD_LOG(level::critical) << " id convert failure.  accId = " << id
-                                   << ", name = " << AccountDesensitization(name);
-        return 1;
-    }
+    if (last == accounts.rend())
+        return REFUSED(1) << " id convert failure.  accId = " << id << ", name = " << AccountDesensitization(name);
     id = last->id;
     return 0;
 }

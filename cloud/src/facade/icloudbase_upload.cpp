@@ -6,8 +6,8 @@
 #include "base/files/uploadable.h"
 #include "base/host/hooks.h"
 #include "base/http/networkmonitor.h"
-#include "base/log.h"
 #include "base/records/notify.h"
+#include "base/refused.h"
 #include "base/results.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
@@ -99,10 +99,8 @@ int ICloudBase::h5Upload(const QString& psid, int accountId, const QVector<QStri
                ", paths.size = " + QString::number(paths.size()) + ", businessType = " + QString::number(businessType);
     };
     if (psid.isEmpty()) CLOUD_LOG(level::critical) << " i_psid is empty " << describe();
-    if (target.isEmpty() || accountId == NoNode || paths.isEmpty()) {
-        CLOUD_LOG(level::critical) << describe() << ", parameter is error";
-        return 1;
-    }
+    if (target.isEmpty() || accountId == NoNode || paths.isEmpty())
+        return REFUSED(1) << describe() << ", parameter is error";
     const int folder =
         addVirtualFolder(accountId, target, businessType, catalogKind, serverFilePath, businessRootSid, seqNo);
     if (folder != NoNode) return upload(folder, paths, scan);
@@ -124,13 +122,11 @@ int ICloudBase::upload(int parentId, const QVector<QString>& paths, QVector<QStr
 
 int ICloudBase::upload(int parentId, const QVector<QString>& paths, UploadScan& scan) {
     const int account = tree().accountId(parentId);
-    if (account == NoNode) {
-        CLOUD_LOG(level::critical) << " pid = " << parentId << ", paths = " << QStringList(paths.toList()).join(',')
-                                   << ", accountId was got failure.";
-        return 1;
-    }
+    if (account == NoNode)
+        return REFUSED(1) << " pid = " << parentId << ", paths = " << QStringList(paths.toList()).join(',')
+                          << ", accountId was got failure.";
     const int active = book().topSums(account, Direction::Up).tasks;
-    if (const int code = upload::refuseAboveLimit(paths, active, pages::Dialect::Classic)) return code;
+    if (const int code = upload::refuseAboveLimit(paths, active, pages::Dialect::Classic, Links::Followed)) return code;
     manager().replaceID(parentId);
     scan.findFormer(account, paths);
     int firstFailure = 0;
@@ -153,7 +149,7 @@ int ICloudBase::upload(int parentId, const QVector<QString>& paths, UploadScan& 
 // ---- limits ----
 
 bool ICloudBase::checkLimit(const QString& localPath, int& count, int limit) {
-    return upload::countFiles("checkLimit", localPath, count, limit);
+    return upload::countFiles("checkLimit", localPath, count, limit, Links::Followed);
 }
 
 // ---- the scan ----
@@ -175,11 +171,7 @@ int ICloudBase::scanForUpload(const OpenScan& due, UploadScan& scan) {
     if (QFileInfo(path).isDir()) return scanFolder(due, path, scan);
     if (const int failure = upload::whyUnreadable(path)) return leaveOut(due, path, failure, scan);
     const FilePtr node = tree().makeUploadNode(parentId, path, QString::number(parentId));
-    if (!node) {
-        CLOUD_LOG(level::critical) << " pid = " << parentId << ", path = " << path
-                                   << ", makeUploadNode return failure. ";
-        return 1;
-    }
+    if (!node) return REFUSED(1) << " pid = " << parentId << ", path = " << path << ", makeUploadNode return failure. ";
     if (const auto file = node.dynamicCast<CloudFile>()) file->isOfficeFile = scan.isOfficeFile;
     OpenRequest::Scans nothing;
     return addUploads({node}, scan, due, nothing);
@@ -246,10 +238,8 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
         firstFailure = refusal;
         if (scan.isWanted()) scan.tellFailure(parentId, path, refusal);
     }
-    if (!QFileInfo::exists(path)) {
-        CLOUD_LOG(level::critical) << " pid = " << parentId << ", path = " << path << ", dir is not exists. ";
-        return 1;
-    }
+    if (!QFileInfo::exists(path))
+        return REFUSED(1) << " pid = " << parentId << ", path = " << path << ", dir is not exists. ";
     for (const OpenScan& next : qAsConst(below)) {
         const int result = scanFolder(next, next.localPath, scan);
         if (firstFailure == 0) firstFailure = result;
@@ -329,10 +319,8 @@ int ICloudBase::uploadCreateDir(int parentId, const QString& localPath, const QS
         if (node) nodes << node;
         return node ? 0 : 1;
     }
-    if (!info.isDir()) {
-        CLOUD_LOG(level::critical) << " pid = " << parentId << ", path = " << localPath << ", type of file is nuknow. ";
-        return 1;
-    }
+    if (!info.isDir())
+        return REFUSED(1) << " pid = " << parentId << ", path = " << localPath << ", type of file is nuknow. ";
     std::vector<DirectoryEntry> entries;
     int folder = NoNode;
     int code = listUploadable(localPath, entries, Links::Followed) ? findOrCreate(info.fileName(), parentId, folder)
@@ -388,10 +376,7 @@ bool ICloudBase::awaitNextStart() {
 int ICloudBase::doUpload(int id) {
     if (!awaitNextStart()) return 0;
     const FilePtr node = tree().at(id);
-    if (!node) {
-        CLOUD_LOG(level::critical) << " id = " << id << ", CloudFile struct was got failure.";
-        return 1;
-    }
+    if (!node) return REFUSED(1) << " id = " << id << ", CloudFile struct was got failure.";
     const task::State state = task::state(node->status);
     if (state != task::State::Waiting || book().hasRun(TreeEntries::key(id))) return 0;  // its id came late, or twice
     if (const auto folder = node.dynamicCast<CloudFolder>()) return doUploadFolder(folder);

@@ -1,5 +1,5 @@
 // Web pages that the browser opens signed in, requests that pages send through here, and the programs beside the host.
-#include "base/log.h"
+#include "base/refused.h"
 #include "classictree.h"
 #include "facade/icloudbase.h"
 #include "pages/webpages.h"
@@ -25,11 +25,9 @@ int jumpFrom(int folderId, pages::AddressOf address, const QString& target = {})
 int findPageAccount(ICloudBase& facade, FolderPtr& account) {
     const int userId = facade.getH5CurrentUserId();
     int id = userId;
-    if (const int code = facade.onH5MailAccIdToCloudAccId(id)) {
-        CLOUD_LOG(level::critical) << " onH5MailAccIdToCloudAccId return failure, error = " << code
-                                   << ", userId = " << userId;
-        return code;
-    }
+    if (const int code = facade.onH5MailAccIdToCloudAccId(id))
+        return REFUSED(code) << " onH5MailAccIdToCloudAccId return failure, error = " << code
+                             << ", userId = " << userId;
     account = tree().getCloudFolderById(id);
     return account ? 0 : 1;
 }

@@ -4,7 +4,7 @@
 #include <QUuid>
 
 #include "account/accountmanager.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "disk/clouddiskmanager.h"
 #include "net/businesstype.h"
 #include "pages/messages.h"
@@ -92,11 +92,9 @@ int ICloudDisk::commandLineUpload(const QStringList& files, int type, QString up
 }
 
 int ICloudDisk::setH5currentDirId(int userId, QString dirId, int type) {
-    if (userId == -1 || pages::isOfAnother(userId, AccountManager::instance()->getCurrentUserID())) {
-        CLOUD_LOG(level::critical) << " parameter is error\uff0c userId = " << userId << ", dirId = " << dirId
-                                   << ", type = " << type;
-        return 1;
-    }
+    if (userId == -1 || pages::isOfAnother(userId, AccountManager::instance()->getCurrentUserID()))
+        return REFUSED(1) << " parameter is error\uff0c userId = " << userId << ", dirId = " << dirId
+                          << ", type = " << type;
     {
         QMutexLocker lock(&mcommandLineUploadLock);
         showPageOf(userId);
@@ -113,10 +111,7 @@ int ICloudDisk::doCommandLineUpload() {
     if (m_h5waitUploadFile.isEmpty()) return 0;
     const int userId = m_h5currentUserId;
     const QString target = h5CurrentDirId(), serverPath = m_uploadSrvPath;
-    if (target.isEmpty()) {
-        CLOUD_LOG(level::critical) << " m_h5currentDirId is empty, userId = " << userId;
-        return 1;
-    }
+    if (target.isEmpty()) return REFUSED(1) << " m_h5currentDirId is empty, userId = " << userId;
     QVector<QString> paths = m_h5waitUploadFile.toVector(), results;
     m_h5waitUploadFile.clear();
     const bool isStrangers = waitingFor != 0 && waitingFor != m_userId;

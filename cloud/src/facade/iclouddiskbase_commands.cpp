@@ -1,6 +1,7 @@
 // What the pages' buttons for transfers ask for.
 #include <QElapsedTimer>
 
+#include "base/refused.h"
 #include "bulkcommands.h"
 #include "cache/cache.h"
 #include "commandtasks.h"
@@ -44,10 +45,8 @@ static const char* kindOf(const QVector<QString>&) { return "lsid"; }
 template <class Names, class Uploads, class Downloads>
 static int startSelection(const Names& names, int type, bool isMount, Uploads uploads, Downloads downloads) {
     if (names.isEmpty()) return 0;
-    if (!concernsSomething(names, isMount, {STATUS_DOWN_PAUSE, STATUS_UP_PAUSE})) {
-        CLOUD_LOG(level::critical) << " All " << kindOf(names) << "s no use.";
-        return 1;
-    }
+    if (!concernsSomething(names, isMount, {STATUS_DOWN_PAUSE, STATUS_UP_PAUSE}))
+        return REFUSED(1) << " All " << kindOf(names) << "s no use.";
     if (type == 1) uploads();
     if (type == 2) downloads();
     return 0;

@@ -1,7 +1,7 @@
 #include "account/accountwatch.h"
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "bulkcommands.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
@@ -44,13 +44,11 @@ static bool tellLost(const QVector<FilePtr>& nodes, int asked) {
 int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& dir,
                                const QString& sessionId) {
     CLOUD_LOG_PLAIN(level::info) << "start, dir = " << dir;
-    const bool isNobodys = accId == -1 || pages::isOfAnother(accId, m_userId) || getCurrentAccount().isEmpty();
-    if (requests.isEmpty() || isNobodys || dir.isEmpty()) {
-        CLOUD_LOG(level::critical) << " request = " << requests.size() << ", accId = " << accId << ", dir = " << dir
-                                   << ", parameter is error. ";
-        return 1;
-    }
     m_bulk->settle();
+    const bool isNobodys = accId == -1 || pages::isOfAnother(accId, m_userId) || getCurrentAccount().isEmpty();
+    if (requests.isEmpty() || isNobodys || dir.isEmpty())
+        return REFUSED(1) << " request = " << requests.size() << ", accId = " << accId << ", dir = " << dir
+                          << ", parameter is error. ";
     forgetDownloadsThatEnded();
     CLOUD_LOG_PLAIN(level::info) << "generate task start, dir = " << dir;
     TaskQueueManager& queues = *TaskQueueManager::instance();

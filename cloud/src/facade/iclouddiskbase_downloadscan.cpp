@@ -4,7 +4,7 @@
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/freelocalname.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskmanager.h"
@@ -322,10 +322,7 @@ private:
 
 int ICloudDiskBase::downloadDir(QSharedPointer<CloudFileBase> node) {
     const auto folder = node.dynamicCast<CloudFolder>();
-    if (!folder) {
-        CLOUD_LOG(level::critical) << " parameter inputed is error.";
-        return task::Failed;
-    }
+    if (!folder) return REFUSED(task::Failed) << " parameter inputed is error.";
     if (folder->totalFileCount == 0 && folder->totalDirCount == 0) download::askTotals(*folder, {});
     CLOUD_LOG_BAR(level::critical, "CLOUD", "Down") << "info=begin for file list";
     FolderScan scan(folder);

@@ -12,10 +12,10 @@
 #include "uploadadmission.h"
 
 bool ICloudDiskBase::checkLimit(const QString& localPath, int& count, int limit) {
-    return upload::countFiles("checkLimit", localPath, count, limit);
+    return upload::countFiles("checkLimit", localPath, count, limit, Links::LeftOut);
 }
 bool ICloudDiskBase::checkLimitNt(const std::wstring& localPath, int& count, int limit) {
-    return upload::countFiles("checkLimitNt", QString::fromStdWString(localPath), count, limit);
+    return upload::countFiles("checkLimitNt", QString::fromStdWString(localPath), count, limit, Links::LeftOut);
 }
 
 // ---- what is asked for again ----

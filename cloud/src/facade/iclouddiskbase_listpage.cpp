@@ -1,7 +1,7 @@
 #include <QJsonObject>
 #include <limits>
 
-#include "base/log.h"
+#include "base/refused.h"
 #include "cache/clouddiskcache.h"
 #include "facade/iclouddiskbase.h"
 #include "listtests.h"
@@ -108,10 +108,8 @@ bool isNews(int list, const QVector<int>& numbers) {
 
 int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid, int startIndex, int count,
                                       QJsonValue& result, int, QString, int) {
-    if (type < UploadList || type > FinishedList) {
-        CLOUD_LOG(level::critical) << " userId = " << userId << " type is error, type = " << type;
-        return -1;
-    }
+    if (type < UploadList || type > FinishedList)
+        return REFUSED(-1) << " userId = " << userId << " type is error, type = " << type;
     startIndex = std::max(startIndex, 1);
     CloudDiskCache& cache = *CloudDiskCache::instance();
     const bool isTop = lsid.isEmpty();

@@ -1,7 +1,7 @@
 #include <QCoreApplication>
 #include <QJsonObject>
 
-#include "base/log.h"
+#include "base/refused.h"
 #include "base/text/errorcodemanagement.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
@@ -207,11 +207,9 @@ QJsonObject folderRow(const ListedTask& listed, const QSharedPointer<CloudFolder
 
 int ICloudDiskBase::groupH5transferListResponseNew(int start, int count, int type, QVector<QString>& ids,
                                                    QJsonArray& records, int) {
-    if (start < 1 || count < 0 || type < UploadList || type > FinishedList) {
-        CLOUD_LOG(level::critical) << " index = " << start << ", count = " << count << ", type = " << type
-                                   << ", parameter is error.";
-        return -1;
-    }
+    if (start < 1 || count < 0 || type < UploadList || type > FinishedList)
+        return REFUSED(-1) << " index = " << start << ", count = " << count << ", type = " << type
+                           << ", parameter is error.";
     const int unknown = makeRows(ids, start, count, [&](const QString& id) {
         const ListedTask listed = findListed(id);
         if (!listed.record) return Row::Unknown;

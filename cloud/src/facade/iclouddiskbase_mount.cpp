@@ -5,7 +5,7 @@
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/limits.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "bulkcommands.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
@@ -38,6 +38,7 @@ int ICloudDiskBase::h5MountUploadEx(const QString& psid, int accId, const QVecto
                                     QVector<QString>& outPaths, int businessType, int h5CatalogType,
                                     const QString& serverParentPath, const QString& businessRootSid, int,
                                     const QString& seqNo, const QString& upSrvFilePath, const QString& sessionId) {
+    m_bulk->settle();
     forgetUploadsThatEnded();
     const QString target = psid.isEmpty() ? h5CurrentDirId() : psid;
     if (psid.isEmpty())
@@ -58,7 +59,6 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
                                 const QString& seqNo, int businessType, int h5CatalogType,
                                 const QString& serverParentPath, const QString& businessRootSid,
                                 const QString& upSrvFilePath, int isOfficeFile, const QString& sessionId) {
-    m_bulk->settle();
     const mounted::Walk walk = walkMounted(Direction::Up);  // another account's login ends the request, too
     const int accountId = drive().accountId();
     if (accountId == -1) {
@@ -67,7 +67,7 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
         return 1;
     }
     const int queued = drive().book().topSums(accountId, Direction::Up).limited;
-    if (const int code = upload::refuseAboveLimit(paths, queued, pages::Dialect::Disk)) return code;
+    if (const int code = upload::refuseAboveLimit(paths, queued, pages::Dialect::Disk, Links::Followed)) return code;
 
     driveQueues().setUploadStopped(false);
     int failure = 0;
@@ -114,10 +114,7 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
     if (!drive().at(task->getlsid()))  // maybe somebody has asked for it at the same moment
         return isOnItsWay(drive().book().onItsWay(*task)) ? int(code) : int(task::StopRequested);
     walk.added({task});
-    if (failure) {
-        CLOUD_LOG(level::critical) << " psid = " << psid << "| path = " << path << "| type of file is nuknow. ";
-        return failure;
-    }
+    if (failure) return REFUSED(failure) << " psid = " << psid << "| path = " << path << "| type of file is nuknow. ";
     const auto folder = task.dynamicCast<CloudFolder>();
     return folder ? int(mounted::goThrough(folder, walk)) : 0;
 }
@@ -142,11 +139,9 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
     m_bulk->settle();
     const mounted::Walk walk = walkMounted(Direction::Down);
     const bool isNobodys = accId == -1 || pages::isOfAnother(accId, m_userId) || getCurrentAccount().isEmpty();
-    if (requests.isEmpty() || isNobodys || localDir.isEmpty()) {
-        CLOUD_LOG(level::critical) << " request = " << requests.size() << ", accId = " << accId
-                                   << ", dir = " << localDir << ", parameter is error. ";
-        return 1;
-    }
+    if (requests.isEmpty() || isNobodys || localDir.isEmpty())
+        return REFUSED(1) << " request = " << requests.size() << ", accId = " << accId << ", dir = " << localDir
+                          << ", parameter is error. ";
     driveQueues().setDownloadStopped(false);
     forgetDownloadsThatEnded();
     QVector<FilePtr> tasks;
@@ -204,15 +199,11 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
                                            const mounted::Walk* request) {
     const mounted::Walk walk = request ? *request : walkMounted(Direction::Down);
     const auto file = node.dynamicCast<CloudFile>();
-    if (!file || localDir.isEmpty()) {
-        CLOUD_LOG(level::critical) << (file ? " local dir is empty." : " parameter inputed is error.");
-        return 1;
-    }
-    if (mounted::haveTooManyDownloads()) {
-        CLOUD_LOG(level::critical) << " sid = " << file->getsid() << ", name = " << file->getname()
-                                   << " number downloaded is bigger than " << limits::MostTransfers;
-        return mounted::TooManyDownloads;
-    }
+    if (!file || localDir.isEmpty())
+        return REFUSED(1) << (file ? " local dir is empty." : " parameter inputed is error.");
+    if (mounted::haveTooManyDownloads())
+        return REFUSED(mounted::TooManyDownloads) << " sid = " << file->getsid() << ", name = " << file->getname()
+                                                  << " number downloaded is bigger than " << limits::MostTransfers;
     if (!request) CXDir::mkpath(localDir);
     file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;
     if (openLocalExistFile(file, localDir + '/' + safeLocalName(file->getname())) == 0) return 0;
@@ -238,10 +229,7 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
 
 int ICloudDiskBase::mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, const QString& localDir, const QString&,
                                            const mounted::Walk* request) {
-    if (!folder) {
-        CLOUD_LOG(level::critical) << " parameter inputed is error.";
-        return 1;
-    }
+    if (!folder) return REFUSED(1) << " parameter inputed is error.";
     if (!request) CXDir::mkpath(localDir);
     if (folder->getlocalPath().isEmpty()) folder->setlocalPath(localDir + '/' + safeLocalName(folder->getname()));
     const mounted::Walk walk = request ? *request : walkMounted(Direction::Down);
@@ -263,17 +251,12 @@ void ICloudDiskBase::goThroughMountedFolders() {
 }
 
 int ICloudDiskBase::mountOpenFileById(int userId, CloudH5DownloadRequest& request) {
-    if (userId == -1) {
-        CLOUD_LOG(level::critical) << " parameter is error. id is invalid";
-        return 1;
-    }
+    if (userId == -1) return REFUSED(1) << " parameter is error. id is invalid";
     QVector<FilePtr> tasks;
     genDownNode(request, userId, -1, {}, tasks);
     const QString folder = CloudDiskManager::instance()->defaultFileStorageDir();
-    if (folder.isEmpty()) {
-        CLOUD_LOG(level::critical) << "  name = " << request.name << ", storage folder get failure, path is empty";
-        return 1;
-    }
+    if (folder.isEmpty())
+        return REFUSED(1) << "  name = " << request.name << ", storage folder get failure, path is empty";
     for (const FilePtr& task : qAsConst(tasks)) {
         if (!task.dynamicCast<CloudFile>()) continue;
         const int code = mountDoAddDownloadBase(task, folder, folder, request.openMode);

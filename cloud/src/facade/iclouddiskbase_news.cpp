@@ -1,4 +1,4 @@
-#include "base/log.h"
+#include "base/refused.h"
 #include "cache/cache.h"
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
@@ -52,10 +52,7 @@ int ICloudDiskBase::onH5GetTransferCountEx(int userId, int type, QJsonValue& res
             : pages::countsOf(userId, type,
                               {[&] { return shown(Direction::Up); }, [&] { return shown(Direction::Down); }, ended,
                                [&] { return newSyncdiskListCount(); }, [&] { return BackupdiskListCount(); }});
-    if (counts.isEmpty()) {
-        CLOUD_LOG(level::critical) << " parameter is error.  userId = " << userId << " type = " << type;
-        return 1;
-    }
+    if (counts.isEmpty()) return REFUSED(1) << " parameter is error.  userId = " << userId << " type = " << type;
     result = counts;
     pages::answer(text, tag, counts);
     return 0;

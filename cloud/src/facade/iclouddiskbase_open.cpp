@@ -1,7 +1,7 @@
 #include <QFileInfo>
 
 #include "base/host/hooks.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "bulkcommands.h"
 #include "cache/cache.h"
 #include "disk/clouddiskmanager.h"
@@ -12,11 +12,9 @@
 #include "schedule/taskqueuemanager.h"
 
 int ICloudDiskBase::openFile(int userId, CloudH5DownloadRequest& request, bool isMount) {
-    if (userId == -1 || pages::isOfAnother(userId, m_userId) || getCurrentAccount().isEmpty()) {
-        CLOUD_LOG(level::critical) << " parameter is eror,userId = " << userId << ", name = " << request.name;
-        return 1;
-    }
     m_bulk->settle();
+    if (userId == -1 || pages::isOfAnother(userId, m_userId) || getCurrentAccount().isEmpty())
+        return REFUSED(1) << " parameter is eror,userId = " << userId << ", name = " << request.name;
     const int result = isMount ? mountOpenFileById(userId, request) : openFileById(userId, request);
     if (result != 0)
         CLOUD_LOG(level::critical) << " openFile return failure,userId = " << userId << ", name = " << request.name
@@ -25,16 +23,11 @@ int ICloudDiskBase::openFile(int userId, CloudH5DownloadRequest& request, bool i
 }
 
 int ICloudDiskBase::openFileById(int userId, CloudH5DownloadRequest& request) {
-    if (userId == -1 || getCurrentAccount().isEmpty()) {
-        CLOUD_LOG(level::critical) << " parameter is error. id is invalid";
-        return 1;
-    }
+    if (userId == -1 || getCurrentAccount().isEmpty()) return REFUSED(1) << " parameter is error. id is invalid";
     forgetDownloadsThatEnded();
     const QString dir = CloudDiskManager::instance()->defaultFileStorageDir();
-    if (dir.isEmpty()) {
-        CLOUD_LOG(level::critical) << "  name = " << request.name << ", storage folder get failure, path is empty";
-        return 1;
-    }
+    if (dir.isEmpty())
+        return REFUSED(1) << "  name = " << request.name << ", storage folder get failure, path is empty";
     if (request.type != CloudH5DownloadRequest::File) return 0;  // only files are opened
     TaskQueueManager::instance()->setClearDown(false);
     const Era era = cache().book().era(Direction::Down);
@@ -43,11 +36,9 @@ int ICloudDiskBase::openFileById(int userId, CloudH5DownloadRequest& request) {
     for (FilePtr& node : nodes) {
         node->setdownRootDir(dir);
         const int code = addDownload(node, true, request.openMode, era);
-        if (code != 0) {
-            CLOUD_LOG(level::critical) << "  name = " << node->getname() << ", path = " << dir
-                                       << ", doAddDownloadBase return failure, err = " << code;
-            return code;
-        }
+        if (code != 0)
+            return REFUSED(code) << "  name = " << node->getname() << ", path = " << dir
+                                 << ", doAddDownloadBase return failure, err = " << code;
         if (cache().at(node->getlsid())) rememberDownloads({node});  // else it was there already
     }
     return 0;

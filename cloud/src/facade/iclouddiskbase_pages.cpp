@@ -6,8 +6,8 @@
 
 #include "account/accountmanager.h"
 #include "base/async/asynop.h"
-#include "base/log.h"
 #include "base/records/blockdata.h"
+#include "base/refused.h"
 #include "cache/cache.h"
 #include "cache/taskstatus.h"
 #include "disk/clouddiskmanager.h"
@@ -127,10 +127,7 @@ int ICloudDiskBase::h5GetServerFolders(QString id, int type, QJsonValue& answer,
     const FilePtr task = type == DiskTask ? cache().at(id)
                          : row == -1      ? FilePtr()
                                           : CloudMountCache::instance()->at(row);
-    if (!task) {
-        CLOUD_LOG(level::critical) << " cache not found, fileID = " << id;
-        return 1;
-    }
+    if (!task) return REFUSED(1) << " cache not found, fileID = " << id;
     const QJsonArray bar = navigationBar(task, type);
     CLOUD_LOG(level::critical) << "file open server path = " << QJsonDocument(bar).toJson(QJsonDocument::Compact);
     answer = QJsonObject{{"cloudType", type == MountedTask ? int(MountedTask) : task->businessType.loadAcquire()},

@@ -145,11 +145,11 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
             << " psid = " << request.psid << "| paths = " << paths << "| accountId was got failure.";
         return 1;
     }
-    m_bulk->settle();
     CloudDiskPDSManager::instance()->takeSboxSession(businessType, sessionId);
+    m_bulk->settle();  // somebody else may log in meanwhile
     CLOUD_LOG_PLAIN(level::info) << "count limit start, paths = " << paths.size();
     const int active = cache().activeUploadFileCountForLimit(cache().accountId());
-    if (const int code = upload::refuseAboveLimit(paths, active, pages::Dialect::Disk)) return code;
+    if (const int code = upload::refuseAboveLimit(paths, active, pages::Dialect::Disk, Links::LeftOut)) return code;
     CLOUD_LOG_PLAIN(level::info) << "count limit end, paths = " << paths.size();
     const int refusal = dropUselessPaths(request);
     if (request.paths.isEmpty()) {
@@ -246,6 +246,8 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
     request.paths = kept;
     if (refusal == upload::NoCode) return refusal;
     cache().keepRequested(failed, request.era);
+    for (const FilePtr& task : qAsConst(failed))
+        if (task->id == -1) cache().deleteCache(task->getlsid());  // no room for its row
     h5PushTransferCount();
     pushTransferListError(upload::Unreadable, 0, 0);
     return refusal;

@@ -23,22 +23,23 @@ void upload::setOrigin(CloudFileBase& task, const Origin& origin) {
     if (task.nodeType == NodeFile) task.isOfficeFile = origin.isOfficeFile;
 }
 
-bool upload::countFiles(const char* name, const QString& path, int& count, int limit) {
+bool upload::countFiles(const char* name, const QString& path, int& count, int limit, Links links) {
     CLOUD_LOG_PLAIN(level::info) << name << " begin:" << path;
-    if (const QFileInfo info(path); info.exists() && !info.isSymLink())
-        forEachUploadable(path, [&](const QString&) { return ++count <= limit; });
+    if (const QFileInfo info(path); info.exists() && (links == Links::Followed || !info.isSymLink()))
+        forEachUploadable(
+            path, [&](const QString&) { return ++count <= limit; }, links);
     CLOUD_LOG_PLAIN(level::info) << name << " end:" << count << ",limitSize:" << limit;
     return count > limit;
 }
 
-int upload::refuseAboveLimit(const QVector<QString>& paths, int active, pages::Dialect dialect) {
+int upload::refuseAboveLimit(const QVector<QString>& paths, int active, pages::Dialect dialect, Links links) {
     const int vipLevel = AccountManager::instance()->getUserVipLevel(), limit = limits::mostUploads(vipLevel);
     CLOUD_LOG_PLAIN(level::info) << ", user vip level = " << vipLevel;
     const bool isEachAlone = dialect == pages::Dialect::Classic;
     int total = 0;
     for (const QString& path : paths) {
         int count = isEachAlone ? 0 : total;
-        const bool isTooMuchAlone = countFiles("checkLimit", path, count, limit);
+        const bool isTooMuchAlone = countFiles("checkLimit", path, count, limit, links);
         total = isEachAlone ? total + count : count;
         if (!isTooMuchAlone && total + active <= limit) continue;
         const int code = isTooMuchAlone ? TooManyFiles : TooManyTasks;

@@ -2,6 +2,7 @@
 // What chosen files and those that a folder's scan finds have in common. Included by the façade's sources only.
 #include <QVector>
 
+#include "base/files/uploadable.h"
 #include "base/records/cloudfilebase.h"
 #include "base/results.h"
 #include "pages/messages.h"
@@ -32,13 +33,13 @@ void setOrigin(CloudFileBase& task, const Origin& origin);
 
 // ---- how many there are ----
 
-// Adds the files at and below a path, and ends as soon as there are too many; true: there are. A link counts for nothing.
+// Adds the files at and below a path, and ends as soon as there are too many; true: there are. Links count where the road follows them.
 // The name is for the log.
-bool countFiles(const char* name, const QString& path, int& count, int limit);
+bool countFiles(const char* name, const QString& path, int& count, int limit, Links links);
 
 // NoCode if they fit into the list beside those that are on their way. Else the pages are told: there is one code for what
 // is too much by itself, and another for a list that is too full. The classic façade's take "itself" for each path.
-int refuseAboveLimit(const QVector<QString>& paths, int active, pages::Dialect dialect);
+int refuseAboveLimit(const QVector<QString>& paths, int active, pages::Dialect dialect, Links links);
 
 // ---- what can't go ----
 

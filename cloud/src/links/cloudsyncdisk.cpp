@@ -13,13 +13,11 @@
 #include "base/log.h"
 #include "base/text/redact.h"
 
-namespace {
 // The numbers by which the peer's queues know their two ends.
 constexpr int ServerMode = 7, ClientMode = 8;
 constexpr int LinkEnds = 1;
 
-std::string addressOf(const std::string& port) { return "tcp://127.0.0.1:" + port; }
-}  // namespace
+static std::string addressOf(const std::string& port) { return "tcp://127.0.0.1:" + port; }
 
 CCloudSyncDisk::CCloudSyncDisk()
     : m_selfPortMemory("CLOUD_SHAER_MEMORY"),

@@ -6,9 +6,9 @@
 
 #include "account/accountmanager.h"
 #include "base/host/hooks.h"
-#include "base/log.h"
 #include "base/records/namedmembers.h"
 #include "base/records/notify.h"
+#include "base/refused.h"
 #include "companionvalues.h"
 #include "hostnews.h"
 #include "links/cloudsyncdisk.h"
@@ -210,11 +210,9 @@ void CCloudSyncDisk::HandleSyncFinishedNotice(const QString& message) {
 }
 
 int CCloudSyncDisk::h5PushMessage(int userId, int messageType) {
-    if (userId == -1) {
-        CLOUD_LOG(level::critical) << " userId is invalid. "
-                                   << "m_h5currentUserId = " << userId << ", msg = " << messageType;
-        return 1;
-    }
+    if (userId == -1)
+        return REFUSED(1) << " userId is invalid. "
+                          << "m_h5currentUserId = " << userId << ", msg = " << messageType;
     hostnews::tellPages(userId, messageType);
     return 0;
 }

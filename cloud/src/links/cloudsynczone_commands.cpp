@@ -8,11 +8,9 @@
 #include "links/cloudsynczone.h"
 #include "links/syncdisknotificationmanager.h"
 
-namespace {
-QString forLog(const QJsonObject& object) {
+static QString forLog(const QJsonObject& object) {
     return bodyForLog(QString::fromUtf8(QJsonDocument(object).toJson(QJsonDocument::Compact)));
 }
-}  // namespace
 
 // What was asked and what came back stand in the log, whatever it was.
 LinkReply CCloudSyncZone::askAloud(const char* word, const QJsonObject& body, std::chrono::milliseconds limit,
@@ -154,10 +152,6 @@ bool CCloudSyncZone::setSyncDiskState(const H5OnOffNSDReq& request, H5NSDBase& r
 bool CCloudSyncZone::openedByExplorer() {
     SyncDiskNotificationManager::instance()->openByExplorer();
     return true;
-}
-
-int CCloudSyncZone::clearSyncTask(const QString& account) {
-    return ask("clearSyncTask", {{"account", account}}).refusal();
 }
 
 int CCloudSyncZone::removeSyncTask(const QString& account, const QString& taskId) {

@@ -7,11 +7,9 @@
 #include "base/text/redact.h"
 #include "links/companionlink.h"
 
-namespace {
 constexpr std::chrono::milliseconds OnlineLimit{3000};  // a silent companion is noticed within one check
 
-QString forLog(const QByteArray& text) { return bodyForLog(QString::fromUtf8(text)); }
-}  // namespace
+static QString forLog(const QByteArray& text) { return bodyForLog(QString::fromUtf8(text)); }
 
 LinkReply CompanionLink::ask(const QString& word, const QJsonObject& body, std::chrono::milliseconds limit,
                              const char* caller) {

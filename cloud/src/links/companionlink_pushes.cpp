@@ -9,11 +9,9 @@
 #include "base/text/redact.h"
 #include "links/companionlink.h"
 
-namespace {
 constexpr int MostWaitingNews = 100;
 
-QByteArray compact(const QJsonObject& object) { return QJsonDocument(object).toJson(QJsonDocument::Compact); }
-}  // namespace
+static QByteArray compact(const QJsonObject& object) { return QJsonDocument(object).toJson(QJsonDocument::Compact); }
 
 QByteArray CompanionLink::success(const QJsonValue& var) { return compact({{"code", "S_OK"}, {"var", var}}); }
 

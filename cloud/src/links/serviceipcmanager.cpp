@@ -85,7 +85,8 @@ int CServiceIpcManager::checkOnline() {
 }
 
 int CServiceIpcManager::closeMountDiskExe() {
-    return zeroOr(-1, ask(*this, "closeMirrorServerExe", orderedObject({{"mountPath", mountPath()}}), Failures::Usual));
+    return zeroOr(
+        -1, ask(*this, "closeMirrorServerExe", orderedObject({{"mountPath", m_mountPath.get()}}), Failures::Usual));
 }
 
 int CServiceIpcManager::openGuide(const H5OpenGuideNSDReq& request, H5OpenGuidNSDVar& result) {
@@ -124,25 +125,17 @@ int CServiceIpcManager::mountMirror(const H5OpenGuideNSDReq& request, H5OpenGuid
         result.errorText = reply.errorCode;
         return Refused;
     }
-    {
-        const std::lock_guard lock(m_mutex);
-        m_mountPath = request.syncDir;
-    }
+    m_mountPath.set(request.syncDir);
     readGuide(reply.object(), result);
     return 0;
 }
 
 int CServiceIpcManager::unmountMirror(QString& error, int force) {
-    const LinkReply reply =
-        ask(*this, "unmountMirror", orderedObject({{"force", force}, {"mountPath", mountPath()}}), Failures::Told);
+    const LinkReply reply = ask(*this, "unmountMirror",
+                                orderedObject({{"force", force}, {"mountPath", m_mountPath.get()}}), Failures::Told);
     if (reply.sent) return NotSent;
     if (reply.isSuccess()) return 0;
     if (reply.errorCode == "SyncBusyError") return Busy;
     error = reply.errorCode;
     return Refused;
-}
-
-QString CServiceIpcManager::mountPath() const {
-    const std::lock_guard lock(m_mutex);
-    return m_mountPath;
 }

@@ -4,14 +4,12 @@
 #include "base/log.h"
 #include "base/records/notify.h"
 
-namespace {
-void tellHost(int action) {
+static void tellHost(int action) {
     NotifyRecord notice;
     notice.kind = NotifyRecord::SyncFolder;
     notice.action = action;
     ExecNotify(NotifyGeneral, EventCompanionNotice, &notice);
 }
-}  // namespace
 
 void SyncDiskNotificationManager::openByExplorer() {
     constexpr int Opened = 4;

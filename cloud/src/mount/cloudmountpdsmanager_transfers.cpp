@@ -1,7 +1,7 @@
 // Files on their way up and down, each with the run of its task.
 #include <QFileInfo>
 
-#include "base/log.h"
+#include "base/refused.h"
 #include "cache/taskcodes.h"
 #include "disk/downloadrun.h"
 #include "disk/foldercreation.h"
@@ -25,10 +25,7 @@ public:
 
 qint64 CloudMountPDSManager::transfer(int id, const Transfer& work) {
     const auto file = drive().getCloudFileById(id);
-    if (!file) {
-        CLOUD_LOG(level::critical) << " id = " << id << ", CloudFile struct was got failure.";
-        return task::Failed;
-    }
+    if (!file) return REFUSED(task::Failed) << " id = " << id << ", CloudFile struct was got failure.";
     bool isOurs;  // else a worker calls, and ends it
     const TaskRunPtr run = TaskRun::take(drive(), file->getlsid(), &isOurs);
     if (!run && file->operType == OperDownload) return task::Failed;  // it doesn't wait
@@ -74,10 +71,8 @@ qint64 CloudMountPDSManager::deleteUploadTask(int id, bool removeTask, bool dele
 }
 
 qint64 CloudMountPDSManager::UploadcreateDir(QSharedPointer<CloudFolder> folder) {
-    if (!folder || folder->getpsid().isEmpty()) {
-        CLOUD_LOG(level::critical) << " psid is empty dir name: " << (folder ? folder->getname() : QString());
-        return task::Failed;
-    }
+    if (!folder || folder->getpsid().isEmpty())
+        return REFUSED(task::Failed) << " psid is empty dir name: " << (folder ? folder->getname() : QString());
     qint64 code = task::Failed;
     const Client client = getCloudNetEx(folder, code, folder->businessType);
     if (!client) return code;

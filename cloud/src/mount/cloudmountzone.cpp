@@ -10,13 +10,9 @@
 #include "net/mount/cloudmountpdsnet.h"
 #include "platform/privacy.h"
 
-namespace {
-
 constexpr int Failed = -1;
 
-int shortCode(qint64 code) { return code != 0 && int(code) == 0 ? Failed : int(code); }
-
-}  // namespace
+static int shortCode(qint64 code) { return code != 0 && int(code) == 0 ? Failed : int(code); }
 
 CCloudMountZone::CCloudMountZone() : CompanionLink({"CCloudMountZone", AccountKeys::Mount}) {}
 CCloudMountZone::~CCloudMountZone() { close(); }

@@ -13,11 +13,7 @@
 
 using task::State;
 
-namespace {
-
-MountTaskQueueManager& queues() { return *MountTaskQueueManager::instance(); }
-
-}  // namespace
+static MountTaskQueueManager& queues() { return *MountTaskQueueManager::instance(); }
 
 void TaskMountProcessThread::nonUpDownHandle() {
     if (const int id = queues().takeFolderNow()) work(id);

@@ -3,7 +3,7 @@
 #include <QElapsedTimer>
 
 #include "base/files/cxfileinfo.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "base/text/redact.h"
 #include "net/envelope.h"
 #include "net/resultcodes.h"
@@ -74,8 +74,7 @@ qint64 downloadSlice(const TransferTarget& target, quint64 begin, quint64 end, Q
                      const SliceWriter& writer, const TransferProgress& progress) {
     if (end < begin) return Failed;
     const qint64 length = static_cast<qint64>(end - begin + 1);
-    const int stop = progress ? progress(0, length, 0) : 0;
-    if (stop != 0) return stop;
+    if (const int stop = progress ? progress(0, length, 0) : 0) return stop;
 
     QByteArray buffer(static_cast<int>(qMin(length, SliceBufferSize)), Qt::Uninitialized);
     qint64 filled = 0, handedOver = 0;
@@ -114,11 +113,9 @@ qint64 downloadSlice(const TransferTarget& target, quint64 begin, quint64 end, Q
 qint64 uploadAnnounced(const TransferTarget& target, const QString& path, qint64 start, qint64 announcedSize, bool pds,
                        const TransferProgress& progress, HttpResult& answer) {
     const qint64 size = getFileSize(path);
-    if (size >= 0 && size != announcedSize) {
-        CLOUD_LOG(level::critical) << " the local file has another size than was announced, path = " << path
-                                   << ", size = " << size << ", announced = " << announcedSize;
-        return LocalFileChanged;
-    }
+    if (size >= 0 && size != announcedSize)
+        return REFUSED(LocalFileChanged) << " the local file has another size than was announced, path = " << path
+                                         << ", size = " << size << ", announced = " << announcedSize;
     return upload(target, path, start, announcedSize, pds, progress, answer);
 }
 

@@ -6,9 +6,7 @@
 #include "base/text/redact.h"
 #include "net/loginexpirednotice.h"
 
-namespace {
 constexpr int LoginExpiredReason = -11;
-}  // namespace
 
 bool LoginCache::find(const QString& loginName, Record& record) const {
     QMutexLocker lock(&mutex);

@@ -12,7 +12,7 @@
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
 #include "base/http/chttpbase2.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "base/text/errorcodemanagement.h"
 #include "base/text/redact.h"
 #include "net/classic/xmlbody.h"
@@ -96,10 +96,6 @@ qint64 NetClient::login() {
     return net::Success;
 }
 
-void NetClient::updateSyncDiskAccountData(AccountLogin::AccountData& record) {
-    announceLogin(m_layer, record.userName);
-}
-
 bool NetClient::haveToken() {
     if (refreshAccount() || login() == net::Success) return true;
     CLOUD_LOG(level::critical) << " Missing cloud login token information, userPhone = "
@@ -175,10 +171,8 @@ qint64 NetClient::checkLogin(const Request& type) {
 }
 
 bool NetClient::maySendFile(const QString& url, const QString& taskId) const {
-    if (m_accountData.needLogin.loadAcquire() != 0) {
-        CLOUD_LOG(level::critical) << " Please call login successful after calling.";
-        return false;
-    }
+    if (m_accountData.needLogin.loadAcquire() != 0)
+        return REFUSED(false) << " Please call login successful after calling.";
     if (!url.isEmpty() && !taskId.isEmpty()) return true;
     CLOUD_LOG(level::critical) << " Inputted parameter has error.,taskid = " << taskId;
     return false;

@@ -5,7 +5,7 @@
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/disks.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "platform/systemerror.h"
@@ -31,10 +31,9 @@ static QString chosenFolder(const TaskStore& store, const CloudFileBase& task) {
 static qint64 makeBelowChosen(const TaskStore& store, const CloudFileBase& task, const QString& path) {
     if (CXDir::exists(path)) return task::Ok;  // another task may have made it
     const QString chosen = chosenFolder(store, task);
-    if (!chosen.isEmpty() && !CXDir::exists(chosen)) {
-        CLOUD_LOG(level::critical) << "the chosen folder is gone, path = " << chosen << " |lsid=" << task.getlsid();
-        return task::LocalParentMissing;
-    }
+    if (!chosen.isEmpty() && !CXDir::exists(chosen))
+        return REFUSED(task::LocalParentMissing)
+               << "the chosen folder is gone, path = " << chosen << " |lsid=" << task.getlsid();
     for (int tries = 1; tries <= MostTries; ++tries) {
         if (CXDir::mkpath(path)) return task::Ok;
         if (CheckClass::getDiskFreeSpace(path) == 0) return task::DiskFull;

@@ -5,12 +5,8 @@
 
 using std::chrono::milliseconds;
 
-namespace {
-
 constexpr milliseconds PauseBetweenPasses{10};     // of those that may have put their keys back
 constexpr milliseconds PauseBetweenRepairs{1000};  // parked files are looked at as often
-
-}  // namespace
 
 // What a type of loop does, what tells it of work, whether there is any, and how long it rests after a pass.
 WorkerLoop::Duty TaskProcessThread::duty() {
@@ -50,13 +46,4 @@ TaskProcessThread::~TaskProcessThread() = default;
 
 void TaskProcessThread::setPaused(bool paused) {
     if (bool(m_paused.fetchAndStoreOrdered(paused)) != paused) duty().bell.ring();
-}
-
-QString TaskProcessThread::currentTaskKey() const {
-    QMutexLocker lock(&m_mutex);
-    return m_currentTaskKey;
-}
-void TaskProcessThread::setCurrentTaskKey(const QString& key) {
-    QMutexLocker lock(&m_mutex);
-    m_currentTaskKey = key;
 }

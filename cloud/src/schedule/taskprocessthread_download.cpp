@@ -1,6 +1,6 @@
 #include <QFileInfo>
 
-#include "base/log.h"
+#include "base/refused.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "net/businesstype.h"
@@ -11,25 +11,19 @@
 #include "transfer/targetfolder.h"
 #include "transfer/transferresult.h"
 
-namespace {
-
-DiskManager& managerFor(int space) {
+static DiskManager& managerFor(int space) {
     const bool isPds = space == PersonalSpace || space == SafeBoxSpace || space == PersonalPds || space == SafeBoxPds;
     if (isPds) return PdsDiskManager::current();
     return ClassicDiskManager::current();
 }
 
-}  // namespace
-
 int TaskProcessThread::download(QSharedPointer<CloudFileBase> task) {
     if (!task) return task::Failed;
     if (task->status == STATUS_DOWN_FINISH) return task::Ok;
     const auto file = task.dynamicCast<CloudFile>();
-    if (!file) {
-        CLOUD_LOG(level::critical) << " sid = " << task->getsid() << ", name = " << task->getname()
-                                   << "type is error. not file and not folder.";
-        return task::Failed;
-    }
+    if (!file)
+        return REFUSED(task::Failed) << " sid = " << task->getsid() << ", name = " << task->getname()
+                                     << "type is error. not file and not folder.";
     const QString lsid = file->getlsid();
     const TaskRunPtr run = TaskRun::take(lsid);
     if (!run) return task::StopRequested;  // paused, stopped, or in other hands

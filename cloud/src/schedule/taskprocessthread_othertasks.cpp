@@ -5,14 +5,10 @@
 #include "schedule/queues.h"
 #include "schedule/taskprocessthread.h"
 
-namespace {
-
-QString describe(const CloudFileBase& task) {
+static QString describe(const CloudFileBase& task) {
     return QString("|task id = %1 |task name = ").arg(task.id) + task.getname() +
            QString(" |task status = %1").arg(task.status);
 }
-
-}  // namespace
 
 void TaskProcessThread::nonUpDownHandle() {
     const QString key = queues().takeNonUpDownTaskNow();  // another loop may have been faster

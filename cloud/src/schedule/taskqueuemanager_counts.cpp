@@ -38,18 +38,9 @@ int TaskQueueManager::uploadsInCreationOf(const QString& root) const {
 int TaskQueueManager::waitingUploadsOf(const QString& root) const {
     return uploadPool(false).waitingCountOf(root) + uploadPool(true).waitingCountOf(root);
 }
-int TaskQueueManager::totalActiveDownloads() const {
-    return downloadPool(false).activeCount() + downloadPool(true).activeCount();
-}
 
 bool TaskQueueManager::isLimitedTask(const QSharedPointer<CloudFileBase>& task) {
     return task && task->size > limits::LargestFreeFile;
-}
-int TaskQueueManager::limitedRunningDownloads() const {
-    return downloadPoolLimitedRunning(false) + downloadPoolLimitedRunning(true);
-}
-int TaskQueueManager::limitedWaitingDownloads() const {
-    return downloadPoolLimitedWaiting(false) + downloadPoolLimitedWaiting(true);
 }
 
 int TaskQueueManager::totalUploadSpeed() const {

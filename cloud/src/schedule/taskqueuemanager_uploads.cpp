@@ -1,16 +1,11 @@
-#include "base/log.h"
+#include "base/refused.h"
 #include "schedule/taskqueuemanager.h"
 
 bool TaskQueueManager::scheduleUpTask(QSharedPointer<CloudFileBase> task, bool fast) {
-    if (!task) {
-        CLOUD_LOG(level::critical) << "skip null upload schedule";
-        return false;
-    }
-    if (isClearUp() || isPauseUploadAll()) {
-        CLOUD_LOG(level::critical) << "skip upload schedule, lsid =" << task->getlsid() << ", clearUp =" << isClearUp()
-                                   << ", pauseUpScheduling =" << isPauseUploadAll();
-        return false;
-    }
+    if (!task) return REFUSED(false) << "skip null upload schedule";
+    if (isClearUp() || isPauseUploadAll())
+        return REFUSED(false) << "skip upload schedule, lsid =" << task->getlsid() << ", clearUp =" << isClearUp()
+                              << ", pauseUpScheduling =" << isPauseUploadAll();
     const bool fastIsFull = uploadPoolWaiting(true) > uploadPoolSize(true);
     if (fast && fastIsFull && uploadPoolRunning(false) < uploadPoolSize(false)) fast = false;
     uploadPool(fast).enqueue(task);

@@ -1,7 +1,7 @@
 #include "transfer/downloadermanager.h"
 
 #include "base/files/disks.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "base/settings.h"
 #include "platform/fileattributes.h"
 #include "platform/filetruth.h"
@@ -13,15 +13,13 @@
 #include "transfer/singlethreadfiletaskprocessor.h"
 #include "transfer/sliceplan.h"
 
-namespace {
 constexpr int networkFailuresAllowed = 3;
 constexpr int mostHddSlices = 2;
 
-int configuredHddSlices() {
+static int configuredHddSlices() {
     const int count = SettingsSingleton::instance()->getValue("DOWNLOADHDDSLICETHREAD", false, mostHddSlices).toInt();
     return count < 1 || count > mostHddSlices ? mostHddSlices : count;
 }
-}  // namespace
 
 DownloaderManager::DownloaderManager(const QString& filePath, SliceDownloadQueue& queue,
                                      std::function<bool()> isStopRequested, QObject* parent)
@@ -40,11 +38,9 @@ int DownloaderManager::begin() {
                            << ", mediaType = " << m_mediaType << ", busType = " << m_busType
                            << ", hddConfiguredThreadCount = " << m_hddConfiguredThreadCount;
     // Whoever prepared the slices made it. If it is gone, a stop has removed it, and nobody would remove another.
-    if (!openDirectly(m_file, QIODevice::ReadWrite | QIODevice::Unbuffered | QIODevice::ExistingOnly)) {
-        CLOUD_LOG(level::critical) << filePath()
-                                   << ", can't open the file to download: " << systemErrorText(lastSystemError());
-        return TransferResult::Failed;
-    }
+    if (!openDirectly(m_file, QIODevice::ReadWrite | QIODevice::Unbuffered | QIODevice::ExistingOnly))
+        return REFUSED(TransferResult::Failed)
+               << filePath() << ", can't open the file to download: " << systemErrorText(lastSystemError());
     changeSlices([this](QVector<SliceDownloadInfo>& slices) { trustFileLength(slices, m_file.size()); });
     const qint64 length = queue().slices.isEmpty() ? 0 : queue().slices.last().rangeEnd + 1;
     m_remoteLength->plan(length, lastingBytes() > 0);

@@ -7,7 +7,7 @@
 #include "base/files/cxfileinfo.h"
 #include "base/files/filedigest.h"
 #include "base/files/freelocalname.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "platform/fileattributes.h"
 #include "platform/filebytes.h"
 #include "platform/filetruth.h"
@@ -116,11 +116,9 @@ int DownloadInProgress::open() {
     for (int tries = 0; tries < openTries; ++tries) {
         if (file.isOpen()) return TransferResult::Success;
         file.setFileName(ownFileName(partialPath));
-        if (!openDirectly(file, QIODevice::ReadWrite | QIODevice::Unbuffered)) {
-            CLOUD_LOG(level::critical) << " can't open the partial file, path = " << file.fileName()
-                                       << ", error = " << systemErrorText(lastSystemError());
-            return TransferResult::NoRoomForFile;
-        }
+        if (!openDirectly(file, QIODevice::ReadWrite | QIODevice::Unbuffered))
+            return REFUSED(TransferResult::NoRoomForFile) << " can't open the partial file, path = " << file.fileName()
+                                                          << ", error = " << systemErrorText(lastSystemError());
         // Whoever had it may have finished just now: then this is the finished file, and not ours to touch.
         const bool isTaken = takeForMyself(file);
         if (isTaken && isInPlace(file) && !takesLength(file.handle(), source.size)) {
@@ -181,11 +179,10 @@ bool DownloadInProgress::restoreSlices(const QVector<SliceDownloadInfo>& rows, S
 int DownloadInProgress::beginAnew(qint64 length) {
     isVouchedFor = true;
     const bool isCleared = file.size() == 0 || setSparseLength(file, 0);
-    if (!isCleared || (length > 0 && !setSparseLength(file, length))) {
-        CLOUD_LOG(level::critical) << " can't give the partial file its length, path = " << file.fileName()
-                                   << ", length = " << length << ", error = " << systemErrorText(lastSystemError());
-        return TransferResult::NoRoomForFile;
-    }
+    if (!isCleared || (length > 0 && !setSparseLength(file, length)))
+        return REFUSED(TransferResult::NoRoomForFile)
+               << " can't give the partial file its length, path = " << file.fileName() << ", length = " << length
+               << ", error = " << systemErrorText(lastSystemError());
     writeNote(file, sourceNote, note());
     return TransferResult::Success;
 }

@@ -5,17 +5,15 @@
 
 #include "answer.h"
 #include "base/files/disks.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "connection.h"
 #include "downloadreferences.h"
 #include "filewriterunnable.h"
 #include "transferrequest.h"
 
-namespace {
 constexpr qint64 mostAtOnce = 8 * 1024 * 1024;  // then others on this thread have their turn
 constexpr qint64 worthReserving = 1024 * 1024;
 constexpr qint64 worthWakingFor = 128 * 1024;
-}  // namespace
 
 const SocketExchange::FailureRules FileDownloader::rules{
     3,
@@ -85,11 +83,9 @@ int FileDownloader::openLocalFile() {
     int result = TransferResult::Failed;
     file = TargetFile::open(filePath, isNew ? TargetFile::Make : TargetFile::Refuse, result);
     if (!file) return result;
-    if ((received > 0 || !isRange) && file->size() < begin + received) {
-        CLOUD_LOG(level::critical) << describe()
-                                   << ", the file is shorter than what it is said to hold: " << file->size();
-        return TransferResult::Failed;
-    }
+    if ((received > 0 || !isRange) && file->size() < begin + received)
+        return REFUSED(TransferResult::Failed)
+               << describe() << ", the file is shorter than what it is said to hold: " << file->size();
     // What lies behind the offset of an unfinished file is nothing that can be relied on, and the file's
     // length is what tells a later attempt where to go on.
     if (!isRange && file->size() > begin && !file->cutTo(begin)) return TransferResult::DiskWriteFailed;

@@ -9,12 +9,10 @@
 #include "transfer/outcomeloop.h"
 #include "transfer/singlethreadfiletaskprocessor.h"
 
-namespace {
 constexpr qint64 slowWaitMs = 1000;
 
 // The exchange deletes itself through its thread's event loop, and a pool thread has none between its jobs.
-void deleteWhatIsDue() { QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete); }
-}  // namespace
+static void deleteWhatIsDue() { QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete); }
 
 FileDownloadTask::FileDownloadTask(const QString& filePath, SliceDownloadInfo& slice, QMutex* mutex,
                                    std::function<bool()> stopTest, std::function<void(int)> onTerminated)

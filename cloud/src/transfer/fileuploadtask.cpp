@@ -7,15 +7,13 @@
 #include "transfer/fileuploader.h"
 #include "transfer/outcomeloop.h"
 
-namespace {
-std::unique_ptr<FileUploader> makeUploader(const QString& filePath, const SliceUploadInfo& part,
-                                           const std::function<bool()>& stopTest) {
+static std::unique_ptr<FileUploader> makeUploader(const QString& filePath, const SliceUploadInfo& part,
+                                                  const std::function<bool()>& stopTest) {
     if (part.cdnUploadUrl.isEmpty())
         return std::make_unique<FileUploader>(part.uploadUrl, filePath, part.rangeBegin, part.rangeEnd, stopTest);
     return std::make_unique<FileUploader>(part.uploadUrl, part.cdnUploadUrl, filePath, part.rangeBegin, part.rangeEnd,
                                           stopTest);
 }
-}  // namespace
 
 FileUploadTask::FileUploadTask(const QString& filePath, SliceUploadInfo& part, QMutex* mutex, bool usePut,
                                std::function<bool()> stopTest, std::function<void(int, int)> onFinished)

@@ -6,11 +6,9 @@
 #include "filewriterunnable.h"
 #include "transfer/filedownloader.h"
 
-namespace {
 constexpr int processWriters = 5;
 constexpr int fewestWriters = 2, mostWriters = 10;
 constexpr int buffersInAll = 512;
-}  // namespace
 
 MultiThreadFileTaskProcessor::MultiThreadFileTaskProcessor(int writers) {
     const int count = qBound(fewestWriters, writers, mostWriters);
@@ -35,10 +33,6 @@ SingleThreadFileTaskProcessor& MultiThreadFileTaskProcessor::workerOf(const File
 
 void MultiThreadFileTaskProcessor::push(SingleThreadFileTaskProcessor::Write write, FileDownloader* downloader) {
     workerOf(*downloader).push(std::move(write));
-}
-
-void MultiThreadFileTaskProcessor::push(QRunnable* task, FileDownloader* downloader) {
-    workerOf(*downloader).push(task);
 }
 
 void MultiThreadFileTaskProcessor::stop() {

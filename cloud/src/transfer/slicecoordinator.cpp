@@ -8,9 +8,7 @@
 #include "slicethreads.h"
 #include "transfer/slicecheckpoints.h"
 
-namespace {
 constexpr int idleRenewalsAllowed = 3;
-}  // namespace
 
 template <class Slice>
 SliceCoordinator<Slice>::SliceCoordinator(const QString& filePath, Queue& queue, SliceScheduler& scheduler,

@@ -9,10 +9,9 @@
 #include "base/http/trust.h"
 #include "base/log.h"
 
-namespace {
 constexpr int readAheadSize = 64 * 1024;  // several records a call to the system
 
-SSL_CTX* newContext(const QString& extraCa) {
+static SSL_CTX* newContext(const QString& extraCa) {
     SSL_CTX* context = SSL_CTX_new(TLS_client_method());
     if (!context) return nullptr;
     SSL_CTX_set_min_proto_version(context, TLS1_2_VERSION);
@@ -24,7 +23,6 @@ SSL_CTX* newContext(const QString& extraCa) {
         CLOUD_LOG(level::critical) << " can't read the certificates in " << extraCa << ": " << tlsErrorText(nullptr);
     return context;
 }
-}  // namespace
 
 std::shared_ptr<SSL_CTX> tlsContext() {
     // Never destroyed: a transfer may still run when the statics go.

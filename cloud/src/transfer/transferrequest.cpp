@@ -40,13 +40,17 @@ QString requestHead(const char* method, const QUrl& target, const RequestFields&
     else if (target.hasFragment())
         path += '#' + target.fragment(QUrl::FullyEncoded);
 
-    QString text = method + (' ' + path) + " HTTP/1.1\r\n";
-    const auto add = [&text](const QString& name, const QString& value) { text += name + ": " + value + "\r\n"; };
+    constexpr int UsualFields = 512;
+    QString text;
+    text.reserve(path.size() + UsualFields);
+    const auto add = [&text](const auto&... parts) { ((text += parts), ...); };
+    const QLatin1String lineEnd("\r\n");
+    add(QLatin1String(method), ' ', path, QLatin1String(" HTTP/1.1"), lineEnd);
     for (const auto& [name, value] : defaults)
-        if (!headers.contains(name)) add(name, value);
+        if (headers.isEmpty() || !headers.contains(name)) add(QLatin1String(name), QLatin1String(": "), value, lineEnd);
     for (auto it = headers.begin(); it != headers.end(); ++it)
-        if (!it.value().isEmpty()) add(oneLine(it.key()), oneLine(it.value()));
-    return text + "\r\n";
+        if (!it.value().isEmpty()) add(oneLine(it.key()), QLatin1String(": "), oneLine(it.value()), lineEnd);
+    return text += lineEnd;
 }
 
 QString downloadHead(const QUrl& target, const QMap<QString, QString>& headers) {

@@ -4,16 +4,14 @@
 #include "requestcode.h"
 #include "transfer/fileuploadtask.h"
 
-namespace {
 constexpr int failuresInARowAllowed = 3;
 constexpr int readyPartsWanted = 20;  // more addresses are fetched when no more parts than these have one
 
-bool isRecoverable(int code) {
+static bool isRecoverable(int code) {
     constexpr int socketResource = 4, socketTimeout = 5;  // of QAbstractSocket
     return code == socketResource || code == socketTimeout || code == TransferResult::NetworkFailure ||
            code == TransferResult::ProxyFailure || code == TransferResult::TimedOut;
 }
-}  // namespace
 
 UploaderManager::UploaderManager(const QString& filePath, SliceUploadQueue& queue,
                                  std::function<bool()> isStopRequested, bool usePut, QObject* parent,

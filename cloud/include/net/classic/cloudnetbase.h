@@ -36,7 +36,7 @@ public:
     static QString getUUID();  // 32 upper-case hexadecimal digits, new each time
     static qint64 changeErrorCode(const qint64& code);
     static void translateErrCode(const QString& text, qint64& code, bool flag);
-    void getFillHttpHead(Headers& headers) const;
+    void getFillHttpHead(Headers& headers) const { fillHttpHead(headers, true, NoUploadSource, PlainService); }
 
     // What a space may offer.
     virtual qint64 getUploadFileUrl(const CloudNetUploadRequestParam&, CloudNetUploadResponse&, const HashProgress&,

@@ -66,7 +66,7 @@ public:
     virtual qint64 batchGetDownloadUrl(const CloudContentReqBase&, FileList&, QString&) { return net::Failed; }
     virtual qint64 uploadComplete(int, const Params&, CloudNetUploadPDSResponse&) { return net::Failed; }
     virtual qint64 uploadComplete(CloudNetUploadPDSResponse&, int) { return net::Failed; }
-    virtual qint64 getUploadedParts(const CloudNetUploadPDSResponse&, QVector<SliceUploadInfo>& parts);
+    virtual qint64 getUploadedParts(const CloudNetUploadPDSResponse&, QVector<SliceUploadInfo>&) { return net::Failed; }
     virtual qint64 batchTrash(const batchTrashData&, QString&) { return net::Failed; }
     virtual qint64 mountBatchTrash(const batchTrashData&, QString&) { return net::Failed; }
     virtual qint64 batchRestore(const batchTrashData&, QString&) { return net::Failed; }

@@ -28,7 +28,7 @@ public:
                       QString* fileId);
 
     // A token for one other service, named by its source id.
-    qint64 queryTempTicket(const QString& sourceId, QString& token);
+    qint64 queryTempTicket(const QString& sourceId, QString& token) { return queryTempTicketV2(sourceId, token); }
     qint64 queryTempTicketV2(const QString& sourceId, QString& token);
 
 protected:

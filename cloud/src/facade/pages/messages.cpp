@@ -5,7 +5,7 @@
 #include "account/mailaccount.h"
 #include "base/host/hooks.h"
 #include "base/http/transportresult.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "base/results.h"
 
 namespace pages {
@@ -46,10 +46,7 @@ void send(HostEvent event, QString text) { ExecNotify(NotifyGeneral, event, &tex
 void sendText(HostEvent event, const QJsonObject& json) { send(event, textOf(json)); }
 
 int sendMessage(int pageUser, int message) {
-    if (pageUser == -1) {
-        CLOUD_LOG(level::critical) << " m_h5currentUserId is invalid. m_h5currentUserId = -1, msg = " << message;
-        return 1;
-    }
+    if (pageUser == -1) return REFUSED(1) << " m_h5currentUserId is invalid. m_h5currentUserId = -1, msg = " << message;
     sendText(EventPageMessage, {{"userId", pageUser}, {"messageType", message}});
     return 0;
 }
@@ -63,10 +60,7 @@ void sendListingsChanged(int pageUser, int userId, int type, const QStringList& 
 int sendTransferListError(Dialect dialect, int err, int uploadIngCnt, int newAddCnt) {
     const bool isClassic = dialect == Dialect::Classic;
     const char* const name = isClassic ? classicErrorName(err) : errorName(err);
-    if (!name) {
-        CLOUD_LOG(level::critical) << " unknow error , err = " << err;
-        return 1;
-    }
+    if (!name) return REFUSED(1) << " unknow error , err = " << err;
     QJsonObject json{{"errorCode", name}};
     if ((err == result::TooManyTasks || err == result::TooManyFiles) && newAddCnt > 0) {
         json["uploadIngCnt"] = uploadIngCnt;

@@ -6,19 +6,15 @@
 #include "base/async/asynop.h"
 #include "base/host/events.h"
 #include "base/host/hooks.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "base/text/redact.h"
 #include "disk/classicmanager.h"
 
 namespace pages {
 
-namespace {
-
-void openPage(const QString& address) {
+static void openPage(const QString& address) {
     if (!OpenUrlByDeskEnv(address)) ExecNotify(NotifyGeneral, EventPageNotOpened, nullptr);
 }
-
-}  // namespace
 
 void jumpTo(const Jump& jump) {
     AsynOp::run([jump, account = AccountWatch()] {
@@ -37,27 +33,20 @@ void jumpTo(const Jump& jump) {
 }
 
 int openBehindLogin(ClassicManager& manager, const QString& url, int userId) {
-    if (url.isEmpty() || userId == -1) {
-        CLOUD_LOG(level::critical) << " parameter is error, url = " << urlForLog(url) << ", userId = " << userId;
-        return 1;
-    }
+    if (url.isEmpty() || userId == -1)
+        return REFUSED(1) << " parameter is error, url = " << urlForLog(url) << ", userId = " << userId;
     QString login;
     const AccountWatch account;
     const int code = manager.getWebLoginUrl(userId, login);
-    if (code != 0 || login.isEmpty() || account.hasLeft()) {
-        CLOUD_LOG(level::critical) << " CloudNet.getRecycleUrl return failure, err = " << code
-                                   << ", userId = " << userId << ", url = " << urlForLog(url);
-        return 1;
-    }
+    if (code != 0 || login.isEmpty() || account.hasLeft())
+        return REFUSED(1) << " CloudNet.getRecycleUrl return failure, err = " << code << ", userId = " << userId
+                          << ", url = " << urlForLog(url);
     AsynOp::run([address = login + url] { openPage(address); });
     return 0;
 }
 
 int openWebSite(const QString& url) {
-    if (!isWebAddress(url)) {
-        CLOUD_LOG(level::critical) << " parameter is error, url = " << urlForLog(url);
-        return 1;
-    }
+    if (!isWebAddress(url)) return REFUSED(1) << " parameter is error, url = " << urlForLog(url);
     AsynOp::run([url] { openPage(url); });
     return 0;
 }

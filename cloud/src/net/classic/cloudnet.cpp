@@ -2,7 +2,7 @@
 
 #include <QObject>
 
-#include "base/log.h"
+#include "base/refused.h"
 #include "net/classic/answers.h"
 #include "net/classic/xmlbody.h"
 #include "platform/filetruth.h"
@@ -92,10 +92,7 @@ bool CloudNet::isServiceOpen(qint64& userState) {
 // ---- listing ----
 
 qint64 CloudNet::getDisk(const CloudContentReqBase& request, FileList& nodes, int* total) {
-    if (request.catalogID.isEmpty()) {
-        CLOUD_LOG(level::critical) << " catalogID of inputted parameter is empty.";
-        return net::Failed;
-    }
+    if (request.catalogID.isEmpty()) return REFUSED(net::Failed) << " catalogID of inputted parameter is empty.";
     XmlBody body("getDisk");
     body.text("MSISDN", ownerName()).text("catalogID", request.catalogID).text("entryShareCatalogID");
     describeListing(body, request);
@@ -108,10 +105,8 @@ qint64 CloudNet::getDisk(const CloudContentReqBase& request, FileList& nodes, in
 }
 
 qint64 CloudNet::getContentInfo(const QString& contentId, QSharedPointer<CloudFile>& file) {
-    if (contentId.size() != ContentIdLength || !file) {
-        CLOUD_LOG(level::critical) << " parameter is error,  sid = " << contentId << ", outFile = " << bool(file);
-        return net::Failed;
-    }
+    if (contentId.size() != ContentIdLength || !file)
+        return REFUSED(net::Failed) << " parameter is error,  sid = " << contentId << ", outFile = " << bool(file);
     XmlBody body("getContentInfo", XmlBody::WithoutDeclaration);
     body.text("contentID", contentId).text("entryShareCatalogID").text("ownerMSISDN", ownerName()).text("path");
     return send(ContentInfo, Call(body.bytes()).reading([&](const Reply& reply) {
@@ -168,8 +163,7 @@ qint64 CloudNet::renameContent(const QString& contentId, const QString& newName)
 }
 
 qint64 CloudNet::move(const QStringList& catalogIds, const QStringList& contentIds, const QString& targetCatalogId) {
-    const qint64 refused = checkLogin(Move);
-    if (refused != net::Success) return refused;
+    if (const qint64 refused = checkLogin(Move)) return refused;
     if (catalogIds.isEmpty() && contentIds.isEmpty()) return net::Failed;
     XmlBody body("moveContentCatalog");
     body.text("MSISDN", ownerName())
@@ -283,8 +277,7 @@ qint64 CloudNet::qryUploadTaskInfo(QVector<CloudNetUploadInfo>& tasks) {
 }
 
 qint64 CloudNet::delUploadtask(const QString& taskId) {
-    const qint64 refused = checkLogin(DeleteUploadTask);
-    if (refused != net::Success) return refused;
+    if (const qint64 refused = checkLogin(DeleteUploadTask)) return refused;
     if (taskId.isEmpty()) {
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Delete") << " inputted parameter is empty.";
         return net::Failed;

@@ -103,8 +103,7 @@ qint64 CloudNet::getFileVerInfo(const QString& contentId, const QString& path, Q
 }
 
 qint64 CloudNetBase::mgtFileVer(const QString& contentId, const QString& path, const QString& version) {
-    const qint64 refused = checkLogin(RestoreVersion);
-    if (refused != net::Success) return refused;
+    if (const qint64 refused = checkLogin(RestoreVersion)) return refused;
     XmlBody body("mgtFileVer", XmlBody::WithoutDeclaration);
     body.open("mgtFileVerReq")
         .open("liteFileVerInfoList", R"(length = "1")")
@@ -122,8 +121,7 @@ qint64 CloudNetBase::mgtFileVer(const QString& contentId, const QString& path, c
 // ---- the family album's account ----
 
 qint64 CloudNetBase::cloudFamilyRegister(int& isExist) {
-    const qint64 refused = checkLogin(RegisterFamily);
-    if (refused != net::Success) return refused;
+    if (const qint64 refused = checkLogin(RegisterFamily)) return refused;
     const auto body = [&] {
         const QJsonObject account{{"account", m_accountData.userName},
                                   {"accountType", m_accountData.getCloudAccountType()}};

@@ -94,10 +94,6 @@ void CloudNetBase::fillSearchByESHttpHeadEx(Headers& headers) const {
     headers["x-yun-uni"] = m_accountData.userDomainId;
 }
 
-void CloudNetBase::getFillHttpHead(Headers& headers) const {
-    fillHttpHead(headers, true, NoUploadSource, PlainService);
-}
-
 NetClient::Headers CloudNetBase::standardHeaders(const Request& type) {
     Headers headers;
     fillHttpHead(headers, type.bodyKind == Request::Body::Json, NoUploadSource, PlainService);

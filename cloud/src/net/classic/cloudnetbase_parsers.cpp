@@ -1,5 +1,5 @@
 // Whole answers read by themselves, and the elements that they are made of.
-#include "base/log.h"
+#include "base/refused.h"
 #include "elements.h"
 #include "net/classic/answers.h"
 #include "net/classic/cloudnetbase.h"
@@ -173,10 +173,8 @@ qint64 CloudNetBase::parserUploadResult(const QDomElement& root, CloudNetUploadR
     }
     // Bytes need an address; a file that the service has already must be named.
     const QString& needed = response.isNeedUpload ? response.redirectionUrl : response.contentID;
-    if (response.uploadTaskID.isEmpty() || needed.isEmpty()) {
-        CLOUD_LOG(level::critical) << "It is empty that taskId or address return from http response";
-        return net::Failed;
-    }
+    if (response.uploadTaskID.isEmpty() || needed.isEmpty())
+        return REFUSED(net::Failed) << "It is empty that taskId or address return from http response";
     return net::Success;
 }
 

@@ -3,8 +3,8 @@
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/http/chttpbase2.h"
-#include "base/log.h"
 #include "base/records/notify.h"
+#include "base/refused.h"
 #include "net/classic/cloudnetbase.h"
 
 static constexpr int ProbeTimeoutMs = 30000;
@@ -82,10 +82,7 @@ qint64 CloudNetBase::uploadEx(const QString& localPath, CloudNetUploadFileReques
     const qint64 code = parserUploadFile(answer.responseBody);
     // A refusal by its HTTP status may still say why.
     if (sent != net::Success) return sent == net::Failed && code != net::Success ? code : sent;
-    if (code != net::Success) {
-        CLOUD_LOG(level::critical) << " parserUploadFile return failure, result err = " << code;
-        return code;
-    }
+    if (code != net::Success) return REFUSED(code) << " parserUploadFile return failure, result err = " << code;
     net::tellOfLargeUpload(localPath);
     return code;
 }

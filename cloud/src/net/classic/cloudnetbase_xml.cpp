@@ -39,15 +39,13 @@ void CloudNetBase::describeFile(XmlBody& body, NameWriter writeName, const QStri
 qint64 CloudNetBase::askXmlUploadUrl(const Request& type, const CloudNetUploadRequestParam& param,
                                      const HashProgress& progress, CloudNetUploadResponse& response,
                                      const std::function<QByteArray(qint64 size)>& write) {
-    const qint64 refused = checkLogin(type);
-    if (refused != net::Success) return refused;
+    if (const qint64 refused = checkLogin(type)) return refused;
     if (param.folderID.isEmpty()) {
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload") << " folderID of inputted parameter is empty.";
         return net::Failed;
     }
     qint64 size = 0;
-    const qint64 unreadable = readFileFacts(param, progress, response, size);
-    if (unreadable != net::Success) return unreadable;
+    if (const qint64 unreadable = readFileFacts(param, progress, response, size)) return unreadable;
     Reply reply;
     return send(type, Call(write(size)).unless(stopOf(param, response, reply)).reading([&](const Reply& answer) {
         return parserUploadResult(answer.xml.documentElement(), response);

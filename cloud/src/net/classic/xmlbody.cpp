@@ -2,11 +2,9 @@
 
 QString XmlBody::escaped(QString text) { return text.replace('&', "&amp;").replace('<', "&lt;").replace('>', "&gt;"); }
 
-namespace {
-QString tagWith(const char* tag, const char* attributes) {
+static QString tagWith(const char* tag, const char* attributes) {
     return *attributes ? QStringLiteral("%1 %2").arg(tag, attributes) : QString(tag);
 }
-}  // namespace
 
 XmlBody::XmlBody(const char* root, Declaration declaration) {
     if (declaration == WithDeclaration) xml = R"(<?xml version="1.0" encoding="utf-8"?>)";

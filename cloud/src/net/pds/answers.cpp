@@ -177,8 +177,7 @@ qint64 readUploadedParts(const QJsonObject& data, QVector<SliceUploadInfo>& part
 }
 
 qint64 readDownload(const QJsonObject& data, bool ofRevision, CloudNetDownloadPDSResponse& response) {
-    const qint64 audit = readAudit(data);
-    if (audit != net::Success) return audit;
+    if (const qint64 audit = readAudit(data)) return audit;
     const QString url = data[ofRevision ? QLatin1String("downloadUrl") : QLatin1String("url")].toString();
     if (url.isEmpty()) return net::Unusable;
     response.m_strDownloadUrl = url;

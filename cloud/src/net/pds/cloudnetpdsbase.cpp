@@ -6,7 +6,7 @@
 #include <QUuid>
 
 #include "account/accountnetconfig.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "base/text/convert.h"
 #include "net/pds/answers.h"
 #include "net/pds/pdsrequests.h"
@@ -131,7 +131,7 @@ QString CloudNetPDSBase::makeCGUID128() {
 
 // ---- times of local files ----
 
-static QDateTime timeOf(qint64 ns) { return QDateTime::fromMSecsSinceEpoch(ns / 1000000); }
+static QDateTime timeOf(qint64 ns) { return localTime(ns / 1000000); }
 
 void CloudNetPDSBase::getFileModifyTime(QString path, QDateTime& time) {
     const FileStamp file = fileStamp(path);
@@ -156,10 +156,7 @@ CloudNetPDSBase::FilePtr CloudNetPDSBase::parserGetDiskFileInfo(const QJsonObjec
 
 qint64 CloudNetPDSBase::getDownloadUrl(const CloudH5DownloadRequest& request, QString& url) {
     QJsonObject body = pageRequest(request.requestText);
-    if (body.isEmpty()) {
-        CLOUD_LOG(level::critical) << ", source data, abnormal";
-        return net::Failed;
-    }
+    if (body.isEmpty()) return REFUSED(net::Failed) << ", source data, abnormal";
     body["fileId"] = body.value("id").toString();  // [] would add an absent one
     CloudNetDownloadPDSResponse found;
     const qint64 code = send(DownloadUrl, inSafeBox(Call(body)).reading([&](const Reply& reply) {
@@ -206,10 +203,7 @@ qint64 CloudNetPDSBase::getStatsDirTotalSize(const QString& fileId, qint64& tota
     totalSize = 0;
     if (fileCount) *fileCount = 0;
     if (dirCount) *dirCount = 0;
-    if (fileId.isEmpty()) {
-        CLOUD_LOG(level::critical) << " fileId is empty.";
-        return net::Failed;
-    }
+    if (fileId.isEmpty()) return REFUSED(net::Failed) << " fileId is empty.";
     if (m_accountData.userDomainId.isEmpty()) refreshAccount();  // it may have become known since
     QJsonObject body{{"fileId", fileId}};
     if (!m_accountData.userDomainId.isEmpty()) body["userId"] = m_accountData.userDomainId;
@@ -255,9 +249,6 @@ qint64 CloudNetPDSBase::getUploadUrl(CloudNetUploadPDSResponse&, QString&, QStri
     return net::Failed;
 }
 qint64 CloudNetPDSBase::getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&, CloudNetDownloadPDSResponse&) {
-    return net::Failed;
-}
-qint64 CloudNetPDSBase::getUploadedParts(const CloudNetUploadPDSResponse&, QVector<SliceUploadInfo>&) {
     return net::Failed;
 }
 qint64 CloudNetPDSBase::createCatalog(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&, bool) {

@@ -3,7 +3,7 @@
 
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "net/classic/xmlbody.h"
 #include "net/envelope.h"
 #include "net/pds/answers.h"
@@ -131,10 +131,7 @@ qint64 CloudNetPDSBase::getPersonalDisk(const QString& account, const QString& u
 int CloudNetPDSBase::getGetAImouseStatus(const QString&, const QString& userDomainId, int& status) {
     const qint64 refused = checkLogin(SmartMouse);
     if (refused != net::Success) return static_cast<int>(refused);
-    if (userDomainId.isEmpty()) {
-        CLOUD_LOG(level::critical) << " userDomainId of inputted parameter is empty.";
-        return net::Failed;
-    }
+    if (userDomainId.isEmpty()) return REFUSED(net::Failed) << " userDomainId of inputted parameter is empty.";
     status = 0;
     const QString service = pds::signedServiceAt(AccountNetConfig::instance()->values().configCentreUrl);
     Call call(QJsonObject{{"userId", userDomainId}, {"businessType", "smartMouse"}});
@@ -149,10 +146,8 @@ int CloudNetPDSBase::getGetAImouseStatus(const QString&, const QString& userDoma
 qint64 syncCheckExits(const QString& account, const QString& token, QString parentFileId, QString fileName,
                       const QString& baseUrl, bool& exists, QString* fileType, QString* fileId) {
     exists = false;
-    if (baseUrl.isEmpty() || parentFileId.isEmpty() || fileName.isEmpty()) {
-        CLOUD_LOG(level::critical) << " parentFileld or fileName is empty.";
-        return net::Failed;
-    }
+    if (baseUrl.isEmpty() || parentFileId.isEmpty() || fileName.isEmpty())
+        return REFUSED(net::Failed) << " parentFileld or fileName is empty.";
     Call call(QJsonObject{{"parentFileId", parentFileId}, {"fileName", fileName}});
     call.headers = pds::baseHeaders(AccountManager::instance()->getCurrentUserBelongsPlatform());
     call.to(baseUrl)

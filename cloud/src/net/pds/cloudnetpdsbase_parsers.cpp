@@ -20,8 +20,7 @@ qint64 CloudNetPDSBase::parserData(QString answer, QString& code) {
 }
 
 qint64 CloudNetPDSBase::parserSubResponseList(QString answer, QJsonArray& responses, QString& code) {
-    const qint64 result = parserData(answer, code);
-    if (result != net::Success) return result;
+    if (const qint64 result = parserData(answer, code)) return result;
     const QJsonObject data = readAnswer(answer).data;
     responses = data["subResponseList"].toArray();
     return data.isEmpty() ? net::Failed : net::Success;

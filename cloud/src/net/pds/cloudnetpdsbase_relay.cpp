@@ -5,12 +5,8 @@
 #include "net/pds/cloudnetpdsbase.h"
 #include "net/pds/pdsrequests.h"
 
-namespace {
-
 const Request Passthrough = net::pageRequest("CloudNetPDSBase::passthrough");
 const Request AlbumPassthrough = net::pageRequest("CloudNetPDSBase::albumpassthrough");
-
-}  // namespace
 
 GuardedText CloudNetPDSBase::m_strAppSessionId;
 

@@ -5,17 +5,13 @@
 #include "base/log.h"
 #include "net/pds/cloudnetpdsbase.h"
 
-namespace {
-
 // An id that the delivery network wants with each upload.
-QString genCDNUploadYunSid(const QString& userDomainId) {
+static QString genCDNUploadYunSid(const QString& userDomainId) {
     return QStringLiteral("%1-%2-%3")
         .arg(userDomainId)
         .arg(QDateTime::currentMSecsSinceEpoch())
         .arg(QRandomGenerator::global()->bounded(1000));
 }
-
-}  // namespace
 
 void CloudNetPDSBase::HeadStrToMap(const QString& headText, std::map<QString, QString>& out) {
     for (const QString& line : headText.split("\r\n")) {

@@ -43,9 +43,6 @@ Call CloudPDSNet::inBatch(Call call) const {
         .with("x-yun-sub-op-type", "300");
 }
 
-qint64 CloudPDSNet::queryTempTicket(const QString& sourceId, QString& token) {
-    return queryTempTicketV2(sourceId, token);
-}
 qint64 CloudPDSNet::queryTempTicketV2(const QString& sourceId, QString& token) {
     return send(SpecialToken, inSafeBox(signin::askForSpecialToken(sourceId, token)));
 }

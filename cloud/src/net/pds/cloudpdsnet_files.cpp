@@ -3,7 +3,7 @@
 #include <QHash>
 #include <QJsonDocument>
 
-#include "base/log.h"
+#include "base/refused.h"
 #include "base/text/errorcodemanagement.h"
 #include "net/pds/answers.h"
 #include "net/pds/cloudpdsnet.h"
@@ -138,10 +138,8 @@ qint64 CloudPDSNet::batchMove(const H5MoveContentsParam& request, QString& taskI
 
 qint64 CloudPDSNet::checkExits(QString parentFileId, QString fileName, const QString& host, bool& exist,
                                QString* fileType, QString* fileId) {
-    if (parentFileId.isEmpty() || fileName.isEmpty()) {
-        CLOUD_LOG(level::critical) << (parentFileId.isEmpty() ? " parentFileld is empty." : " fileName is empty.");
-        return net::Failed;
-    }
+    if (parentFileId.isEmpty() || fileName.isEmpty())
+        return REFUSED(net::Failed) << (parentFileId.isEmpty() ? " parentFileld is empty." : " fileName is empty.");
     Call call = inSafeBox(Call(QJsonObject{{"parentFileId", parentFileId}, {"fileName", fileName}}));
     if (!host.isEmpty()) call.to(host);
     return send(CheckExists, call.reading([&](const Reply& reply) {

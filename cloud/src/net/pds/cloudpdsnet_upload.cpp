@@ -13,8 +13,6 @@
 #include "platform/filetruth.h"
 #include "uploadrequests.h"
 
-namespace {
-
 constexpr int GroupExpireSeconds = 86400;
 constexpr qint64 NothingToCreate = 1000;  // of a batch; also a number that services use for an invalid login
 constexpr qint64 BatchNotAnswered = 4;
@@ -39,7 +37,7 @@ const Request CompleteShared =
 const Request BatchComplete = Request("CloudPDSNet::batchUploadComplete", "/file/batchComplete").needsData();
 
 // What the service said of one file of a batch.
-qint64 readBatchItem(const QJsonObject& item, CreatedUpload& upload) {
+static qint64 readBatchItem(const QJsonObject& item, CreatedUpload& upload) {
     const qint64 result = net::resultOf(net::codeText(item["code"]));
     if (result != net::Success) {
         rememberServiceReason(result, item["message"].toString());
@@ -54,8 +52,6 @@ qint64 readBatchItem(const QJsonObject& item, CreatedUpload& upload) {
     const bool canGoOn = upload.complete || !upload.uploadId.isEmpty();
     return canGoOn && !upload.fileId.isEmpty() ? net::Success : net::Failed;
 }
-
-}  // namespace
 
 CloudPDSNet::HashKind CloudPDSNet::sharedHash(const QString& name) {
     const bool isSha1 = name.compare("sha1", Qt::CaseInsensitive) == 0;

@@ -2,7 +2,7 @@
 #include <QObject>
 
 #include "base/files/cxfileinfo.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "base/text/errorcodemanagement.h"
 #include "base/text/requestparam.h"
 #include "net/pds/answers.h"
@@ -77,10 +77,7 @@ qint64 PdsDriveNet::batchGetDownloadUrl(const CloudContentReqBase& request, File
 
 qint64 PdsDriveNet::batchGetDownloadUrl(const CloudContentReqBase& request, FileList& nodes, QString& nextCursor,
                                         bool& isLastPage) {
-    if (request.catalogID.isEmpty()) {
-        CLOUD_LOG(level::critical) << " catalogID of inputted parameter is empty.";
-        return net::Failed;
-    }
+    if (request.catalogID.isEmpty()) return REFUSED(net::Failed) << " catalogID of inputted parameter is empty.";
     QJsonObject body{{"parentFileId", pds::parentId(request.catalogID)},
                      {"orderBy", "updated_at"},
                      {"orderDirection", "DESC"},
@@ -129,12 +126,8 @@ qint64 PdsDriveNet::EnterRecycleBin(QString&) {
 
 qint64 PdsDriveNet::createCatalog(const CloudNetUploadRequestPDSParam& request, CloudNetUploadPDSResponse& response,
                                   bool refuseRename) {
-    const qint64 refused = checkLogin(CreateFolder);
-    if (refused != net::Success) return refused;
-    if (request.folderID.isEmpty()) {
-        CLOUD_LOG(level::critical) << " folderID of inputted parameter is empty.";
-        return net::Failed;
-    }
+    if (const qint64 refused = checkLogin(CreateFolder)) return refused;
+    if (request.folderID.isEmpty()) return REFUSED(net::Failed) << " folderID of inputted parameter is empty.";
     QJsonObject body{{"parentFileId", pds::parentId(request.folderID)},
                      {"name", CXFileInfo(request.localPath).fileName()},
                      {"type", request.type},

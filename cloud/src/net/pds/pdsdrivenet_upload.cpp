@@ -1,7 +1,7 @@
 // Creating uploads, their part addresses, completing them.
 #include "base/files/cxfileinfo.h"
 #include "base/files/filehash.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "base/text/errorcodemanagement.h"
 #include "net/pds/answers.h"
 #include "net/pds/pdsdrivenet.h"
@@ -11,16 +11,12 @@
 #include "platform/filetruth.h"
 #include "uploadrequests.h"
 
-namespace {
-
 const Request CreateFile = pds::creationRequest("CloudPDSNet::getUploadFilePDSUrl", "/file/create");
 const Request PartUrls = pds::partUrlsRequest("CloudPDSNet::getUploadUrl", "/file/getUploadUrl");
 // However often it is sent, the service knows which upload is meant.
 const Request Complete = Request("CloudPDSNet::uploadComplete", "/file/complete").repeatable().heardOut();
 const Request UploadedParts =
     Request("CloudPDSNet::getUploadedParts", "/file/listUploadedParts").needsData().refusedAs(net::Failed);
-
-}  // namespace
 
 const Request& PdsDriveNet::creation(int) const { return CreateFile; }
 const Request& PdsDriveNet::partUrls(int) const { return PartUrls; }
@@ -83,12 +79,8 @@ QJsonObject PdsDriveNet::fileBody(const CloudNetUploadRequestPDSParam& request, 
 
 qint64 PdsDriveNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& request,
                                         CloudNetUploadPDSResponse& response) {
-    const qint64 refused = checkLogin(CreateFile);
-    if (refused != net::Success) return refused;
-    if (request.folderID.isEmpty()) {
-        CLOUD_LOG(level::critical) << " folderID of inputted parameter is empty.";
-        return net::Failed;
-    }
+    if (const qint64 refused = checkLogin(CreateFile)) return refused;
+    if (request.folderID.isEmpty()) return REFUSED(net::Failed) << " folderID of inputted parameter is empty.";
     if (!maySend(request)) return net::Failed;
     const HashKind hash = hashFor(request);
     QString md5;
@@ -137,12 +129,9 @@ qint64 PdsDriveNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& req
 qint64 PdsDriveNet::askForPartUrls(CloudNetUploadPDSResponse& response, QString& uploadUrl, const QString& localPath,
                                    qint64 size, const QVector<int>* parts, int businessType, const Params& params) {
     const Request& type = partUrls(businessType);
-    const qint64 refused = checkLogin(type);
-    if (refused != net::Success) return refused;
-    if (response.m_strFileId.isEmpty() || response.m_strUploadId.isEmpty()) {
-        CLOUD_LOG(level::critical) << " fileId or uploadId of inputted parameter is empty.";
-        return net::Failed;
-    }
+    if (const qint64 refused = checkLogin(type)) return refused;
+    if (response.m_strFileId.isEmpty() || response.m_strUploadId.isEmpty())
+        return REFUSED(net::Failed) << " fileId or uploadId of inputted parameter is empty.";
     const HashKind hash = hashForParts(businessType, params);
     if (response.m_strContentHash.isEmpty()) response.m_strContentHash = FileHash(localPath, hash.algorithm, size);
 
@@ -194,8 +183,7 @@ qint64 PdsDriveNet::uploadComplete(CloudNetUploadPDSResponse& response, int busi
 }
 
 qint64 PdsDriveNet::getUploadedParts(const CloudNetUploadPDSResponse& response, QVector<SliceUploadInfo>& parts) {
-    const qint64 refused = checkLogin(UploadedParts);
-    if (refused != net::Success) return refused;
+    if (const qint64 refused = checkLogin(UploadedParts)) return refused;
     if (!response.sliceQueue) return net::Success;
     if (response.sliceQueue->isEmpty()) return net::Failed;
     for (int first = 0; first < response.sliceQueue->size(); first += pds::PartsPerRequest) {

@@ -5,7 +5,7 @@
 
 #include "base/files/filedigest.h"
 #include "base/files/readahead.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "base/settings.h"
 #include "net/pds/cloudnetpdsbase.h"
 #include "net/resultcodes.h"
@@ -101,10 +101,7 @@ qint64 CloudNetPDSBase::makeUploadSlice(const QString& filePath, qint64 fileSize
                digest.times, timer.nsecsElapsed(), processed, processed / sliceSize + (processed % sliceSize != 0),
                fileSize, filePath);
     if (isStopped) return net::StopRequested;
-    if (!isMade) {
-        CLOUD_LOG(level::critical) << " async sequential read failed ,filePath = " << filePath;
-        return net::Failed;
-    }
+    if (!isMade) return REFUSED(net::Failed) << " async sequential read failed ,filePath = " << filePath;
     *response.sliceQueue = slicesOf(digest, fileSize, sliceSize);
     response.m_strContentHash = digest.text;
     if (md5) *md5 = digest.md5;

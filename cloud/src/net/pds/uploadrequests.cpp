@@ -6,15 +6,11 @@
 #include "net/pds/pdsrequests.h"
 
 namespace pds {
-namespace {
-
-QString utcText(const QDateTime& time) {
+static QString utcText(const QDateTime& time) {
     QString text;
     CloudNetPDSBase::DateTimeConvertsToUTC(time, text);
     return text;
 }
-
-}  // namespace
 
 Request creationRequest(const char* name, const char* path) {
     return Request(name, path)

@@ -283,8 +283,7 @@ qint64 CloudFamilyNet::deleteAlbum(const opCloudContentReq& request, opCloudCont
 
 qint64 CloudFamilyNet::copy(const Request& type, const QJsonObject& body, opCloudContentRes& result) {
     Reply reply;
-    const qint64 code = send(type, Call(body), reply);
-    if (code != net::Success) return code;
+    if (const qint64 code = send(type, Call(body), reply)) return code;
     const qint64 folders =
         readCopies(reply.json["catalogList"], result.doneCatalogList, result.newCatalogList, result.failedCatalogList);
     if (folders != net::Success) return folders;

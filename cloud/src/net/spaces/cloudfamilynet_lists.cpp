@@ -48,16 +48,13 @@ void addContentType(QJsonObject& body, int type) {
 
 QSharedPointer<CloudFolder> readFolder(const QJsonObject& entry) {
     const auto folder = QSharedPointer<CloudFolder>::create();
-    takeTexts<CloudFolder>(entry, *folder,
-                           {{"catalogID", &CloudFolder::setsid},
-                            {"catalogName", &CloudFolder::setname},
-                            {"creatorNickname", &CloudFolder::setuploader}});
+    take(entry, *folder, at("catalogID", &CloudFolder::setsid), at("catalogName", &CloudFolder::setname),
+         at("creatorNickname", &CloudFolder::setuploader), at("createTime", &CloudFolder::setcreateTime),
+         at("lastUpdateTime", &CloudFolder::setupdateTime));
     if (folder->getsid().isEmpty()) {
         CLOUD_LOG(level::critical) << " value of catalogID is empty";
         return {};
     }
-    folder->setcreateTime(spaces::time(entry["createTime"]));
-    folder->setupdateTime(spaces::time(entry["lastUpdateTime"]));
     return folder;
 }
 
@@ -68,18 +65,12 @@ struct FileKeys {
 
 QSharedPointer<CloudFile> readFile(const QJsonObject& entry, const FileKeys& keys) {
     const auto file = QSharedPointer<CloudFile>::create();
-    takeTexts<CloudFile>(entry, *file,
-                         {{"contentID", &CloudFile::setsid},
-                          {keys.parent, &CloudFile::setpsid},
-                          {keys.modifier, &CloudFile::setmodifier},
-                          {"contentName", &CloudFile::setname},
-                          {"digest", &CloudFile::setMD5},
-                          {"bigthumbnailURL", &CloudFile::setbigThumbnailUrl},
-                          {"thumbnailURL", &CloudFile::setthumbnailUrl},
-                          {"presentURL", &CloudFile::setpresentUrl},
-                          {"presentLURL", &CloudFile::setpresentLUrl},
-                          {"presentHURL", &CloudFile::setpresentHUrl},
-                          {"uploaderNickName", &CloudFile::setuploader}});
+    take(entry, *file, at("contentID", &CloudFile::setsid), at(keys.parent, &CloudFile::setpsid),
+         at(keys.modifier, &CloudFile::setmodifier), at("contentName", &CloudFile::setname),
+         at("digest", &CloudFile::setMD5), at("bigthumbnailURL", &CloudFile::setbigThumbnailUrl),
+         at("thumbnailURL", &CloudFile::setthumbnailUrl), at("presentURL", &CloudFile::setpresentUrl),
+         at("presentLURL", &CloudFile::setpresentLUrl), at("presentHURL", &CloudFile::setpresentHUrl),
+         at("uploaderNickName", &CloudFile::setuploader), at("createTime", &CloudFile::setuploadTime));
     const qint64 size = spaces::number(entry["contentSize"]);
     if (file->getsid().isEmpty() || size < 0 || file->getpsid().isEmpty()) {
         CLOUD_LOG(level::critical) << " value of contentID is empty or size of file is less than zero.";
@@ -88,7 +79,6 @@ QSharedPointer<CloudFile> readFile(const QJsonObject& entry, const FileKeys& key
     file->size = size;
     file->currentSize = size;
     file->setupdateTime(spaces::time(entry[QLatin1String(keys.updated)]));
-    file->setuploadTime(spaces::time(entry["createTime"]));
     const QJsonObject camera = entry["exif"].toObject(), more = entry["extInfo"].toObject();
     if (!camera.isEmpty()) file->setcreateTime(spaces::time(camera["createTime"]));
     if (!more.isEmpty()) {
@@ -113,12 +103,9 @@ void readPlace(const QString& address, CloudFile& file) {
     if (place.isEmpty()) return;
     file.setlatitude(place["la"].toVariant().toDouble());  // a number, or one written as text
     file.setlongitude(place["lo"].toVariant().toDouble());
-    takeTexts<CloudFile>(place, file,
-                         {{"shotCountry", &CloudFile::setshotCountry},
-                          {"province", &CloudFile::setprovince},
-                          {"city", &CloudFile::setcity},
-                          {"district", &CloudFile::setdistrict},
-                          {"cityCode", &CloudFile::setcityCode}});
+    take(place, file, at("shotCountry", &CloudFile::setshotCountry), at("province", &CloudFile::setprovince),
+         at("city", &CloudFile::setcity), at("district", &CloudFile::setdistrict),
+         at("cityCode", &CloudFile::setcityCode));
     file.setshotArea(file.getshotCountry() + file.getprovince() + file.getcity() + file.getcityCode());
 }
 
@@ -137,39 +124,27 @@ QSharedPointer<CloudFile> readAlbumFile(const QJsonObject& entry) {
 
 QSharedPointer<CloudPhoto> readAlbum(const QJsonObject& entry) {
     const auto album = QSharedPointer<CloudPhoto>::create();
-    takeTexts<CloudPhoto>(entry, *album,
-                          {{"photoID", &CloudPhoto::setsid},
-                           {"photoName", &CloudPhoto::setname},
-                           {"photoCoverID", &CloudPhoto::setphotoCoverID},
-                           {"photoCoverURL", &CloudPhoto::setphotoCoverURL}});
-    takeTexts<CloudPhoto>(
-        entry["commonAccountInfo"].toObject(), *album,
-        {{"account", &CloudPhoto::setcommonAccount}, {"accountType", &CloudPhoto::setcommonAccountType}});
-    takeTexts<CloudPhoto>(
-        entry["accountInfo"].toObject(), *album,
-        {{"account", &CloudPhoto::setownerAccount}, {"accountType", &CloudPhoto::setownerAccountType}});
+    take(entry, *album, at("photoID", &CloudPhoto::setsid), at("photoName", &CloudPhoto::setname),
+         at("photoCoverID", &CloudPhoto::setphotoCoverID), at("photoCoverURL", &CloudPhoto::setphotoCoverURL),
+         at("createTime", &CloudPhoto::setcreateTime), at("lastUpdateTime", &CloudPhoto::setupdateTime),
+         at("uploadTime", &CloudPhoto::setuploadTime), at("themeDate", &CloudPhoto::setthemeDate));
+    take(entry["commonAccountInfo"].toObject(), *album, at("account", &CloudPhoto::setcommonAccount),
+         at("accountType", &CloudPhoto::setcommonAccountType));
+    take(entry["accountInfo"].toObject(), *album, at("account", &CloudPhoto::setownerAccount),
+         at("accountType", &CloudPhoto::setownerAccountType));
     album->type = family::Album;
-    album->setcreateTime(spaces::time(entry["createTime"]));
-    album->setupdateTime(spaces::time(entry["lastUpdateTime"]));
-    album->setuploadTime(spaces::time(entry["uploadTime"]));
-    album->setthemeDate(spaces::time(entry["themeDate"]));
     READ_MEMBERS(entry, *album, photoType, theme, contentNum);
     return album;
 }
 
 QSharedPointer<CloudFamily> readFamily(const QJsonObject& entry) {
     const auto family = QSharedPointer<CloudFamily>::create();
-    takeTexts<CloudFamily>(entry, *family,
-                           {{"cloudID", &CloudFamily::setsid},
-                            {"cloudID", &CloudFamily::setbusinessRootSid},
-                            {"cloudName", &CloudFamily::setname},
-                            {"nickname", &CloudFamily::setcreatorNickName},
-                            {"cloudNickName", &CloudFamily::setcloudNickName},
-                            {"cloudDesc", &CloudFamily::setcloudDesc}});
+    take(entry, *family, at("cloudID", &CloudFamily::setsid), at("cloudID", &CloudFamily::setbusinessRootSid),
+         at("cloudName", &CloudFamily::setname), at("nickname", &CloudFamily::setcreatorNickName),
+         at("cloudNickName", &CloudFamily::setcloudNickName), at("cloudDesc", &CloudFamily::setcloudDesc),
+         at("createTime", &CloudFamily::setcreateTime), at("lastUpdateTime", &CloudFamily::setupdateTime),
+         at("uploadTime", &CloudFamily::setuploadTime));
     READ_MEMBERS(entry, *family, cloudType, hiddenOnTv);
-    family->setcreateTime(spaces::time(entry["createTime"]));
-    family->setupdateTime(spaces::time(entry["lastUpdateTime"]));
-    family->setuploadTime(spaces::time(entry["uploadTime"]));
     const QJsonObject account = entry["commonAccountInfo"].toObject();
     family->setaccountInfo({account["account"].toString(), account["accountType"].toString()});
     family->upgradeResult = entry["extInfo"].toObject()["upgradeResult"].toInt();
@@ -178,18 +153,13 @@ QSharedPointer<CloudFamily> readFamily(const QJsonObject& entry) {
 
 QSharedPointer<FamilyMember> readMember(const QJsonObject& entry) {
     const auto member = QSharedPointer<FamilyMember>::create();
-    takeTexts<FamilyMember>(entry, *member,
-                            {{"nickname", &FamilyMember::setname},
-                             {"cloudNickName", &FamilyMember::setcloudNickName},
-                             {"userImageURL", &FamilyMember::setuserImageURL},
-                             {"userImageID", &FamilyMember::setuserImageID}});
-    takeTexts<FamilyMember>(entry["commonAccountInfo"].toObject(), *member,
-                            {{"account", &FamilyMember::setsid},
-                             {"account", &FamilyMember::setmemberAccount},
-                             {"accountType", &FamilyMember::setmemberAccountType}});
+    take(entry, *member, at("nickname", &FamilyMember::setname), at("cloudNickName", &FamilyMember::setcloudNickName),
+         at("userImageURL", &FamilyMember::setuserImageURL), at("userImageID", &FamilyMember::setuserImageID),
+         at("createTime", &FamilyMember::setcreateTime));
+    take(entry["commonAccountInfo"].toObject(), *member, at("account", &FamilyMember::setsid),
+         at("account", &FamilyMember::setmemberAccount), at("accountType", &FamilyMember::setmemberAccountType));
     member->isDefaultHeadPicture = entry["isDefaultHeadPicture"].toBool();
     READ_MEMBERS(entry, *member, relation, hiddenOnTv);
-    member->setcreateTime(spaces::time(entry["createTime"]));
     return member;
 }
 

@@ -3,8 +3,8 @@
 #include <QJsonDocument>
 #include <algorithm>
 
-#include "base/log.h"
 #include "base/records/namedmembers.h"
+#include "base/refused.h"
 #include "base/text/convert.h"
 #include "dynamicapi.h"
 #include "jsontexts.h"
@@ -57,18 +57,13 @@ QJsonObject pageParameter(int page, int size) {
 
 QSharedPointer<CloudGroup> readGroup(const QJsonObject& entry) {
     const auto group = QSharedPointer<CloudGroup>::create();
-    takeTexts<CloudGroup>(entry, *group,
-                          {{"groupID", &CloudGroup::setsid},
-                           {"groupID", &CloudGroup::setbusinessRootSid},
-                           {"groupName", &CloudGroup::setname},
-                           {"createUserNickName", &CloudGroup::setcreatorNickName},
-                           {"optNickName", &CloudGroup::setoptNickName},
-                           {"headUrl", &CloudGroup::setheadPortraitUrl},
-                           {"headID", &CloudGroup::setheadPortraitSid}});
+    take(entry, *group, at("groupID", &CloudGroup::setsid), at("groupID", &CloudGroup::setbusinessRootSid),
+         at("groupName", &CloudGroup::setname), at("createUserNickName", &CloudGroup::setcreatorNickName),
+         at("optNickName", &CloudGroup::setoptNickName), at("headUrl", &CloudGroup::setheadPortraitUrl),
+         at("headID", &CloudGroup::setheadPortraitSid), at("createTime", &CloudGroup::setcreateTime),
+         at("lastUpdateTime", &CloudGroup::setupdateTime));
     group->setserverFilePath(AboveGroups + "/" + group->getsid());
     group->headType = entry["headType"].toInt();
-    group->setcreateTime(spaces::time(entry["createTime"]));
-    group->setupdateTime(spaces::time(entry["lastUpdateTime"]));
     const QJsonObject account = entry["accountInfo"].toObject();
     group->setaccountInfo({account["accountName"].toString(), account["accountType"].toString()});
     group->upgradeResult = entry["extInfo"].toObject()["upgradeResult"].toInt();
@@ -77,39 +72,28 @@ QSharedPointer<CloudGroup> readGroup(const QJsonObject& entry) {
 
 QSharedPointer<GroupMember> readMember(const QJsonObject& entry) {
     const auto member = QSharedPointer<GroupMember>::create();
-    takeTexts<GroupMember>(
-        entry, *member,
-        {{"nickName", &GroupMember::setname}, {"inviteUserNickName", &GroupMember::setinviteUserNickName}});
-    takeTexts<GroupMember>(entry["headPortrait"].toObject(), *member,
-                           {{"portraitUrl", &GroupMember::setportraitUrl},
-                            {"portraitId", &GroupMember::setportraitId},
-                            {"bigPortraitUrl", &GroupMember::setbigPortraitUrl}});
-    takeTexts<GroupMember>(entry["accountInfo"].toObject(), *member,
-                           {{"accountName", &GroupMember::setsid},
-                            {"accountName", &GroupMember::setaccountName},
-                            {"accountType", &GroupMember::setaccountType}});
+    take(entry, *member, at("nickName", &GroupMember::setname),
+         at("inviteUserNickName", &GroupMember::setinviteUserNickName), at("createTime", &GroupMember::setcreateTime),
+         at("lastUpdateTime", &GroupMember::setupdateTime));
+    take(entry["headPortrait"].toObject(), *member, at("portraitUrl", &GroupMember::setportraitUrl),
+         at("portraitId", &GroupMember::setportraitId), at("bigPortraitUrl", &GroupMember::setbigPortraitUrl));
+    take(entry["accountInfo"].toObject(), *member, at("accountName", &GroupMember::setsid),
+         at("accountName", &GroupMember::setaccountName), at("accountType", &GroupMember::setaccountType));
     READ_MEMBERS(entry, *member, isAdmin, roleID);
-    member->setcreateTime(spaces::time(entry["createTime"]));
-    member->setupdateTime(spaces::time(entry["lastUpdateTime"]));
     return member;
 }
 
 // Both are null when an id or a sound size is missing. An entry with a proxy's id is known by that one.
 QSharedPointer<CloudFolder> readCatalog(const QJsonObject& entry) {
     const auto folder = QSharedPointer<CloudFolder>::create();
-    takeTexts<CloudFolder>(entry, *folder,
-                           {{"catalogID", &CloudFolder::setsid},
-                            {"parentCatalogID", &CloudFolder::setpsid},
-                            {"catalogName", &CloudFolder::setname},
-                            {"path", &CloudFolder::setserverFilePath},
-                            {"modifierNickName", &CloudFolder::setmodifier},
-                            {"modifierNickName", &CloudFolder::setuploader}});
+    take(entry, *folder, at("catalogID", &CloudFolder::setsid), at("parentCatalogID", &CloudFolder::setpsid),
+         at("catalogName", &CloudFolder::setname), at("path", &CloudFolder::setserverFilePath),
+         at("modifierNickName", &CloudFolder::setmodifier), at("modifierNickName", &CloudFolder::setuploader),
+         at("createTime", &CloudFolder::setcreateTime), at("updateTime", &CloudFolder::setupdateTime));
     if (folder->getsid().isEmpty() || folder->getpsid().isEmpty()) {
         CLOUD_LOG(level::critical) << " value of catalogID is empty";
         return {};
     }
-    folder->setcreateTime(spaces::time(entry["createTime"]));
-    folder->setupdateTime(spaces::time(entry["updateTime"]));
     folder->isFixedDir = entry["isFixedDir"].toBool();
     folder->isShared = entry["isShared"].toBool();
     const QString proxy = entry["proxyID"].toString();
@@ -119,18 +103,13 @@ QSharedPointer<CloudFolder> readCatalog(const QJsonObject& entry) {
 
 QSharedPointer<CloudFile> readContent(const QJsonObject& entry) {
     const auto file = QSharedPointer<CloudFile>::create();
-    takeTexts<CloudFile>(entry, *file,
-                         {{"contentID", &CloudFile::setsid},
-                          {"parentCatalogID", &CloudFile::setpsid},
-                          {"contentName", &CloudFile::setname},
-                          {"uploader", &CloudFile::setmodifier},
-                          {"uploaderGrpNickname", &CloudFile::setuploader},
-                          {"digest", &CloudFile::setMD5},
-                          {"thumbnailURL", &CloudFile::setthumbnailUrl},
-                          {"bigthumbnailURL", &CloudFile::setbigThumbnailUrl},
-                          {"presentURL", &CloudFile::setpresentUrl},
-                          {"presentLURL", &CloudFile::setpresentLUrl},
-                          {"presentHURL", &CloudFile::setpresentHUrl}});
+    take(entry, *file, at("contentID", &CloudFile::setsid), at("parentCatalogID", &CloudFile::setpsid),
+         at("contentName", &CloudFile::setname), at("uploader", &CloudFile::setmodifier),
+         at("uploaderGrpNickname", &CloudFile::setuploader), at("digest", &CloudFile::setMD5),
+         at("thumbnailURL", &CloudFile::setthumbnailUrl), at("bigthumbnailURL", &CloudFile::setbigThumbnailUrl),
+         at("presentURL", &CloudFile::setpresentUrl), at("presentLURL", &CloudFile::setpresentLUrl),
+         at("presentHURL", &CloudFile::setpresentHUrl), at("updateTime", &CloudFile::setupdateTime),
+         at("uploadTime", &CloudFile::setuploadTime));
     file->size = spaces::number(entry["contentSize"]);
     if (file->getsid().isEmpty() || file->getpsid().isEmpty() || file->size < 0) {
         CLOUD_LOG(level::critical) << " value of contentID is empty or size of file is less than zero.";
@@ -139,8 +118,6 @@ QSharedPointer<CloudFile> readContent(const QJsonObject& entry) {
     // When a photo was taken says more than when it was uploaded.
     const QJsonValue taken = entry["exif"].toObject()["shottime"];
     file->setcreateTime(spaces::time(taken.toString().isEmpty() ? entry["createTime"] : taken));
-    file->setupdateTime(spaces::time(entry["updateTime"]));
-    file->setuploadTime(spaces::time(entry["uploadTime"]));
     file->isShared = entry["isShared"].toBool();
     const QString proxy = entry["proxyID"].toString();
     if (!proxy.isEmpty()) file->setsid(proxy);
@@ -259,10 +236,7 @@ qint64 CloudGroupNet::queryContentList(const CloudContentReqBase& request, FileL
     };
     return send(Contents, Call(body).reading([&](const Reply& reply) -> qint64 {
         const QJsonObject result = reply.json["getGroupContentResult"].toObject();
-        if (result.isEmpty()) {
-            CLOUD_LOG(level::critical) << " Node of \"getGroupContentResult\" not found.";
-            return net::Failed;
-        }
+        if (result.isEmpty()) return REFUSED(net::Failed) << " Node of \"getGroupContentResult\" not found.";
         total = result["nodeCount"].toInt();
         const qint64 code = spaces::readEntries(result["catalogList"], takeFolder, nodes);
         return code == net::Success ? spaces::readEntries(result["contentList"], takeFile, nodes) : code;
@@ -277,10 +251,7 @@ qint64 CloudGroupNet::queryCloudDetail(const QString& groupId, const QString& ac
 // ---- folders and files ----
 
 qint64 CloudGroupNet::createCatalog(const opCloudContentReq& request, QSharedPointer<CloudFolder>& folder) {
-    if (!folder) {
-        CLOUD_LOG(level::critical) << " QSharedPointer is not initialization.";
-        return net::Failed;
-    }
+    if (!folder) return REFUSED(net::Failed) << " QSharedPointer is not initialization.";
     const net::Endpoint route = dynamicapi::route(*this);
     if (route.base.isEmpty()) return net::Failed;
     const bool isInRoot = request.parentCatalogID.isEmpty() || request.parentCatalogID == request.cloudID;
@@ -293,14 +264,10 @@ qint64 CloudGroupNet::createCatalog(const opCloudContentReq& request, QSharedPoi
 
     return send(NewCatalog, Call(body).to(route).reading([&](const Reply& reply) -> qint64 {
         const QJsonObject answer = QJsonDocument::fromJson(reply.bytes).object();
-        const qint64 result = dynamicapi::result(answer);
-        if (result != net::Success) return result;
+        if (const qint64 result = dynamicapi::result(answer)) return result;
         const QJsonObject made = answer["data"].toObject();
         const QString id = made["catalogId"].toString();
-        if (id.isEmpty()) {
-            CLOUD_LOG(level::critical) << " Node of \"catalogId\" is isEmpty.";
-            return net::Failed;
-        }
+        if (id.isEmpty()) return REFUSED(net::Failed) << " Node of \"catalogId\" is isEmpty.";
         QString path = made["path"].toString();
         if (path.isEmpty() && !request.path.isEmpty()) path = request.path + "/" + id;
         if (path.isEmpty()) {
@@ -378,8 +345,7 @@ qint64 CloudGroupNet::getContentFromPerson(const opCloudContentReq& request, opC
     spaces::addIds(body, "uploadContentList", request.contentList);
     body["destCatalogID"] = request.destPath;
     Reply reply;
-    const qint64 code = send(CopyFromPerson, Call(body), reply);
-    if (code != net::Success) return code;
+    if (const qint64 code = send(CopyFromPerson, Call(body), reply)) return code;
 
     const auto takeCopies = [&](const char* key, QStringList& originals, QStringList& copies) {
         for (const QJsonValue& entry : reply.json[QLatin1String(key)].toArray()) {
@@ -447,10 +413,7 @@ qint64 CloudGroupNet::queryDynamicInfo(const CloudContentReqBase& request,
 }
 
 qint64 CloudGroupNet::createUserDynamicInfo(FilePtr node) {
-    if (!node) {
-        CLOUD_LOG(level::critical) << " QSharedPointer is not initialization.";
-        return net::Failed;
-    }
+    if (!node) return REFUSED(net::Failed) << " QSharedPointer is not initialization.";
     QJsonObject file{{"contentType", 0}, {"contentID", node->getsid()}, {"contentName", node->getname()}};
     if (node.dynamicCast<CloudFile>()) file["contentSize"] = QString::number(node->size.loadAcquire());
     QJsonObject activity = bodyFor(node->getbusinessRootSid());

@@ -3,7 +3,7 @@
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
 #include "base/crypto/encryptionkit.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "base/text/redact.h"
 #include "net/businesstype.h"
 #include "net/classic/answers.h"
@@ -111,12 +111,8 @@ int CloudSafeBoxNet::isSupportSim(const QString& account) {
 // ---- folders ----
 
 qint64 CloudSafeBoxNet::getDisk(const CloudContentReqBase& request, FileList& nodes, int* total) {
-    const qint64 refused = checkLogin(Listing);
-    if (refused != net::Success) return refused;
-    if (request.catalogID.isEmpty()) {
-        CLOUD_LOG(level::critical) << " catalogID of inputted parameter is empty.";
-        return net::Failed;
-    }
+    if (const qint64 refused = checkLogin(Listing)) return refused;
+    if (request.catalogID.isEmpty()) return REFUSED(net::Failed) << " catalogID of inputted parameter is empty.";
     XmlBody body("safeBoxGetDisk");
     body.open("safeBoxGetDiskReq").text("MSISDN", ownerName()).text("catalogID", request.catalogID);
     describeListing(body, request);

@@ -7,7 +7,7 @@
 
 #include "account/accountnetconfig.h"
 #include "base/files/uploadable.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "dynamicapi.h"
 
 namespace {
@@ -42,10 +42,7 @@ GroupDynamicPublish::GroupDynamicPublish(const QString& account) : CloudNetBase(
 qint64 GroupDynamicPublish::publishLocalDynamic(const QString& groupId, int assetsNum, int dynamicType, QString content,
                                                 QString dstCatalogId, QString& dynamicId) {
     dynamicId.clear();
-    if (groupId.isEmpty()) {
-        CLOUD_LOG(level::critical) << " GroupDynamicPublish publishLocalDynamic groupId is empty";
-        return net::Failed;
-    }
+    if (groupId.isEmpty()) return REFUSED(net::Failed) << " GroupDynamicPublish publishLocalDynamic groupId is empty";
     if (checkLogin(Publish) != net::Success) return net::Failed;  // the route comes with the login
     const net::Endpoint route = dynamicapi::route(*this);
     if (route.base.isEmpty()) return net::Failed;

@@ -1,15 +1,31 @@
 #pragma once
-// Texts of a JSON object into a record, by a table of names and setters. A missing one becomes empty.
-#include <QJsonObject>
-#include <initializer_list>
+// Members of a JSON object into a record:
+//
+//     take(entry, *folder, at("catalogID", &CloudFolder::setsid), at("createTime", &CloudFolder::setcreateTime));
+//
+// The setter says what is read: a text, or a time of fourteen digits. What is missing becomes empty.
+#include "net/spaces/spaceframe.h"
 
-template <class Record>
-struct TextField {
+template <class Set>
+struct MemberAt {
     const char* name;
-    void (Record::*set)(const QString& text);
+    Set set;
 };
+template <class Set>
+MemberAt<Set> at(const char* name, Set set) {
+    return {name, set};
+}
 
-template <class Record>
-void takeTexts(const QJsonObject& from, Record& record, std::initializer_list<TextField<Record>> fields) {
-    for (const TextField<Record>& field : fields) (record.*field.set)(from[QLatin1String(field.name)].toString());
+template <class Record, class Owner>
+void takeMember(const QJsonValue& value, Record& record, void (Owner::*set)(const QString&)) {
+    (record.*set)(value.toString());
+}
+template <class Record, class Owner>
+void takeMember(const QJsonValue& value, Record& record, void (Owner::*set)(const QDateTime&)) {
+    (record.*set)(spaces::time(value));
+}
+
+template <class Record, class... Sets>
+void take(const QJsonObject& from, Record& record, const MemberAt<Sets>&... members) {
+    (takeMember(from[QLatin1String(members.name)], record, members.set), ...);
 }

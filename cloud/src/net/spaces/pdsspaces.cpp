@@ -2,14 +2,10 @@
 #include "net/spaces/cloudfamilypdsnet.h"
 #include "net/spaces/cloudgrouppdsnet.h"
 
-namespace {
-
 const Request CopyToFamily =
     Request("CloudFamilyPDSNet::createAsyncTaks", "/file/batchCopy").login(Request::Login::Anyone);
 const Request CopyToGroup =
     Request("CloudGroupPDSNet::createAsyncTaks", "/file/batchCopy").login(Request::Login::Anyone);
-
-}  // namespace
 
 CloudFamilyPDSNet::CloudFamilyPDSNet(const QString& account) : CloudNetPDSBase(account) {
     m_businessType = FamilyPds;

@@ -2,8 +2,8 @@
 
 #include "account/accountnetconfig.h"
 #include "base/files/cxfileinfo.h"
-#include "base/log.h"
 #include "base/records/namedmembers.h"
+#include "base/refused.h"
 #include "base/text/convert.h"
 #include "base/text/errorcodemanagement.h"
 #include "net/classic/answers.h"
@@ -25,12 +25,10 @@ qint64 readUploadResult(const QJsonObject& result, CloudNetUploadResponse& respo
 
     const bool isNeeded = needed == "1";
     const bool lacksAddress = isNeeded && (taskId.isEmpty() || url.isEmpty() || name.isEmpty());
-    if ((!isNeeded && needed != "0") || contentId.isEmpty() || lacksAddress) {
-        CLOUD_LOG(level::critical) << " uploadResult error| uploadTaskID = " << taskId
-                                   << "| has redirectionUrl = " << !url.isEmpty() << "| contentID = " << contentId
-                                   << "| fileName = " << name << "| isNeedUpload = " << needed;
-        return net::Failed;
-    }
+    if ((!isNeeded && needed != "0") || contentId.isEmpty() || lacksAddress)
+        return REFUSED(net::Failed) << " uploadResult error| uploadTaskID = " << taskId
+                                    << "| has redirectionUrl = " << !url.isEmpty() << "| contentID = " << contentId
+                                    << "| fileName = " << name << "| isNeedUpload = " << needed;
     response.isNeedUpload = isNeeded;
     response.contentID = contentId;
     if (!name.isEmpty()) response.contentName = name;
@@ -80,11 +78,9 @@ QJsonObject SpaceNet::bodyFor(const QString& spaceId, const QString& path) {
 qint64 SpaceNet::askUploadUrl(const Request& type, const CloudNetUploadRequestParam& param, const QString& spaceId,
                               const HashProgress& progress, const Complete& complete,
                               CloudNetUploadResponse& response) {
-    const qint64 refused = checkLogin(type);
-    if (refused != net::Success) return refused;
+    if (const qint64 refused = checkLogin(type)) return refused;
     qint64 size = 0;
-    const qint64 unreadable = readFileFacts(param, progress, response, size);
-    if (unreadable != net::Success) return unreadable;
+    if (const qint64 unreadable = readFileFacts(param, progress, response, size)) return unreadable;
 
     QJsonObject body = bodyFor(spaceId, param.serverPath);
     body["seqNo"] = param.seqNo.isEmpty() ? getUUID() : param.seqNo;
@@ -98,8 +94,7 @@ qint64 SpaceNet::askUploadUrl(const Request& type, const CloudNetUploadRequestPa
                     {"digest", response.fileDigest},
                     {"extInfo", QJsonObject{{"modifyTime", DateTimeToCompactString(response.fileModifyTime)}}}});
     Reply reply;
-    const qint64 code = send(type, Call(body).unless(stopOf(param, response, reply)), reply);
-    if (code != net::Success) return code;
+    if (const qint64 code = send(type, Call(body).unless(stopOf(param, response, reply)), reply)) return code;
     const QJsonObject result = reply.json["uploadResult"].toObject();
     if (!result.isEmpty()) return readUploadResult(result, response);
     CLOUD_LOG(level::critical) << " Node of \"uploadResult\" not found.";
@@ -161,8 +156,7 @@ qint64 SpaceNet::askBatchTask(const Request& type, const QString& taskId, AsyncT
     QJsonObject body = accountBlock();
     body["taskID"] = taskId;
     Reply reply;
-    const qint64 code = send(type, Call(body), reply);
-    if (code != net::Success) return code;
+    if (const qint64 code = send(type, Call(body), reply)) return code;
 
     const QJsonObject task = reply.json["batchOprTask"].toObject();
     if (task.isEmpty()) return net::Failed;  // who waits for its end would wait for ever

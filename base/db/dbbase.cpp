@@ -75,7 +75,12 @@ QStringList DbBase::tables() const {
 }
 
 void DbBase::letOthersIn() const {
-    if (connection->isWaitedFor()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    if (!connection->isWaitedFor() || isHeldHere()) return;
+    // On a busy machine it may take a while until one of them wakes up. Without its turn it would wait once more.
+    constexpr int MostPauses = 50;
+    const int turns = connection->turnsOfOthers();
+    for (int i = 0; i < MostPauses && connection->isWaitedFor() && connection->turnsOfOthers() == turns; ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
 
 DbTransaction::DbTransaction(DbBase& store)

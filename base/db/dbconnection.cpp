@@ -133,6 +133,7 @@ void DbConnection::lock() {
     ++waiting;
     mutex.lock();
     --waiting;
+    ++turns;
     ++holds;
 }
 

@@ -38,6 +38,7 @@ public:
     bool isHeldHere();  // by this thread
     // Whether another thread waits for the lock: time to let it have its turn.
     bool isWaitedFor() const { return waiting > 0; }
+    int turnsOfOthers() const { return turns; }  // how many have got it after they had waited
 
     bool begin();
     // Ends the innermost level. An outermost one that can't be written is undone as a whole: false.
@@ -92,7 +93,7 @@ private:
 
     const QString path;
     std::recursive_mutex mutex;  // guards everything below
-    std::atomic<int> waiting{0};
+    std::atomic<int> waiting{0}, turns{0};
     std::atomic<bool> opened{false}, lacksRoom{false};
     int holds = 0;  // of the thread that has the lock
     sqlite3* handle = nullptr;

@@ -497,9 +497,7 @@ private:
             for (int i = 0; i < 1000; i++)
                 check(bool(drive.book().byPath(Account, "/home/somebody//" + nameOf(i), "20231114221320")), "a path");
         });
-        QVector<int> waiting, finished;
-        for (const CloudFileBasePtr& task : drive.book().all())
-            (task->status == STATUS_UP_FINISH ? finished : waiting).append(task->id);
+        const QVector<int> waiting = drive.uploadList(Account, true, false), finished = drive.finishList(Account);
         note(figures, Clear, m_count, [&] { ::disk().stop(finished, 3, true); });
         note(figures, Stop, m_count, [&] {
             ::disk().stop(waiting, 1, true);

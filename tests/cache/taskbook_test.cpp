@@ -487,6 +487,26 @@ TEST_F(TaskBookTest, WhatLiesBelowALoadedFolderTakesItsState) {
     }
 }
 
+TEST_F(TaskBookTest, TasksThatAreLoadedComeBesideThoseOfNowAndNotAfterALogout) {
+    root = add<CloudFolder>("root");
+    file = add("file", "root");
+    const auto loaded = book().all();
+    const quint64 clearing = book().clearings() + 1;
+    book().clear();
+    const auto again = add<CloudFolder>("root"), fresh = add<CloudFolder>("fresh"), below = add("below", "fresh");
+    book().pause({"fresh"});
+    EXPECT_TRUE(book().load(loaded, clearing));
+    book().check();
+    EXPECT_EQ(book().at("root"), again);
+    EXPECT_EQ(book().at("file"), file);
+    book().goOn({"fresh"});
+    EXPECT_EQ(below->status, STATUS_UP_PAUSE);
+
+    book().clear();
+    EXPECT_FALSE(book().load(loaded, clearing));
+    EXPECT_TRUE(book().all().isEmpty());
+}
+
 TEST_F(TaskBookTest, AFolderThatIsStoppedOnItsWayTakesItsFilesAlongWithoutAnError) {
     addScannedFolder();
     TaskRun::take("root")->end(task::StopRequested);

@@ -130,12 +130,15 @@ public:
     void remove(const Keys& keys);             // revokes their runs
     // Forgets all tasks; runs live on until they end. New eras begin, unless the same tasks come again: what a request or
     // a scan still adds then belongs to them.
+    // Gives what was in it: of a long list that takes its time to go, which nobody should have to wait for.
     enum class Eras { End, Stay };
-    void clear(Eras eras = Eras::End);
+    std::shared_ptr<void> clear(Eras eras = Eras::End);
+    quint64 clearings() const;  // how often that has happened
 
     // The account's tasks as its rows tell them: what was under way waits, what was pausing is held, and what lies
     // below a held or stopped root takes its state. Nothing is queued before somebody starts it.
-    void load(const Tasks& tasks);
+    // False: the book has been cleared again since the given time, and takes nothing of the account before.
+    bool load(const Tasks& tasks, quint64 clearing = 0);
 
     // ---- commands: with all below, and the roots above; what they change has its rows when they return ----
     void start(const Keys& keys);

@@ -99,7 +99,7 @@ protected:
 
 private:
     QVector<FilePtr> tasksOf(int accountId);
-    void load(int accountId);
+    void load(int accountId, quint64 clearing);
     void deleteAll(const QVector<FilePtr>& tasks);
 
     int addRow(const CloudFileBasePtr& task) override;
@@ -110,6 +110,7 @@ private:
 
     mutable QMutex m_mutex;                    // guards the rest; a leaf
     QHash<int, QVector<FilePtr>> m_unwritten;  // by account: on a full disk they know more than their rows
+    quint64 m_wholeSince = 0;                  // the book's clearing after which an account's tasks have all come
     QVector<QString> m_batches;
     struct Batch {
         int requests = 0;

@@ -33,6 +33,7 @@ TaskBook::Step::~Step() {
         }
     TaskStore& store = s.store;
     m_lock.unlock();
+    for (const TaskRows::Due& row : qAsConst(m_notes)) store.rows().note(row.task, row.fields);
     if (!m_now.isEmpty()) store.rows().nowNoted(m_now);
     if (m_hasRowsDue) store.rows().deliver();
     if (!m_ready.isEmpty()) store.queue(m_ready);
@@ -61,7 +62,10 @@ void TaskBook::Step::DownloadEnd::log() const {
 }
 
 void TaskBook::Step::due(const Entry& e, const QVector<int>& fields, bool atOnce) {
-    s.store.rows().note(e.record, fields);  // in either case: a flush may come before the step is delivered
+    if (m_isApart)
+        m_notes.append({e.record, fields});  // the row of a held folder is written as the book knows it
+    else
+        s.store.rows().note(e.record, fields);  // in either case: a flush may come before the step is delivered
     // That somebody works on a task is worth no write of its own: a restart makes nothing else of one that waits. A kill
     // must not take a click back.
     if (atOnce || m_isByPerson || (s.isFlat && e.state() != State::Running)) m_now.append(e.record);
@@ -120,6 +124,74 @@ void TaskBook::Step::showEnded(Entry& e) {
     root->record->showInFinishList = 1;
     s.list(*root);
     due(*root, {CloudDiskDb::showInFinishList}, false);
+}
+
+// ---- loading ----
+
+void TaskBook::Step::load(const Tasks& tasks) {
+    QVector<Entry*> loaded;
+    loaded.reserve(tasks.size());
+    for (const CloudFileBasePtr& task : tasks)
+        if (!s.find(task->getlsid())) loaded.append(&s.insert(task, Core::Show::Later));
+    for (Entry* e : qAsConst(loaded)) {
+        if (e->state() == task::State::Pausing) set(*e, task::State::Held, e->record->error);
+        if (e->record->status == STATUS_NONE) set(*e, task::State::Waiting, e->record->error);  // loops ask for 3 or 8
+        // Somebody has logged in since, and what he had asked for goes on.
+        if (e->hasFailed() && task::isOfLogin(e->record->error))
+            for (Entry* each = e; each; each = s.parentOf(*each)) {
+                const int stage =
+                    each->record->status2;  // a root with what has failed below it may have no error itself
+                const bool hasResult = each->folder && (stage == STAGE_PARTLY || stage == STAGE_FAILED);
+                if (each->state() == task::State::Held && (each->hasFailed() || hasResult))
+                    set(*each, task::State::Waiting);
+            }
+        e->isHeldByPerson = e->folder && e->state() == task::State::Held && !e->record->error;
+        if (e->isHeldByPerson && e->parent && e->isMade) {  // it is there, and what is still found for it is held
+            e->record->status = task::status(task::State::Finished, e->direction);
+            s.count(*e);
+        }
+        e->isCalled = e->state() != task::State::Held;
+        e->isAsleep = e->isAtTop && !e->isOver();
+    }
+    for (Entry* e : qAsConst(loaded)) {
+        const Entry* root = s.rootOf(*e);
+        if (!e->folder && e->direction == Direction::Up && root && root->state() != task::State::Stopped &&
+            e->state() == task::State::Stopped) {
+            e->isLeftOut = true;
+            s.count(*e);
+        }
+        // Made, but its row has no id: nobody else would call what waits below it.
+        const bool isLost = e->folder && e->direction == Direction::Up && !e->isMade && root && !root->isOver() &&
+                            e->state() == task::State::Finished;
+        if (isLost || e->state() == task::State::Running || e->state() == task::State::Sent) backToWaiting(*e);
+    }
+    // The rows below a folder may not have been written yet when the process ended.
+    for (const Entry* folder : qAsConst(loaded)) {
+        const bool isStopped = folder->folder && folder->state() == task::State::Stopped;
+        if (!isStopped && !folder->isHeldByPerson && !(folder->isRoot() && folder->state() == task::State::Held))
+            continue;
+        for (Entry* e : s.below(*folder))
+            if (!e->isOver() && (isStopped || e->state() != task::State::Held))
+                set(*e, folder->state(), folder->record->error);
+    }
+}
+
+void TaskBook::Step::putIn(Step& made) {
+    for (const auto& [lsid, known] :
+         s.entries) {  // few: they have come since the book was cleared, and stay as they are
+        if (Entry* const row = made.s.find(lsid)) made.s.erase(*row);
+        Entry& e = made.s.insert(known->record);
+        e.isMade = known->isMade;
+        e.isHeldByPerson = known->isHeldByPerson;
+        e.isCalled = known->isCalled;
+        e.isAsleep = known->isAsleep;
+        e.isLeftOut = known->isLeftOut;
+        made.s.count(e);
+        if (known->isParked) made.s.park(e);
+    }
+    made.s.askedScans.unite(s.askedScans);
+    s.swapTasks(made.s);
+    m_roots.swap(made.m_roots);
 }
 
 // ---- calling ----

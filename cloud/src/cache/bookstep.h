@@ -10,6 +10,7 @@ public:
     enum class By { Nobody, Person };
     explicit Step(TaskBook& book, By by = By::Nobody)
         : s(*book.m_core), m_lock(s.mutex), m_number(++s.steps), m_isByPerson(by == By::Person) {}
+    explicit Step(Core& apart) : s(apart), m_lock(s.mutex), m_number(0), m_isByPerson(false), m_isApart(true) {}
     ~Step();
 
     void due(const Entry& e, const QVector<int>& fields, bool atOnce);
@@ -19,6 +20,9 @@ public:
     void setScan(Entry& e, int scan);
     void setHeldByPerson(Entry& e, bool isHeld);
     void backToWaiting(Entry& e);  // without anybody's wish
+
+    void load(const Tasks& tasks);
+    void putIn(Step& made);  // all tasks of a step that has made them apart
 
     // ---- calling: the keys of what is ready ----
     void call(Entry& e);
@@ -62,7 +66,8 @@ private:
 
     std::unique_lock<std::mutex> m_lock;
     const quint64 m_number;
-    const bool m_isByPerson;
+    const bool m_isByPerson, m_isApart = false;
+    QVector<TaskRows::Due> m_notes;  // of tasks that the book doesn't know yet
     QVector<CloudFileBasePtr> m_now;
     bool m_hasRowsDue = false;
     TaskQueues::Ready m_ready;

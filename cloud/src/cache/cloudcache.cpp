@@ -5,6 +5,7 @@
 #include "base/async/processend.h"
 #include "base/files/cxfileinfo.h"
 #include "cache/sameness.h"
+#include "cache/taskkeys.h"
 #include "cloudcache_state.h"
 #include "platform/privacy.h"
 
@@ -103,16 +104,17 @@ QList<CloudCache::NodePtr> CloudCache::at(const QVector<int>& ids) const {
         else if (id != NoNode)
             missing << id;
     }
-    if (missing.isEmpty()) return found;
-    const auto step = treeStore().hold();
-    for (const NodePtr& node : treeStore().fetch(m_state->withoutForgotten(missing))) {
-        if (const NodePtr newer = newerThanRow(node->id)) {
-            found << m_state->keep(newer);
-            continue;
+    inParts(missing, [&](const QVector<int>& part) {
+        const auto step = treeStore().hold();
+        for (const NodePtr& node : treeStore().fetch(m_state->withoutForgotten(part))) {
+            if (const NodePtr newer = newerThanRow(node->id)) {
+                found << m_state->keep(newer);
+                continue;
+            }
+            complete(*node);
+            found << m_state->keep(node);
         }
-        complete(*node);
-        found << m_state->keep(node);
-    }
+    });
     return found;
 }
 

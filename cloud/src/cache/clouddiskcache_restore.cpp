@@ -148,7 +148,7 @@ QVector<CloudFileBasePtr> CloudDiskCache::tasksOf(int accountId, const Filter& n
     QWriteLocker lock(&m_state->accountLock);
     if (!m_rows.isBehind()) m_state->unwritten.clear();
     const bool isInMemory = m_state->unwritten.contains(accountId);
-    QVector<FilePtr> tasks = m_state->unwritten.take(accountId);
+    QVector<FilePtr> tasks = m_state->unwritten.value(accountId);
     lock.unlock();
     if (isInMemory) {
         const auto age = [](const FilePtr& task) { return uint(task->id); };  // the newest have no row yet, and -1
@@ -164,6 +164,7 @@ QVector<CloudFileBasePtr> CloudDiskCache::tasksOf(int accountId, const Filter& n
 int CloudDiskCache::refreshAccount(int accountId, const QString& accountName) {
     m_rows.flush();  // else what has just been made or changed would come back as it was
     const bool isSame = m_state->isLoaded && accountId == this->accountId() && accountName == this->accountName();
+    const quint64 clearing = m_book.clearings() + 1;  // a logout that comes meanwhile is another one
     clearAll(isSame ? TaskBook::Eras::Stay : TaskBook::Eras::End);
     setAccount(accountId, accountName);
     CloudDiskPDSDb::instance();  // the host expects its file after a login
@@ -192,8 +193,7 @@ int CloudDiskCache::refreshAccount(int accountId, const QString& accountName) {
     if (tasks.size() < total) scanAgain(tasks);
     shareTexts(tasks);
     listChildren(tasks);
-    m_book.load(tasks);
-    m_state->isLoaded = true;
+    if (m_book.load(tasks, clearing)) m_state->isLoaded = true;
     const auto roots = statsRootFolders();
     for (const auto& root : roots) {
         root->loadedChildren = perRoot.value(root->getlsid());

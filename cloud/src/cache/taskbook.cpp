@@ -166,62 +166,35 @@ void TaskBook::remove(const Keys& keys) {
     }
 }
 
-void TaskBook::clear(Eras eras) {
-    Core old(m_core->store, m_core->isFlat ? Shape::Flat : Shape::Tree);  // goes when the mutex is free again
+std::shared_ptr<void> TaskBook::clear(Eras eras) {
+    const auto old = std::make_shared<Core>(m_core->store, m_core->isFlat ? Shape::Flat : Shape::Tree);
     std::lock_guard<std::mutex> lock(m_core->mutex);
-    m_core->swapTasks(old);
-    if (eras == Eras::Stay) return;
-    for (Core::Side& way : m_core->ways) way.era++;
+    m_core->swapTasks(*old);
+    m_core->clearings++;
+    if (eras == Eras::End)
+        for (Core::Side& way : m_core->ways) way.era++;
+    return old;
 }
 
-void TaskBook::load(const Tasks& tasks) {
+quint64 TaskBook::clearings() const {
+    std::lock_guard<std::mutex> lock(m_core->mutex);
+    return m_core->clearings;
+}
+
+bool TaskBook::load(const Tasks& tasks, quint64 clearing) {
+    if (!clearing) clearing = clearings();
+    if (m_core->isFlat) {  // part by part: its tasks have nothing to do with each other
+        Step step(*this);
+        if (step.s.clearings == clearing) step.load(tasks);
+        return step.s.clearings == clearing;
+    }
+    // Made apart, and then there as a whole: nobody waits meanwhile, and nobody sees or changes a part of it.
+    Core apart(m_core->store, Shape::Tree);
+    Step making(apart);  // what it makes due is delivered at last, when the book knows the tasks
+    making.load(tasks);
     Step step(*this);
-    QVector<Entry*> loaded;
-    loaded.reserve(tasks.size());
-    for (const CloudFileBasePtr& task : tasks)
-        if (!step.s.find(task->getlsid())) loaded.append(&step.s.insert(task, Core::Show::Later));
-    for (Entry* e : qAsConst(loaded)) {
-        if (e->state() == task::State::Pausing) step.set(*e, task::State::Held, e->record->error);
-        if (e->record->status == STATUS_NONE)
-            step.set(*e, task::State::Waiting, e->record->error);  // loops ask for 3 or 8
-        // Somebody has logged in since, and what he had asked for goes on.
-        if (e->hasFailed() && task::isOfLogin(e->record->error))
-            for (Entry* each = e; each; each = step.s.parentOf(*each)) {
-                const int stage =
-                    each->record->status2;  // a root with what has failed below it may have no error itself
-                const bool hasResult = each->folder && (stage == STAGE_PARTLY || stage == STAGE_FAILED);
-                if (each->state() == task::State::Held && (each->hasFailed() || hasResult))
-                    step.set(*each, task::State::Waiting);
-            }
-        e->isHeldByPerson = e->folder && e->state() == task::State::Held && !e->record->error;
-        if (e->isHeldByPerson && e->parent && e->isMade) {  // it is there, and what is still found for it is held
-            e->record->status = task::status(task::State::Finished, e->direction);
-            step.s.count(*e);
-        }
-        e->isCalled = e->state() != task::State::Held;
-        e->isAsleep = e->isAtTop && !e->isOver();
-    }
-    for (Entry* e : qAsConst(loaded)) {
-        const Entry* root = step.s.rootOf(*e);
-        if (!e->folder && e->direction == Direction::Up && root && root->state() != task::State::Stopped &&
-            e->state() == task::State::Stopped) {
-            e->isLeftOut = true;
-            step.s.count(*e);
-        }
-        // Made, but its row has no id: nobody else would call what waits below it.
-        const bool isLost = e->folder && e->direction == Direction::Up && !e->isMade && root && !root->isOver() &&
-                            e->state() == task::State::Finished;
-        if (isLost || e->state() == task::State::Running || e->state() == task::State::Sent) step.backToWaiting(*e);
-    }
-    // The rows below a folder may not have been written yet when the process ended.
-    for (const Entry* folder : qAsConst(loaded)) {
-        const bool isStopped = folder->folder && folder->state() == task::State::Stopped;
-        if (!isStopped && !folder->isHeldByPerson && !(folder->isRoot() && folder->state() == task::State::Held))
-            continue;
-        for (Entry* e : step.s.below(*folder))
-            if (!e->isOver() && (isStopped || e->state() != task::State::Held))
-                step.set(*e, folder->state(), folder->record->error);
-    }
+    if (step.s.clearings == clearing) step.putIn(making);
+    return step.s.clearings == clearing;
 }
 
 // ---- commands ----

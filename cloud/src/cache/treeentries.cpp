@@ -113,10 +113,11 @@ bool TreeEntries::loadPart() {
 
 void TreeEntries::clear() {
     const bool areWritten = rows().flush();  // without the lock, for which another thread's write may be waiting
+    std::shared_ptr<void> entries;           // go when others have the lock again
     const auto step = treeStore().hold();
     if (!areWritten)  // on a full disk they know more than their rows, from which the next login reads
         for (const CloudFileBasePtr& entry : book().all()) tree.m_state->addDue(entry, {});
-    book().clear();
+    entries = book().clear();
     emptyQueues();
     loaded.clear();
     unread.clear();

@@ -184,7 +184,9 @@ static void hideFinished(const Tasks& kept) {
 static Tasks toBeCleared(const Tasks& named, By by) {
     Tasks kept, cleared = unlistedTasks();  // before others are hidden
     cache().modifyAll(lsidsOf(filtered(named, isFolder)).toList(), CloudDiskDb::showInFinishList, 0);
-    const Tasks settled = filtered(named, [by](const CloudFileBasePtr& task) { return isSettled(task, by); });
+    const QSet<CloudFileBasePtr> unlisted(cleared.begin(), cleared.end());
+    const Tasks settled =
+        filtered(named, [&](const CloudFileBasePtr& task) { return !unlisted.contains(task) && isSettled(task, by); });
     const Keys lsids = lsidsOf(settled);
     const QSet<QString> clearedFolders(lsids.begin(), lsids.end());
     NextScans scans;

@@ -108,34 +108,37 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
         QMutexLocker lock(&m_mutex);
         if (areWritten)
             m_unwritten.clear();
-        else
+        else if (m_wholeSince == m_book.clearings())
             m_unwritten[this->accountId()] = m_book.all();
         setAccount(accountId, accountName);
         if (!isSame) m_batchesUnderWay.clear();
         for (Batch& batch : m_batchesUnderWay) batch.open.reset();  // it comes as another record
     }
     // After that: whoever has the new era has the new account, too. A request of the same one goes on.
+    const quint64 clearing = m_book.clearings() + 1;  // another login may come meanwhile
     m_book.clear(isSame ? TaskBook::Eras::Stay : TaskBook::Eras::End);
-    load(accountId);
+    load(accountId, clearing);
     m_book.open(Gate::Loading);
     return 0;
 }
 
 QVector<CloudMountCache::FilePtr> CloudMountCache::tasksOf(int accountId) {
     QMutexLocker lock(&m_mutex);
-    if (m_unwritten.contains(accountId)) return m_unwritten.take(accountId);
+    if (m_unwritten.contains(accountId)) return m_unwritten.value(accountId);
     lock.unlock();
     return db().getMountDownUpTaskList(accountId);
 }
 
-void CloudMountCache::load(int accountId) {
+void CloudMountCache::load(int accountId, quint64 clearing) {
     const QVector<FilePtr> rows = tasksOf(accountId);
     const QSet<int> inUse = foldersInUse(rows);
     QVector<FilePtr> tasks, spent;
     for (const FilePtr& task : rows) (isSpent(*task, inUse) ? spent : tasks).append(task);
     removeForgottenPartialFiles(rows);
     deleteAll(spent);
-    inParts(tasks, [this](const QVector<FilePtr>& part) { m_book.load(part); });
+    inParts(tasks, [&](const QVector<FilePtr>& part) { m_book.load(part, clearing); });
+    QMutexLocker lock(&m_mutex);
+    m_wholeSince = std::max(m_wholeSince, clearing);
 }
 
 void CloudMountCache::goOn() {

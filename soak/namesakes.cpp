@@ -39,7 +39,7 @@ void Game::takeNames(Wish& wish, const FileTree& coming) {
         takeName(wish, name, treeAt(name.toStdString(), coming));
         isTaken = true;
     }
-    if (isTaken && wish.list == Downloads) awaitNextSecond();
+    if (isTaken) awaitNextSecond();
 }
 
 // A file or a folder has the name of what is about to come, which the tree describes. What goes up stands

@@ -166,7 +166,7 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
             known << left;
         else
             wanted << local.filePath();
-        if (left && local.isDir() && drive.keeper() == TaskKeeper::Disk) again << local.filePath();
+        if (left && local.isDir()) again << local.filePath();
     }
     const auto upload = [&](QVector<QString> chosen) {
         const EndsWhenInterrupted meanwhile;
@@ -182,7 +182,7 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
 void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& items, const QString& folder) {
     const QString target = QDir(folder).absolutePath();
     renewSession(drive);
-    QVector<CloudH5DownloadRequest> requests;
+    QVector<CloudH5DownloadRequest> wanted, again;
     QVector<Task> known;
     QSet<QString> names;
     for (const RemoteDrive::Item& item : items) {
@@ -194,10 +194,8 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
             return tasklist::kindOf(task) == tasklist::Downloads && task->getsid() == item->getsid() &&
                    QFileInfo(task->getlocalPath()).path() == target && isOf(drive, task);
         });
-        if (left) {
-            known << left;
-            continue;
-        }
+        if (left) known << left;
+        if (left && !RemoteDrive::isFolder(item)) continue;
         CloudH5DownloadRequest request;
         request.pdsListing = 1;
         request.sid = item->getsid();
@@ -208,20 +206,21 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
         request.businessRootSid = drive.spaceId();
         request.serverFilePath = item->getserverFilePath();
         request.sessionId = drive.session;
-        requests << request;
+        (left ? again : wanted) << request;
     }
-    goOn();
-    watchAgain(drive, known);
-    const auto ask = [&] {
+    const auto download = [&](const QVector<CloudH5DownloadRequest>& chosen) {
         const EndsWhenInterrupted meanwhile;
-        require(drive.download(requests, target), folder);
+        if (!chosen.isEmpty()) require(drive.download(chosen, target), folder);
     };
+    goOn([&] { download(again); });  // as for uploads
+    watchAgain(drive, known);
+    const auto ask = [&] { download(wanted); };
     if (drive.keeper() == TaskKeeper::Classic) {
         QStringList paths;
         for (const QString& name : names) paths << target + '/' + name;
         return watchClassic(paths, ask);
     }
-    watchNew(requests.size(), ask);
+    watchNew(wanted.size(), ask);
 }
 
 // ---- Commands

@@ -259,12 +259,26 @@ static void order(const QString& verb, const QVector<Task>& tasks) {
     }
 }
 
+// A folder of the mounted drive forgets what is stopped in it, and would count as whole.
+void Transfers::noteGivenUp(const QString& verb, const QVector<Task>& chosen) {
+    if (verb != "stop" && verb != "clear") return;
+    QSet<Task> given;
+    for (const Task& task : chosen)
+        for (const Task& part : TaskKeeper::of(task).partsOf(task))
+            if (verb == "stop" ? !task::isOver(part->status) : TaskKeeper::hasFailed(part)) given.insert(part);
+    for (const Task& task : qAsConst(watched))
+        for (const Task& part : TaskKeeper::of(task).partsOf(task))
+            if (given.contains(part)) givenUp.insert(task->getlsid());
+}
+
 QJsonObject Transfers::command(const QStringList& words) {
     const QString verb = words.value(0);
     const QStringList names = words.mid(1);
     if (!QStringList{"pause", "start", "stop", "clear"}.contains(verb)) return answer();
     QStringList unknown;
-    order(verb, choose(names, unknown));
+    const QVector<Task> chosen = choose(names, unknown);
+    noteGivenUp(verb, chosen);
+    order(verb, chosen);
     if (names.isEmpty() || names == QStringList("all")) classictasks::orderAll(verb);
     const auto isPausing = [](const Task& task) { return is(State::Pausing, task); };
     for (int waits = 0; waits < 100 && !findUnfinished(isPausing).isNull(); ++waits) QThread::msleep(30);
@@ -277,7 +291,7 @@ QJsonObject Transfers::answer() const {
     const auto isAny = [](const Task&) { return true; };
     QJsonObject answer = tasklist::read();
     const bool hasFoundAll = classictasks::hasFoundAll();  // before the lists are looked through
-    answer[HasAllArrived] = missing.isEmpty() && hasFoundAll && findUnfinished(isAny).isNull();
+    answer[HasAllArrived] = missing.isEmpty() && givenUp.isEmpty() && hasFoundAll && findUnfinished(isAny).isNull();
     return answer;
 }
 
@@ -297,7 +311,7 @@ void Transfers::report(const Task& task) {
         terminal::print(
             QStringLiteral("%1 %2, %3").arg(outcome, -10).arg(what, sizeText(TaskKeeper::of(task).sizeOf(task))));
     };
-    if (is(State::Stopped, task)) {
+    if (is(State::Stopped, task) || givenUp.contains(task->getlsid())) {
         missing[task->getlsid()] = Failure::General;
         return tell("stopped", name);
     }

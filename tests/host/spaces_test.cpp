@@ -116,6 +116,22 @@ TEST_P(HostKilled, AFileByItselfGoesOnAfterAPause) {
     EXPECT_EQ(localTree(path("back")), drive.tree());
 }
 
+// Who would remove the folder now has no other copy of the film.
+TEST_P(HostKilled, AFolderThatSomethingWasStoppedInHasNotArrived) {
+    shared();
+    write("tree/film", noise(20_MiB, 1));
+    write("tree/note", "text");
+    service.slow(100 << 10);
+    QProcess process;
+    start(process, call({"put", "tree"}), config);
+    const QDeadlineTimer limit(120000);
+    while (!run({"tasks"}, config).output.contains("uploading") && !limit.hasExpired()) QThread::msleep(20);
+    inSpace({"stop"});
+    service.clearFaults();
+    service.dropConnections();
+    EXPECT_EQ(finish(process).code, Failure::General);
+}
+
 // Killed when it had its name, and before its row said so.
 TEST_P(HostKilled, AFileThatComesDownTwiceReplacesNoEdit) {
     Drive drive = shared();

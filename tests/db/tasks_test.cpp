@@ -265,6 +265,21 @@ TEST_F(Tasks, DuplicateChildrenGoAndNothingElse) {
     EXPECT_EQ(answer("SELECT name FROM sqlite_master WHERE name LIKE 'idx_unique%task'"), "idx_unique_subtask");
 }
 
+TEST_F(Tasks, AStoppedOneGivesItsPlaceToWhatIsAskedForAnew) {
+    const auto child = [](const char* lsid, int status) {
+        const auto made = task(lsid);
+        made->setname("of one name");
+        made->setplsid("folder");
+        made->status = status;
+        return made;
+    };
+    db().deDuplicateSubTask();
+    EXPECT_NE(db().add(child("stopped", 5)), -1);
+    EXPECT_NE(db().add(child("new", 3)), -1);
+    EXPECT_EQ(db().add(child("one too many", 3)), -1);
+    EXPECT_EQ(answer("SELECT lsid FROM DownUpTasks"), "new");
+}
+
 TEST_F(Tasks, UnfinishedTasksAndUnknownSizesAreTold) {
     db();
     File().run(

@@ -1,4 +1,6 @@
 // The service does what an upload asks for, but nobody hears of it, and until somebody does the world goes on. On each road.
+#include <thread>
+
 #include "account/mailaccount.h"
 #include "cache/cloudcache.h"
 #include "facade/icloud.h"
@@ -176,6 +178,26 @@ TEST_P(LostAnswers, AFolderThatIsRemovedInTheMiddleGoesUpWhole) {
     ASSERT_TRUE(eventually([&] { return space.has("a/b/1") || space.has("a/b/5") || space.has("a/b/9"); }));
     space.remove("a");
     service.clearFaults();
+    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+    EXPECT_EQ(space.tree(), localTree(path("up")));
+}
+
+TEST_P(LostAnswers, AFolderThatManyAskForAtTheSameMomentGoesUpOnce) {
+    for (int i = 0; i < 20; i++) put(QString("up/a/%1/%2").arg(i % 3).arg(i), "text");
+    std::vector<std::thread> others;
+    for (int i = 0; i < 8; i++) others.emplace_back([&] { EXPECT_EQ(upload("up/a"), 0); });
+    for (std::thread& other : others) other.join();
+    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+    EXPECT_EQ(space.tree(), localTree(path("up")));
+}
+
+// It is asked for while it is still pausing.
+TEST_P(LostAnswers, AFolderThatIsAskedForRightAfterItsPauseGoesUp) {
+    if (GetParam() == Road::ClassicTree) GTEST_SKIP() << "it has no tasks for folders";
+    put("up/a/file", "text");
+    ASSERT_EQ(upload("up/a"), 0);
+    for (const CloudFileBasePtr& task : tasks().book().roots(Direction::Up)) tasks().book().pause({task->getlsid()});
+    ASSERT_EQ(upload("up/a"), 0);
     EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
     EXPECT_EQ(space.tree(), localTree(path("up")));
 }

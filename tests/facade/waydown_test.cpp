@@ -79,6 +79,17 @@ TEST_F(WayDown, WhatAPageAsksForUnderAnUnknownNumberArrives) {
     EXPECT_TRUE(eventually([&] { return localTree(path("mounted")) == service.tree(); }));
 }
 
+// Some logins tell no number, which the page knows from an earlier one.
+TEST_F(WayDown, WhatIsAskedForAfterALoginWithoutANumberArrives) {
+    service.put("a.txt", "text");
+    const int number = user();
+    AccountManager::instance()->setCurrentUserID(-1);
+    disk().loadListData();
+    ASSERT_EQ(disk().downloadEx({ask("a.txt")}, number, path("down"), {}), 0);
+    EXPECT_TRUE(eventually([&] { return localTree(path("down")) == service.tree(); }));
+    AccountManager::instance()->setCurrentUserID(number);
+}
+
 // Lists begin with the latest change: what changes meanwhile jumps over the place that has been reached.
 TEST_F(WayDown, AFileThatChangesWhileItsFolderIsListedArrives) {
     const auto put = [this](int i) { service.put(QString("a/%1").arg(i), QByteArray::number(i)); };

@@ -6,6 +6,11 @@
 
 using Kind = FolderStatsCounter::Kind;
 
+// Without it nobody can tell whether the same is asked for again.
+static QString contentOf(const CloudFileBase& task) {
+    return task.operType == OperDownload ? task.getsid() : task.getlocalPath();
+}
+
 // ---- coming and going ----
 
 TaskBook::Entry& TaskBook::Core::insert(const CloudFileBasePtr& task, Show show) {
@@ -22,10 +27,8 @@ TaskBook::Entry& TaskBook::Core::insert(const CloudFileBasePtr& task, Show show)
     e.startTime = startTimeOf(*task);
     e.pathKey = keyOf(task->getlocalPath(), task->getseqNo());
     byPath.insert(e.pathKey, &e);
-    if (e.direction == Direction::Down) {
-        e.contentKey = qHash(task->getsid());
-        byContent.insert(e.contentKey, &e);
-    }
+    e.contentKey = qHash(contentOf(*task));
+    byContent.insert(e.contentKey, &e);
     if (e.folder && !isFlat) {
         e.own = join(e.lsid);
         e.own->folder = &e;
@@ -35,12 +38,14 @@ TaskBook::Entry& TaskBook::Core::insert(const CloudFileBasePtr& task, Show show)
     return e;
 }
 
-TaskBook::Entry* TaskBook::Core::onItsWay(const CloudFileBase& download) const {
-    const QString sid = download.getsid();
-    if (download.operType != OperDownload || sid.isEmpty()) return nullptr;
-    const uint key = qHash(sid);
+TaskBook::Entry* TaskBook::Core::onItsWay(const CloudFileBase& asked) const {
+    const QString content = contentOf(asked);
+    if (content.isEmpty()) return nullptr;
+    const uint key = qHash(content);
     for (auto it = byContent.constFind(key); it != byContent.constEnd() && it.key() == key; ++it)
-        if (same::isAskedFor(*(*it)->record, download)) return *it;
+        if ((*it)->record->status != STATUS_UP_COMMIT &&  // which may bring an older content
+            same::isAskedFor(*(*it)->record, asked))
+            return *it;
     return nullptr;
 }
 
@@ -52,7 +57,7 @@ void TaskBook::Core::erase(Entry& e) {
         leave(e.own);
     }
     byPath.remove(e.pathKey, &e);
-    if (e.direction == Direction::Down) byContent.remove(e.contentKey, &e);
+    byContent.remove(e.contentKey, &e);
     if (byId.value(e.id) == &e) byId.remove(e.id);
     askedScans.remove(e.lsid);
     byLsid.remove(e.lsid);
@@ -92,7 +97,7 @@ void TaskBook::Core::indexAgain(Entry& e) {
         table.insert(key = now, &e);
     };
     move(byPath, e.pathKey, keyOf(e.record->getlocalPath(), e.record->getseqNo()));
-    if (e.direction == Direction::Down) move(byContent, e.contentKey, qHash(e.record->getsid()));
+    move(byContent, e.contentKey, qHash(contentOf(*e.record)));
     const QString parent = parentKey(*e.record), root = rootKey(*e.record);
     const bool hasMoved =
         parent != (e.parent ? e.parent->lsid : QString()) || root != (e.root ? e.root->lsid : QString());

@@ -73,8 +73,8 @@ struct TaskBook::Entry {
     CloudFolder* folder = nullptr;  // the same, null for a file
     QString lsid;
     uint pathKey = 0;
-    uint contentKey = 0;  // of a download
-    uint startTime = 0;   // in seconds
+    uint contentKey = 0;
+    uint startTime = 0;  // in seconds
     int id = -1;
     Direction direction = Direction::Up;
     bool isMade = false;  // a folder that is there: at the service, or on the disk
@@ -150,7 +150,7 @@ struct TaskBook::Core {
     QHash<int, Entry*> byId;
     QMultiHash<uint, Entry*> byPath;  // these two hold hashes: the records have the texts
     QHash<QString, Family*> families;
-    QMultiHash<uint, Entry*> byContent;  // downloads by their ids at the service
+    QMultiHash<uint, Entry*> byContent;  // downloads by their ids at the service, uploads by their paths
     struct ById {
         bool operator()(const Entry* a, const Entry* b) const {
             return a->id != b->id ? a->id < b->id : a->lsid < b->lsid;
@@ -184,7 +184,7 @@ struct TaskBook::Core {
 
     Entry* find(const QString& lsid) const { return byLsid.value(lsid); }
     Tasks recordsOf(Direction direction) const;  // at the top
-    Entry* onItsWay(const CloudFileBase& download) const;
+    Entry* onItsWay(const CloudFileBase& asked) const;
     static Entry* parentOf(const Entry& e) { return e.parent ? e.parent->folder : nullptr; }
     static Entry* rootOf(const Entry& e) { return e.root ? e.root->folder : nullptr; }
     static Entry& topOf(Entry& e) { return rootOf(e) ? *rootOf(e) : e; }

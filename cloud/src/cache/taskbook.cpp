@@ -108,7 +108,9 @@ TaskBook::Added TaskBook::add(const CloudFileBasePtr& task, Era era) {
             if (above->state() == task::State::Stopped) return Added::Refused;
     }
     Entry* const known = step.s.find(lsid);
-    if (!known && step.s.onItsWay(*task)) return Added::IsThere;
+    // A host makes its tasks by itself, and the scan of a folder knows what it has found.
+    const bool isAskedFor = direction == Direction::Down || (era.number && task->getplsid().isEmpty());
+    if (!known && isAskedFor && step.s.onItsWay(*task)) return Added::IsThere;
     if (known) step.s.erase(*known);
     Entry& e = step.s.insert(task);
     e.isCalled = parent;

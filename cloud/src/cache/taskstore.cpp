@@ -47,9 +47,11 @@ QString TaskStore::accountOf(const CloudFileBase& task) const {
     const int owner = task.accountId, here = m_accountId;
     const QString name = m_accountName;
     lock.unlock();
-    // A download has the number that its page has given, which may be one of the host's own.
-    const auto isHostsOwn = [&] { return task.operType == OperDownload && MailAccount::find(owner).id == -1; };
-    return owner == -1 || owner == here || isHostsOwn() ? name : QString();
+    if (owner == -1 || owner == here) return name;
+    // A download has the number that its page has given. That may be one of the host's own, or the login has told none.
+    const QString known = MailAccount::find(owner).account;
+    const bool isOurs = known.isEmpty() ? task.operType == OperDownload : known == name;
+    return isOurs ? name : QString();
 }
 void TaskStore::setAccount(int id, const QString& name) {
     QWriteLocker lock(&m_accountLock);

@@ -10,12 +10,23 @@ constexpr int lsidsInOneStatement = 500;
 
 static const Table<CloudFileBase>& tasks() { return downUpTasks().table(); }
 
+// A folder has room for one row of a name. That of a stopped task stays until its worker has let go, and who asks for the
+// same anew doesn't wait for it.
+static bool removeStopped(CloudDiskDb& db, const CloudFileBase& task) {
+    return !task.getplsid().isEmpty() &&
+           db.run(
+               "DELETE FROM DownUpTasks WHERE plsid=? AND netCatalogType=? AND name=? AND nodeType=? AND "
+               "status IN (5,10)",
+               task.getplsid(), task.netCatalogType, task.getname(), task.nodeType);
+}
+
 int CloudDiskDb::add(CloudFileBasePtr task) {
     if (!TaskTable::canKeep(task)) return -1;
     const auto lock = hold();
     const int known = lsidsAreUnique ? -1 : idOf(task->getlsid());
-    const int id = known != -1 ? known : downUpTasks().insert(*this, task);
-    return id != -1 ? id : idOf(task->getlsid());
+    int id = known != -1 ? known : downUpTasks().insert(*this, task);
+    if (id == -1) id = idOf(task->getlsid());
+    return id == -1 && removeStopped(*this, *task) ? downUpTasks().insert(*this, task) : id;
 }
 
 int CloudDiskDb::idOf(const QString& lsid) {

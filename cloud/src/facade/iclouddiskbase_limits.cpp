@@ -46,7 +46,8 @@ void ICloudDiskBase::goOnWith(const FilePtr& known, int notifyFlag) {
         cache().rows().later({{known, {CloudDiskDb::notifyFlag}}});
     }
     const QVector<QString> lsid{known->getlsid()};  // its row, and with it the id, may come later
-    const bool isHeld = task::state(known->status) == task::State::Held;
+    const task::State state = task::state(known->status);
+    const bool isHeld = state == task::State::Held || state == task::State::Pausing;
     if (isHeld) known->operType == OperUpload ? startUpload(lsid, false) : startDown(lsid, false);
     if (known->nodeType == NodeFolder) lookThroughAgain(known);
 }

@@ -105,12 +105,14 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
                                                 businessRootSid, upSrvFilePath, false, {}, failure);
     upload::setOrigin(*task, {h5CatalogType, sessionId, isOfficeFile});
     task->setupSrvFilePath(upSrvFilePath);  // a folder's files inherit it
-    if (const FilePtr known = failure ? nullptr : uploadLike(drive(), *task))
-        if (qint64 code; mounted::goOnWithKnown(known, walk, code)) return int(code);
+    qint64 code = 0;
+    const auto isOnItsWay = [&](const FilePtr& known) { return known && mounted::goOnWithKnown(known, walk, code); };
+    if (!failure && isOnItsWay(uploadLike(drive(), *task))) return int(code);
     stopFormer(drive(), *task);
     drive().addNodetoDB({task}, walk.era);
     if (task->id == -1) return int(task::DiskFull);
-    if (!drive().at(task->getlsid())) return int(task::StopRequested);
+    if (!drive().at(task->getlsid()))  // maybe somebody has asked for it at the same moment
+        return isOnItsWay(drive().book().onItsWay(*task)) ? int(code) : int(task::StopRequested);
     walk.added({task});
     if (failure) return REFUSED(failure) << " psid = " << psid << "| path = " << path << "| type of file is nuknow. ";
     const auto folder = task.dynamicCast<CloudFolder>();

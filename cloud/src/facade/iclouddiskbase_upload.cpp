@@ -71,6 +71,15 @@ bool tellLost(const QVector<QString>& paths, const QSet<QString>& kept, int noti
     return isAnyLost;
 }
 
+template <class Request>
+FilePtr askedFor(const Request& request, const QString& path) {
+    const FilePtr asked = newUpload(QFileInfo(normalized(path)), cache().accountId());
+    asked->setpsid(request.psid);
+    asked->businessType = request.businessType;
+    asked->setbusinessRootSid(request.businessRootSid);
+    return asked;
+}
+
 }  // namespace
 
 int ICloudDiskBase::h5UploadEx(const QString& psid, int accId, QVector<QString>& paths, QVector<QString>& results,
@@ -161,6 +170,8 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
         if (queues().isClearUp()) break;  // everything is being stopped
         const FilePtr task = makeUpload(request, path);
         if (!task) {
+            const FilePtr known = cache().book().onItsWay(*askedFor(request, path));
+            if (known) goOnWith(known, notifyFlag);  // somebody has asked for it at the same moment
             if (!QFileInfo(path).isDir()) paths.removeAll(path);
             continue;
         }
@@ -210,16 +221,9 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
     int refusal = upload::NoCode;
     QVector<QString> kept;
     QVector<FilePtr> failed;
-    const auto underWay = [&](const QString& local) {
-        const FilePtr asked = newUpload(QFileInfo(local), cache().accountId());
-        asked->setpsid(request.psid);
-        asked->businessType = request.businessType;
-        asked->setbusinessRootSid(request.businessRootSid);
-        return uploadLike(cache(), *asked);
-    };
     for (const QString& path : qAsConst(request.paths)) {
         const QString local = normalized(path);
-        const FilePtr known = underWay(local);
+        const FilePtr known = uploadLike(cache(), *askedFor(request, path));
         if (const upload::Code problem = upload::whyUnreadable(local)) {
             CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
                 << "skip no-permission/no-exist dir or file path = " << local;

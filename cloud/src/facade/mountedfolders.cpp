@@ -248,7 +248,8 @@ static qint64 addNews(const FolderPtr& folder, const Tasks& known, const Walk& w
     qint64 leftOut = task::Ok;
     if (const qint64 code = find(*folder, found, leftOut)) return code;
     for (const CloudFileBasePtr& task : qAsConst(found)) {
-        const CloudFileBasePtr there = byName.value(nameOf(*task));
+        CloudFileBasePtr there = byName.value(nameOf(*task));
+        if (!there) there = drive().book().onItsWay(*task);  // somebody else has just looked through it again
         const bool isKnown = there && there->nodeType == task->nodeType;
         if (isKnown) renew(there, *task);
         if (!isKnown) news.append(task);

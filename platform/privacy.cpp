@@ -8,7 +8,6 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QUuid>
-#include <cstdlib>
 
 #include "platform/systemfiles.h"
 

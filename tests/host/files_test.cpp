@@ -263,6 +263,19 @@ TEST_F(HostFiles, WhatHasFailedOnTheMountedDriveStartsAgainOrIsCleared) {
     succeed({"tasks"}, "no transfers");
 }
 
+// It fails at once, perhaps before anybody looks.
+TEST_F(HostFiles, AStartThatBringsNothingIsNoSuccess) {
+    for (const char* space : {"personal", "mount", "classic"}) {
+        SCOPED_TRACE(space);
+        write("tree/film", noise(20_MiB));
+        EXPECT_EQ(interruptAfter(5_MiB, {"--space", space, "put", "tree"}).code, Failure::Interrupted);
+        service.clearFaults();
+        QFile::remove(path("tree/film"));
+        for (int i = 0; i < 3; ++i) EXPECT_EQ(host({"start"}).code, Failure::General);
+        host({"stop"});
+    }
+}
+
 // Among them a name that no service takes.
 TEST_F(HostFiles, WhatCanGoArrivesAndTheRestStaysInTheListUntilItIsCleared) {
     write("tree/ ", "text");

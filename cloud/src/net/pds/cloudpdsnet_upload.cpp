@@ -1,5 +1,4 @@
 // Uploads in batches, and those to the spaces that people share.
-#include <QJsonDocument>
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/filedigest.h"

@@ -166,7 +166,7 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
         });
         if (left)
             known << left;
-        else
+        else if (!wanted.contains(local.filePath()))  // one that is named twice goes up once
             wanted << local.filePath();
         if (left && local.isDir()) again << local.filePath();
     }

@@ -33,6 +33,15 @@ inline void endCleanlyWhenInterrupted() {
         });
 }
 
+// Written as one types it; each "%" stands for the next value.
+inline QStringList commandOf(const char* words, const QStringList& values) {
+    QStringList command = QString(words).split(' ');
+    auto value = values.begin();
+    for (QString& word : command)
+        if (word == "%") word = *value++;
+    return command;
+}
+
 // Its output goes nowhere. It ends with this process.
 inline pid_t startContestant(const QStringList& command) {
     std::vector<QByteArray> bytes;
@@ -71,4 +80,9 @@ inline Cost median(std::vector<Cost> costs) {
         return costs[costs.size() / 2].*member;
     };
     return {middle(&Cost::seconds), middle(&Cost::processorSeconds), middle(&Cost::megabytes)};
+}
+
+inline void printRatio(const std::string& name, const Cost& own, const Cost& other) {
+    std::printf("   | %s: time %.2f cpu %.2f", name.c_str(), own.seconds / other.seconds,
+                own.processorSeconds / other.processorSeconds);
 }

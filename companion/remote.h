@@ -1,7 +1,6 @@
 #pragma once
 // How a test tells a companion what to do, and asks what it was told: over the port that its host uses.
 #include <QProcess>
-#include <QStringList>
 
 #include "companion/companion.h"
 

@@ -1,6 +1,5 @@
 #include "host/login.h"
 
-#include <QDir>
 #include <QFile>
 #include <QJsonDocument>
 #include <QStandardPaths>

@@ -4,7 +4,6 @@
 // (host/transfers.h).
 //
 // A new kind of space is a class of its own and a line in host/spaces.cpp.
-#include <memory>
 
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"

@@ -73,6 +73,8 @@ Transfers::Transfers() {
 
 void Transfers::goOn(const std::function<void()>& atFirst) {
     for (TaskKeeper* keeper : TaskKeeper::all()) keeper->goOn();
+    for (const Task& task : allTasks())  // some may have come as other records
+        if (watched.contains(task->getlsid())) watched[task->getlsid()] = task;
     atFirst();
     TaskQueueManager::instance()->setClearUp(false);
     TaskQueueManager::instance()->setClearDown(false);
@@ -164,9 +166,9 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
         });
         if (left)
             known << left;
-        else
+        else if (!wanted.contains(local.filePath()))  // one that is named twice goes up once
             wanted << local.filePath();
-        if (left && local.isDir() && drive.keeper() == TaskKeeper::Disk) again << local.filePath();
+        if (left && local.isDir()) again << local.filePath();
     }
     const auto upload = [&](QVector<QString> chosen) {
         const EndsWhenInterrupted meanwhile;
@@ -182,7 +184,7 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
 void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& items, const QString& folder) {
     const QString target = QDir(folder).absolutePath();
     renewSession(drive);
-    QVector<CloudH5DownloadRequest> requests;
+    QVector<CloudH5DownloadRequest> wanted, again;
     QVector<Task> known;
     QSet<QString> names;
     for (const RemoteDrive::Item& item : items) {
@@ -194,10 +196,8 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
             return tasklist::kindOf(task) == tasklist::Downloads && task->getsid() == item->getsid() &&
                    QFileInfo(task->getlocalPath()).path() == target && isOf(drive, task);
         });
-        if (left) {
-            known << left;
-            continue;
-        }
+        if (left) known << left;
+        if (left && !RemoteDrive::isFolder(item)) continue;
         CloudH5DownloadRequest request;
         request.pdsListing = 1;
         request.sid = item->getsid();
@@ -208,20 +208,21 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
         request.businessRootSid = drive.spaceId();
         request.serverFilePath = item->getserverFilePath();
         request.sessionId = drive.session;
-        requests << request;
+        (left ? again : wanted) << request;
     }
-    goOn();
-    watchAgain(drive, known);
-    const auto ask = [&] {
+    const auto download = [&](const QVector<CloudH5DownloadRequest>& chosen) {
         const EndsWhenInterrupted meanwhile;
-        require(drive.download(requests, target), folder);
+        if (!chosen.isEmpty()) require(drive.download(chosen, target), folder);
     };
+    goOn([&] { download(again); });  // as for uploads
+    watchAgain(drive, known);
+    const auto ask = [&] { download(wanted); };
     if (drive.keeper() == TaskKeeper::Classic) {
         QStringList paths;
         for (const QString& name : names) paths << target + '/' + name;
         return watchClassic(paths, ask);
     }
-    watchNew(requests.size(), ask);
+    watchNew(wanted.size(), ask);
 }
 
 // ---- Commands
@@ -260,12 +261,32 @@ static void order(const QString& verb, const QVector<Task>& tasks) {
     }
 }
 
+// What is started may fail before anybody looks. A folder of the mounted drive forgets what is stopped in it, and would
+// count as whole.
+void Transfers::note(const QString& verb, const QVector<Task>& chosen) {
+    if (verb == "pause") return;
+    QSet<Task> meant;
+    for (const Task& task : chosen)
+        for (const Task& part : TaskKeeper::of(task).partsOf(task))
+            if (verb == "clear" ? TaskKeeper::hasFailed(part) : !task::isOver(part->status)) meant.insert(part);
+    for (const Task& task : allTasks()) {
+        const QVector<Task> parts = TaskKeeper::of(task).partsOf(task);
+        if (std::none_of(parts.begin(), parts.end(), [&](const Task& part) { return meant.contains(part); })) continue;
+        if (verb == "start")
+            watched[task->getlsid()] = task;
+        else if (watched.contains(task->getlsid()))
+            givenUp.insert(task->getlsid());
+    }
+}
+
 QJsonObject Transfers::command(const QStringList& words) {
     const QString verb = words.value(0);
     const QStringList names = words.mid(1);
     if (!QStringList{"pause", "start", "stop", "clear"}.contains(verb)) return answer();
     QStringList unknown;
-    order(verb, choose(names, unknown));
+    const QVector<Task> chosen = choose(names, unknown);
+    note(verb, chosen);
+    order(verb, chosen);
     if (names.isEmpty() || names == QStringList("all")) classictasks::orderAll(verb);
     const auto isPausing = [](const Task& task) { return is(State::Pausing, task); };
     for (int waits = 0; waits < 100 && !findUnfinished(isPausing).isNull(); ++waits) QThread::msleep(30);
@@ -278,7 +299,7 @@ QJsonObject Transfers::answer() const {
     const auto isAny = [](const Task&) { return true; };
     QJsonObject answer = tasklist::read();
     const bool hasFoundAll = classictasks::hasFoundAll();  // before the lists are looked through
-    answer[HasAllArrived] = missing.isEmpty() && hasFoundAll && findUnfinished(isAny).isNull();
+    answer[HasAllArrived] = missing.isEmpty() && givenUp.isEmpty() && hasFoundAll && findUnfinished(isAny).isNull();
     return answer;
 }
 
@@ -298,7 +319,7 @@ void Transfers::report(const Task& task) {
         terminal::print(
             QStringLiteral("%1 %2, %3").arg(outcome, -10).arg(what, sizeText(TaskKeeper::of(task).sizeOf(task))));
     };
-    if (is(State::Stopped, task)) {
+    if (is(State::Stopped, task) || givenUp.contains(task->getlsid())) {
         missing[task->getlsid()] = Failure::General;
         return tell("stopped", name);
     }

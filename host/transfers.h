@@ -40,6 +40,7 @@ private:
     template <class Ask>
     void watchNew(int count, const Ask& ask);
     void watchAgain(const RemoteDrive& drive, const QVector<Task>& tasks);
+    void note(const QString& verb, const QVector<Task>& chosen);
     QJsonObject answer() const;
     bool reportEnded();
     void report(const Task& task);
@@ -49,6 +50,7 @@ private:
     RemoteDrive::Item targetFolder;
     QSet<QString> asked;          // lsids of what this process was asked for
     QMap<QString, Task> watched;  // by lsid: whatever has run here and hasn't ended yet
+    QSet<QString> givenUp;        // lsids of those in which somebody has stopped something
     // What has ended here without arriving, by lsid; without one: what became no task.
     QMap<QString, Failure::ExitCode> missing;
 };

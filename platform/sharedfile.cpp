@@ -6,7 +6,6 @@
 #include <unistd.h>
 
 #include <QCryptographicHash>
-#include <QFile>
 #include <QStandardPaths>
 #include <cerrno>
 #include <cstdlib>

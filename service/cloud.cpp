@@ -1,10 +1,7 @@
 #include "service/cloud.h"
 
-#include <QDir>
-#include <QFile>
 #include <QJsonArray>
 #include <QJsonDocument>
-#include <QTemporaryDir>
 
 #include "service/api/signin.h"
 #include "service/crypto.h"

@@ -1,6 +1,5 @@
 #include "files.h"
 
-#include <QDir>
 #include <QFile>
 #include <QVector>
 

@@ -4,7 +4,6 @@
 // it was asked for.
 #include <QMap>
 #include <QStringList>
-#include <QTemporaryDir>
 #include <functional>
 #include <memory>
 #include <optional>

@@ -14,8 +14,8 @@ static QByteArray readSmall(const QString& path) {
     return file.size() <= 20_MiB && file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
 }
 
-// A download that goes on after a restart knows only the second in which it was asked for, and takes what was saved
-// in it for newer.
+// What goes on after a restart knows only the second in which it was asked for, and takes what was saved or made in it for
+// newer.
 static void awaitNextSecond() {
     std::this_thread::sleep_for(std::chrono::milliseconds(1000 - QDateTime::currentMSecsSinceEpoch() % 1000));
 }
@@ -39,7 +39,7 @@ void Game::takeNames(Wish& wish, const FileTree& coming) {
         takeName(wish, name, treeAt(name.toStdString(), coming));
         isTaken = true;
     }
-    if (isTaken && wish.list == Downloads) awaitNextSecond();
+    if (isTaken) awaitNextSecond();
 }
 
 // A file or a folder has the name of what is about to come, which the tree describes. What goes up stands

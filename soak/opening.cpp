@@ -1,6 +1,5 @@
 // Documents that a person opens from the service and works on: he never sees another one, and never loses what he wrote.
 #include <QElapsedTimer>
-#include <QFile>
 #include <QJsonArray>
 #include <thread>
 

@@ -1,5 +1,4 @@
 // What a person has stopped or changed, and wants after all; and what he has stopped for good.
-#include <QDir>
 #include <QElapsedTimer>
 #include <QJsonArray>
 #include <thread>

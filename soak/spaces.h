@@ -1,6 +1,5 @@
 #pragma once
 // Where a person's files lie at the service, and how a host's pages name these places.
-#include <QMap>
 
 #include "expected.h"
 #include "net/businesstype.h"

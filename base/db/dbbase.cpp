@@ -1,6 +1,5 @@
 #include "base/db/dbbase.h"
 
-#include <QDir>
 #include <QStandardPaths>
 #include <thread>
 

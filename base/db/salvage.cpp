@@ -2,7 +2,6 @@
 
 #include <QDeadlineTimer>
 #include <QFile>
-#include <QFileInfo>
 #include <QVector>
 
 #define SQLITE_HAS_CODEC  // the header hides the key functions without it

@@ -1,5 +1,4 @@
 #include <QStringList>
-#include <algorithm>
 #include <chrono>
 
 #include "base/records/cloudfile.h"

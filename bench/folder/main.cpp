@@ -68,20 +68,17 @@ public:
         free.close();
         QDir().mkpath(folder);
         const QString address = QString("127.0.0.1:%1").arg(port);
-        QStringList command{
-            "rclone", "serve", isDownload ? "http" : "sftp", "-q", "--log-file", "/dev/null", "--copy-links", "--addr",
-            address,  folder};
-        if (!isDownload)
-            command << "--user"
-                    << "bench"
-                    << "--pass"
-                    << "bench";
-        options = isDownload ? QStringList{"--http-url", "http://" + address, "--http-no-head"}
-                             : QStringList{"--sftp-host",         "127.0.0.1",      "--sftp-port",
-                                           QString::number(port), "--sftp-user",    "bench",
-                                           "--sftp-pass",         ObscuredPassword, "--sftp-disable-hashcheck"};
+        const char* const serving = isDownload
+                                        ? "rclone serve http -q --log-file /dev/null --copy-links --addr % %"
+                                        : "rclone serve sftp -q --log-file /dev/null --copy-links --addr % % --user "
+                                          "bench --pass bench";
+        options = isDownload ? commandOf("--http-url % --http-no-head", {"http://" + address})
+                             : commandOf(
+                                   "--sftp-host 127.0.0.1 --sftp-port % --sftp-user bench --sftp-pass % "
+                                   "--sftp-disable-hashcheck",
+                                   {QString::number(port), ObscuredPassword});
         remote = isDownload ? ":http:files/" : ":sftp:";
-        process = startContestant(command);
+        process = startContestant(commandOf(serving, {address, folder}));
         for (int tries = 0; tries < 1000; ++tries) {
             QTcpSocket socket;
             socket.connectToHost(QHostAddress::LocalHost, port);
@@ -216,7 +213,7 @@ private:
     QStringList rclone() {
         // Another name each time: its server remembers what was there.
         const QString remote = rcloneServer.remote + (job.isDownload ? QString() : QString::number(++rcloneUploads));
-        return QStringList{"rclone", "copy", "-q", "--transfers", QString::number(Transfers)} + rcloneServer.options +
+        return commandOf("rclone copy -q --transfers %", {QString::number(Transfers)}) + rcloneServer.options +
                (job.isDownload ? QStringList{remote, target + "/files"} : QStringList{source, remote});
     }
     QStringList curl() {
@@ -229,25 +226,16 @@ private:
                     name.toUtf8() + "\"\n";
         }
         write(list, text);
-        return {"curl",
-                "-sS",
-                "--no-progress-meter",
-                "--fail",
-                "--fail-early",
-                "--parallel",
-                "--create-dirs",
-                "-H",
-                job.isDownload ? "Accept: */*" : "Content-Type: application/octet-stream",
-                "-K",
-                list};
+        return commandOf("curl -sS --no-progress-meter --fail --fail-early --parallel --create-dirs -H % -K %",
+                         {job.isDownload ? "Accept: */*" : "Content-Type: application/octet-stream", list});
     }
     QStringList aria2c() {
         QByteArray text;
         for (const QString& name : names())
             text += service.downloadAddress("files/" + name).toUtf8() + "\n out=files/" + name.toUtf8() + '\n';
         write(list, text);
-        return {"aria2c", "-q", "--no-conf", "--file-allocation=falloc", "-j", QString::number(Transfers), "-d",
-                target,   "-i", list};
+        return commandOf("aria2c -q --no-conf --file-allocation=falloc -j % -d % -i %",
+                         {QString::number(Transfers), target, list});
     }
 
     void check(const std::string& name) {
@@ -289,10 +277,6 @@ private:
         double load = 0;
         getloadavg(&load, 1);
         std::printf("   | load %.0f", load);
-    }
-    static void printRatio(const std::string& name, const Cost& own, const Cost& other) {
-        std::printf("   | %s: time %.2f cpu %.2f", name.c_str(), own.seconds / other.seconds,
-                    own.processorSeconds / other.processorSeconds);
     }
 
     const Job& job;

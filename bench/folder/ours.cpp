@@ -1,6 +1,5 @@
 #include "ours.h"
 
-#include <QDir>
 #include <QElapsedTimer>
 #include <QJsonDocument>
 #include <QThread>

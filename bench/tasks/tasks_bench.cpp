@@ -10,7 +10,6 @@
 #include <QCoreApplication>
 #include <QElapsedTimer>
 #include <QHash>
-#include <QJsonObject>
 #include <QTemporaryDir>
 #include <QThread>
 #include <algorithm>

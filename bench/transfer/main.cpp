@@ -86,18 +86,12 @@ std::map<std::string, QStringList> contestants(const Job& job, const Place& plac
     const QString hash = job.way == Way::Plain ? "-" : hashOf(job.size);
     const QString numbers = job.files == 1 ? "1" : QString("[1-%1]").arg(job.files);
     std::map<std::string, QStringList> all;
-    all["ours"] = QStringList{place.program,
-                              job.isDownload ? "get" : "put",
-                              url,
-                              place.folder,
-                              QString::number(job.files),
-                              QString::number(job.size),
-                              QString::number(job.connections),
-                              place.ca,
-                              QString::number(int(job.way)),
-                              hash};
+    all["ours"] = QStringList(place.program)
+                  << (job.isDownload ? "get" : "put") << url << place.folder << QString::number(job.files)
+                  << QString::number(job.size) << QString::number(job.connections) << place.ca
+                  << QString::number(int(job.way)) << hash;
     if (!job.isDownload) {
-        all["curl"] = QStringList{"curl", "-sS", "--cacert", place.ca, "-T", place.folder + '/' + numbers, url + '/'};
+        all["curl"] = commandOf("curl -sS --cacert % -T % %", {place.ca, place.folder + '/' + numbers, url + '/'});
         return all;
     }
     if (job.way == Way::SlowDisk) {  // nobody is faster than the disk
@@ -106,33 +100,19 @@ std::map<std::string, QStringList> contestants(const Job& job, const Place& plac
     }
     const bool isKept = job.way != Way::Plain;
     if (job.files > 1 && isKept) {
-        const QStringList curl{
-            "curl", "-sS", "--parallel", "--cacert", place.ca, url + '/' + numbers, "-o", place.folder + "/#1"};
+        const QStringList curl =
+            commandOf("curl -sS --parallel --cacert % % -o %", {place.ca, url + '/' + numbers, place.folder + "/#1"});
         all["curl --parallel"] = curl;
         all["curl --parallel, kept"] = keeping(curl, job, place, hash);
         return all;
     }
     if (job.connections == 1)
-        all["curl"] = QStringList{"curl",
-                                  "-sS",
-                                  "--cacert",
-                                  place.ca,
-                                  url + '/' + numbers,
-                                  "-o",
-                                  place.folder + (job.files == 1 ? "/1" : "/#1")};
-    all["aria2c"] = QStringList{"aria2c",
-                                "-q",
-                                "--no-conf",
-                                "--file-allocation=falloc",
-                                "--ca-certificate=" + place.ca,
-                                "-j1",
-                                "-k1M",
-                                "-x" + QString::number(job.connections),
-                                "-s" + QString::number(job.connections),
-                                "-d",
-                                place.folder,
-                                "-i",
-                                place.folder + ".list"};
+        all["curl"] = commandOf("curl -sS --cacert % % -o %",
+                                {place.ca, url + '/' + numbers, place.folder + (job.files == 1 ? "/1" : "/#1")});
+    const QString connections = QString::number(job.connections);
+    all["aria2c"] =
+        commandOf("aria2c -q --no-conf --file-allocation=falloc --ca-certificate % -j1 -k1M -x % -s % -d % -i %",
+                  {place.ca, connections, connections, place.folder, place.folder + ".list"});
     QFile list(place.folder + ".list");
     if (list.open(QIODevice::WriteOnly))
         for (int i = 1; i <= job.files; ++i)
@@ -189,10 +169,7 @@ void compare(const Job& job, const Place& place, int rounds) {
     std::printf("%-52s %8.3f s  cpu %6.3f s %4.0f MB", describe(job).toUtf8().constData(), ours.seconds,
                 ours.processorSeconds, ours.megabytes);
     for (const auto& [name, list] : costs) {
-        if (name == "ours") continue;
-        const Cost other = median(list);
-        std::printf("   | %s: time %.2f cpu %.2f", name.c_str(), ours.seconds / other.seconds,
-                    ours.processorSeconds / other.processorSeconds);
+        if (name != "ours") printRatio(name, ours, median(list));
     }
     std::printf("\n");
     std::fflush(stdout);

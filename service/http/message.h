@@ -5,7 +5,6 @@
 #include <QString>
 #include <QUrlQuery>
 #include <functional>
-#include <memory>
 #include <optional>
 
 #include "service/files/content.h"

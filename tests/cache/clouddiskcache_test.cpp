@@ -242,6 +242,27 @@ TEST_F(CloudDiskCacheTest, ARestoreWritesNothingOfFoldersThatAreFinished) {
     EXPECT_EQ(cache().at("root")->currentSize, 100);
 }
 
+// Thousands of small files are looked at before they are sent.
+TEST_F(CloudDiskCacheTest, AFileThatSomebodyWorksOnIsWrittenOnlyWhenThatHasComeToSomething) {
+    const auto file = task("a");
+    file->status = STATUS_UP_WAIT;
+    ASSERT_EQ(cache().add(file, true, true), 0);
+    cache().rows().flush();
+    const int changes = db().totalChanges();
+    const auto work = [] {
+        const TaskRunPtr run = TaskRun::take("a");
+        EXPECT_TRUE(run && run->begin());
+        return run;
+    };
+    work()->giveBack();
+    cache().rows().flush();
+    EXPECT_EQ(db().totalChanges(), changes);
+    work()->end(7);
+    EXPECT_EQ(answer("SELECT status,error FROM DownUpTasks"), "2,7");
+    cache().book().start({"a"});
+    EXPECT_EQ(answer("SELECT status,error FROM DownUpTasks"), "3,0");
+}
+
 // Its row still tells how large it was.
 TEST_F(CloudDiskCacheTest, ARestoreListsAFolderAsItShowsItAlsoWhenItsFilesHaveBeenCleared) {
     addRoot();

@@ -12,6 +12,7 @@
 #include "facadetest.h"
 #include "mount/cloudmountcache.h"
 #include "service/drive.h"
+#include "transfer/downloadinprogress.h"
 
 namespace {
 
@@ -238,6 +239,31 @@ TEST_P(FoldersOnTheirWay, BringWhatIsThereByNowWhenTheyAreAskedForAgain) {
     QFile::remove(path("down/a/edited"));
     QFile::rename(path("down/a/edited (1)"), path("down/a/edited"));
     EXPECT_EQ(localTree(path("down")), drive.tree());
+}
+
+// An earlier download of it was stopped, and is slow to let go.
+TEST_P(LocalCopies, AFileThatIsAskedForAgainWaitsForTheStoppedOne) {
+    const QByteArray content(3 << 20, 'x');
+    drive.put("film", content);
+    CloudFile file;
+    file.setsid(drive.id("film"));
+    DownloadSource source;
+    source.size = content.size();
+    auto stopped =
+        std::make_unique<DownloadInProgress>(partialDownloadPath(path("down"), file), file.getsid(), "stopped", source);
+    qint64 offset = 0;
+    ASSERT_EQ(stopped->prepareStream(0, offset), 0);
+    ask("film");
+    const auto isInHand = [&] {
+        const auto tasks = book().downloadsOf(file.getsid());
+        const auto next = tasks.isEmpty() ? nullptr : tasks.first().dynamicCast<CloudFile>();
+        return next && !next->gettransferUrl().isEmpty();  // it is about to open the file
+    };
+    ASSERT_TRUE(eventually(isInHand));
+    for (int i = 0; i < 60; i++) NetClient::pause(1000);  // less than the next one waits
+    stopped.reset();
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_EQ(local("film"), content);
 }
 
 // A stick that has been pulled out comes back with its folder. What is written beneath its place nobody finds.

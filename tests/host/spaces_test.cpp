@@ -73,22 +73,29 @@ TEST_P(HostSpaces, FilesComeAndGo) {
 
 struct HostKilled : HostSpaces {};
 
+// With what has come into the folder since.
 TEST_P(HostKilled, ATransferGoesOn) {
     constexpr qint64 size = 60_MiB, most = 40_MiB;
     Drive drive = shared();
     const QByteArray film = noise(size, 1);
     write("tree/film", film);
+    write("tree/below/before", "1");
     killAfter(most, {"put", "tree"});
+    write("tree/below/since", "2");
     inSpace({"put", "tree"}, 0, "uploaded");
     qint64 sent = 0;
     for (const Cloud::Seen& part : service.seen("/upload/")) sent += part.headers["content-length"].toLongLong();
     EXPECT_GT(sent, 0);
     EXPECT_LT(sent, size / 2);
-    EXPECT_EQ(drive.tree().size(), 2u);
-    EXPECT_EQ(drive.read("tree/film"), film);
+    FileTree whole;
+    whole["tree/"];
+    for (const auto& [name, what] : localTree(path("tree"))) whole["tree/" + name] = what;
+    EXPECT_EQ(drive.tree(), whole);
 
     QDir(home.path()).mkdir("back");
     killAfter(most, {"get", "tree", "back"});
+    drive.put("tree/below/later", "3");
+    drive.put("tree/new/later", "4");
     inSpace({"get", "tree", "back"}, 0, "downloaded");
     EXPECT_EQ(localTree(path("back")), drive.tree());
 }
@@ -107,6 +114,22 @@ TEST_P(HostKilled, AFileByItselfGoesOnAfterAPause) {
     inSpace({"pause"}, 0, "paused");
     inSpace({"get", "film", "back"}, 0, "downloaded");
     EXPECT_EQ(localTree(path("back")), drive.tree());
+}
+
+// Who would remove the folder now has no other copy of the film.
+TEST_P(HostKilled, AFolderThatSomethingWasStoppedInHasNotArrived) {
+    shared();
+    write("tree/film", noise(20_MiB, 1));
+    write("tree/note", "text");
+    service.slow(100 << 10);
+    QProcess process;
+    start(process, call({"put", "tree"}), config);
+    const QDeadlineTimer limit(120000);
+    while (!run({"tasks"}, config).output.contains("uploading") && !limit.hasExpired()) QThread::msleep(20);
+    inSpace({"stop"});
+    service.clearFaults();
+    service.dropConnections();
+    EXPECT_EQ(finish(process).code, Failure::General);
 }
 
 // Killed when it had its name, and before its row said so.

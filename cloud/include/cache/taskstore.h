@@ -22,8 +22,6 @@
 // outlives its runs and its deferred writes, which would otherwise call what is gone: before it is destroyed, its gates are
 // shut, its runs awaited and its rows flushed, by the destructor of the class that has the table at the latest.
 #include <QReadWriteLock>
-
-#include <QReadWriteLock>
 #include <QSet>
 
 #include "base/api.h"

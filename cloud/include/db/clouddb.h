@@ -73,7 +73,7 @@ public:
     // What the record holds now, into its row; without fields all that this kind of node has.
     bool store(const CloudFileBase& node, const QVector<int>& fields = {});
     // The rows alone; children stay.
-    bool del(int id) { return run("DELETE FROM CloudFile WHERE id=?", id); }
+    bool del(int id) { return run(QStringLiteral("DELETE FROM CloudFile WHERE id=?"), id); }
     bool del(const QSet<int>& ids);  // all of them or none
 
     // Null when there is no such row. A folder comes with the ids of its children, every node with those of

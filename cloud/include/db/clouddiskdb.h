@@ -141,7 +141,7 @@ public:
 
     bool addSliceUploadInfo(const SliceUploadInfo& slice);
     bool addSliceUploadInfo(const QVector<SliceUploadInfo>& slices);
-    bool deleteSliceUploadInfo(const QString& lsid) { return run("DELETE FROM SliceUploadInfo WHERE lsid=?", lsid); }
+    bool deleteSliceUploadInfo(const QString& lsid);
     bool deleteSliceUploadInfo(const QString& lsid, int partIndex);
     bool modifySliceUploadInfo(const SliceUploadInfo& slice);
     bool modifySliceUploadInfo(const QVector<SliceUploadInfo>& slices) { return flushSliceUploadProgress(slices); }

@@ -44,7 +44,7 @@ public:
     // stays as it is and gives its own id.
     int add(CloudFileBasePtr task, bool lookFirst);
     bool modify(int id, int field, const QVariant& value);
-    bool modifyStatus(int id, int status) { return run("UPDATE DownUpTasks SET status=? WHERE id=?", status, id); }
+    bool modifyStatus(int id, int status);
     bool del(int id);
     QVector<CloudFileBasePtr> getDownUpTaskList(int accountId);  // newest first
     QSharedPointer<CloudFolder> getFolderByLocalePath(const QString& path, const QString& batch);

@@ -164,7 +164,7 @@ protected:
     // Has the service of that space work through a batch.
     static qint64 startTask(const QString& account, int space, const opCloudContentReq&, QString& taskId);
     // A deletion, a move or a copy names its files by where they lie.
-    static QString folderOf(const QString& path) { return path.left(qMax(0, path.lastIndexOf('/'))); }
+    static QString folderOf(const QString& path) { return path.left(qMax(0, path.lastIndexOf(QLatin1Char('/')))); }
 
     // Notes that a finished upload went into the folder of captured videos.
     void noteUploaded(const CloudFileBase& file);

@@ -28,10 +28,10 @@ public:
     int get_nTransListWaitingCnt() const { return m_nTransListWaitingCnt; }
 
     // The process itself. 0: done, -1: not.
-    int callCloudSyncDiskExe();                                                   // anew, in the place of one that runs
-    int resumeCloudSyncDiskExe();                                                 // unless one runs
-    int stopCloudSyncDiskExe();                                                   // by force; -1 also when none runs
-    int closeCloudSyncDiskExe() { return askPlain("closeBackupDisk").result(); }  // asks it to
+    int callCloudSyncDiskExe();    // anew, in the place of one that runs
+    int resumeCloudSyncDiskExe();  // unless one runs
+    int stopCloudSyncDiskExe();    // by force; -1 also when none runs
+    int closeCloudSyncDiskExe() { return askPlain(QStringLiteral("closeBackupDisk")).result(); }  // asks it to
 
     // 0: done. -1: the process refused. Else why it didn't answer (base/http/transportresult.h).
     int getMacroStatus(const H5NSDBase& base, H5MacroStatusVar& status);
@@ -39,7 +39,7 @@ public:
     int setBackupDiskConfig(QString account, int operation);
     int getBackupDiskConfig(QString account, int& operation);
     int getBackupTaskStatus(const H5NSDBase& base, QString& account, int& taskStatus);
-    int backupReloadProxy(int newType) { return ask("backupReloadProxy", {{"newType", newType}}).result(); }
+    int backupReloadProxy(int newType);
     // For these two a refusal gives the process's own number, or 1.
     int clearBackupTask(const QString& account, int type);
     int removeBackupTask(const QString& account, const QString& taskId);

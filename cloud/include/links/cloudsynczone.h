@@ -44,14 +44,14 @@ public:
     int getCloudSyncDiskDirInfo(const QJsonObject& request, QJsonObject& answer);  // also of a refusal
 
     // As those, but a refusal gives the process's own number, or 1.
-    int clearSyncTask(const QString& account) { return ask("clearSyncTask", {{"account", account}}).refusal(); }
+    int clearSyncTask(const QString& account);
     int removeSyncTask(const QString& account, const QString& taskId);
     int OperateTranslateNSD(const H5TransferOperateNSDReq& request);
     int getSyncTaskServerPath(int taskId, QString& serverPath);  // also of a refusal
     int startDetection(const QString& cloudPath, const QString& localPath);
     int repairCacheTree();
 
-    bool immediatelySync() { return askPlain("immediatelySync").isSuccess(); }
+    bool immediatelySync() { return askPlain(QStringLiteral("immediatelySync")).isSuccess(); }
     bool checkCloudSyncDirEmpty(const QString& account, bool& isEmpty);
     bool openedByExplorer();
     bool setSyncDiskState(const H5OnOffNSDReq& request, H5NSDBase& result);  // true: it failed

@@ -37,7 +37,7 @@ public:
     // Hand an account's login to the companion, or say that it has logged out. 0: the companion took it.
     // One that didn't answer hears it again, as soon as it does.
     int logonAccount(const QString& account);
-    int updateAccount(const QString& account) { return sendAccountData(account, "updateAccount"); }
+    int updateAccount(const QString& account) { return sendAccountData(account, QStringLiteral("updateAccount")); }
     int logoutAccount(const QString& account);
 
     // A companion has been there. Until then commands fail at once, and whoever it will be gets the login by itself.

@@ -76,11 +76,18 @@ void TaskBook::Step::changed(const Entry& e) {
     if (const Family* family = e.isRoot() ? e.own : e.root) m_roots.insert(family->lsid);
 }
 
+static bool isOnItsWay(State state) {
+    return state == State::Waiting || state == State::Running || state == State::Sent;
+}
+
 void TaskBook::Step::set(Entry& e, State state, qint64 error, int stage) {
     if (state != State::Waiting) s.unpark(e);
     const int status = task::status(state, e.direction);
     const bool isSameStage = stage == TaskRun::StageUnchanged || e.record->status2 == stage;
-    if (e.record->status == status && e.record->error == error && isSameStage) return;
+    const bool isSameButState = e.record->error == error && isSameStage;
+    if (e.record->status == status && isSameButState) return;
+    // Whether somebody works on a file is worth no write at all: a restart makes nothing else of one that waits.
+    const bool isKnown = !e.folder && !s.isFlat && isSameButState && isOnItsWay(e.state()) && isOnItsWay(state);
     e.record->status = status;
     e.record->error = error;
     if (stage != TaskRun::StageUnchanged) e.record->status2 = stage;
@@ -94,9 +101,7 @@ void TaskBook::Step::set(Entry& e, State state, qint64 error, int stage) {
     const bool hasAddress = e.direction == Direction::Up && task::isOver(state);
     const auto upload = hasAddress ? e.record.dynamicCast<CloudFile>() : nullptr;
     if (upload) upload->settransferUrl({});
-    // That somebody works on a file is worth no write at all: a restart makes nothing else of one that waits.
-    if (e.folder || s.isFlat || (state != State::Running && state != State::Sent))
-        due(e, upload ? UploadedColumns : StateColumns, state == State::Finished || e.hasFailed());
+    if (!isKnown) due(e, upload ? UploadedColumns : StateColumns, state == State::Finished || e.hasFailed());
 }
 
 void TaskBook::Step::setScan(Entry& e, int scan) {

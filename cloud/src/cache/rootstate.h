@@ -1,6 +1,5 @@
 #pragma once
 // What a folder task at the top shows, from what lies below it. Pure: whoever asks applies the answer.
-#include <optional>
 
 #include "cache/taskstatus.h"
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/async/processend.h"
-#include "core/threads.h"
 
 constexpr unsigned fewestWorkers = 1, mostWorkers = 8;
 constexpr int idleWaitMs = 60000;

@@ -93,6 +93,9 @@ bool CloudDiskDb::addSliceUploadInfo(const QVector<SliceUploadInfo>& slices) {
                     [this](const SliceUploadInfo& slice) { return addSliceUploadInfo(slice); });
 }
 
+bool CloudDiskDb::deleteSliceUploadInfo(const QString& lsid) {
+    return run("DELETE FROM SliceUploadInfo WHERE lsid=?", lsid);
+}
 bool CloudDiskDb::deleteSliceUploadInfo(const QString& lsid, int partIndex) {
     return run("DELETE FROM SliceUploadInfo WHERE lsid=? AND partIndex=?", lsid, partIndex);
 }

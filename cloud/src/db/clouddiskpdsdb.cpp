@@ -12,6 +12,9 @@ int CloudDiskPDSDb::add(CloudFileBasePtr task, bool lookFirst) { return pdsTasks
 bool CloudDiskPDSDb::modify(int id, int field, const QVariant& value) {
     return changeFields(__PRETTY_FUNCTION__, *this, pdsTasks().table(), "id", id, {{field, value}});
 }
+bool CloudDiskPDSDb::modifyStatus(int id, int status) {
+    return run("UPDATE DownUpTasks SET status=? WHERE id=?", status, id);
+}
 bool CloudDiskPDSDb::del(int id) { return pdsTasks().remove(*this, id); }
 QVector<CloudFileBasePtr> CloudDiskPDSDb::getDownUpTaskList(int accountId) {
     return pdsTasks().list(*this, "WHERE accountId=? ORDER BY taskStartTime DESC", accountId);

@@ -1,6 +1,5 @@
 // What the host's pages ask for: one request each, by a client of the account and space that the page names. The
 // page hears the service's code and decides whether to try again.
-#include <QJsonDocument>
 
 #include "disk/clouddiskpdsmanager.h"
 

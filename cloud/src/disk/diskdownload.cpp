@@ -18,7 +18,7 @@ qint64 downloadForDisk(const QString& lsid, const OriginOf& originOf) {
     }
     CLOUD_LOG(level::info) << "start, lsid = " << lsid << ", fileId = " << task->getsid()
                            << ", name = " << task->getname();
-    cache().modify(lsid, CloudDiskDb::status2, STAGE_BEGUN, true, false);
+    cache().modify(lsid, CloudDiskDb::status2, STAGE_BEGUN, false, false);  // its row has the next stage, or the end
     TransferFacade::current().h5PushTransferCount();
     const qint64 code = DownloadRun(run, task, *originOf(task), isOurs ? nullptr : tellDownloadEnds).go();
     if (code != task::Ok && code != task::StopRequested)

@@ -26,6 +26,7 @@
 #include "transfer/taskresult.h"
 
 constexpr int MostTries = 3;
+constexpr int MostWaits = 60;      // a second each, for a stopped download to let go of the partial file
 constexpr int LongestPath = 4095;  // bytes; the system opens none that is longer
 constexpr qint64 AddressSeconds = 86400;
 constexpr int LongestWaitForDiskMs = 180000;
@@ -56,15 +57,19 @@ qint64 DownloadRun::go() {
 
 qint64 DownloadRun::tryAll() {
     qint64 code = task::Failed;
-    for (int tries = 1; tries <= MostTries; ++tries) {
+    for (int tries = 1, waits = 0; tries <= MostTries; ++tries) {
         if (isStopped()) return task::StopRequested;
         m_isSmall = m_file->size <= largestQuickFetch && takesSmallFiles(m_folder);
         if (!m_isSmall && !hasRoom()) return task::DiskFull;
         const qint64 before = m_file->currentSize;
         code = attempt();
         if (code == task::Ok || task::isLasting(code) || !m_hasAddress) return code;
-        m_file->setDownloadUrl({});                           // it may be what was wrong
-        if (code == task::FileInUse) NetClient::pause(1000);  // whoever has the partial file may be stopping
+        if (code == task::FileInUse && waits++ < MostWaits) {
+            NetClient::pause(1000);
+            tries = 0;
+            continue;
+        }
+        m_file->setDownloadUrl({});  // it may be what was wrong
         if (code == TransferResult::UrlExpired && m_file->currentSize > before) tries = 1;
     }
     return code;

@@ -1,4 +1,3 @@
-#include <QFileInfo>
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/filedigest.h"

@@ -4,7 +4,6 @@
 //
 // A timer does the work, so no thread waits, and nothing happens any more when the process ends. Any thread may
 // call start(); while a push is due already it changes nothing.
-#include <atomic>
 #include <chrono>
 #include <functional>
 #include <memory>

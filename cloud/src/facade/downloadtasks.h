@@ -1,7 +1,6 @@
 #pragma once
 // How a record becomes a download task. Included by the façade's sources only.
 #include <QDateTime>
-#include <functional>
 
 #include "base/records/requests.h"
 #include "base/results.h"

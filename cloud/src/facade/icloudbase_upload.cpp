@@ -1,6 +1,4 @@
 // The way up: from what a page asks for, through the scan of its folders, to the workers.
-#include <QDir>
-#include <QSet>
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/uploadable.h"

@@ -1,4 +1,3 @@
-#include <QFileInfo>
 
 #include "base/log.h"
 #include "cache/cache.h"

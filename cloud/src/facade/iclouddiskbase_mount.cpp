@@ -1,5 +1,3 @@
-#include <QDir>
-#include <QFileInfo>
 
 #include "base/async/asynop.h"
 #include "base/files/cxfileinfo.h"

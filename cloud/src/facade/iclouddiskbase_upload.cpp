@@ -1,6 +1,5 @@
 #include <QDir>
 #include <QFileInfo>
-#include <QHash>
 #include <algorithm>
 #include <optional>
 

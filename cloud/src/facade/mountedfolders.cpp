@@ -1,6 +1,5 @@
 #include "mountedfolders.h"
 
-#include <QFileInfo>
 #include <algorithm>
 #include <mutex>
 

@@ -33,8 +33,8 @@ void setOrigin(CloudFileBase& task, const Origin& origin);
 
 // ---- how many there are ----
 
-// Adds the files at and below a path, and ends as soon as there are too many; true: there are. Links count where the road follows them.
-// The name is for the log.
+// Adds the files at and below a path, and ends as soon as there are too many; true: there are. Links count where the road
+// follows them. The name is for the log.
 bool countFiles(const char* name, const QString& path, int& count, int limit, Links links);
 
 // NoCode if they fit into the list beside those that are on their way. Else the pages are told: there is one code for what

@@ -66,6 +66,10 @@ int CCloudBackupZone::getBackupTaskStatus(const H5NSDBase& base, QString& accoun
     return 0;
 }
 
+int CCloudBackupZone::backupReloadProxy(int newType) {
+    return ask("backupReloadProxy", {{"newType", newType}}).result();
+}
+
 int CCloudBackupZone::clearBackupTask(const QString& account, int type) {
     return ask("clearBackupTask", {{"account", account}, {"type", type}}).refusal();
 }

@@ -154,6 +154,10 @@ bool CCloudSyncZone::openedByExplorer() {
     return true;
 }
 
+int CCloudSyncZone::clearSyncTask(const QString& account) {
+    return ask("clearSyncTask", {{"account", account}}).refusal();
+}
+
 int CCloudSyncZone::removeSyncTask(const QString& account, const QString& taskId) {
     return ask("removeSyncTask", {{"account", account}, {"taskId", taskId}}).refusal();
 }

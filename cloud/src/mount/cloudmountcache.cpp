@@ -66,23 +66,36 @@ bool hasEnded(const CloudFileBase& task) {
     return isDone(task) || (task::state(task.status) == State::Held && task.error);
 }
 
-// Folders with something in them, however deep, that isn't done.
-QSet<int> foldersInUse(const QVector<FilePtr>& tasks) {
+// All of a request in which something isn't done. Those that are there stay known, too: whoever asks for it again would have
+// them made a second time.
+QSet<int> requestsInUse(const QVector<FilePtr>& tasks) {
     QHash<int, int> above;
-    for (const FilePtr& task : tasks) above[task->id] = task->pid;
+    QHash<int, QVector<int>> below;
+    for (const FilePtr& task : tasks) {
+        above[task->id] = task->pid;
+        below[task->pid].append(task->id);
+    }
     QSet<int> inUse;
     for (const FilePtr& task : tasks) {
         if (isDone(*task)) continue;
         for (int id = task->pid; above.contains(id) && !inUse.contains(id); id = above[id]) inUse.insert(id);
     }
+    QVector<int> left(inUse.cbegin(), inUse.cend());
+    while (!left.isEmpty()) {
+        for (const int id : below.value(left.takeLast())) {
+            if (inUse.contains(id)) continue;
+            inUse.insert(id);
+            left.append(id);
+        }
+    }
     return inUse;
 }
 
 // A task that nobody can do anything with any more: stopped, or a folder that is there with all that was in it.
-bool isSpent(const CloudFileBase& task, const QSet<int>& foldersInUse) {
+bool isSpent(const CloudFileBase& task, const QSet<int>& inUse) {
     if (task::state(task.status) == State::Stopped) return true;
     if (isFile(task)) return task.operType == OperDownload && task.status == STATUS_NONE;
-    return isDone(task) && !foldersInUse.contains(task.id);
+    return isDone(task) && !inUse.contains(task.id);
 }
 
 }  // namespace
@@ -131,7 +144,7 @@ QVector<CloudMountCache::FilePtr> CloudMountCache::tasksOf(int accountId) {
 
 void CloudMountCache::load(int accountId, quint64 clearing) {
     const QVector<FilePtr> rows = tasksOf(accountId);
-    const QSet<int> inUse = foldersInUse(rows);
+    const QSet<int> inUse = requestsInUse(rows);
     QVector<FilePtr> tasks, spent;
     for (const FilePtr& task : rows) (isSpent(*task, inUse) ? spent : tasks).append(task);
     removeForgottenPartialFiles(rows);
@@ -392,7 +405,7 @@ int CloudMountCache::remove(int id) {
 }
 int CloudMountCache::delFinishList(int id) { return delFinishList(QVector<int>{id}); }
 int CloudMountCache::delFinishList(const QVector<int>& ids) {
-    const QSet<int> inUse = foldersInUse(m_book.all());
+    const QSet<int> inUse = requestsInUse(m_book.all());
     QVector<FilePtr> finished;
     for (const int id : ids) {
         const FilePtr task = at(id);

@@ -1,6 +1,5 @@
 #include "mountupload.h"
 
-#include "base/log.h"
 #include "cache/sameness.h"
 #include "disk/taskfacts.h"
 

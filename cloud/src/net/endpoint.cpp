@@ -1,9 +1,12 @@
 #include "net/endpoint.h"
 
+#include <QCache>
+#include <QMutex>
 #include <QUrl>
 
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
+#include "platform/lasting.h"
 
 namespace net {
 namespace {
@@ -58,7 +61,7 @@ quint16 portOf(const QString& url) {
     return quint16(parsed.port(parsed.scheme().compare("https", Qt::CaseInsensitive) == 0 ? HttpsPort : HttpPort));
 }
 
-Endpoint Endpoint::parse(const QString& address, int otherwisePort) {
+static Endpoint parseAnew(const QString& address, int otherwisePort) {
     QUrl url(address);
     if (url.host().isEmpty()) return {};
     const quint16 port = otherwisePort > 0 && url.port() < 0 ? quint16(otherwisePort) : portOf(address);
@@ -66,6 +69,22 @@ Endpoint Endpoint::parse(const QString& address, int otherwisePort) {
     QString base = url.toString(QUrl::RemoveQuery | QUrl::RemoveFragment | QUrl::StripTrailingSlash);
     while (base.endsWith('/')) base.chop(1);
     return {base, port};
+}
+
+// Each transfer has a client of its own, and all of them ask for the same few.
+struct KnownEndpoints {
+    QMutex mutex;  // guards the next
+    QCache<QPair<QString, int>, Endpoint> all{16};
+};
+static KnownEndpoints& known() { return lasting<known>(); }
+
+Endpoint Endpoint::parse(const QString& address, int otherwisePort) {
+    const QPair<QString, int> key(address, otherwisePort);
+    QMutexLocker lock(&known().mutex);
+    if (const Endpoint* const endpoint = known().all.object(key)) return *endpoint;
+    const Endpoint endpoint = parseAnew(address, otherwisePort);
+    known().all.insert(key, new Endpoint(endpoint));
+    return endpoint;
 }
 
 std::optional<Endpoint> testEndpoint(const FixedPorts& ports) {

@@ -1,7 +1,6 @@
 #include "schedule/downloadends.h"
 
 #include <QDateTime>
-#include <QSet>
 #include <QThread>
 
 #include "base/host/hooks.h"

@@ -4,7 +4,6 @@
 #include "cache/taskcodes.h"
 #include "net/businesstype.h"
 #include "schedule/diskmanager.h"
-#include "schedule/queues.h"
 #include "schedule/taskprocessthread.h"
 #include "schedule/transferfacade.h"
 #include "schedule/transfernotices.h"

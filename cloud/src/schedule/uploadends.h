@@ -1,7 +1,6 @@
 #pragma once
 // The end of uploads that were handled together: their rows are written together. The host hears of them when all have
 // ended, at the end of this object's life: it may take its time, and wait for the others meanwhile.
-#include <QStringList>
 
 #include "cache/taskrun.h"
 

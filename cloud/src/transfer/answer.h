@@ -2,7 +2,6 @@
 // The head of a server's answer, and what it says about the bytes that follow.
 #include <QByteArray>
 #include <QMap>
-#include <QString>
 #include <optional>
 
 class AnswerHead {

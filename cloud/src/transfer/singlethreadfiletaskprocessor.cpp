@@ -1,6 +1,5 @@
 #include "transfer/singlethreadfiletaskprocessor.h"
 
-#include <QElapsedTimer>
 #include <QRunnable>
 #include <algorithm>
 #include <chrono>

@@ -3,7 +3,6 @@
 // listings to one in three seconds; the last one always goes. Any thread may report; the host is called without a lock,
 // on the thread of a timer or on the caller's.
 #include <QAtomicInt>
-#include <QStringList>
 #include <memory>
 
 class PageNews {

@@ -1,7 +1,6 @@
 #include "net/pds/answers.h"
 
 #include <QJsonDocument>
-#include <QTimeZone>
 
 #include "base/host/hooks.h"
 #include "base/log.h"

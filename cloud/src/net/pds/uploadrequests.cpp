@@ -1,5 +1,6 @@
 #include "uploadrequests.h"
 
+#include "base/text/convert.h"
 #include "base/text/errorcodemanagement.h"
 #include "net/pds/answers.h"
 #include "net/pds/cloudnetpdsbase.h"
@@ -24,10 +25,10 @@ Request partUrlsRequest(const char* name, const char* path) {
     return Request(name, path).attempts(Tries, PauseMs).needsData().giveUpOn(result::isLasting);
 }
 
-QDateTime addLocalTimes(const QString& path, QJsonObject& body) {
-    QDateTime created, modified;
+QDateTime addLocalTimes(const QString& path, const FileStamp& file, QJsonObject& body) {
+    const QDateTime modified = file.exists() ? localTime(file.modifiedNs / 1000000) : QDateTime::currentDateTime();
+    QDateTime created;
     CloudNetPDSBase::getFileCreateTime(path, created);
-    CloudNetPDSBase::getFileModifyTime(path, modified);
     body["localCreatedAt"] = utcText(created);
     body["localUpdatedAt"] = utcText(modified);
     return modified;

@@ -1,6 +1,7 @@
 #pragma once
 // What a host may ask a companion, word by word: what each message has to hold, and what it is answered.
 #include <QByteArray>
+#include <QJsonObject>
 #include <QMap>
 
 namespace companion {

@@ -1,8 +1,10 @@
 #include <QDir>
+#include <QJsonObject>
 #include <optional>
 
 #include "account/accountmanager.h"
 #include "base/files/cxfileinfo.h"
+#include "db/clouddiskdb.h"
 #include "host/command.h"
 #include "host/failure.h"
 #include "host/interruption.h"
@@ -174,6 +176,11 @@ QJsonObject watchOther(const QString& account, QJsonObject lists) {
     return lists;
 }
 
+// The library keeps what it couldn't read any more beside the new list, in which transfers may be missing then.
+QFileInfoList damagedLists() {
+    return QDir(ownFolder(DbBase::dataFolder())).entryInfoList({"*.db.damaged-*"}, QDir::Files);
+}
+
 void showTransfers(const Options& options, const QStringList&) {
     std::optional<Transfers> own;
     QJsonObject lists = askForTransfers(options, {}, own);
@@ -186,7 +193,14 @@ void showTransfers(const Options& options, const QStringList&) {
         lists = watchOther(accountOf(options), lists);
     }
     // Who removes the files after this has no others.
+    if (own && !CloudDiskDb::instance()->isOpen())
+        throw Failure{Failure::General, "The list of transfers can't be read; the log says why."};
     if (!lists[Transfers::HasAllArrived].toBool()) throw Failure{Failure::General, "Not everything has arrived."};
+    if (!damagedLists().isEmpty())
+        throw Failure{
+            Failure::General,
+            "The list of transfers was damaged, and some may be missing. Put or get again what hasn't arrived; "
+            "\"clear\" ends this message."};
 }
 
 auto commandTransfers(const char* verb) {
@@ -194,6 +208,8 @@ auto commandTransfers(const char* verb) {
         std::optional<Transfers> own;
         const QJsonObject answer = askForTransfers(options, QStringList(verb) + names, own);
         showLists(answer);
+        if (verb == QLatin1String("clear") && (names.isEmpty() || names == QStringList("all")))
+            for (const QFileInfo& list : damagedLists()) QFile::remove(list.filePath());
         if (!own || verb != QLatin1String("start")) return;
         own->goOn();
         own->follow();

@@ -73,6 +73,8 @@ Transfers::Transfers() {
 
 void Transfers::goOn(const std::function<void()>& atFirst) {
     for (TaskKeeper* keeper : TaskKeeper::all()) keeper->goOn();
+    for (const Task& task : allTasks())  // some may have come as other records
+        if (watched.contains(task->getlsid())) watched[task->getlsid()] = task;
     atFirst();
     TaskQueueManager::instance()->setClearUp(false);
     TaskQueueManager::instance()->setClearDown(false);
@@ -164,7 +166,7 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
         });
         if (left)
             known << left;
-        else
+        else if (!wanted.contains(local.filePath()))  // one that is named twice goes up once
             wanted << local.filePath();
         if (left && local.isDir()) again << local.filePath();
     }
@@ -259,16 +261,22 @@ static void order(const QString& verb, const QVector<Task>& tasks) {
     }
 }
 
-// A folder of the mounted drive forgets what is stopped in it, and would count as whole.
-void Transfers::noteGivenUp(const QString& verb, const QVector<Task>& chosen) {
-    if (verb != "stop" && verb != "clear") return;
-    QSet<Task> given;
+// What is started may fail before anybody looks. A folder of the mounted drive forgets what is stopped in it, and would
+// count as whole.
+void Transfers::note(const QString& verb, const QVector<Task>& chosen) {
+    if (verb == "pause") return;
+    QSet<Task> meant;
     for (const Task& task : chosen)
         for (const Task& part : TaskKeeper::of(task).partsOf(task))
-            if (verb == "stop" ? !task::isOver(part->status) : TaskKeeper::hasFailed(part)) given.insert(part);
-    for (const Task& task : qAsConst(watched))
-        for (const Task& part : TaskKeeper::of(task).partsOf(task))
-            if (given.contains(part)) givenUp.insert(task->getlsid());
+            if (verb == "clear" ? TaskKeeper::hasFailed(part) : !task::isOver(part->status)) meant.insert(part);
+    for (const Task& task : allTasks()) {
+        const QVector<Task> parts = TaskKeeper::of(task).partsOf(task);
+        if (std::none_of(parts.begin(), parts.end(), [&](const Task& part) { return meant.contains(part); })) continue;
+        if (verb == "start")
+            watched[task->getlsid()] = task;
+        else if (watched.contains(task->getlsid()))
+            givenUp.insert(task->getlsid());
+    }
 }
 
 QJsonObject Transfers::command(const QStringList& words) {
@@ -277,7 +285,7 @@ QJsonObject Transfers::command(const QStringList& words) {
     if (!QStringList{"pause", "start", "stop", "clear"}.contains(verb)) return answer();
     QStringList unknown;
     const QVector<Task> chosen = choose(names, unknown);
-    noteGivenUp(verb, chosen);
+    note(verb, chosen);
     order(verb, chosen);
     if (names.isEmpty() || names == QStringList("all")) classictasks::orderAll(verb);
     const auto isPausing = [](const Task& task) { return is(State::Pausing, task); };

@@ -40,7 +40,7 @@ private:
     template <class Ask>
     void watchNew(int count, const Ask& ask);
     void watchAgain(const RemoteDrive& drive, const QVector<Task>& tasks);
-    void noteGivenUp(const QString& verb, const QVector<Task>& chosen);
+    void note(const QString& verb, const QVector<Task>& chosen);
     QJsonObject answer() const;
     bool reportEnded();
     void report(const Task& task);

@@ -67,4 +67,8 @@ QByteArray readNote(const QFile& file, const char* name) {
     return note.left(int(qMax<ssize_t>(length, 0)));
 }
 
-void removeNote(const QFile& file, const char* name) { ::fremovexattr(file.handle(), attribute(name).constData()); }
+// Which begins a write even where there is none.
+void removeNote(const QFile& file, const char* name) {
+    const QByteArray note = attribute(name);
+    if (::fgetxattr(file.handle(), note.constData(), nullptr, 0) >= 0) ::fremovexattr(file.handle(), note.constData());
+}

@@ -98,13 +98,14 @@ QByteArray makeOwnFolder(const QByteArray& wanted) {
 
 // By its name, which the object then knows, when that leads to the very file that was opened without a link.
 bool openDirectly(QFile& file, QIODevice::OpenMode mode, int permissions) {
-    const int making = mode & QIODevice::ExistingOnly ? 0 : O_CREAT;
+    const int making = mode & QIODevice::ExistingOnly ? 0 : mode & QIODevice::NewOnly ? O_CREAT | O_EXCL : O_CREAT;
     const int direct = ::open(QFile::encodeName(file.fileName()).constData(),
                               O_RDWR | making | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK, mode_t(permissions));
     if (direct < 0) return false;
     struct stat meant {};
     struct stat opened {};
-    bool isSame = fstat(direct, &meant) == 0 && S_ISREG(meant.st_mode) && file.open(mode | QIODevice::ExistingOnly);
+    bool isSame = fstat(direct, &meant) == 0 && S_ISREG(meant.st_mode) &&
+                  file.open((mode & ~QIODevice::NewOnly) | QIODevice::ExistingOnly);
     isSame =
         isSame && fstat(file.handle(), &opened) == 0 && opened.st_dev == meant.st_dev && opened.st_ino == meant.st_ino;
     close(direct);
@@ -118,7 +119,10 @@ void makePrivate(const QString& file) {
     if (stat(name.constData(), &facts) == 0 && S_ISREG(facts.st_mode) && (facts.st_mode & ForOthers))
         chmod(name.constData(), facts.st_mode & ~ForOthers);
 }
-void makePrivate(const QFileDevice& file) { fchmod(file.handle(), S_IRUSR | S_IWUSR); }
+void makePrivate(const QFileDevice& file) {
+    struct stat facts {};
+    if (fstat(file.handle(), &facts) != 0 || (facts.st_mode & ForOthers)) fchmod(file.handle(), S_IRUSR | S_IWUSR);
+}
 
 bool makePrivateFolder(const QString& path) {
     const QByteArray name = QFile::encodeName(path);

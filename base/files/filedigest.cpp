@@ -11,7 +11,6 @@
 #include "base/async/threadretries.h"
 #include "base/files/readahead.h"
 #include "base/log.h"
-#include "platform/filetruth.h"
 
 namespace {
 constexpr int StopPatienceMs = 200;
@@ -127,6 +126,7 @@ public:
         }
         result.text = main.hash.finish();
         result.partStarts = std::move(main.partStarts);
+        result.source = before;
         return std::move(result);
     }
 

@@ -10,6 +10,7 @@
 
 #include "base/api.h"
 #include "base/files/chainedhash.h"
+#include "platform/filetruth.h"
 
 struct CLOUD_API FileDigestRequest {
     static constexpr qint64 WholeFile = -1;
@@ -32,6 +33,7 @@ struct CLOUD_API FileDigest {
     QString text;  // upper-case hexadecimal; like all that follows empty unless made
     QString md5;
     std::vector<ChainedHash::Words> partStarts;
+    FileStamp source;  // the file's, before and after it was read
 
     // Where the time went, in nanoseconds, for the log. Reading and MD5 run beside the rest.
     struct Times {

@@ -263,6 +263,37 @@ TEST_F(HostFiles, WhatHasFailedOnTheMountedDriveStartsAgainOrIsCleared) {
     succeed({"tasks"}, "no transfers");
 }
 
+// What it had in hand is in no other place.
+TEST_F(HostFiles, ADamagedListIsNoSuccess) {
+    write("film", noise(20_MiB));
+    EXPECT_EQ(interruptAfter(5_MiB, {"put", "film"}).code, Failure::Interrupted);
+    service.clearFaults();
+    const auto damage = [this](int from) {  // the first page tells whether the password fits
+        QFile list(path("cloud-host/clouddb.db"));
+        EXPECT_TRUE(list.open(QIODevice::ReadWrite) && list.seek(from) && list.write(noise(9000)) == 9000);
+    };
+    damage(9000);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(host({"tasks"}).code, Failure::General);
+    succeed({"put", "film"}, "uploaded");
+    succeed({"clear"});
+    succeed({"tasks"});
+    damage(0);
+    EXPECT_EQ(host({"tasks"}).code, Failure::General);
+}
+
+// It fails at once, perhaps before anybody looks.
+TEST_F(HostFiles, AStartThatBringsNothingIsNoSuccess) {
+    for (const char* space : {"personal", "mount", "classic"}) {
+        SCOPED_TRACE(space);
+        write("tree/film", noise(20_MiB));
+        EXPECT_EQ(interruptAfter(5_MiB, {"--space", space, "put", "tree"}).code, Failure::Interrupted);
+        service.clearFaults();
+        QFile::remove(path("tree/film"));
+        for (int i = 0; i < 3; ++i) EXPECT_EQ(host({"start"}).code, Failure::General);
+        host({"stop"});
+    }
+}
+
 // Among them a name that no service takes.
 TEST_F(HostFiles, WhatCanGoArrivesAndTheRestStaysInTheListUntilItIsCleared) {
     write("tree/ ", "text");

@@ -126,8 +126,8 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
             canBeFound&& copy.size <= largestQuickSend ? rows.withNext(row) : rows.note(known, row.fields);
         }
     });
-    rows.nowNoted(kept);
-    rows.deliver();  // the others', with their ends at the latest
+    if (!kept.isEmpty()) rows.nowNoted(kept);  // else it would wait for what others write
+    rows.deliver();                            // the others', with their ends at the latest
     if (code == task::Ok) copies.sort(created, succeeded, failed);
     return code;
 }

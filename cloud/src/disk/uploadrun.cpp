@@ -35,9 +35,10 @@ qint64 UploadRun::go() {
     m_file->speed = 0;
     if (m_isStale) forget();
     const bool isDone = code == task::Ok || code == task::RapidUpload;
-    const FileStamp now = fileStamp(m_path);
-    if (isDone && m_isAtService && now.exists() && now != m_stamp)
-        return result::FileChanged;  // it has an older content
+    if (isDone && m_isAtService) {
+        const FileStamp now = fileStamp(m_path);
+        if (now.exists() && now != m_stamp) return result::FileChanged;  // it has an older content
+    }
     return !isDone && isStopped() ? qint64(task::StopRequested) : code;
 }
 

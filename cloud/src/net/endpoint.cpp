@@ -1,5 +1,6 @@
 #include "net/endpoint.h"
 
+#include <QCache>
 #include <QUrl>
 
 #include "account/accountmanager.h"
@@ -58,7 +59,7 @@ quint16 portOf(const QString& url) {
     return quint16(parsed.port(parsed.scheme().compare("https", Qt::CaseInsensitive) == 0 ? HttpsPort : HttpPort));
 }
 
-Endpoint Endpoint::parse(const QString& address, int otherwisePort) {
+static Endpoint parseAnew(const QString& address, int otherwisePort) {
     QUrl url(address);
     if (url.host().isEmpty()) return {};
     const quint16 port = otherwisePort > 0 && url.port() < 0 ? quint16(otherwisePort) : portOf(address);
@@ -66,6 +67,17 @@ Endpoint Endpoint::parse(const QString& address, int otherwisePort) {
     QString base = url.toString(QUrl::RemoveQuery | QUrl::RemoveFragment | QUrl::StripTrailingSlash);
     while (base.endsWith('/')) base.chop(1);
     return {base, port};
+}
+
+// Each transfer has a client of its own, and all of them ask for the same few.
+Endpoint Endpoint::parse(const QString& address, int otherwisePort) {
+    constexpr int MostKept = 16;
+    thread_local QCache<QPair<QString, int>, Endpoint> known(MostKept);
+    const QPair<QString, int> key(address, otherwisePort);
+    if (const Endpoint* const endpoint = known.object(key)) return *endpoint;
+    const Endpoint endpoint = parseAnew(address, otherwisePort);
+    known.insert(key, new Endpoint(endpoint));
+    return endpoint;
 }
 
 std::optional<Endpoint> testEndpoint(const FixedPorts& ports) {

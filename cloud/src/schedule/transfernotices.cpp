@@ -38,7 +38,8 @@ void tellOfLargeFile(const CloudFileBase& task, const QString& path, const QStri
 
 void tellEndOfUpload(const CloudFileBasePtr& task, qint64 code, const QString& lsid, bool isClassic) {
     if (code == task::StopRequested) return;
-    tellOfLargeFile(*task, task->getlocalPath(), task->getname(), QFileInfo(task->getlocalPath()).size(), code);
+    const qint64 size = task->size > LargestQuietFile ? QFileInfo(task->getlocalPath()).size() : 0;
+    tellOfLargeFile(*task, task->getlocalPath(), task->getname(), size, code);
     if (code == task::SomeLeftOut || code == task::FolderChanged) {
         static std::atomic<bool> wasPushed[2];  // once for each API
         if (!wasPushed[isClassic].exchange(true)) TransferFacade::current().pushH5LoadCurrentPage(lsid);

@@ -52,7 +52,7 @@ void stopWaits(IsMeant isMeant) {
 }  // namespace
 
 qint64 CFileUploadPreHandler::preProcessUploadFile(QString localPath, QString lsid) {
-    if (!isInCurrentSyncDir(localPath)) return 0;
+    if (!mountIsSupport() || !isInCurrentSyncDir(localPath)) return 0;
     if (!IsCloudFile(localPath)) {
         CLOUD_LOG_BAR(level::info, "CLOUD", "Upload") << " localPath: " << localPath << " is normal file !";
         return 0;

@@ -26,11 +26,8 @@ bool isFileError(int systemError) { return systemError == EIO || systemError == 
 }  // namespace
 
 QString Origin::key() const {
-    return QString("%1 %2 %3 %4 %5 %6")
-        .arg(isSecure ? "tls " + extraCaFile() : "plain", host, QString::number(port))
-        .arg(proxy.type())
-        .arg(proxy.hostName())
-        .arg(proxy.port());
+    return (isSecure ? "tls " + extraCaFile() : QStringLiteral("plain")) + ' ' + host + ' ' + QString::number(port) +
+           ' ' + QString::number(proxy.type()) + ' ' + proxy.hostName() + ' ' + QString::number(proxy.port());
 }
 
 Connection::Connection(int socket, const Origin& origin)

@@ -115,19 +115,22 @@ void DownloadInProgress::read(qint64 offset, const FileBytes& bytes) {
 int DownloadInProgress::open() {
     for (int tries = 0; tries < openTries; ++tries) {
         if (file.isOpen()) return TransferResult::Success;
-        file.setFileName(ownFileName(partialPath));
-        if (!openDirectly(file, QIODevice::ReadWrite | QIODevice::Unbuffered))
+        const QIODevice::OpenMode mode = QIODevice::ReadWrite | QIODevice::Unbuffered;
+        file.setFileName(partialPath);
+        const bool isNew = openDirectly(file, mode | QIODevice::NewOnly);  // nearly always
+        if (!isNew) file.setFileName(ownFileName(partialPath));
+        if (!isNew && !openDirectly(file, mode))
             return REFUSED(TransferResult::NoRoomForFile) << " can't open the partial file, path = " << file.fileName()
                                                           << ", error = " << systemErrorText(lastSystemError());
         // Whoever had it may have finished just now: then this is the finished file, and not ours to touch.
-        const bool isTaken = takeForMyself(file);
-        if (isTaken && isInPlace(file) && !takesLength(file.handle(), source.size)) {
+        const bool isTaken = takeForMyself(file), isOurs = isTaken && isInPlace(file);
+        if (isOurs && !takesLength(file.handle(), source.size)) {
             CLOUD_LOG(level::critical) << " this disk takes no file of the length " << source.size
                                        << ", path = " << file.fileName();
             discard();
             return TransferResult::NoRoomForFile;
         }
-        if (isTaken && isInPlace(file)) {
+        if (isOurs) {
             makePrivate(file);  // an older version left it open to others
             return TransferResult::Success;
         }

@@ -3,6 +3,7 @@
 #include "base/files/cxfileinfo.h"
 #include "net/filetransfer.h"
 #include "net/resultcodes.h"
+#include "platform/filebytes.h"
 #include "quickexchange.h"
 #include "transferrequest.h"
 
@@ -11,15 +12,16 @@ static bool sendWhole(const char* method, const QString& url, const QString& pat
     constexpr qint64 mostToSay = 16 * 1024;
     QFile file;
     if (!CXFileInfo::CXOpenFile(file, path, QIODevice::ReadOnly | QIODevice::Unbuffered)) return false;
-    const QByteArray bytes = file.read(size);
-    if (bytes.size() != size) return false;
-
     const QUrl target = transferUrl(url);
     if (!headers.isEmpty()) headers["Accept-Encoding"] = "identity";  // what the answer says is read
+    QByteArray request = uploadHead(method, target, size, headers).toUtf8();
+    const int headSize = request.size();
+    request.resize(headSize + int(size));
+    if (readFileAt(file.handle(), request.data() + headSize, size, 0) != size) return false;
+
     const auto isTaken = [](const AnswerHead& head) { return head.status() == 200 || head.status() == 206; };
-    const std::optional<QByteArray> answer = QuickExchange{
-        uploadHead(method, target, size, headers).toUtf8() + bytes, mostToSay, isTaken,
-        [&goesOn](qint64) { return goesOn(); }}.run(target);
+    const std::optional<QByteArray> answer =
+        QuickExchange{request, mostToSay, isTaken, [&goesOn](qint64) { return goesOn(); }}.run(target);
     return answer &&
            net::refusalIn(QString::fromUtf8(*answer)) == net::Success;  // the body may take back what the status says
 }

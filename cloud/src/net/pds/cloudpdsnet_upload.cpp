@@ -1,7 +1,7 @@
 // Uploads in batches, and those to the spaces that people share.
 
 #include "base/files/cxfileinfo.h"
-#include "base/files/filehash.h"
+#include "base/files/filedigest.h"
 #include "base/log.h"
 #include "base/records/namedmembers.h"
 #include "base/text/errorcodemanagement.h"
@@ -130,29 +130,30 @@ void CloudPDSNet::describeParts(int businessType, const Params& params, QJsonObj
 bool CloudPDSNet::describeForBatch(CloudFile& file, const HashKind& hash, bool keepsName, QJsonObject& body,
                                    CreatedUpload& facts) const {
     const QString path = file.getlocalPath();
-    const CXFileInfo info(path);
-    const bool isSendable =
-        (info.isFile() || info.isSymLink()) && !IsCloudFile(path) && !isNameExceedMaxLength(info.fileName());
-    if (!isSendable) return false;
-    facts.source = fileStamp(path);
-    QString md5;
-    const bool wantsMd5 = m_accountData.userAssetFlag == pds::WantsMd5;
-    facts.contentHash = FileHash(path, hash.algorithm, 0, wantsMd5 ? &md5 : nullptr);
-    if (facts.contentHash.isEmpty() || fileStamp(path) != facts.source) return false;
+    const QString name = CXFileInfo(path).fileName();
+    if (IsCloudFile(path) || isNameExceedMaxLength(name)) return false;
+    FileDigestRequest request;
+    request.path = path;
+    request.algorithm = hash.algorithm;
+    request.withMd5 = m_accountData.userAssetFlag == pds::WantsMd5;
+    const FileDigest digest = digestFile(request);
+    if (digest.outcome != FileDigest::Made) return false;
+    facts.source = digest.source;
+    facts.contentHash = digest.text;
     file.size = facts.source.size;
     body = {{"parentFileId", pds::parentId(file.getpsid())},
             {"contentHashAlgorithm", hash.name},
             {"contentHash", facts.contentHash},
-            {"name", info.fileName()},
+            {"name", name},
             {"type", "file"},
             {"size", facts.source.size},
             {"parallelUpload", true},
             {"partInfos", pds::onePart(facts.source.size)},
             {"fileRenameMode", keepsName && file.error == 0 ? "force_rename" : "auto_rename"}};
-    facts.localUpdateTime = pds::addLocalTimes(path, body);
-    if (wantsMd5) {
-        file.setMD5(md5);
-        body["contentMd5"] = md5;
+    facts.localUpdateTime = pds::addLocalTimes(path, facts.source, body);
+    if (request.withMd5) {
+        file.setMD5(digest.md5);
+        body["contentMd5"] = digest.md5;
     }
     if (!file.getsid().isEmpty()) body["fileId"] = file.getsid();
     return true;

@@ -60,7 +60,7 @@ QJsonObject PdsDriveNet::fileBody(const CloudNetUploadRequestPDSParam& request, 
     if (saysParallel(response.sliceQueue)) body["parallelUpload"] = true;
     if (!md5.isEmpty()) body["contentMd5"] = md5;
     const bool isFile = request.type.compare("file", Qt::CaseInsensitive) == 0;
-    if (isFile) pds::addLocalTimes(request.localPath, body);
+    if (isFile) pds::addLocalTimes(request.localPath, fileStamp(request.localPath), body);
     describePlace(request, body);
     if (!isFile) return body;
 

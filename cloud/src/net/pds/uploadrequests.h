@@ -4,6 +4,7 @@
 #include <QJsonArray>
 
 #include "net/request.h"
+#include "platform/filetruth.h"
 
 namespace pds {
 
@@ -13,7 +14,8 @@ constexpr int WantsMd5 = 2;  // the account's asset flag
 Request creationRequest(const char* name, const char* path);
 Request partUrlsRequest(const char* name, const char* path);
 
-QDateTime addLocalTimes(const QString& path, QJsonObject& body);  // gives the time of the last change
+// Gives the time of the last change.
+QDateTime addLocalTimes(const QString& path, const FileStamp& file, QJsonObject& body);
 QJsonArray onePart(qint64 size);
 
 }  // namespace pds

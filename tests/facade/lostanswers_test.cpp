@@ -102,6 +102,21 @@ protected:
         if (!held.isEmpty()) tasks().book().start(held);
         return isOver && (GetParam() != Road::ClassicTree || CloudCache::instance()->openScanNumber(account) == 0);
     }
+    void stopAll() {
+        QVector<int> ids;
+        QVector<QString> lsids;
+        for (const CloudFileBasePtr& task : tasks().book().all()) {
+            if (task::isOver(task->status)) continue;
+            ids << task->id;
+            lsids << task->getlsid();
+        }
+        if (GetParam() == Road::ClassicTree)
+            ICloud::instance()->stop(ids);
+        else if (GetParam() == Road::Mounted)
+            disk().stop(ids, 1, true);
+        else
+            disk().stop(lsids, 1, false);
+    }
     int count(const QString& local) {
         int number = 0;
         for (const auto& [name, content] : space.tree()) number += content == localContent(local);
@@ -171,8 +186,8 @@ TEST_P(LostAnswers, LeaveEachFolderOnce) {
 }
 
 TEST_P(LostAnswers, AFolderThatIsRemovedInTheMiddleGoesUpWhole) {
-    if (GetParam() == Road::ClassicTree) GTEST_SKIP() << "it has no tasks for folders";
     for (int i = 0; i < 10; i++) put(QString("up/a/b/%1").arg(i), QByteArray(i ? 300000 : 6 << 20, char('a' + i)));
+    QDir().mkpath(path("up/a/c/empty"));
     service.slow(1 << 20);
     ASSERT_EQ(upload("up/a"), 0);
     ASSERT_TRUE(eventually([&] { return space.has("a/b/1") || space.has("a/b/5") || space.has("a/b/9"); }));
@@ -180,6 +195,34 @@ TEST_P(LostAnswers, AFolderThatIsRemovedInTheMiddleGoesUpWhole) {
     service.clearFaults();
     EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
     EXPECT_EQ(space.tree(), localTree(path("up")));
+}
+
+// They are at the service when it is stopped, and count when it is asked for again.
+TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndAskedForAgainComesOnce) {
+    for (const QString request : {"/upload/", "omplete"}) {
+        if (request == "omplete" && (GetParam() >= Road::OldFamily && GetParam() != Road::Mounted)) continue;
+        SCOPED_TRACE(request.toStdString());
+        const QString name = request.mid(1, 2) + ".bin";
+        put(name, QByteArray(700000, 'x') + name.toUtf8());
+        std::atomic<bool> hasCome{false}, mayGoOn{false};
+        service.before({request}, [&] {
+            hasCome = true;
+            eventually([&] { return bool(mayGoOn); });
+        });
+        ASSERT_EQ(upload(name), 0);
+        ASSERT_TRUE(eventually([&] { return bool(hasCome); }));
+        stopAll();
+        service.forgetRequests();
+        ASSERT_EQ(upload(name), 0);
+        QElapsedTimer clock;  // who knows better than to ask waits for the stopped one
+        clock.start();
+        const auto isAsked = [&] { return service.requests("reate") + service.requests("IUploadAndDownload") > 0; };
+        EXPECT_TRUE(eventually([&] { return isAsked() || clock.elapsed() > 1000; }));
+        mayGoOn = true;
+        EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+        service.clearFaults();
+        EXPECT_EQ(count(path(name)), 1);
+    }
 }
 
 TEST_P(LostAnswers, AFolderThatManyAskForAtTheSameMomentGoesUpOnce) {

@@ -150,7 +150,6 @@ public:
     // Stopped uploads of which the service may still keep parts. No page sees them.
     bool setAside(const QVector<int>& ids);
     QVector<int> setAsideOf(int id) const;
-    QVector<int> stoppedBefore(const CloudFileBase& upload) const;  // those of the same file into the same folder
     int openScanNumber(int id) const;       // what requests still have to look into (db/openscans.h)
     int addFinishList(int id, int status);  // 9 or 4
     int delFinishList(int id);

@@ -54,7 +54,9 @@ private:
     // The run of a file's entry: taken, used and ended.
     using Transfer = std::function<qint64(const TaskRunPtr&, const QSharedPointer<CloudFile>&)>;
     qint64 transfer(int id, const Transfer& work);
-    void giveUpStopped(const TaskRun& run, const CloudFile& file);
+    qint64 sendToItsFolder(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file);
+    // The folder that an upload has made of a local one isn't at the service any more, where it was known by this sid.
+    qint64 makeAnew(int id, const QString& goneSid, const QString& localFolder, Era era, bool isAboveNew = false);
 
     qint64 refreshGeneralDir(const QSharedPointer<CloudFolder>& folder);
     qint64 refreshDirGroupOrFamily(const QSharedPointer<CloudFolder>& folder);

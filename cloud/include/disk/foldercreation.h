@@ -13,6 +13,20 @@ struct NameOwner {
 };
 using NameLookup = std::function<qint64(const QString& folder, const QString& name, NameOwner& owner)>;
 
+// Folders of one name that several uploads bring to one place are made one after the other, so that each sees whose the
+// name is. The wait ends without it when the stop test says so.
+class NameInWork {
+public:
+    NameInWork(const QString& name, const std::function<bool()>& isStopped);
+    ~NameInWork();
+    Q_DISABLE_COPY(NameInWork)
+    bool isMine() const { return m_isMine; }
+
+private:
+    const QString m_name;
+    bool m_isMine = false;
+};
+
 // Below a folder of the same upload, and when it's repaired, it gets its own name. At the top it gets one that was
 // free. On the thread that has the task's run, if anybody has it. 0: the task has the new id, and what waits for it was
 // called.

@@ -60,6 +60,7 @@ protected:
 private:
     std::atomic<bool> m_hasAskedInVain{false};  // the coordinator asks for addresses on its own thread
 
+    void takeOverStopped();
     qint64 attempt();
     qint64 measure();
 

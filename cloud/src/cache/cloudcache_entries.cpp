@@ -76,15 +76,6 @@ bool CloudCache::setAside(const QVector<int>& ids) {
     return list && move(ids, list->id);
 }
 QVector<int> CloudCache::setAsideOf(int id) const { return entriesOf(getTransferListFolder(id, stoppedListName)); }
-QVector<int> CloudCache::stoppedBefore(const CloudFileBase& upload) const {
-    QVector<int> stopped;
-    for (const int id : m_state->candidates(keyTextOf(upload), CloudDb::localPath)) {
-        const NodePtr known = id == upload.id ? NodePtr() : at(id);
-        if (known && task::state(known->status) == task::State::Stopped && same::isSameRequest(*known, upload))
-            stopped << id;
-    }
-    return stopped;
-}
 
 int CloudCache::delUploadList(int id) {
     if (!at(id)) return 1;

@@ -4,23 +4,28 @@
 #include "base/refused.h"
 #include "cache/cloudcache.h"
 #include "cache/taskcodes.h"
+#include "cache/taskkeys.h"
+#include "db/treenodes.h"
 #include "disk/cloudmanager.h"
 #include "disk/downloadrun.h"
+#include "disk/foldercreation.h"
+#include "disk/taskfacts.h"
 #include "net/filetransfer.h"
-#include "net/patience.h"
 
 namespace {
 
 CloudCache& tree() { return *Singleton<CloudCache>::instance(); }
+
+QString sidOf(const QSharedPointer<CloudFolder>& folder) { return folder ? folder->getsid() : QString(); }
 
 // Where the service is to put the file.
 CloudNetUploadRequestParam targetOf(const CloudFile& file) {
     constexpr int album = 112, albumFile = 110, music = 113, musicFile = 300;
     const auto folder = tree().getCloudFolderById(file.realDownloadId);
     CloudNetUploadRequestParam target;
-    target.folderID = file.getuploadPsid();
-    if (target.folderID.isEmpty() && folder) target.folderID = folder->getsid();
-    target.serverPath = file.getserverFilePath();
+    target.folderID = sidOf(folder);  // it may have been made anew since
+    target.serverPath = target.folderID.isEmpty() ? file.getserverFilePath() : folder->getserverFilePath();
+    if (target.folderID.isEmpty()) target.folderID = file.getuploadPsid();
     const int type = folder ? folder->type.loadAcquire() : 0;
     if (type == music) target.fileType = musicFile;
     if (type != album) return target;
@@ -28,6 +33,8 @@ CloudNetUploadRequestParam targetOf(const CloudFile& file) {
     if (target.serverPath.isEmpty()) target.serverPath = "00019700101000000001/00019700101000000085/" + target.folderID;
     return target;
 }
+
+bool isFolderGone(qint64 code) { return code == task::ParentMissing || code == task::UnknownToClassic; }
 
 }  // namespace
 
@@ -45,21 +52,82 @@ qint64 CloudManager::transfer(int id, const Transfer& work) {
     return code;
 }
 
-// The last bytes of an upload may arrive after its stop. Whoever asks for the file again meanwhile would have it there twice:
-// the service has to know first whether the stopped one has ended.
-void CloudManager::giveUpStopped(const TaskRun& run, const CloudFile& file) {
-    const Patience patience([&run] { return run.isRevoked(); });
-    for (const int id : tree().stoppedBefore(file)) {
-        const QString key = TreeEntries::key(id);
-        while (!run.isRevoked() && !tree().entries().book().awaitRun(key, std::chrono::milliseconds(100))) continue;
-        if (!run.isRevoked()) deleteUploadTask(id, false);
+// Somebody may remove its folder at the service at any time, also while the last bytes go there.
+qint64 CloudManager::sendToItsFolder(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) {
+    constexpr int MostFolders = 5;
+    const auto isRevoked = [&run] { return run->isRevoked(); };
+    const Era era = tree().entries().book().era(Direction::Up);
+    for (int number = 1;; ++number) {
+        const auto folder = tree().getCloudFolderById(file->realDownloadId);
+        const QString known = sidOf(folder);
+        const CloudNetUploadRequestParam target = targetOf(*file);
+        if (file->getpsid() != target.folderID) keepFacts(run->store(), file, {{CloudDiskDb::psid, target.folderID}});
+        const qint64 sent = sendFile(run, file, target);
+        const bool isDone = sent == task::Ok || sent == task::RapidUpload;
+        const bool isThere = isDone ? sidOf(folder) == known : !isFolderGone(sent);
+        if (isThere || number == MostFolders) return sent;
+        const NameInWork turn(accountOf(file) + '/', isRevoked);  // many may miss the same folders
+        if (!turn.isMine()) return task::StopRequested;
+        const QString localFolder = QFileInfo(file->getlocalPath()).path();
+        if (const qint64 code = makeAnew(file->realDownloadId, target.folderID, localFolder, era)) return code;
+        if (sidOf(folder) == target.folderID) return sent;  // it was there all the time
+        file->askedAt = 0;
+        keepFacts(run->store(), file,
+                  {{CloudDiskDb::sid, QString()},
+                   {CloudDiskDb::taskId, QString()},
+                   {CloudDiskDb::MD5, QString()},
+                   {CloudDiskDb::currentSize, 0}});
     }
+}
+
+// What had arrived in the folder when it was known by the former sid goes up once more.
+static qint64 sendAgain(int folder, const QString& formerSid, Era era) {
+    QVector<int> arrived;
+    QVector<CloudFileBasePtr> again;
+    for (const int id : CloudDb::instance()->fetchId(folder, tree().getFinishList(folder), CloudDb::realDownloadId)) {
+        const auto entry = tree().at(id);
+        const bool isLost = entry && entry->status == STATUS_UP_FINISH && entry->getpsid() == formerSid;
+        const QString path = isLost ? entry->getlocalPath() : QString();
+        const auto node = isLost ? tree().makeUploadNode(folder, path, QString::number(folder)) : nullptr;
+        if (!node) continue;
+        again << node;
+        arrived << id;
+    }
+    if (again.isEmpty()) return task::Ok;
+    if (tree().addUploadNode(again, era) != 0) return task::DiskFull;
+    tree().delFinishList(arrived);
+    tree().entries().book().call(TreeEntries::keys(idsOf(again)));
+    return task::Ok;
+}
+
+// With those below it, and those above that are gone, too. One that wasn't made of a local folder is the target of the whole
+// upload: it stays as it is, so that a later start works if somebody has put it back.
+qint64 CloudManager::makeAnew(int id, const QString& goneSid, const QString& localFolder, Era era, bool isAboveNew) {
+    const auto folder = tree().getCloudFolderById(id);
+    const auto above = folder ? tree().getCloudFolderById(folder->pid) : nullptr;
+    const bool isOfUpload =
+        above && above->type != TransferListNode && folder->getname() == QFileInfo(localFolder).fileName();
+    if (!isOfUpload) return REFUSED(task::ParentNotRepaired) << " id = " << id << ", sid = " << goneSid;
+    if (!folder->getsid().isEmpty() && folder->getsid() != goneSid) return task::Ok;  // somebody was faster
+    const auto setSid = [id](const QString& sid) { tree().modify(id, CloudDb::sid, sid, true, true, true); };
+    setSid({});  // the new one takes its place in the tree
+    int made = Tree::NoNode;
+    qint64 code = createDir(folder->getname(), above->id, made);
+    if (code == task::Ok) code = sendAgain(id, goneSid, era);
+    if (code != task::Ok) setSid(goneSid);
+    if (isFolderGone(code) && !isAboveNew)
+        return makeAnew(above->id, above->getsid(), QFileInfo(localFolder).path(), era);
+    for (const int child : code == task::Ok ? tree().childrenOf(id) : QVector<int>()) {
+        const auto below = tree().getCloudFolderById(child);
+        const QString local = below ? localFolder + '/' + below->getname() : QString();
+        if (below && QFileInfo(local).isDir()) makeAnew(child, below->getsid(), local, era, true);  // else its files do
+    }
+    return code;
 }
 
 qint64 CloudManager::uploadOnly(int id, bool& isSent) {
     return transfer(id, [&](const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) {
-        giveUpStopped(*run, *file);
-        const qint64 sent = sendFile(run, file, targetOf(*file));
+        const qint64 sent = sendToItsFolder(run, file);
         isSent = sent == task::Ok;
         if (isSent && !MailAccount::hasLeft(accountOf(file))) net::tellOfLargeUpload(file->getlocalPath());
         return sent == task::RapidUpload ? qint64(task::Ok) : sent;

@@ -143,12 +143,25 @@ qint64 CloudManager::refreshDirGroupOrFamily(const QSharedPointer<CloudFolder>& 
     return isStored ? qint64(net::Success) : whyNotStored(folder->id);
 }
 
+// A folder that files still go up to is made anew by them. Meanwhile it has no id at the service.
+static void keepTargets(const TaskBook& book, QSet<int>& gone) {
+    QSet<int> targets;
+    for (const CloudFileBasePtr& entry : book.all())
+        if (entry->operType == OperUpload) targets << entry->realDownloadId;
+    if (targets.isEmpty()) return;
+    for (const CloudFileBasePtr& node : tree().at(QVector<int>(gone.begin(), gone.end())))
+        if (node->getsid().isEmpty()) gone.remove(node->id);
+    for (const int target : qAsConst(targets))
+        for (const int id : QList<int>{target} + tree().parentList(target)) gone.remove(id);
+}
+
 bool CloudManager::merge(int folderId, const Files& nodes, const QSet<int>& before) {
     constexpr int AtOnce = 1000;  // others may use the table in between
     QSet<int> listed;
     for (int first = 0; first < nodes.size(); first += AtOnce)
         if (!tree().mergeList(folderId, first + 1, nodes.mid(first, AtOnce).toList(), listed)) return false;
-    const QSet<int> gone = before - listed;
+    QSet<int> gone = before - listed;
+    if (!gone.isEmpty()) keepTargets(book(), gone);
     tree().deleteNote(QVector<int>(gone.begin(), gone.end()), true);
     tree().refreshModifyCache();
     return true;
@@ -210,6 +223,7 @@ qint64 CloudManager::createDir(const QString& name, int parentId, int& id) {
         CLOUD_LOG(level::critical) << " createCatalog return failure, parentName = " << nameForLog(*parent)
                                    << ", err = " << code << ", businessType = " << parent->businessType
                                    << ", continue times = " << number;
+        if (code == task::ParentMissing || code == task::UnknownToClassic) return code;
         // Maybe only the answer got lost. Another request would make a second folder, or be refused for the name.
         if (refreshDirInfo(parentId) == net::Success) id = tree().childFolder(parentId, name);
         if (id != Tree::NoNode) return net::Success;

@@ -12,6 +12,7 @@
 #include "disk/taskfacts.h"
 #include "net/patience.h"
 #include "net/serviceclock.h"
+#include "platform/lasting.h"
 
 namespace {
 
@@ -19,45 +20,16 @@ using StopTest = std::function<bool()>;
 
 constexpr int OwnName = 0, MostNames = 100;  // others are "name(1)" and so on
 
-// Folders of one name that several uploads bring to one place are made one after the other, so that each sees whose the
-// name is. The wait ends without it when the stop test says so.
-class NameInWork {
-public:
-    NameInWork(const CloudFolder& folder, const QString& path, const StopTest& isStopped)
-        : m_name(folder.getpsid() + '/' + CXFileInfo(path).fileName().toLower()) {
-        constexpr std::chrono::milliseconds betweenTests{200};
-        std::unique_lock<std::mutex> lock(all().mutex);
-        while (!isStopped()) {
-            if (!all().names.contains(m_name)) {
-                all().names.insert(m_name);
-                m_isMine = true;
-                return;
-            }
-            all().isDone.wait_for(lock, betweenTests);
-        }
-    }
-    ~NameInWork() {
-        if (!m_isMine) return;
-        std::lock_guard<std::mutex> lock(all().mutex);
-        all().names.remove(m_name);
-        all().isDone.notify_all();
-    }
-    Q_DISABLE_COPY(NameInWork)
-    bool isMine() const { return m_isMine; }
-
-private:
-    struct All {
-        std::mutex mutex;  // guards the names
-        std::condition_variable isDone;
-        QSet<QString> names;
-    };
-    static All& all() {
-        static All& only = *new All;
-        return only;
-    }
-    const QString m_name;
-    bool m_isMine = false;
+struct NamesInWork {
+    std::mutex mutex;  // guards the names
+    std::condition_variable isDone;
+    QSet<QString> names;
 };
+NamesInWork& inWork() { return lasting<inWork>(); }
+
+QString nameOf(const CloudFolder& folder, const QString& path) {
+    return folder.getpsid() + '/' + CXFileInfo(path).fileName().toLower();
+}
 
 // Makes one folder so that a lost answer can't make a second one. It asks for a name that was free a moment ago. What has
 // it by then may be ours, as an earlier request made it and only its answer got lost, or somebody else's.
@@ -112,7 +84,7 @@ private:
         m_name = name;
         m_request.localPath = m_folder->getlocalPath() + (name == OwnName ? QString() : QString("(%1)").arg(name));
         m_other.reset();
-        if (name != OwnName) m_other.emplace(*m_folder, m_request.localPath, m_isStopped);
+        if (name != OwnName) m_other.emplace(nameOf(*m_folder, m_request.localPath), m_isStopped);
         return !m_other || m_other->isMine();
     }
     // Without an answer nothing is made yet: a request for any free name can't be repeated safely.
@@ -179,11 +151,29 @@ bool isBelowOwnFolder(TaskStore& store, const CloudFolder& folder) {
 
 }  // namespace
 
+NameInWork::NameInWork(const QString& name, const StopTest& isStopped) : m_name(name) {
+    constexpr std::chrono::milliseconds betweenTests{200};
+    std::unique_lock<std::mutex> lock(inWork().mutex);
+    while (!m_isMine && !isStopped()) {
+        m_isMine = !inWork().names.contains(name);
+        if (m_isMine)
+            inWork().names.insert(name);
+        else
+            inWork().isDone.wait_for(lock, betweenTests);
+    }
+}
+NameInWork::~NameInWork() {
+    if (!m_isMine) return;
+    std::lock_guard<std::mutex> lock(inWork().mutex);
+    inWork().names.remove(m_name);
+    inWork().isDone.notify_all();
+}
+
 qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
                     const QSharedPointer<CloudNetPDSBase>& client, const NameLookup& lookUp, bool isRepaired) {
     const TaskRunPtr run = TaskRun::take(store, folder->getlsid());  // the caller's
     const auto isStopped = [&run] { return run && run->isRevoked(); };
-    const NameInWork name(*folder, folder->getlocalPath(), isStopped);
+    const NameInWork name(nameOf(*folder, folder->getlocalPath()), isStopped);
     if (!name.isMine()) return task::StopRequested;
     const bool hasOwnPlace = isRepaired || isBelowOwnFolder(store, *folder);
     FolderCreation creation(store, folder, client, lookUp, hasOwnPlace, isRepaired, isStopped);

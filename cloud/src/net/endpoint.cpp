@@ -1,10 +1,12 @@
 #include "net/endpoint.h"
 
 #include <QCache>
+#include <QMutex>
 #include <QUrl>
 
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
+#include "platform/lasting.h"
 
 namespace net {
 namespace {
@@ -70,13 +72,18 @@ static Endpoint parseAnew(const QString& address, int otherwisePort) {
 }
 
 // Each transfer has a client of its own, and all of them ask for the same few.
+struct KnownEndpoints {
+    QMutex mutex;  // guards the next
+    QCache<QPair<QString, int>, Endpoint> all{16};
+};
+static KnownEndpoints& known() { return lasting<known>(); }
+
 Endpoint Endpoint::parse(const QString& address, int otherwisePort) {
-    constexpr int MostKept = 16;
-    thread_local QCache<QPair<QString, int>, Endpoint> known(MostKept);
     const QPair<QString, int> key(address, otherwisePort);
-    if (const Endpoint* const endpoint = known.object(key)) return *endpoint;
+    QMutexLocker lock(&known().mutex);
+    if (const Endpoint* const endpoint = known().all.object(key)) return *endpoint;
     const Endpoint endpoint = parseAnew(address, otherwisePort);
-    known.insert(key, new Endpoint(endpoint));
+    known().all.insert(key, new Endpoint(endpoint));
     return endpoint;
 }
 

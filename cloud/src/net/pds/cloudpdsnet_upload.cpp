@@ -9,7 +9,6 @@
 #include "net/pds/cloudpdsnet.h"
 #include "net/pds/pdsrequests.h"
 #include "net/pds/uploadtasks.h"
-#include "platform/filetruth.h"
 #include "uploadrequests.h"
 
 constexpr int GroupExpireSeconds = 86400;

@@ -3,9 +3,16 @@
 #include "base/text/convert.h"
 #include "base/text/errorcodemanagement.h"
 #include "net/pds/answers.h"
+#include "net/pds/cloudnetpdsbase.h"
 #include "net/pds/pdsrequests.h"
 
 namespace pds {
+static QString utcText(const QDateTime& time) {
+    QString text;
+    CloudNetPDSBase::DateTimeConvertsToUTC(time, text);
+    return text;
+}
+
 Request creationRequest(const char* name, const char* path) {
     return Request(name, path)
         .attempts(Tries, PauseMs)
@@ -19,11 +26,11 @@ Request partUrlsRequest(const char* name, const char* path) {
 }
 
 QDateTime addLocalTimes(const QString& path, const FileStamp& file, QJsonObject& body) {
-    const auto timeOf = [](qint64 ns) { return localTime(ns / 1000000); };
-    const QDateTime modified = file.exists() ? timeOf(file.modifiedNs) : QDateTime::currentDateTime();
-    const qint64 created = createdNs(path);
-    body["localCreatedAt"] = DateTimeToUtcString(created ? timeOf(created) : modified);
-    body["localUpdatedAt"] = DateTimeToUtcString(modified);
+    const QDateTime modified = file.exists() ? localTime(file.modifiedNs / 1000000) : QDateTime::currentDateTime();
+    QDateTime created;
+    CloudNetPDSBase::getFileCreateTime(path, created);
+    body["localCreatedAt"] = utcText(created);
+    body["localUpdatedAt"] = utcText(modified);
     return modified;
 }
 

@@ -10,18 +10,10 @@
 
 using AccountLogin::AccountData;
 
-template <class Function>
-auto AccountManager::readCurrent(Function&& read) const {
+const AccountManager::Known& AccountManager::currentEntry() const {
     static const Known nobody;
-    QReadLocker locker(&lock);
     const auto known = accounts.constFind(currentAccount);
-    return read(known == accounts.constEnd() ? nobody : *known);
-}
-
-template <class Function>
-void AccountManager::changeCurrent(Function&& change) {
-    QWriteLocker locker(&lock);
-    change(accounts[currentAccount]);
+    return known == accounts.constEnd() ? nobody : *known;
 }
 
 QString AccountManager::nameOf(const QString& account) const {
@@ -213,24 +205,10 @@ bool AccountManager::updateSafeBoxSession(const QString& account, const QString&
 
 // ---- facts of the current account ----
 
-int AccountManager::getCurrentUserID() const {
-    return readCurrent([](const Known& known) { return known.userId; });
-}
 // A page that is late names the user before. With his number the next one would get his transfers.
 void AccountManager::setCurrentUserID(int id) {
     if (MailAccount::hasLeft(id)) return;
-    changeCurrent([&](Known& known) { known.userId = id; });
-}
-
-QString AccountManager::getUserDomainId() const {
-    return readCurrent([](const Known& known) { return known.record.userDomainId; });
-}
-void AccountManager::setUserDomainId(const QString& id) {
-    changeCurrent([&](Known& known) { known.record.userDomainId = id; });
-}
-
-QVector<RouterAddr> AccountManager::getCurrentUserRouterAddr() const {
-    return readCurrent([](const Known& known) { return known.record.routes; });
+    setCurrent(&Known::userId, id);
 }
 
 bool AccountManager::getModuleHostFromUserDomain(const QString& module, RouterAddr& route) const {
@@ -254,75 +232,10 @@ QVector<RouterAddr> AccountManager::getRoutes(const QString& account) const {
     return known == accounts.constEnd() ? QVector<RouterAddr>() : known->record.routes;
 }
 
-int AccountManager::getCurrentUserCutoverStatus() const {
-    return readCurrent([](const Known& known) { return known.record.cutoverStatus; });
-}
-void AccountManager::setCurrentUserCutoverStatus(int status) {
-    changeCurrent([&](Known& known) { known.record.cutoverStatus = status; });
-}
-
-int AccountManager::getCurrentUserBelongsPlatform() const {
-    return readCurrent([](const Known& known) { return known.record.belongsPlatform; });
-}
-void AccountManager::setCurrentUserBelongsPlatform(int platform) {
-    changeCurrent([&](Known& known) { known.record.belongsPlatform = platform; });
-}
-
-void AccountManager::setUserAssetFlag(int flag) {
-    changeCurrent([&](Known& known) { known.record.userAssetFlag = flag; });
-}
-
-int AccountManager::getUserVipLevel() const {
-    return readCurrent([](const Known& known) { return known.vipLevel; });
-}
-void AccountManager::setUserVipLevel(int level) {
-    changeCurrent([&](Known& known) { known.vipLevel = level; });
-}
-
-int AccountManager::getUserUploadSizeLimit() const {
-    return readCurrent([](const Known& known) { return known.uploadSizeLimitMib; });
-}
-
-QString AccountManager::getMountHashAlgorithm() const {
-    return readCurrent([](const Known& known) { return known.record.mountHashAlgorithm; });
-}
-
 void AccountManager::getMountHashAlgorithm(const QString& account, QString& userId, QString& name) const {
     QReadLocker locker(&lock);
     const auto known = accounts.constFind(nameOf(account));
     if (known == accounts.constEnd()) return;
     userId = known->record.userDomainId;
     if (!known->record.mountHashAlgorithm.isEmpty()) name = known->record.mountHashAlgorithm;
-}
-
-// ---- disk sizes ----
-
-AccountManager::DiskSizes AccountManager::personalDisk() const {
-    return readCurrent([](const Known& known) { return known.personal; });
-}
-void AccountManager::setPersonalDiskTotalSize(qint64 size) {
-    changeCurrent([&](Known& known) { known.personal.total = size; });
-}
-void AccountManager::setPersonalDiskFreeSize(qint64 size) {
-    changeCurrent([&](Known& known) { known.personal.free = size; });
-}
-
-AccountManager::DiskSizes AccountManager::familyDisk() const {
-    return readCurrent([](const Known& known) { return known.family; });
-}
-void AccountManager::setFamilyDiskTotalSize(qint64 size) {
-    changeCurrent([&](Known& known) { known.family.total = size; });
-}
-void AccountManager::setFamilyDiskFreeSize(qint64 size) {
-    changeCurrent([&](Known& known) { known.family.free = size; });
-}
-
-AccountManager::DiskSizes AccountManager::mountDisk() const {
-    return readCurrent([](const Known& known) { return known.mount; });
-}
-void AccountManager::setMountDiskTotalSize(qint64 size) {
-    changeCurrent([&](Known& known) { known.mount.total = size; });
-}
-void AccountManager::setMountDiskFreeSize(qint64 size) {
-    changeCurrent([&](Known& known) { known.mount.free = size; });
 }

@@ -18,6 +18,7 @@ enum class LoginKind {
 };
 
 class CLOUD_API AccountManager : public Singleton<AccountManager> {
+    using Record = AccountLogin::AccountData;
     friend class Singleton<AccountManager>;
     friend class AccountInterface;
 
@@ -44,23 +45,23 @@ public:
     void endLogout(const QString& account, quint64 loginId, bool isDone);  // a login that came meanwhile stays
 
     // Facts of the current account; defaults while there is none.
-    int getCurrentUserID() const;  // -1: nobody
+    int getCurrentUserID() const { return current(&Known::userId); }  // -1: nobody
     void setCurrentUserID(int id);
-    QString getUserDomainId() const;
-    void setUserDomainId(const QString& id);
-    QVector<RouterAddr> getCurrentUserRouterAddr() const;
+    QString getUserDomainId() const { return current(&Record::userDomainId); }
+    void setUserDomainId(const QString& id) { setCurrent(&Record::userDomainId, id); }
+    QVector<RouterAddr> getCurrentUserRouterAddr() const { return current(&Record::routes); }
     bool getModuleHostFromUserDomain(const QString& module, RouterAddr& route) const;
     void setRoutes(const QString& account, const QVector<RouterAddr>& routes);
     QVector<RouterAddr> getRoutes(const QString& account) const;  // also after its login has ended
-    int getCurrentUserCutoverStatus() const;
-    void setCurrentUserCutoverStatus(int status);
-    int getCurrentUserBelongsPlatform() const;
-    void setCurrentUserBelongsPlatform(int platform);
-    void setUserAssetFlag(int flag);
-    int getUserVipLevel() const;
-    void setUserVipLevel(int level);
-    int getUserUploadSizeLimit() const;  // MiB, 0 or less: no limit
-    QString getMountHashAlgorithm() const;
+    int getCurrentUserCutoverStatus() const { return current(&Record::cutoverStatus); }
+    void setCurrentUserCutoverStatus(int status) { setCurrent(&Record::cutoverStatus, status); }
+    int getCurrentUserBelongsPlatform() const { return current(&Record::belongsPlatform); }
+    void setCurrentUserBelongsPlatform(int platform) { setCurrent(&Record::belongsPlatform, platform); }
+    void setUserAssetFlag(int flag) { setCurrent(&Record::userAssetFlag, flag); }
+    int getUserVipLevel() const { return current(&Known::vipLevel); }
+    void setUserVipLevel(int level) { setCurrent(&Known::vipLevel, level); }
+    int getUserUploadSizeLimit() const { return current(&Known::uploadSizeLimitMib); }  // MiB, 0 or less: no limit
+    QString getMountHashAlgorithm() const { return current(&Record::mountHashAlgorithm); }
     // The user id that the service's hash query wants; the name changes when the account has one of its own.
     void getMountHashAlgorithm(const QString& account, QString& userId, QString& name) const;
 
@@ -69,15 +70,15 @@ public:
         qint64 total = -1;
         qint64 free = -1;
     };
-    DiskSizes personalDisk() const;
-    void setPersonalDiskTotalSize(qint64 size);
-    void setPersonalDiskFreeSize(qint64 size);
-    DiskSizes familyDisk() const;
-    void setFamilyDiskTotalSize(qint64 size);
-    void setFamilyDiskFreeSize(qint64 size);
-    DiskSizes mountDisk() const;
-    void setMountDiskTotalSize(qint64 size);
-    void setMountDiskFreeSize(qint64 size);
+    DiskSizes personalDisk() const { return current(&Known::personal); }
+    void setPersonalDiskTotalSize(qint64 size) { setCurrent(&Known::personal, &DiskSizes::total, size); }
+    void setPersonalDiskFreeSize(qint64 size) { setCurrent(&Known::personal, &DiskSizes::free, size); }
+    DiskSizes familyDisk() const { return current(&Known::family); }
+    void setFamilyDiskTotalSize(qint64 size) { setCurrent(&Known::family, &DiskSizes::total, size); }
+    void setFamilyDiskFreeSize(qint64 size) { setCurrent(&Known::family, &DiskSizes::free, size); }
+    DiskSizes mountDisk() const { return current(&Known::mount); }
+    void setMountDiskTotalSize(qint64 size) { setCurrent(&Known::mount, &DiskSizes::total, size); }
+    void setMountDiskFreeSize(qint64 size) { setCurrent(&Known::mount, &DiskSizes::free, size); }
 
     // False for an account without a login.
     bool updateSafeBoxSession(const QString& account, const QString& sessionId, const QString& time, qint64 number);
@@ -106,11 +107,31 @@ private:
     QString passwordOf(const QString& account) const;
     void forgetPassword(const QString& account, const QString& refused);
 
-    // Both run on the current account's entry, under the lock.
-    template <class Function>
-    auto readCurrent(Function&& read) const;
-    template <class Function>
-    void changeCurrent(Function&& change);
+    // Facts of the current account, by the members that hold them.
+    const Known& currentEntry() const;  // called with the lock, as for all that belongs to it
+    template <class Fact>
+    Fact current(Fact Known::*fact) const {
+        QReadLocker locker(&lock);
+        return currentEntry().*fact;
+    }
+    template <class Fact>
+    Fact current(Fact Record::*fact) const {
+        QReadLocker locker(&lock);
+        return currentEntry().record.*fact;
+    }
+    void setCurrent(int Known::*fact, int value) {
+        QWriteLocker locker(&lock);
+        accounts[currentAccount].*fact = value;
+    }
+    template <class Fact>
+    void setCurrent(Fact Record::*fact, const Fact& value) {
+        QWriteLocker locker(&lock);
+        accounts[currentAccount].record.*fact = value;
+    }
+    void setCurrent(DiskSizes Known::*disk, qint64 DiskSizes::*size, qint64 value) {
+        QWriteLocker locker(&lock);
+        accounts[currentAccount].*disk.*size = value;
+    }
     QString nameOf(const QString& account) const;  // its key in the map; the text itself when unknown
     static quint64 newLoginId();
     static void endLogin(AccountLogin::AccountData& record);

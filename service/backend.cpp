@@ -10,8 +10,8 @@ void Backend::requireRoom(const Account& account, const Space& space, qint64 siz
 
 QString Backend::announce(Upload& upload, bool secure) {
     Space::checkName(upload.name);
-    if (!upload.md5.isEmpty() && (upload.md5.size() != 32 || upload.md5 != upload.md5.toUpper()))
-        throw Refusal{Problem::BadRequest, "the digest is an MD5 in upper case"};
+    refuseIf(!upload.md5.isEmpty() && (upload.md5.size() != 32 || upload.md5 != upload.md5.toUpper()),
+             "the digest is an MD5 in upper case");
 
     upload.askedName = upload.name;
     // What is there needn't be sent: the file itself, or the same bytes elsewhere.

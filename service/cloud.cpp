@@ -162,48 +162,39 @@ void Cloud::before(const Requests& requests, const std::function<void()>& step) 
     running->add(Rule::Kind::Before, requests, [&](Rule& rule) { rule.step = step; });
 }
 void Cloud::after(const Requests& requests, const std::function<void()>& step) {
-    running->add(Rule::Kind::Change, requests, [&](Rule& rule) { rule.change = [step](Response&) { step(); }; });
+    running->change(requests, [step](Response&) { step(); });
 }
 void Cloud::loseAnswer(const Requests& requests) { running->add(Rule::Kind::LoseAnswer, requests); }
 void Cloud::replaceAnswer(int httpStatus, const QByteArray& body, const Requests& requests) {
-    running->add(Rule::Kind::Change, requests, [&](Rule& rule) {
-        rule.change = [answer = Response::text(httpStatus, "text/html", body)](Response& response) {
-            response = answer;
-        };
-    });
+    running->change(
+        requests, [answer = Response::text(httpStatus, "text/html", body)](Response& response) { response = answer; });
 }
 void Cloud::repeat(const Requests& requests) { running->add(Rule::Kind::Repeat, requests); }
 void Cloud::delay(int milliseconds, const Requests& requests) {
     running->add(Rule::Kind::Delay, requests, [&](Rule& rule) { rule.delayMs = milliseconds; });
 }
 void Cloud::leaveOut(int nth, const Requests& requests) {
-    running->add(Rule::Kind::Change, requests, [nth](Rule& rule) {
-        rule.change = [nth](Response& response) {
-            QJsonObject answer = QJsonDocument::fromJson(response.body).object();
-            QJsonObject data = answer["data"].toObject();
-            QJsonArray items = data["subResponseList"].toArray();
-            if (nth <= items.size()) items.removeAt(nth - 1);
-            data["subResponseList"] = items;
-            answer["data"] = data;
-            response.body = QJsonDocument(answer).toJson(QJsonDocument::Compact);
-        };
+    running->change(requests, [nth](Response& response) {
+        QJsonObject answer = QJsonDocument::fromJson(response.body).object();
+        QJsonObject data = answer["data"].toObject();
+        QJsonArray items = data["subResponseList"].toArray();
+        if (nth <= items.size()) items.removeAt(nth - 1);
+        data["subResponseList"] = items;
+        answer["data"] = data;
+        response.body = QJsonDocument(answer).toJson(QJsonDocument::Compact);
     });
 }
 void Cloud::forgetUploads() {
     for (const auto& upload : running->backend.uploads.of(Account)) running->backend.uploads.drop(upload.id);
 }
 void Cloud::damage(const Requests& requests) {
-    running->add(Rule::Kind::Change, requests, [&](Rule& rule) {
-        rule.change = [](Response& response) {
-            if (response.content)
-                response.content = Content::damaged(response.content, response.offset + response.length / 2);
-        };
+    running->change(requests, [](Response& response) {
+        if (response.content)
+            response.content = Content::damaged(response.content, response.offset + response.length / 2);
     });
 }
 void Cloud::changeHeader(const QByteArray& name, const QByteArray& value, const Requests& requests) {
-    running->add(Rule::Kind::Change, requests, [&](Rule& rule) {
-        rule.change = [name, value](Response& response) { response.headers[name] = value; };
-    });
+    running->change(requests, [name, value](Response& response) { response.headers[name] = value; });
 }
 void Cloud::cutAfter(qint64 bytes, const Requests& requests) { running->end(End::Close, bytes, requests); }
 void Cloud::resetAfter(qint64 bytes, const Requests& requests) { running->end(End::Reset, bytes, requests); }

@@ -28,6 +28,11 @@ struct Refusal {
     QString code = {};  // with Other
 };
 
+template <class Text>
+void refuseIf(bool isBadRequest, const Text& why) {
+    if (isBadRequest) throw Refusal{Problem::BadRequest, why};
+}
+
 QString jsonCode(const Refusal& refusal);
 QString xmlCode(const Refusal& refusal);
 

@@ -15,6 +15,9 @@ public:
 
     void add(cloudservice::Rule::Kind kind, const Requests& requests,
              const std::function<void(cloudservice::Rule&)>& fill = {});
+    void change(const Requests& requests, const std::function<void(cloudservice::Response&)>& how) {
+        add(cloudservice::Rule::Kind::Change, requests, [&](cloudservice::Rule& rule) { rule.change = how; });
+    }
     void end(cloudservice::End how, qint64 bytes, const Requests& requests);
 
     QTemporaryDir temporary;

@@ -3,6 +3,7 @@
 #include <QByteArray>
 #include <QString>
 #include <QVector>
+#include <atomic>
 #include <mutex>
 
 // As the skin configuration tells it, with the pack's bytes. Times are local.
@@ -37,19 +38,13 @@ public:
         return skins;
     }
 
-    void setGreyStatus(int status) {
-        std::lock_guard lock(mutex);
-        grey = status;
-    }
-    int greyStatus() const {
-        std::lock_guard lock(mutex);
-        return grey;
-    }
+    void setGreyStatus(int status) { grey = status; }
+    int greyStatus() const { return grey; }
 
 private:
-    mutable std::mutex mutex;  // guards all below
+    mutable std::mutex mutex;  // guards the skins
     QVector<OfferedSkin> skins;
-    int grey = 0;
+    std::atomic<int> grey{0};
 };
 
 }  // namespace cloudservice

@@ -30,6 +30,12 @@ qint64 madeUpSize(Random& random) {
     return random.between(20 << 20, 90 << 20);
 }
 
+void writeText(const QString& path, const QByteArray& text) {
+    QFile file(path);
+    if (!file.open(QFile::WriteOnly) || file.write(text) != text.size() || !file.flush())
+        throw Failure{"can't write " + path};
+}
+
 void writeFile(const QString& path, qint64 size, quint64 seed) {
     const QString beside = "new";  // in the run's own folder, where no scan finds it
     QFile file(beside);

@@ -11,6 +11,7 @@ QString twinOf(Random& random, const QString& path);
 qint64 madeUpSize(Random& random);
 
 // Writes a file in one step: whoever reads it sees the old or the new bytes.
+void writeText(const QString& path, const QByteArray& text);
 void writeFile(const QString& path, qint64 size, quint64 seed);
 
 // What lies below a folder, by its path within it: a size for a file, -1 for an empty folder.

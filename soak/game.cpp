@@ -10,6 +10,7 @@
 #include <QTime>
 #include <thread>
 
+#include "base/mapped.h"
 #include "failure.h"
 #include "files.h"
 #include "patience.h"
@@ -65,9 +66,7 @@ Game::Game(const QString& folder, SmallDisk& disk, quint64 seed)
       m_disk(disk),
       m_player(folder),
       m_shelves(withAccounts(m_service), Accounts) {
-    QFile settings("service.json");
-    if (!settings.open(QFile::WriteOnly)) throw Failure{"can't write into " + folder};
-    settings.write(QJsonDocument(m_service.clientSettings()).toJson());
+    writeText("service.json", QJsonDocument(m_service.clientSettings()).toJson());
 }
 
 QString Game::playRound(int number) {
@@ -162,11 +161,9 @@ void Game::upload(bool isHuge) {
     if (!isHuge) takeNames(wish, tree);
     if (m_random.percent(15)) makeKnown(wish);
 
-    QJsonArray paths;
-    for (const QString& name : wish.names) paths.append(local + name);
     note(QString("upload %1 to %2%3").arg(wish.names.join(", "), shelfOf(wish).name, isBoxed ? ", into the box" : ""),
          &wish);
-    request(wish, "upload", uploadOf(wish, paths, QString::number(wish.number)));
+    request(wish, "upload", uploadOf(wish, wish.names, QString::number(wish.number)));
 }
 
 // One folder for two spaces at the same time. Nobody changes it, as what each of them gets then couldn't be told.
@@ -181,10 +178,8 @@ void Game::uploadToTwo() {
     second.names = first.names;
     second.inside = first.inside;
     expectedOf(second).want({}, localTree(folder(first)));
-    QJsonArray paths;
-    for (const QString& name : qAsConst(second.names)) paths.append(folder(second) + name);
     note(QString("upload the same to %1").arg(shelfOf(second).name), &second);
-    request(second, "upload", uploadOf(second, paths, QString::number(second.number)));
+    request(second, "upload", uploadOf(second, second.names, QString::number(second.number)));
 }
 
 void Game::download() {
@@ -249,12 +244,12 @@ QJsonObject Game::command(const Space& space) {
             {"session", isSafe ? m_service.openSafeBox(accountName(m_account)) : QString()}};
 }
 
-QJsonObject Game::uploadOf(const Wish& wish, const QJsonArray& paths, const QString& batch) {
+QJsonObject Game::uploadOf(const Wish& wish, const QStringList& names, const QString& batch) {
     const Space& space = *wish.space;
     const Drive& drive = shelfOf(wish).drive;
     const QString target = wish.place.empty() ? QString() : Box;
     QJsonObject upload = command(space);
-    upload["paths"] = paths;
+    upload["paths"] = mapped<QJsonArray>(names, [&](const QString& name) { return QJsonValue(folder(wish) + name); });
     upload["batch"] = batch;
     const bool isTopOfShared =
         target.isEmpty() && (space.type == GroupSpace || (space.isShared() && space.entry == DiskEntry));

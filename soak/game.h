@@ -108,7 +108,7 @@ private:
     Shelves::Shelf& shelfOf(const Wish& wish) { return m_shelves.of(*wish.space, accountName(wish.account)); }
     static QString store(const Wish& wish);   // at the service, of what comes down
     QJsonObject command(const Space& space);  // how a page names it
-    QJsonObject uploadOf(const Wish& wish, const QJsonArray& paths, const QString& batch);
+    QJsonObject uploadOf(const Wish& wish, const QStringList& names, const QString& batch);
     void logIn(int account);
     QJsonObject ask(const QString& what, QJsonObject command = {});
     Wish* anyWish(bool isToChange = false);

@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "failure.h"
+#include "files.h"
 #include "game.h"
 
 static QByteArray readSmall(const QString& path) {
@@ -60,9 +61,7 @@ void Game::takeName(Wish& wish, const QString& name, const FileTree& coming) {
             return expected.keep(top + rest, {drive.tree().at(top + rest)});
         }
         QDir().mkpath(QFileInfo(local).path());
-        QFile file(local);
-        if (!file.open(QFile::WriteOnly) || file.write(other) != other.size()) throw Failure{"can't write " + local};
-        file.close();
+        writeText(local, other);
         const auto replacing = coming.find(rest);
         expected.keep(top + rest,
                       {localContent(local), replacing == coming.end() ? localContent(local) : replacing->second});
@@ -87,9 +86,7 @@ static const char Private[] = "private";
 
 // Somebody who may write there, too, has put a link at the name that a half file gets: what it leads to isn't his.
 void Game::layTrap(const Wish& wish, const QString& name) {
-    QFile file(Private);
-    if (!file.open(QFile::WriteOnly) || file.write(Private) < 0) throw Failure{"can't write the private file"};
-    file.close();
+    writeText(Private, Private);
     const QString id = shelfOf(wish).drive.id(store(wish) + name), link = id + ".CloudDownload";
     note("a link is laid for " + name);
     QFile::link(m_folder + '/' + Private, folder(wish) + link);

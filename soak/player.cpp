@@ -12,16 +12,17 @@
 #include <QTextCodec>
 #include <atomic>
 #include <iostream>
-#include <mutex>
 #include <thread>
 
 #include "account/accountinterface.h"
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
+#include "base/async/guarded.h"
 #include "base/async/processend.h"
 #include "base/host/events.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
+#include "base/mapped.h"
 #include "base/records/notify.h"
 #include "base/settings.h"
 #include "cache/cloudcache.h"
@@ -85,9 +86,7 @@ private:
 };
 
 QVector<QString> texts(const QJsonValue& list) {
-    QVector<QString> all;
-    for (const QJsonValue& text : list.toArray()) all.append(text.toString());
-    return all;
+    return mapped<QVector<QString>>(list.toArray(), [](const QJsonValue& text) { return text.toString(); });
 }
 
 // Where it lies on the disk, or will when it has come down.
@@ -215,22 +214,7 @@ QJsonObject download(const QJsonObject& command) {
     return {{"code", disk().downloadEx(requests, user(), dir, session)}};
 }
 
-// What the host was asked to open since somebody last looked.
-class Opened {
-public:
-    void add(const QString& path) {
-        std::lock_guard<std::mutex> lock(m_mutex);
-        m_paths.append(path);
-    }
-    QJsonArray take() {
-        std::lock_guard<std::mutex> lock(m_mutex);
-        return std::exchange(m_paths, {});
-    }
-
-private:
-    std::mutex m_mutex;  // guards the paths
-    QJsonArray m_paths;
-} opened;
+Guarded<QJsonArray> opened;  // what the host was asked to open since somebody last looked
 
 QJsonObject open(const QJsonObject& command) {
     CloudH5DownloadRequest request = wantedBy(command).first();
@@ -361,7 +345,7 @@ QJsonObject tasks(const QJsonObject&) {
 const char* const Examiner = "examiner";
 QJsonValue answerForExaminer;
 void takeNews(NotifyType, int event, void* payload) {
-    if (event == EventOpenFile || event == EventOpenFileSecondWay) opened.add(*static_cast<QString*>(payload));
+    if (event == EventOpenFile || event == EventOpenFileSecondWay) opened->append(*static_cast<QString*>(payload));
     if (event != EventAnswer) return;
     const auto& answer = *static_cast<H5ResponseGeneral*>(payload);
     if (answer.requestTag == Examiner) answerForExaminer = answer.data;

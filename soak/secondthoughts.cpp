@@ -35,7 +35,7 @@ void Game::askAgainFor(Wish& wish, const QString& name) {
     }
     expectedOf(wish).wantOnce(namesOf(wish.place + name.toStdString()), tree);
     const QString batch = QString("%1 again %2").arg(wish.number).arg(m_random.number());
-    request(wish, "upload", uploadOf(wish, {path}, batch));
+    request(wish, "upload", uploadOf(wish, {name}, batch));
 }
 
 // While the service takes nothing new, a file of a folder is stopped that was found, but never announced.

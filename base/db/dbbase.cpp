@@ -3,16 +3,13 @@
 #include <QStandardPaths>
 #include <thread>
 
+#include "base/async/replaceable.h"
 #include "platform/lasting.h"
 #include "platform/volumes.h"
 
 namespace {
-struct DataFolder {
-    std::mutex mutex;
-    QString path;
-};
 // A store may be made while the process ends.
-DataFolder& chosenFolder() { return lasting<chosenFolder>(); }
+Replaceable<QString>& chosenFolder() { return lasting<chosenFolder>(); }
 
 std::shared_ptr<DbConnection> connectionOf(const QString& name, const QString& folder) {
     return DbConnection::of(DbBase::dataFolder() + "/databases/" + folder + "/" + name + ".db");
@@ -25,14 +22,10 @@ bool mayHaveRoom() {
 }
 }  // namespace
 
-void DbBase::setDataFolder(const QString& path) {
-    std::lock_guard lock(chosenFolder().mutex);
-    chosenFolder().path = path;
-}
+void DbBase::setDataFolder(const QString& path) { chosenFolder().set(path); }
 
 QString DbBase::dataFolder() {
-    std::lock_guard lock(chosenFolder().mutex);
-    const QString& path = chosenFolder().path;
+    const QString path = chosenFolder().get();
     return path.isEmpty() ? QStandardPaths::writableLocation(QStandardPaths::AppDataLocation) : path;
 }
 

@@ -2,10 +2,9 @@
 
 #include <QCoreApplication>
 #include <QHash>
-#include <QMutex>
-#include <QMutexLocker>
 #include <initializer_list>
 
+#include "base/async/guarded.h"
 #include "base/records/cloudfilebase.h"
 #include "base/results.h"
 #include "base/text/redact.h"
@@ -195,28 +194,17 @@ const char* generalText(ErrOpType kind, bool isFolder) {
     }
     return QT_TRANSLATE_NOOP("CloudError", "The operation failed (error %1).");
 }
-}  // namespace
 
-namespace {
-struct ServiceReasons {
-    QMutex mutex;
-    QHash<qint64, QString> byCode;
-};
-ServiceReasons& serviceReasons() { return lasting<serviceReasons>(); }
-QString serviceReason(qint64 code) {
-    QMutexLocker lock(&serviceReasons().mutex);
-    return serviceReasons().byCode.value(code);
-}
+Guarded<QHash<qint64, QString>>& serviceReasons() { return lasting<serviceReasons>(); }
 }  // namespace
 
 void rememberServiceReason(qint64 code, const QString& reason) {
     constexpr int LongestReason = 300, MostReasons = 200;
     const QString words = bodyForLog(reason.simplified()).left(LongestReason);
     if (code == Success || words.isEmpty()) return;
-    QMutexLocker lock(&serviceReasons().mutex);
-    QHash<qint64, QString>& reasons = serviceReasons().byCode;
-    if (reasons.size() >= MostReasons && !reasons.contains(code)) reasons.clear();
-    reasons[code] = words;
+    const auto reasons = serviceReasons().hold();
+    if (reasons->size() >= MostReasons && !reasons->contains(code)) reasons->clear();
+    reasons->insert(code, words);
 }
 
 bool ErrorCodeManagement::isNoRetryErrorCode(qint64 code) { return doesEnd(code, Tries); }
@@ -264,7 +252,7 @@ QString CloudErrorDescription(qint64 code, ErrOpType kind, int nodeType) {
     const Meaning* const meaning = meaningOf(isSourceGone ? qint64(NotInCloud) : code);
     if (meaning && meaning->text) return QCoreApplication::translate("CloudError", meaning->text);
     const QString text = QCoreApplication::translate("CloudError", generalText(kind, nodeType == NodeFolder)).arg(code);
-    const QString reason = serviceReason(code);
+    const QString reason = serviceReasons()->value(code);
     return reason.isEmpty() ? text : text + ' ' + reason;
 }
 

@@ -1,6 +1,7 @@
 #include "ours.h"
 
 #include <QElapsedTimer>
+#include <QFile>
 #include <QJsonDocument>
 #include <QThread>
 #include <iostream>

@@ -196,6 +196,10 @@ private:
         check(disk().h5transferListNew(Account, type, folder, start, PageSize, page, 0, {}, 0) == 0, "a page");
         check(!page["records"].toArray().isEmpty(), "an empty page");
     }
+    static void countAll(int) {
+        QJsonValue counts;
+        disk().onH5GetTransferCountEx(Account, 0, counts, 0, {});
+    }
     void listings() {
         const double plain = PageSize * plainLookUp();
         add("first page of a folder | look-ups of its tasks", 5000, each([](int) { showPage(1, UpRoot, 1); }, 20),
@@ -205,14 +209,7 @@ private:
         add("first page, while a file is pausing", 5000, each([](int) { showPage(1, UpRoot, 1); }, 20), plain);
         book().setStatus({lsidOf(5)}, STATUS_UP_WAIT);
         add("the list's own page, with totals and buttons", 5000, each([](int) { showPage(1, {}, 1); }, 20), plain);
-        add("counts of all lists", 5000,
-            each(
-                [](int) {
-                    QJsonValue counts;
-                    disk().onH5GetTransferCountEx(Account, 0, counts, 0, {});
-                },
-                20),
-            plain);
+        add("counts of all lists", 5000, each(countAll, 20), plain);
     }
 
     void sums() {
@@ -306,14 +303,7 @@ private:
         add("the list's own page, with as many single files | a pass", 0, each([](int) { showPage(1, {}, 1); }, 5),
             pass());
         add("that of the finished ones", 0, each([](int) { showPage(3, {}, 1); }, 5), pass());
-        add("counts of all lists", 0,
-            each(
-                [](int) {
-                    QJsonValue counts;
-                    disk().onH5GetTransferCountEx(Account, 0, counts, 0, {});
-                },
-                5),
-            pass());
+        add("counts of all lists", 0, each(countAll, 5), pass());
     }
 
     const int m_count;
@@ -395,6 +385,12 @@ private:
         const double microseconds = microsecondsOf(work) / times;
         figures[name] = {microseconds, waiting.end()};
     }
+    template <class Work>
+    static void noteEach(Figures& figures, const char* name, int times, Work work) {
+        note(figures, name, times, [&] {
+            for (int i = 0; i < times; i++) work(i);
+        });
+    }
     QVector<CloudFileBasePtr> files(int first, int status) const {
         QVector<CloudFileBasePtr> all;
         for (int i = first; i < first + m_count; i++) {
@@ -403,7 +399,7 @@ private:
         }
         return all;
     }
-    static void showPage() {
+    static void showPage(int) {
         QJsonValue page;
         check(::disk().h5transferListNew(Account, 1, {}, 1, PageSize, page, 0, {}, 0) == 0, "a page");
     }
@@ -418,14 +414,10 @@ private:
         check(CloudDiskDb::instance()->writeQueued(), "storing the tasks");
         note(figures, Load, m_count, [] { cache().refreshAccount(Account, "somebody"); });
         check(book().all().size() == m_count + 1, "a task is missing");
-        note(figures, Page, 20, [] {
-            for (int i = 0; i < 20; i++) showPage();
-        });
-        note(figures, SubFolder, 1000, [&] {
-            for (int i = 0; i < 1000; i++)
-                check(bool(book().byPath(Account, "/home/somebody/" + root[0] + "/" + nameOf(i), "20231114221320",
-                                         root[0])),
-                      "a path");
+        noteEach(figures, Page, 20, showPage);
+        noteEach(figures, SubFolder, 1000, [&](int i) {
+            const QString path = "/home/somebody/" + root[0] + "/" + nameOf(i);
+            check(bool(book().byPath(Account, path, "20231114221320", root[0])), "a path");
         });
         note(figures, Stop, m_count, [&] { ::disk().stop(root, 1, false); });
         note(figures, Clear, m_count, [&] {
@@ -456,11 +448,9 @@ private:
         ICloud& facade = *ICloud::instance();
         note(figures, LogOut, 2 * m_count, [&] { tree.clearAll(); });
         note(figures, Load, m_count, [&] { check(tree.entries().load(account), "loading"); });
-        note(figures, Page, 20, [&] {
-            for (int i = 0; i < 20; i++) {
-                QJsonValue page;
-                check(facade.h5transferListEx(account, 1, 1, PageSize, page, 0, {}, 0) == 0, "a page");
-            }
+        noteEach(figures, Page, 20, [&](int) {
+            QJsonValue page;
+            check(facade.h5transferListEx(account, 1, 1, PageSize, page, 0, {}, 0) == 0, "a page");
         });
         note(figures, Stop, m_count, [&] { facade.stop(tree.uploadList(account)); });
         note(figures, Clear, m_count, [&] {
@@ -476,9 +466,8 @@ private:
             folders.last()->pid = drive;
         }
         check(tree.add(folders) == 0, "folders");
-        note(figures, SubFolder, 1000, [&] {
-            for (int i = 0; i < 1000; i++) check(tree.childFolder(drive, nameOf(i)) == folders[i]->id, "a sub-folder");
-        });
+        noteEach(figures, SubFolder, 1000,
+                 [&](int i) { check(tree.childFolder(drive, nameOf(i)) == folders[i]->id, "a sub-folder"); });
     }
 
     void mounted() {
@@ -489,12 +478,9 @@ private:
             drive.addNodetoDB(files(status == STATUS_UP_WAIT ? 0 : m_count, status));
         note(figures, Load, 2 * m_count, [&] { drive.refreshAccount(Account, "somebody"); });
         check(drive.book().all().size() == 2 * m_count, "a task is missing");
-        note(figures, Page, 20, [] {
-            for (int i = 0; i < 20; i++) showPage();
-        });
-        note(figures, SubFolder, 1000, [&] {
-            for (int i = 0; i < 1000; i++)
-                check(bool(drive.book().byPath(Account, "/home/somebody//" + nameOf(i), "20231114221320")), "a path");
+        noteEach(figures, Page, 20, showPage);
+        noteEach(figures, SubFolder, 1000, [&](int i) {
+            check(bool(drive.book().byPath(Account, "/home/somebody//" + nameOf(i), "20231114221320")), "a path");
         });
         const QVector<int> waiting = drive.uploadList(Account, true, false), finished = drive.finishList(Account);
         note(figures, Clear, m_count, [&] { ::disk().stop(finished, 3, true); });

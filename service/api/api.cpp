@@ -50,8 +50,7 @@ static JsonCall readJson(Backend& backend, const Request& request, bool login) {
     }
     QJsonParseError problem;
     const auto document = QJsonDocument::fromJson(request.body, &problem);
-    if (!document.isObject() && !request.body.isEmpty())
-        throw Refusal{Problem::BadRequest, "the body is no JSON object: " + problem.errorString()};
+    refuseIf(!document.isObject() && !request.body.isEmpty(), "the body is no JSON object: " + problem.errorString());
     return {backend, request, account, document.object()};
 }
 
@@ -105,8 +104,8 @@ void Api::root(const QString& path, const RootHandler& handler) {
         try {
             requireContentType(request, "application/xml");
             QDomDocument body;
-            if (!body.setContent(request.body) || body.documentElement().tagName() != "root")
-                throw Refusal{Problem::BadRequest, "the body is no <root>"};
+            refuseIf(!body.setContent(request.body) || body.documentElement().tagName() != "root",
+                     "the body is no <root>");
             more = handler(backend, body.documentElement());
         } catch (const Refusal& refusal) {
             code = xmlCode(refusal).toLatin1();
@@ -148,8 +147,7 @@ Response Api::answerXml(const Request& request, const QHash<QString, XmlHandler>
         if (!body.setContent(request.body, false, &problem))
             throw Refusal{Problem::BadRequest, "the body is no XML: " + problem};
         const auto handler = operations.constFind(body.documentElement().tagName());
-        if (handler == operations.constEnd())
-            throw Refusal{Problem::BadRequest, "no operation <" + body.documentElement().tagName() + '>'};
+        refuseIf(handler == operations.constEnd(), "no operation <" + body.documentElement().tagName() + '>');
         XmlCall call{backend, request, *account, body.documentElement(), answer, result};
         (*handler)(call);
     } catch (const Refusal& refusal) {

@@ -8,7 +8,7 @@ namespace {
 QStringList ids(const JsonCall& call) {
     QStringList result;
     for (const QJsonValue& id : call.list("fileIds")) result += id.toString();
-    if (result.isEmpty()) throw Refusal{Problem::BadRequest, "there is nothing to do"};
+    refuseIf(result.isEmpty(), "there is nothing to do");
     return result;
 }
 

@@ -22,14 +22,14 @@ Api::XmlHandler inside(const char* element, const Api::XmlHandler& handler) {
     return [=](XmlCall& call) {
         XmlCall inner{call.backend, call.request, call.account, call.body.firstChildElement(element),
                       call.answer,  call.result};
-        if (inner.body.isNull()) throw Refusal{Problem::BadRequest, QString("<%1> is missing").arg(element)};
+        refuseIf(inner.body.isNull(), QString("<%1> is missing").arg(element));
         handler(inner);
     };
 }
 
 void requireOwn(const XmlCall& call, const QDomElement& parent, const char* element) {
-    if (parent.firstChildElement(element).text() != call.account.name)
-        throw Refusal{Problem::BadRequest, QString("<%1> isn't the login's account").arg(element)};
+    refuseIf(parent.firstChildElement(element).text() != call.account.name,
+             QString("<%1> isn't the login's account").arg(element));
 }
 void requireOwn(const XmlCall& call, const char* element) { requireOwn(call, call.body, element); }
 
@@ -40,8 +40,8 @@ QStringList readList(const QDomElement& list, const char* item) {
     QStringList result;
     for (QDomElement entry = list.firstChildElement(item); !entry.isNull(); entry = entry.nextSiblingElement(item))
         result += entry.text();
-    if (list.isNull() || list.attribute("length") != QString::number(result.size()))
-        throw Refusal{Problem::BadRequest, QString("a list of <%1> is missing or its length is wrong").arg(item)};
+    refuseIf(list.isNull() || list.attribute("length") != QString::number(result.size()),
+             QString("a list of <%1> is missing or its length is wrong").arg(item));
     return result;
 }
 
@@ -92,8 +92,7 @@ void listCatalog(XmlCall& call) {
 
     // The first has number 1; -1 leaves that end open.
     const qint64 first = call.number("startNumber"), last = call.number("endNumber");
-    if (first == 0 || last == 0 || (last > 0 && last < first))
-        throw Refusal{Problem::BadRequest, "startNumber and endNumber count from 1"};
+    refuseIf(first == 0 || last == 0 || (last > 0 && last < first), "startNumber and endNumber count from 1");
     const int begin = int(std::max<qint64>(first, 1)) - 1;
     const int end = last < 0 ? nodes.size() : int(std::min<qint64>(last, nodes.size()));
 
@@ -130,7 +129,7 @@ void renameContent(XmlCall& call) {
 
 // Nothing is done when one of them isn't there.
 void forEach(Space& space, const QStringList& ids, const std::function<void(const QString&)>& work) {
-    if (ids.isEmpty()) throw Refusal{Problem::BadRequest, "there is nothing to do"};
+    refuseIf(ids.isEmpty(), "there is nothing to do");
     for (const QString& id : ids) space.get(id);
     for (const QString& id : ids) work(id);
 }
@@ -138,9 +137,9 @@ void forEach(Space& space, const QStringList& ids, const std::function<void(cons
 void intoBin(XmlCall& call) {
     const QDomElement request = call.body.firstChildElement("mgtVirDirInfoReq");
     requireOwn(call, request, "account");
-    if (request.firstChildElement("opr").text() != "2" ||
-        request.firstChildElement("virCatalogID").text() != "00019700101000000054")
-        throw Refusal{Problem::BadRequest, "only the bin's catalog takes files, with opr 2"};
+    refuseIf(request.firstChildElement("opr").text() != "2" ||
+                 request.firstChildElement("virCatalogID").text() != "00019700101000000054",
+             "only the bin's catalog takes files, with opr 2");
     Space& space = spaceOf(call);
     forEach(space,
             readList(request.firstChildElement("catalogIDList"), "catalogID") +

@@ -43,13 +43,13 @@ static void restoreVersion(XmlCall& call) {
     requireOwn(call, "account");
     const QDomElement list = call.body.firstChildElement("liteFileVerInfoList");
     const QDomElement wanted = list.firstChildElement("liteFileVerInfo");
-    if (call.number("opr") != 1 || list.attribute("length") != "1" || wanted.isNull())
-        throw Refusal{Problem::BadRequest, "opr 1 restores one version, which the list names"};
+    refuseIf(call.number("opr") != 1 || list.attribute("length") != "1" || wanted.isNull(),
+             "opr 1 restores one version, which the list names");
     Space& space = spaceOf(call);
     const Node node = space.get(wanted.firstChildElement("contentID").text());
     const QString version = wanted.firstChildElement("fileVersion").text();
     if (node.isFolder) throw Refusal{Problem::NotFound, "it is a folder"};
-    if (version.isEmpty()) throw Refusal{Problem::BadRequest, "no version is named"};
+    refuseIf(version.isEmpty(), "no version is named");
     space.replace(node.id, versionOf(node, version));
 }
 
@@ -86,8 +86,7 @@ static void startTask(XmlCall& call) {
     const int action = call.optional("actionType").toInt();
     const bool hasAction = action >= 201 && action <= 203;
     const bool isFit = type == Delete ? hasAction : type == Move ? hasAction || action == 0 : !hasAction;
-    if (call.number("moduleType") != 3 || !isFit)
-        throw Refusal{Problem::BadRequest, "moduleType or actionType is wrong"};
+    refuseIf(call.number("moduleType") != 3 || !isFit, "moduleType or actionType is wrong");
 
     const QDomElement info = call.body.firstChildElement("taskInfo");
     QStringList ids;
@@ -96,7 +95,7 @@ static void startTask(XmlCall& call) {
         const QDomElement named = info.firstChildElement(list);
         if (!named.isNull()) ids += readList(named, item);
     }
-    if (ids.isEmpty()) throw Refusal{Problem::BadRequest, "there is nothing to do"};
+    refuseIf(ids.isEmpty(), "there is nothing to do");
 
     Space& space = spaceOf(call);
     QString target;

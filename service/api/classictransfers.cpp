@@ -28,8 +28,8 @@ void downloadAddress(XmlCall& call) {
 
 void uploadAddress(XmlCall& call) {
     requireOwn(call, "ownerMSISDN");
-    if (!isForSafeBox(call) && call.request.header("x-zuzedi-uploadsrc") != "1")
-        throw Refusal{Problem::BadRequest, "the header x-zuzedi-uploadSrc must be 1"};
+    refuseIf(!isForSafeBox(call) && call.request.header("x-zuzedi-uploadsrc") != "1",
+             "the header x-zuzedi-uploadSrc must be 1");
     const QDomElement content = child(child(call.body, "uploadContentList"), "uploadContentInfo");
     Upload upload;
     upload.account = call.account.name;
@@ -38,9 +38,9 @@ void uploadAddress(XmlCall& call) {
     upload.name = child(content, "contentName").text();
     upload.size = call.number("totalSize");
     upload.md5 = child(content, "digest").text().toLatin1();
-    if (call.number("fileCount") != 1 || upload.size < 0 ||
-        child(content, "contentSize").text() != call.text("totalSize"))
-        throw Refusal{Problem::BadRequest, "the request must speak of one file and give its size twice"};
+    refuseIf(call.number("fileCount") != 1 || upload.size < 0 ||
+                 child(content, "contentSize").text() != call.text("totalSize"),
+             "the request must speak of one file and give its size twice");
     call.backend.requireRoom(call.account, *upload.space, upload.size);
 
     const QString address = call.backend.announce(upload, call.request.secure);
@@ -63,8 +63,7 @@ void uploadState(XmlCall& call) {
     requireOwn(call, "account");
     const QDomElement tasks = child(call.body, "taskList"), asked = child(tasks, "liteTaskInfo");
     const QString id = child(asked, "taskID").text();
-    if (tasks.attribute("length") != "1" || id.isEmpty())
-        throw Refusal{Problem::BadRequest, "taskList must name one task"};
+    refuseIf(tasks.attribute("length") != "1" || id.isEmpty(), "taskList must name one task");
     const auto ended = call.backend.uploads.finished(id);
     const auto found = ended ? ended : call.backend.uploads.find(id);
     const bool known = found && found->account == call.account.name;

@@ -21,15 +21,15 @@ QJsonObject featureStatus(Backend& backend, const QJsonObject& body) {
 }
 
 void requirePcClient(const QJsonObject& body) {
-    if (body["termType"] != QJsonValue("11")) throw Refusal{Problem::BadRequest, "termType must be \"11\""};
+    refuseIf(body["termType"] != QJsonValue("11"), "termType must be \"11\"");
 }
 
 QJsonArray skinList(Backend& backend, const QJsonObject& body) {
     requirePcClient(body);
     const QByteArray data = QByteArray::fromBase64(body["encodeData"].toString().toLatin1());
     const QByteArray account = decryptBehindVector(data, backend.clientKey);
-    if (body["encodeType"] != QJsonValue(2) || account.isNull() || !body["termVersion"].isString())
-        throw Refusal{Problem::BadRequest, "encodeType, encodeData or termVersion is wrong"};
+    refuseIf(body["encodeType"] != QJsonValue(2) || account.isNull() || !body["termVersion"].isString(),
+             "encodeType, encodeData or termVersion is wrong");
     if (!account.isEmpty() && !backend.accounts.find(account))
         throw Refusal{Problem::NotFound, "there is no such account"};
     QJsonArray skins;

@@ -15,8 +15,9 @@ Sizes sizes(Backend& backend, const Account& account) {
 }
 
 QJsonValue personalDisk(JsonCall& call) {
-    if (call.text("account") != call.account.name || call.text("userDomainId") != call.account.details.userDomainId)
-        throw Refusal{Problem::BadRequest, "the account or its domain id isn't the login's"};
+    refuseIf(
+        call.text("account") != call.account.name || call.text("userDomainId") != call.account.details.userDomainId,
+        "the account or its domain id isn't the login's");
     const Sizes disk = sizes(call.backend, call.account);
     return QJsonObject{{"freeDiskSize", QString::number(disk.free())}, {"diskSize", QString::number(disk.total)}};
 }

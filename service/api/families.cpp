@@ -24,8 +24,7 @@ const Part& partOf(int number) {
 }
 
 void requireFamilyCall(const JsonCall& call) {
-    if (call.request.site != "family")
-        throw Refusal{Problem::BadRequest, "families are asked for at their own address"};
+    refuseIf(call.request.site != "family", "families are asked for at their own address");
 }
 
 // One end of an operation: a part of a family that the account may use as it wants to.
@@ -45,16 +44,19 @@ Place place(const JsonCall& call, const Part& part, Member::Role role) {
     return place(call, call.text("cloudID"), part, role);
 }
 Place listedPlace(const JsonCall& call, Member::Role role) {
-    if (call.number("cloudType") != 1) throw Refusal{Problem::BadRequest, "cloudType must be 1"};
+    refuseIf(call.number("cloudType") != 1, "cloudType must be 1");
     return place(call, partOf(int(call.number("catalogType"))), role);
+}
+
+QVector<Community> familiesOf(const JsonCall& call) {
+    return call.backend.spaces.communities.of(call.account.name, Community::Kind::Family);
 }
 
 // ---- families and members
 
 QJsonValue families(JsonCall& call) {
     QJsonArray list;
-    const auto all = call.backend.spaces.communities.of(call.account.name, Community::Kind::Family);
-    for (const Community& family : all) {
+    for (const Community& family : familiesOf(call)) {
         if (call.body.contains("cloudID") && family.id != call.text("cloudID")) continue;
         const Member& owner = family.members.first();
         list += QJsonObject{{"cloudID", family.id},
@@ -71,7 +73,7 @@ QJsonValue families(JsonCall& call) {
 
 QJsonValue members(JsonCall& call) {
     const Community family = call.backend.spaces.communities.get(call.text("cloudID"), call.account.name);
-    if (call.number("returnType") != 2) throw Refusal{Problem::BadRequest, "returnType must be 2"};
+    refuseIf(call.number("returnType") != 2, "returnType must be 2");
     QJsonArray list;
     for (const Member& member : family.members)
         list += QJsonObject{{"nickname", member.nickname},
@@ -85,8 +87,7 @@ QJsonValue members(JsonCall& call) {
 // Who asks names no family: what happened in all of them.
 QJsonValue feed(JsonCall& call) {
     QJsonArray list;
-    const auto all = call.backend.spaces.communities.of(call.account.name, Community::Kind::Family);
-    for (const Community& family : all)
+    for (const Community& family : familiesOf(call))
         for (const Activity& activity : call.backend.spaces.communities.feed(family.id))
             list += QJsonObject{
                 {"dynamicID", activity.id},
@@ -108,11 +109,10 @@ QJsonValue detail(JsonCall& call) {
 // Families share the room of the one who asks; in MiB.
 QJsonValue diskSize(JsonCall& call) {
     const QJsonObject asked = call.list("commonAccountInfoList").first().toObject();
-    if (asked["account"] != call.account.name || asked["accountType"] != 1)
-        throw Refusal{Problem::BadRequest, "commonAccountInfoList must name the login's account"};
+    refuseIf(asked["account"] != call.account.name || asked["accountType"] != 1,
+             "commonAccountInfoList must name the login's account");
     qint64 used = 0;
-    const auto all = call.backend.spaces.communities.of(call.account.name, Community::Kind::Family);
-    for (const Community& family : all)
+    for (const Community& family : familiesOf(call))
         for (const Part& part : AllParts) used += call.backend.spaces.shared(family.id, part.name).used();
     return QJsonObject{{"serviceDiskInfo", QJsonObject{{"usedSize", (used + (1 << 20) - 1) >> 20},
                                                        {"totalSize", call.account.details.diskSizeMib}}}};
@@ -179,10 +179,9 @@ QJsonValue albums(JsonCall& call) {
 QJsonValue albumContents(JsonCall& call) {
     const QString album = call.text("catalogID");
     const int first = int(call.number("startNumber")), last = int(call.number("endNumber"));
-    if (first < 1 || last < first) throw Refusal{Problem::BadRequest, "startNumber counts from 1"};
+    refuseIf(first < 1 || last < first, "startNumber counts from 1");
     const QStringList suffixes = call.text("contentSuffix").split('|');
-    const auto all = call.backend.spaces.communities.of(call.account.name, Community::Kind::Family);
-    for (const Community& family : all) {
+    for (const Community& family : familiesOf(call)) {
         Space& space = call.backend.spaces.shared(family.id, Albums.name);
         if (!space.find(album)) continue;
         QJsonArray list;
@@ -214,8 +213,8 @@ QJsonValue uploadAddress(JsonCall& call) {
     const Place here = listedPlace(call, Member::Writer);
     const QJsonArray files = call.list("uploadContentList");
     const QJsonObject file = files.first().toObject();
-    if (files.size() != 1 || !isCompactTime(file["localSaveTime"]))
-        throw Refusal{Problem::BadRequest, "uploadContentList needs one file with its localSaveTime"};
+    refuseIf(files.size() != 1 || !isCompactTime(file["localSaveTime"]),
+             "uploadContentList needs one file with its localSaveTime");
     Upload upload;
     upload.space = &here.space;
     upload.community = here.family.id;
@@ -258,7 +257,7 @@ Api::JsonHandler rename(const Part& part, const char* id, const char* name) {
 
 // The ids that can't be deleted, with the reason.
 QVector<QPair<QString, Refusal>> remove(Space& space, const QStringList& ids) {
-    if (ids.isEmpty()) throw Refusal{Problem::BadRequest, "there is nothing to delete"};
+    refuseIf(ids.isEmpty(), "there is nothing to delete");
     QVector<QPair<QString, Refusal>> refused;
     for (const QString& id : ids) {
         try {
@@ -313,12 +312,12 @@ QJsonObject copied(const JsonCall& call, const char* catalogs, const char* conte
                    const QString& folder) {
     const QStringList folders = texts(call.body[QLatin1String(catalogs)]);
     const QStringList files = texts(call.body[QLatin1String(contents)]);
-    if (folders.isEmpty() && files.isEmpty()) throw Refusal{Problem::BadRequest, "there is nothing to copy"};
+    refuseIf(folders.isEmpty() && files.isEmpty(), "there is nothing to copy");
     return {{"catalogList", copyAll(from, folders, to, folder)}, {"contentList", copyAll(from, files, to, folder)}};
 }
 
 QJsonValue copyFromPerson(JsonCall& call) {
-    if (call.number("sourceType") != 3000) throw Refusal{Problem::BadRequest, "the personal disk is 3000"};
+    refuseIf(call.number("sourceType") != 3000, "the personal disk is 3000");
     const Place to = place(call, call.text("destCloudID"), partOf(int(call.number("destType"))), Member::Writer);
     return copied(call, "catalogList", "contentList", call.backend.spaces.personal(call.account.name), to.space,
                   to.folder(call.body["destPath"].toString()));

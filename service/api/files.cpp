@@ -10,17 +10,15 @@ bool isShared(const JsonCall& call) { return call.request.path.startsWith("/dyna
 Space& spaceOf(const JsonCall& call) {
     const Request& request = call.request;
     if (isShared(call)) return call.backend.spaces.sharedFor(call.account.name, call.text("groupId"));
-    if (request.header("x-yun-api-version").isEmpty())
-        throw Refusal{Problem::BadRequest, "the header x-yun-api-version is missing"};
+    refuseIf(request.header("x-yun-api-version").isEmpty(), "the header x-yun-api-version is missing");
     if (request.site == "mount") return mountedSpace(call);
     const QString session = request.header("x-yun-sbox-session-id");
     if (session.isEmpty()) {
-        if (request.header("x-yun-module-type") == "101")
-            throw Refusal{Problem::BadRequest, "module type 101 is the safe box's and needs its session"};
+        refuseIf(request.header("x-yun-module-type") == "101",
+                 "module type 101 is the safe box's and needs its session");
         return call.backend.spaces.personal(call.account.name);
     }
-    if (request.header("x-yun-module-type") != "101")
-        throw Refusal{Problem::BadRequest, "a safe-box session needs module type 101"};
+    refuseIf(request.header("x-yun-module-type") != "101", "a safe-box session needs module type 101");
     if (!call.backend.accounts.isSafeBoxOpen(call.account.name, session))
         throw Refusal{Problem::SafeBoxClosed, "the safe-box session is no longer valid"};
     return call.backend.spaces.safeBox(call.account.name);
@@ -67,8 +65,8 @@ QJsonObject describe(const JsonCall& call, const Node& node) {
 }
 
 static void requirePage(bool isOfThisList, int size) {
-    if (!isOfThisList || size < 1 || size > 200)
-        throw Refusal{Problem::BadRequest, "pageInfo has no cursor of this list, or a size outside 1 to 200"};
+    refuseIf(!isOfThisList || size < 1 || size > 200,
+             "pageInfo has no cursor of this list, or a size outside 1 to 200");
 }
 
 Page::Page(const JsonCall& call, const QString& prefix) : prefix(prefix) {
@@ -99,8 +97,8 @@ Space::Order orderOf(const QString& by, const QString& direction) {
         {"created_at", [](const Node& node) { return wallTime(node.created); }},
         {"updated_at", [](const Node& node) { return wallTime(node.updated); }}};
     const auto value = values.find(by.isEmpty() ? "updated_at" : by);
-    if (value == values.end() || (direction != "ASC" && direction != "DESC" && !direction.isEmpty()))
-        throw Refusal{Problem::BadRequest, "there is no such order"};
+    refuseIf(value == values.end() || (direction != "ASC" && direction != "DESC" && !direction.isEmpty()),
+             "there is no such order");
     return {*value, direction != "ASC"};
 }
 

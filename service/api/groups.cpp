@@ -20,8 +20,8 @@ struct Place {
     QString toId(const QString& folder) const { return folder == Space::Root ? group.id : folder; }
     // Where a request says that it works; it may keep quiet about it.
     void requirePath(const QString& path, const QString& folderId) const {
-        if (!path.isEmpty() && folderAt(space, path, fixedCatalog()) != folderId)
-            throw Refusal{Problem::BadRequest, "the path leads to another folder"};
+        refuseIf(!path.isEmpty() && folderAt(space, path, fixedCatalog()) != folderId,
+                 "the path leads to another folder");
     }
 };
 
@@ -41,8 +41,8 @@ template <class Entries, class Describe>
 QJsonArray page(const JsonCall& call, const Entries& entries, const Describe& describe) {
     const QJsonObject asked = call.body["pageParameter"].toObject();
     const int number = asked["pageNum"].toInt(), size = asked["pageSize"].toInt();
-    if (number < 1 || size < 1 || size > 200 || asked["isReturnTotal"] != "1")
-        throw Refusal{Problem::BadRequest, "pageParameter has no page, or wants no total"};
+    refuseIf(number < 1 || size < 1 || size > 200 || asked["isReturnTotal"] != "1",
+             "pageParameter has no page, or wants no total");
     QJsonArray list;
     for (int at = (number - 1) * size; at < qMin(number * size, int(entries.size())); ++at)
         list += describe(entries[at]);
@@ -90,9 +90,9 @@ QJsonValue feed(JsonCall& call) {
     const Place here = place(call, Member::Reader);
     const QDateTime begin = QDateTime::fromString(call.text("beginTime"), CompactTime);
     const QDateTime end = QDateTime::fromString(call.text("endTime"), CompactTime);
-    if (!begin.isValid() || end < begin) throw Refusal{Problem::BadRequest, "beginTime comes before endTime"};
-    if (call.body["operateAccount"].toObject()["accountName"] != call.account.name)
-        throw Refusal{Problem::BadRequest, "operateAccount isn't the login's account"};
+    refuseIf(!begin.isValid() || end < begin, "beginTime comes before endTime");
+    refuseIf(call.body["operateAccount"].toObject()["accountName"] != call.account.name,
+             "operateAccount isn't the login's account");
     QVector<Activity> all;
     for (const Activity& activity : call.backend.spaces.communities.feed(here.group.id))
         if (activity.time >= begin && activity.time < end.addSecs(1)) all += activity;
@@ -140,7 +140,7 @@ QJsonValue contents(JsonCall& call) {
     here.requirePath(call.body["path"].toString(), folder);
     const qint64 filter = call.number("filterType"), first = call.number("startNumber");
     const qint64 last = call.number("endNumber");
-    if (first < 1 || last < first) throw Refusal{Problem::BadRequest, "startNumber counts from 1"};
+    refuseIf(first < 1 || last < first, "startNumber counts from 1");
 
     QVector<Node> nodes;
     for (const bool folders : {true, false})
@@ -192,8 +192,8 @@ QJsonValue download(JsonCall& call) {
 
 // The newer interface.
 QJsonValue createCatalog(JsonCall& call) {
-    if (call.request.header("x-yun-api-version") != "v2" || call.text("account") != call.account.name)
-        throw Refusal{Problem::BadRequest, "it takes x-yun-api-version v2 and the login's account"};
+    refuseIf(call.request.header("x-yun-api-version") != "v2" || call.text("account") != call.account.name,
+             "it takes x-yun-api-version v2 and the login's account");
     const Place here = place(call, call.text("groupId"), Member::Writer);
     const QString parent = here.folder(call.text("parentCatalogId"));
     here.requirePath(call.body["path"].toString(), parent);
@@ -233,8 +233,7 @@ QJsonArray failures(const JsonCall& call, const char* list, const std::function<
 
 QJsonObject forEach(const JsonCall& call, const char* catalogs, const char* contents,
                     const std::function<void(const QString& id)>& work) {
-    if (!call.body.contains(catalogs) && !call.body.contains(contents))
-        throw Refusal{Problem::BadRequest, "there is nothing to do"};
+    refuseIf(!call.body.contains(catalogs) && !call.body.contains(contents), "there is nothing to do");
     return {{"failedCatalogIDList", failures(call, catalogs, work)},
             {"failedContentIDList", failures(call, contents, work)}};
 }
@@ -295,8 +294,8 @@ QJsonValue startGroupTask(JsonCall& call) {
 QJsonValue publish(JsonCall& call) {
     const Place here = place(call, call.text("groupId"), Member::Writer);
     const qint64 type = call.number("dynamicType");
-    if (call.number("assetsNum") < 1 || type < 0 || type > 3 || call.body["content"].toString().size() > 1000)
-        throw Refusal{Problem::BadRequest, "a post has files, a type from 0 to 3 and 1000 characters at most"};
+    refuseIf(call.number("assetsNum") < 1 || type < 0 || type > 3 || call.body["content"].toString().size() > 1000,
+             "a post has files, a type from 0 to 3 and 1000 characters at most");
     if (call.body.contains("dstCatalogId")) here.folder(call.text("dstCatalogId"));
     Activity activity{call.account.name, call.body["content"].toString()};
     activity.id = QString::number(QDateTime::currentMSecsSinceEpoch());
@@ -310,8 +309,7 @@ QJsonValue publish(JsonCall& call) {
 void addGroups(Api& api) {
     const auto add = [&](const char* name, const Api::JsonHandler& handler, bool hasAccountBlock = true) {
         api.spaceJson(QString("/kuvo/openApi/") + name, [=](JsonCall& call) {
-            if (call.request.site != "shareGroup")
-                throw Refusal{Problem::BadRequest, "groups are asked for at their own address"};
+            refuseIf(call.request.site != "shareGroup", "groups are asked for at their own address");
             if (hasAccountBlock) requireAccountBlock(call, "accountInfo", "accountName");
             return handler(call);
         });

@@ -30,7 +30,7 @@ QJsonValue login(JsonCall& call) {
 }
 
 void requireOwn(const JsonCall& call, const QString& account) {
-    if (account != call.account.name) throw Refusal{Problem::BadRequest, "the login is another account's"};
+    refuseIf(account != call.account.name, "the login is another account's");
 }
 
 QJsonValue routes(JsonCall& call) {

@@ -24,8 +24,8 @@ Response answer(Backend& backend, const Request& request, const Handler& handle)
 // Accounts come in Base64.
 QString begin(Backend& backend, const QJsonObject& body, const char* accountMember) {
     const QString account = QByteArray::fromBase64(body[accountMember].toString().toLatin1());
-    if (!backend.accounts.find(account) || body["size"].toInt() <= 0 || body["digest"].toString().isEmpty())
-        throw Refusal{Problem::BadRequest, "the account is unknown, or the archive isn't described"};
+    refuseIf(!backend.accounts.find(account) || body["size"].toInt() <= 0 || body["digest"].toString().isEmpty(),
+             "the account is unknown, or the archive isn't described");
     const QString id = backend.secrets.make();
     backend.logs.announce(id, account, body["size"].toInt());
     return id;
@@ -72,8 +72,8 @@ void addLogs(Api& api, Backend& backend) {
         try {
             requireLogSignature(request, {}, backend.logKey);
             const QString id = request.query.queryItemValue("id");
-            if (!backend.logs.receive(id, fileInForm(request)) || !backend.logs.commit(id))
-                throw Refusal{Problem::BadRequest, "the archive isn't the one that was described"};
+            refuseIf(!backend.logs.receive(id, fileInForm(request)) || !backend.logs.commit(id),
+                     "the archive isn't the one that was described");
             return json({{"code", 200}});
         } catch (const Refusal& refusal) {
             return json({{"code", 400}, {"message", refusal.message}});

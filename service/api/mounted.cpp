@@ -57,9 +57,9 @@ Space& mountedSpace(const JsonCall& call) {
     static const QStringList unknown{"/file/batchCreate", "/file/batchComplete", "/file/batchGetDownloadUrl",
                                      "/file/checkExists"};
     const QString& path = call.request.path;
-    if (unknown.contains(path)) throw Refusal{Problem::BadRequest, "this drive has no " + path};
-    if (call.request.header("x-yun-module-type") != "103" && !plain.contains(path))
-        throw Refusal{Problem::BadRequest, "the mounted drive's module type is 103"};
+    refuseIf(unknown.contains(path), "this drive has no " + path);
+    refuseIf(call.request.header("x-yun-module-type") != "103" && !plain.contains(path),
+             "the mounted drive's module type is 103");
     if (call.account.details.mountState != AccountDetails::MountOn)
         throw Refusal{Problem::Other, "the drive has not been created yet", "11020006"};
     return call.backend.spaces.mounted(call.account.name);

@@ -15,11 +15,10 @@ Response vipLevel(Backend& backend, const Request& request) {
         const auto account = backend.accounts.authorised(request.header("authorization"));
         if (!account) throw Refusal{Problem::TokenInvalid, "the login is missing or no longer valid"};
         const QJsonObject body = QJsonDocument::fromJson(request.body).object();
-        if (request.header("quelby-client") != "0020105" || !request.header("quelby-device").endsWith("-ENDIN"))
-            throw Refusal{Problem::BadRequest, "the QUELBY headers are malformed"};
+        refuseIf(request.header("quelby-client") != "0020105" || !request.header("quelby-device").endsWith("-ENDIN"),
+                 "the QUELBY headers are malformed");
         requireLogSignature(request, body, backend.logKey);
-        if (body["userId"] != account->details.userDomainId)
-            throw Refusal{Problem::BadRequest, "the login is another user's"};
+        refuseIf(body["userId"] != account->details.userDomainId, "the login is another user's");
         return json({{"code", 200}, {"data", QJsonObject{{"vip", account->details.vipLevel}}}});
     } catch (const Refusal& refusal) {
         return json({{"code", jsonCode(refusal).toInt()}, {"message", refusal.message}});
@@ -48,12 +47,11 @@ Response partnerToken(Backend& backend, const Request& request) {
         if (request.header("x-kefo-appkey") != backend.partnerKey ||
             request.header("x-kefo-signature") != partnerSignature(backend, request, data))
             throw Refusal{Problem::TokenInvalid, "the signature is wrong"};
-        if (!backend.tickets.isNew(request.header("x-kefo-uuid")))
-            throw Refusal{Problem::BadRequest, "this request was here before"};
+        refuseIf(!backend.tickets.isNew(request.header("x-kefo-uuid")), "this request was here before");
         const QJsonObject computer = QJsonDocument::fromJson(QByteArray::fromBase64(data.toLatin1())).object();
         const QJsonObject id = QJsonDocument::fromJson(computer["data"].toString().toUtf8()).object();
-        if (computer["type"] != 3 || id["vmid"].toString() != request.header("x-kefo-deviceid"))
-            throw Refusal{Problem::BadRequest, "the computer isn't the one in the headers"};
+        refuseIf(computer["type"] != 3 || id["vmid"].toString() != request.header("x-kefo-deviceid"),
+                 "the computer isn't the one in the headers");
         return json({{"code", 0}, {"data", QJsonObject{{"token", backend.secrets.make()}}}});
     } catch (const Refusal& refusal) {
         return json({{"code", jsonCode(refusal).toInt()}, {"message", refusal.message}});

@@ -28,8 +28,7 @@ Response report(Backend& backend, const Request& request) {
         requireSignature(request, request.header("clientid") == PlainId ? PlainId : DriveId, backend.presenceKey);
         const QJsonObject body = QJsonDocument::fromJson(request.body).object();
         const QString status = body["status"].toString();
-        if (body["encodeType"] != "2" || (status != "0" && status != "1"))
-            throw Refusal{Problem::BadRequest, "encodeType or status is wrong"};
+        refuseIf(body["encodeType"] != "2" || (status != "0" && status != "1"), "encodeType or status is wrong");
         backend.presence.set(reportedAccount(backend, body), status == "1");
         return json({{"resultCode", 200}, {"resultMsg", "ok"}, {"msgId", QString(request.header("msgid"))}});
     } catch (const Refusal& refusal) {

@@ -8,8 +8,8 @@ namespace {
 
 QJsonValue open(JsonCall& call) {
     const auto password = call.backend.safeBoxKeys.password(call.text("password"));
-    if (call.text("account") != call.account.name) throw Refusal{Problem::BadRequest, "the account isn't the login's"};
-    if (!password) throw Refusal{Problem::BadRequest, "the password isn't encrypted for this service"};
+    refuseIf(call.text("account") != call.account.name, "the account isn't the login's");
+    refuseIf(!password, "the password isn't encrypted for this service");
     if (*password != call.account.details.safeBoxPassword)
         throw Refusal{Problem::WrongSafeBoxPassword, "wrong password"};
     const QDateTime end = QDateTime::currentDateTime().addSecs(call.account.details.safeBoxSeconds);
@@ -28,8 +28,7 @@ void versions(XmlCall& call) { listVersions(call, "safeBoxGetFileVerInfoReqRes")
 void task(XmlCall& call) { taskState(call, "safeBoxQueryBatchOprTaskDetailRes"); }
 
 void simAbility(XmlCall& call) {
-    if (call.text("account") != call.account.name.section('@', 0, 0))
-        throw Refusal{Problem::BadRequest, "<account> isn't the login's account"};
+    refuseIf(call.text("account") != call.account.name.section('@', 0, 0), "<account> isn't the login's account");
     addText(addElement(call.result, "getAbilityRes"), "resultCode", "0");
 }
 

@@ -42,7 +42,7 @@ void addPage(XmlCall& call, QDomElement page) {
     requireOwn(call, "MSISDN");
     const QVector<Node> found = filesOf(spaceOf(call), kindAsked(call), call.optional("contentSuffix"));
     const qint64 first = call.number("startNumber"), last = call.number("endNumber");
-    if (first < 1 || last < first) throw Refusal{Problem::BadRequest, "startNumber and endNumber count from 1"};
+    refuseIf(first < 1 || last < first, "startNumber and endNumber count from 1");
     QDomElement list = addElement(page, "contentList");
     for (const Node& node : found.mid(int(first) - 1, int(last - first) + 1)) describe(call, list, node);
     list.setAttribute("length", list.childNodes().size());
@@ -61,7 +61,7 @@ void categoryPage(XmlCall& call) {
 // ---- the search service
 
 QJsonValue search(JsonCall& call) {
-    if (call.text("account") != call.account.name) throw Refusal{Problem::BadRequest, "the account isn't the login's"};
+    refuseIf(call.text("account") != call.account.name, "the account isn't the login's");
     const Kind kind = Kind(call.list("types").at(0).toInt());
     const QString extension = call.body["suffixes"].toArray().at(0).toString();
     const QVector<Node> found = filesOf(call.backend.spaces.personal(call.account.name), kind, extension);
@@ -94,13 +94,12 @@ QJsonValue page(JsonCall& call, const QVector<Node>& found) {
 QJsonValue category(JsonCall& call) {
     static const QMap<QString, Kind> kinds{{"audio", Music}, {"video", Video}, {"doc", Document}};
     const QString name = call.list("categoryList").at(0).toString();
-    if (!kinds.contains(name)) throw Refusal{Problem::BadRequest, "there is no such category"};
+    refuseIf(!kinds.contains(name), "there is no such category");
     return page(call, filesOf(spaceOf(call), kinds[name]));
 }
 
 QJsonValue timeline(JsonCall& call) {
-    if (call.text("userId") != call.account.details.userDomainId)
-        throw Refusal{Problem::BadRequest, "userId isn't the login's user"};
+    refuseIf(call.text("userId") != call.account.details.userDomainId, "userId isn't the login's user");
     return page(call, filesOf(spaceOf(call), Picture));
 }
 

@@ -6,11 +6,10 @@ namespace cloudservice {
 
 void requireAccountBlock(const JsonCall& call, const char* block, const char* key) {
     const QJsonObject account = call.body[QLatin1String(block)].toObject();
-    if (account[QLatin1String(key)].toString() != call.account.name ||
-        account["accountType"].toString() != call.account.details.accountType)
-        throw Refusal{Problem::BadRequest, QString("\"%1\" isn't the login's account").arg(block)};
-    if (call.request.header("x-yun-svc-type") != "2")
-        throw Refusal{Problem::BadRequest, "the header x-yun-svc-type must be 2"};
+    refuseIf(account[QLatin1String(key)].toString() != call.account.name ||
+                 account["accountType"].toString() != call.account.details.accountType,
+             QString("\"%1\" isn't the login's account").arg(block));
+    refuseIf(call.request.header("x-yun-svc-type") != "2", "the header x-yun-svc-type must be 2");
 }
 
 bool isCompactTime(const QJsonValue& value) {
@@ -57,8 +56,7 @@ QString pathOf(const Space& space, const QString& folderId, const QString& fixed
 
 QVector<Node> pageOf(const QVector<Node>& nodes, const QJsonObject& pageInfo) {
     const int number = pageInfo["pageNum"].toInt(), size = pageInfo["pageSize"].toInt();
-    if (number < 1 || size < 1 || size > 200)
-        throw Refusal{Problem::BadRequest, "pageNum counts from 1, pageSize goes to 200"};
+    refuseIf(number < 1 || size < 1 || size > 200, "pageNum counts from 1, pageSize goes to 200");
     return nodes.mid((number - 1) * size, size);
 }
 
@@ -70,10 +68,9 @@ QJsonObject announceUpload(JsonCall& call, Upload upload, const QJsonObject& con
     upload.size = call.number("totalSize");
     upload.md5 = content["digest"].toString().toLatin1();
     call.text("seqNo");
-    if (call.number("fileCount") != 1 || upload.size < 0 || content["contentSize"].toDouble(-1) != upload.size)
-        throw Refusal{Problem::BadRequest, "the request must speak of one file and give its size twice"};
-    if (!isCompactTime(content["extInfo"].toObject()["modifyTime"]))
-        throw Refusal{Problem::BadRequest, "modifyTime has fourteen digits"};
+    refuseIf(call.number("fileCount") != 1 || upload.size < 0 || content["contentSize"].toDouble(-1) != upload.size,
+             "the request must speak of one file and give its size twice");
+    refuseIf(!isCompactTime(content["extInfo"].toObject()["modifyTime"]), "modifyTime has fourteen digits");
     call.backend.requireRoom(call.account, *upload.space, upload.size);
     const QString address = call.backend.announce(upload, call.request.secure);
 
@@ -125,13 +122,13 @@ bool onlyReads(const JsonCall& call) { return call.number("taskType") == Copy; }
 QJsonObject startTask(JsonCall& call, Space& from, const std::function<Target()>& target) {
     const int type = int(call.number("taskType"));
     const QStringList ids = texts(call.body["catalogList"]) + texts(call.body["contentList"]);
-    if (ids.isEmpty()) throw Refusal{Problem::BadRequest, "the task has nothing to do"};
+    refuseIf(ids.isEmpty(), "the task has nothing to do");
     const auto run = [&](const std::function<void(const QString&)>& work) {
         return QJsonObject{{"taskID", call.backend.tasks.run(call.account.name, ids, work, type).id}};
     };
     if (type == Delete) return run([&](const QString& id) { from.trash(lastId(id)); });
     if (type == Restore) return run([&](const QString& id) { from.restore(lastId(id)); });
-    if (type != Copy && type != Move) throw Refusal{Problem::BadRequest, "taskType is 1 to 4"};
+    refuseIf(type != Copy && type != Move, "taskType is 1 to 4");
     const Target to = target();
     return run([&](const QString& id) {
         if (type == Move && &from == &to.space) return from.move(lastId(id), to.folder);

@@ -10,15 +10,15 @@ namespace cloudservice {
 void requireFresh(const QByteArray& timeStamp) {
     constexpr qint64 MaxAgeMs = 300000;
     const qint64 age = QDateTime::currentMSecsSinceEpoch() - timeStamp.toLongLong();
-    if (qAbs(age) > MaxAgeMs) throw Refusal{Problem::BadRequest, "the time stamp is too old"};
+    refuseIf(qAbs(age) > MaxAgeMs, "the time stamp is too old");
 }
 
 void requireSignature(const Request& request, const QByteArray& clientId, const QByteArray& key) {
     static const QRegularExpression id("^[0-9A-Fa-f]{32}$");
     requireFresh(request.header("timestamp"));
-    if (request.header("clientid") != clientId || request.header("version") != "1.1" ||
-        !id.match(request.header("msgid")).hasMatch())
-        throw Refusal{Problem::BadRequest, "clientId, version or msgId is wrong"};
+    refuseIf(request.header("clientid") != clientId || request.header("version") != "1.1" ||
+                 !id.match(request.header("msgid")).hasMatch(),
+             "clientId, version or msgId is wrong");
     const QByteArray text = "clientId=" + clientId + "&clientKey=" + key + "&msgId=" + request.header("msgid") +
                             "&timeStamp=" + request.header("timestamp") + "&version=1.1";
     if (request.header("signature") != QCryptographicHash::hash(text, QCryptographicHash::Sha256).toHex())
@@ -27,9 +27,9 @@ void requireSignature(const Request& request, const QByteArray& clientId, const 
 
 void requireLogSignature(const Request& request, const QJsonObject& params, const QByteArray& key) {
     const QList<QByteArray> parts = request.header("quelby-sign").split(',');
-    if (parts.size() != 4 || !parts[0].isEmpty() || parts[2].size() != 16 ||
-        request.header("quelby-client").isEmpty() || request.header("quelby-device").isEmpty())
-        throw Refusal{Problem::BadRequest, "the QUELBY headers are malformed"};
+    refuseIf(parts.size() != 4 || !parts[0].isEmpty() || parts[2].size() != 16 ||
+                 request.header("quelby-client").isEmpty() || request.header("quelby-device").isEmpty(),
+             "the QUELBY headers are malformed");
     requireFresh(parts[1]);
     QStringList pairs;
     for (auto param = params.begin(); param != params.end(); ++param) {

@@ -34,8 +34,7 @@ QJsonValue specialToken(JsonCall& call) {
 }
 
 QJsonValue specialTestToken(JsonCall& call) {
-    if (call.text("phoneNumber") != call.account.name)
-        throw Refusal{Problem::BadRequest, "the login is another account's"};
+    refuseIf(call.text("phoneNumber") != call.account.name, "the login is another account's");
     return specialToken(call);
 }
 
@@ -45,13 +44,13 @@ QJsonValue specialTestToken(JsonCall& call) {
 void requireKeySignature(Backend& backend, const Request& request) {
     static const QRegularExpression nonce("^[0-9a-f]{16}$");
     const QList<QByteArray> parts = request.header("cms-sign").split(',');
-    if (parts.size() != 3 || !nonce.match(parts[1]).hasMatch() || request.header("cms-client") != SignInClientCode)
-        throw Refusal{Problem::BadRequest, "CMS-CLIENT or CMS-SIGN is malformed"};
+    refuseIf(parts.size() != 3 || !nonce.match(parts[1]).hasMatch() || request.header("cms-client") != SignInClientCode,
+             "CMS-CLIENT or CMS-SIGN is malformed");
     requireFresh(parts[0]);
     const QByteArray text =
         QByteArray("clientCode=") + SignInClientCode + "&type=1&key=" + md5(parts[0] + ':' + parts[1]);
     if (parts[2] != md5(text).toUpper()) throw Refusal{Problem::TokenInvalid, "the signature is wrong"};
-    if (!backend.tickets.isNew(parts[1])) throw Refusal{Problem::BadRequest, "the nonce was used before"};
+    refuseIf(!backend.tickets.isNew(parts[1]), "the nonce was used before");
 }
 
 Response signInKey(Backend& backend, const Request& request) {
@@ -59,8 +58,7 @@ Response signInKey(Backend& backend, const Request& request) {
         requireContentType(request, "application/json");
         requireKeySignature(backend, request);
         const QJsonObject body = QJsonDocument::fromJson(request.body).object();
-        if (body != QJsonObject{{"clientCode", SignInClientCode}, {"type", 1}})
-            throw Refusal{Problem::BadRequest, "clientCode or type is wrong"};
+        refuseIf(body != QJsonObject{{"clientCode", SignInClientCode}, {"type", 1}}, "clientCode or type is wrong");
         return json({{"statusCode", 200}, {"data", QString(publicKey())}});
     } catch (const Refusal& refusal) {
         return json({{"statusCode", 400}, {"message", refusal.message}});

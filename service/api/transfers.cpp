@@ -76,15 +76,13 @@ void requireAnnounced(Backend& backend, const Request& request, const Upload& up
     const auto account = backend.accounts.authorised(request.header("authorization"));
     if (!account || account->name != upload.account) throw Refusal{Problem::TokenInvalid, "not logged in"};
     if (!upload.community.isEmpty()) backend.spaces.communities.get(upload.community, account->name, Member::Writer);
-    if (request.header("uploadtaskid") != upload.id.toLatin1())
-        throw Refusal{Problem::BadRequest, "uploadtaskID is another upload's"};
-    if (request.header("contentsize") != QByteArray::number(upload.size))
-        throw Refusal{Problem::BadRequest, "contentSize isn't the announced one"};
+    refuseIf(request.header("uploadtaskid") != upload.id.toLatin1(), "uploadtaskID is another upload's");
+    refuseIf(request.header("contentsize") != QByteArray::number(upload.size), "contentSize isn't the announced one");
     const auto range = parseRange(request.header("range"), upload.size);
     const qint64 last = std::max<qint64>(0, upload.size - 1);
-    if (!range || range->last != last || range->first > upload.received ||
-        request.contentLength != upload.size - range->first)
-        throw Refusal{Problem::BadRequest, "Range must lead from a received byte to the file's end"};
+    refuseIf(!range || range->last != last || range->first > upload.received ||
+                 request.contentLength != upload.size - range->first,
+             "Range must lead from a received byte to the file's end");
     offset = range->first;
 }
 

@@ -13,15 +13,14 @@ constexpr int MostPartsARequest = 100;
 QByteArray hashText(const JsonCall& call, const char* name, Digest kind) {
     const QByteArray hash = call.text(name).toUpper().toLatin1();
     const int length = kind == Digest::Md5 ? 32 : kind == Digest::Sha1 ? 40 : 64;
-    if (hash.size() != length || QByteArray::fromHex(hash).toHex().toUpper() != hash)
-        throw Refusal{Problem::BadRequest, QString("\"%1\" is no hash of %2 digits").arg(name).arg(length)};
+    refuseIf(hash.size() != length || QByteArray::fromHex(hash).toHex().toUpper() != hash,
+             QString("\"%1\" is no hash of %2 digits").arg(name).arg(length));
     return hash;
 }
 
 void requireTime(const JsonCall& call, const char* name) {
     static const QRegularExpression form("^\\d{4}-\\d\\d-\\d\\dT\\d\\d:\\d\\d:\\d\\d\\.\\d{3}Z$");
-    if (!form.match(call.text(name)).hasMatch())
-        throw Refusal{Problem::BadRequest, QString("\"%1\" is no UTC time with milliseconds").arg(name)};
+    refuseIf(!form.match(call.text(name)).hasMatch(), QString("\"%1\" is no UTC time with milliseconds").arg(name));
 }
 
 struct Parts {
@@ -33,8 +32,7 @@ struct Parts {
 // The parts that a request names must be those that the file falls into: all of one size but the last.
 Parts readParts(const JsonCall& call, qint64 size, qint64 unit, Digest algorithm) {
     const QJsonArray list = call.list("partInfos");
-    if (list.isEmpty() || list.size() > MostPartsARequest)
-        throw Refusal{Problem::BadRequest, "partInfos must name 1 to 100 parts"};
+    refuseIf(list.isEmpty() || list.size() > MostPartsARequest, "partInfos must name 1 to 100 parts");
     Parts parts;
     parts.unit = unit > 0 ? unit : qint64(list[0].toObject()["partSize"].toDouble());
     for (const QJsonValue& entry : list) {
@@ -50,8 +48,9 @@ Parts readParts(const JsonCall& call, qint64 size, qint64 unit, Digest algorithm
 
         const QJsonObject context = part["parallelHashCtx"].toObject();
         const QJsonArray words = context["h"].toArray();
-        if (qint64(context["partOffset"].toDouble()) != offset || words.size() != (algorithm == Digest::Sha1 ? 5 : 8))
-            throw Refusal{Problem::BadRequest, QString("part %1 lacks the hash's state at its start").arg(number)};
+        refuseIf(
+            qint64(context["partOffset"].toDouble()) != offset || words.size() != (algorithm == Digest::Sha1 ? 5 : 8),
+            QString("part %1 lacks the hash's state at its start").arg(number));
         QVector<quint32> state;
         for (const QJsonValue& word : words) state += quint32(word.toDouble());
         parts.states[offset] = state;
@@ -112,8 +111,8 @@ QJsonObject createFile(const JsonCall& call) {
     Space::checkName(upload.name);
     upload.size = call.number("size");
     if (upload.size < 0) throw Refusal{Problem::BadName, QString::fromUtf8("文件大小必须大于0")};
-    if (call.text("contentHashAlgorithm").compare(hashName(call), Qt::CaseInsensitive) != 0)
-        throw Refusal{Problem::BadRequest, "the route's hash algorithm is " + hashName(call)};
+    refuseIf(call.text("contentHashAlgorithm").compare(hashName(call), Qt::CaseInsensitive) != 0,
+             "the route's hash algorithm is " + hashName(call));
     upload.algorithm = digestNamed(hashName(call));
     upload.hash = hashText(call, "contentHash", upload.algorithm);
     const bool wantsMd5 = call.account.details.userAssetFlag == 2 && !isShared(call);
@@ -122,8 +121,8 @@ QJsonObject createFile(const JsonCall& call) {
     requireTime(call, "localUpdatedAt");
     const Parts parts = readParts(call, upload.size, 0, upload.algorithm);
     const qint64 count = parts.unit > 0 ? (upload.size + parts.unit - 1) / parts.unit : 1;
-    if (parts.numbers[0] != 1 || parts.numbers.size() != std::min<qint64>(count, MostPartsARequest))
-        throw Refusal{Problem::BadRequest, "partInfos must begin with part 1 and name all, or the first 100"};
+    refuseIf(parts.numbers[0] != 1 || parts.numbers.size() != std::min<qint64>(count, MostPartsARequest),
+             "partInfos must begin with part 1 and name all, or the first 100");
     upload.states = parts.states;
     call.backend.requireRoom(call.account, *upload.space, upload.size);
     upload.fileId = knownId(call, *upload.space, call.body["fileId"].toString());
@@ -152,7 +151,7 @@ QJsonObject createFile(const JsonCall& call) {
 QJsonObject createAny(const JsonCall& call) {
     const QString type = call.text("type");
     if (type == "file") return createFile(call);
-    if (type != "folder") throw Refusal{Problem::BadRequest, "a \"type\" is file or folder"};
+    refuseIf(type != "folder", "a \"type\" is file or folder");
     const Added added = spaceOf(call).addFolder(call.text("parentFileId"), call.text("name"), conflict(call));
     return created(call, added.node, false, added.existed);
 }

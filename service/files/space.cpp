@@ -260,7 +260,7 @@ void Space::move(const QString& id, const QString& folderId) {
     std::lock_guard lock(mutex);
     Node node = get(id);
     getFolder(folderId);
-    if (id == Root || isBelow(folderId, id)) throw Refusal{Problem::BadRequest, "a folder can't go into itself"};
+    refuseIf(id == Root || isBelow(folderId, id), "a folder can't go into itself");
     if (node.parentId == folderId) return;
     unlink(node);
     node.name = freeName(folderId, node.name);
@@ -270,7 +270,7 @@ void Space::move(const QString& id, const QString& folderId) {
 
 void Space::copy(const QString& id, const QString& folderId) {
     std::lock_guard lock(mutex);
-    if (isBelow(folderId, id)) throw Refusal{Problem::BadRequest, "a folder can't go into itself"};
+    refuseIf(isBelow(folderId, id), "a folder can't go into itself");
     copyBetween(*this, id, *this, folderId);
 }
 
@@ -286,7 +286,7 @@ QString copyBetween(const Space& from, const QString& id, Space& to, const QStri
 void Space::trash(const QString& id) {
     std::lock_guard lock(mutex);
     const Node node = get(id);
-    if (id == Root) throw Refusal{Problem::BadRequest, "the root can't go"};
+    refuseIf(id == Root, "the root can't go");
     unlink(node);
     nodes[id].parentId.clear();
     nodes[id].binnedFrom = node.parentId;

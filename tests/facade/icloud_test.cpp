@@ -694,6 +694,27 @@ TEST_F(ClassicFacade, AFolderThatWasDeletedAtTheServiceGoesThereAgain) {
     }
 }
 
+// Nobody makes what a person has chosen, and then removed.
+TEST_F(ClassicFacade, AFileWhoseTargetIsRemovedStandsAsFailed) {
+    service.put("chosen/before", "text");
+    service.slow(1 << 20);
+    const QString target = service.drive().id("chosen");
+    ASSERT_EQ(classic().h5UploadEx(target, account, {put("up/file", QByteArray(3'000'000, 'x'))}, PersonalSpace, 0, {},
+                                   {}, 0, "batch"),
+              0);
+    const auto entry = tree().at(uploads().value(0, -1));
+    ASSERT_TRUE(entry && eventually([&] { return entry->currentSize > 0; }));
+    classic().pause(entry->id);
+    service.drive().remove("chosen");
+    service.clearFaults();
+    for (int i = 0; i < 2; ++i) {
+        ASSERT_TRUE(eventually([&] { return classic().start(entry->id) == 0; }));
+        EXPECT_TRUE(eventually([&] { return entry->status == STATUS_UP_PAUSE && entry->error != 0; }));
+        EXPECT_EQ(entry->error, task::ParentNotRepaired);
+    }
+    EXPECT_TRUE(service.tree().empty());
+}
+
 TEST_F(ClassicFacade, AFileThatIsSavedAnewRightAfterItsLastByteGoesUpOnceMore) {
     NetClient::setPausePercent(50);  // as long as the service takes to list it
     ASSERT_EQ(upload({put("up/file", "old")}), 0);

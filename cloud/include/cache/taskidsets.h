@@ -2,26 +2,25 @@
 // Sets of tasks' lsids for those who only want to know whether a task is among them: uploads and downloads that
 // somebody has in hand, and uploads that failed on a limit of the account. Any thread; each has a lock of its own.
 #include <QObject>
-#include <QReadWriteLock>
 #include <QSet>
 #include <QString>
 
 #include "base/api.h"
+#include "base/async/guarded.h"
 
 class CLOUD_API TaskIdSet : public QObject {
 public:
-    void add(const QString& lsid);
-    void remove(const QString& lsid);
-    bool find(const QString& lsid) const;
-    QSet<QString> get() const;
-    void clear();
+    void add(const QString& lsid) { m_lsids->insert(lsid); }
+    void remove(const QString& lsid) { m_lsids->remove(lsid); }
+    bool find(const QString& lsid) const { return m_lsids->contains(lsid); }
+    QSet<QString> get() const { return m_lsids.copy(); }
+    void clear() { m_lsids->clear(); }
 
 protected:
     TaskIdSet() = default;
 
 private:
-    mutable QReadWriteLock m_lock;
-    QSet<QString> m_lsids;
+    Guarded<QSet<QString>> m_lsids;
 };
 
 class CLOUD_API UploadingTaskCache : public TaskIdSet {

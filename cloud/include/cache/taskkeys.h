@@ -2,21 +2,17 @@
 // What lists of tasks are named by, their lsids or the ids of their rows, and which of them are meant.
 #include <algorithm>
 
+#include "base/mapped.h"
 #include "cache/taskbook.h"
 #include "db/clouddiskdb.h"
 
 inline TaskBook::Keys lsidsOf(const TaskBook::Tasks& tasks) {
-    TaskBook::Keys lsids;
-    lsids.reserve(tasks.size());
-    for (const CloudFileBasePtr& task : tasks) lsids.append(task->getlsid());
-    return lsids;
+    return mapped<TaskBook::Keys>(tasks, &CloudFileBase::getlsid);
 }
-
-inline QVector<int> idsOf(const TaskBook::Tasks& tasks) {
-    QVector<int> ids;
-    ids.reserve(tasks.size());
-    for (const CloudFileBasePtr& task : tasks) ids.append(task->id);
-    return ids;
+inline QVector<int> idsOf(const TaskBook::Tasks& tasks) { return mapped<QVector<int>>(tasks, &CloudFileBase::id); }
+template <class Ids>
+QStringList textsOf(const Ids& ids) {
+    return mapped<QStringList>(ids, [](int id) { return QString::number(id); });
 }
 
 template <class Test>

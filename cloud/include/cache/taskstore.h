@@ -25,6 +25,7 @@
 #include <QSet>
 
 #include "base/api.h"
+#include "base/async/guarded.h"
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
 #include "cache/taskbook.h"
@@ -53,44 +54,15 @@ public:
     int modify(const QString& key, CloudDiskDb::Field field, const QVariant& value, bool write, bool immediate);
     // Tasks that were removed while they went up: somebody may still hold the record.
     void addDelRecord(const QVector<int>& ids);
-    QSet<int> getDelRecord() const { return m_deleted.all(); }
-    virtual bool isDeleted(int id) const { return m_deleted.contains(id); }  // without a copy of the set
-    void forgetDeleted(int id) { m_deleted.remove(id); }                     // a new task has got the number
+    QSet<int> getDelRecord() const { return m_deleted.copy(); }
+    virtual bool isDeleted(int id) const { return m_deleted->contains(id); }  // without a copy of the set
+    void forgetDeleted(int id) { m_deleted->remove(id); }                     // a new task has got the number
     // Where a task's requests go (net/businesstype.h). Pages write a type of their own into the record.
     virtual int spaceOf(const CloudFileBase& task) const { return task.businessType; }
     // Also those that have ended, as long as a list keeps them.
     virtual QVector<CloudFileBasePtr> downloadsOf(const QString& sid) const { return m_book.downloadsOf(sid); }
 
 protected:
-    template <class T>
-    class LockedSet {
-    public:
-        void insert(const T& value) {
-            QWriteLocker lock(&m_lock);
-            m_values.insert(value);
-        }
-        void remove(const T& value) {
-            QWriteLocker lock(&m_lock);
-            m_values.remove(value);
-        }
-        bool contains(const T& value) const {
-            QReadLocker lock(&m_lock);
-            return m_values.contains(value);
-        }
-        bool isEmpty() const {
-            QReadLocker lock(&m_lock);
-            return m_values.isEmpty();
-        }
-        QSet<T> all() const {
-            QReadLocker lock(&m_lock);
-            return m_values;
-        }
-
-    private:
-        mutable QReadWriteLock m_lock;
-        QSet<T> m_values;
-    };
-
     explicit TaskStore(TaskBook::Shape shape) : m_rows(*this), m_book(*this, shape) {}
     TaskStore(const TaskStore&) = delete;
     virtual ~TaskStore() = default;
@@ -118,7 +90,7 @@ private:
     friend class TaskBook;
     friend class TaskRows;
 
-    LockedSet<int> m_deleted;
+    Guarded<QSet<int>> m_deleted;
 
     mutable QReadWriteLock m_accountLock;  // a leaf: guards the next two, which change together
     int m_accountId = 0;

@@ -5,11 +5,11 @@
 // Every queue and list has a lock of its own, a leaf. The stop flags are the task book's gates: what is at work lets go,
 // too, and whoever makes many tasks asks the flag in between.
 #include <QList>
-#include <QMutex>
 #include <QVector>
 
 #include "base/api.h"
 #include "base/async/bell.h"
+#include "base/async/guarded.h"
 #include "base/records/blockdata.h"
 #include "core/singleton.h"
 #include "schedule/blockingtaskqueue.h"
@@ -49,13 +49,13 @@ public:
     void setDownloadStopped(bool isStopped);
     bool isDownloadStopped() const;
     void addStopUploadKey(QString seqNo);  // of a stopped batch
-    QVector<QString> stopUploadKeys() const;
-    void clearStopUploadKeys();
+    QVector<QString> stopUploadKeys() const { return m_stopKeys.copy(); }
+    void clearStopUploadKeys() { m_stopKeys->clear(); }
 
     // ---- local folders without a task, for which files wait ----
     void addBlockRepairRequest(BlockData request);  // one for each folder
-    QVector<BlockData> blockRepairRequests() const;
-    QVector<BlockData> takeBlockRepairRequests();
+    QVector<BlockData> blockRepairRequests() const { return m_requests.copy(); }
+    QVector<BlockData> takeBlockRepairRequests() { return m_requests.take(); }
     void clearBlockRepairRequests() { takeBlockRepairRequests(); }
 
     // ---- for the loops ----
@@ -75,9 +75,7 @@ protected:
 private:
     BlockingTaskQueue m_uploads, m_downloads, m_folders;
 
-    mutable QMutex m_keyMutex;
-    QVector<QString> m_stopKeys;
+    Guarded<QVector<QString>> m_stopKeys;
 
-    mutable QMutex m_requestMutex;
-    QVector<BlockData> m_requests;
+    Guarded<QVector<BlockData>> m_requests;
 };

@@ -1,21 +1,20 @@
 #pragma once
 // Tasks that are to be tried once more. Any thread.
 #include <QString>
-#include <mutex>
 #include <string>
 #include <unordered_set>
 
 #include "base/api.h"
+#include "base/async/guarded.h"
 
 class CLOUD_API RetryTaskRegistry {
 public:
     static RetryTaskRegistry& instance();
-    bool TryAdd(QString key);  // false: it was there
+    bool TryAdd(QString key) { return m_keys->insert(key.toStdString()).second; }  // false: it was there
     void Remove(QString key) { Consume(key); }
-    bool Consume(QString key);  // true: it was there, and is no longer
+    bool Consume(QString key) { return m_keys->erase(key.toStdString()) != 0; }  // true: it was there, and is no longer
 
 private:
     RetryTaskRegistry() = default;
-    std::mutex m_mutex;
-    std::unordered_set<std::string> m_keys;
+    Guarded<std::unordered_set<std::string>> m_keys;
 };

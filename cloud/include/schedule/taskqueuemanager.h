@@ -17,6 +17,7 @@
 
 #include "base/api.h"
 #include "base/async/bell.h"
+#include "base/async/guarded.h"
 #include "base/async/threadpool.h"
 #include "base/records/blockdata.h"
 #include "base/records/cloudfile.h"
@@ -100,15 +101,15 @@ public:
 
     // ---- batches that are being stopped, by their seqNo ----
     void addStopUploadKey(const QString& seqNo);
-    QStringList stopUploadKeys() const;
-    void clearStopUploadKeys();
+    QStringList stopUploadKeys() const { return m_stopUploadKeys.copy(); }
+    void clearStopUploadKeys() { m_stopUploadKeys->clear(); }
 
     // ---- folders whose record is missing ----
     void addBlockRepairRequest(const BlockData& request);
-    QVector<BlockData> blockRepairRequests() const;
+    QVector<BlockData> blockRepairRequests() const { return m_blockFolders.copy(); }
     void clearBlockRepairRequests() { takeBlockRepairRequests(); }
-    QVector<BlockData> takeBlockRepairRequests();  // both in one
-    bool hasBlockRepairRequests() const;
+    QVector<BlockData> takeBlockRepairRequests() { return m_blockFolders.take(); }  // both in one
+    bool hasBlockRepairRequests() const { return !m_blockFolders->isEmpty(); }
 
     // ---- scans; the task book has the last word ----
     void addScanTask(const QString& key);
@@ -210,10 +211,8 @@ private:
     BlockingTaskQueue m_uploadQueue, m_downloadQueue, m_nonUpDownQueue, m_scanQueue;
 
     mutable QMutex m_downloadScheduleMutex;  // always taken before any other
-    mutable QMutex m_stopUploadMutex;
-    QStringList m_stopUploadKeys;
-    mutable QMutex m_blockFoldersMutex;
-    QVector<BlockData> m_blockFolders;
+    Guarded<QStringList> m_stopUploadKeys;
+    Guarded<QVector<BlockData>> m_blockFolders;
 
     std::shared_ptr<TransferPool> m_normalDownloadPool, m_fastDownloadPool, m_normalUploadPool, m_fastUploadPool;
     std::shared_ptr<TaskThreadPool<UploadBatch>> m_batchCreatePool;

@@ -4,6 +4,7 @@
 
 #include "base/async/processend.h"
 #include "base/files/cxfileinfo.h"
+#include "base/mapped.h"
 #include "cache/sameness.h"
 #include "cache/taskkeys.h"
 #include "cloudcache_state.h"
@@ -330,9 +331,7 @@ void CloudCache::sortChildren(QVector<int>& ids) const {
 }
 
 QList<int> CloudCache::activeAccountsId() const {
-    QList<int> accounts;
-    for (const NodePtr& account : at(childrenOf(treeRoot))) accounts << account->id;
-    return accounts;
+    return mapped<QList<int>>(at(childrenOf(treeRoot)), &CloudFileBase::id);
 }
 
 QString CloudCache::accountDataPath(const QString& accountName) const {

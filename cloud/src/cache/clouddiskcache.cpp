@@ -61,9 +61,9 @@ bool CloudDiskCache::storeAlike(const QVector<CloudFileBasePtr>& tasks, const Va
 
 // ---- batches under way ----
 
-void CloudDiskCache::addUploadTaskSeqNo(const QString& seqNo) { m_state->uploadBatches.insert(seqNo); }
-void CloudDiskCache::removeUploadTaskSeqNo(const QString& seqNo) { m_state->uploadBatches.remove(seqNo); }
-bool CloudDiskCache::hasUploadTaskSeqNo() const { return !m_state->uploadBatches.isEmpty(); }
-void CloudDiskCache::addDownloadTaskSeqNo(const QString& seqNo) { m_state->downloadBatches.insert(seqNo); }
-void CloudDiskCache::removeDownloadTaskSeqNo(const QString& seqNo) { m_state->downloadBatches.remove(seqNo); }
-bool CloudDiskCache::hasDownloadTaskSeqNo() const { return !m_state->downloadBatches.isEmpty(); }
+void CloudDiskCache::addUploadTaskSeqNo(const QString& seqNo) { m_state->uploadBatches->insert(seqNo); }
+void CloudDiskCache::removeUploadTaskSeqNo(const QString& seqNo) { m_state->uploadBatches->remove(seqNo); }
+bool CloudDiskCache::hasUploadTaskSeqNo() const { return !m_state->uploadBatches->isEmpty(); }
+void CloudDiskCache::addDownloadTaskSeqNo(const QString& seqNo) { m_state->downloadBatches->insert(seqNo); }
+void CloudDiskCache::removeDownloadTaskSeqNo(const QString& seqNo) { m_state->downloadBatches->remove(seqNo); }
+bool CloudDiskCache::hasDownloadTaskSeqNo() const { return !m_state->downloadBatches->isEmpty(); }

@@ -6,10 +6,7 @@ int CloudDiskCache::modify(int id, CloudDiskDb::Field field, const QVariant& val
 }
 
 int CloudDiskCache::modifyAll(const QVector<int>& ids, CloudDiskDb::Field field, const QVariant& value) {
-    QList<QString> lsids;
-    for (int id : ids)
-        if (const QString lsid = lsidById(id); !lsid.isEmpty()) lsids.append(lsid);
-    return modifyAll(lsids, field, value);
+    return modifyAll(gathered<QList<QString>>(ids, [this](int id) { return lsidById(id); }), field, value);
 }
 
 int CloudDiskCache::modifyAll(const QList<QString>& lsids, CloudDiskDb::Field field, const QVariant& value) {

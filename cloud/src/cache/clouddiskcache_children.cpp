@@ -1,17 +1,13 @@
 #include "cache/clouddiskcache.h"
+#include "cache/taskkeys.h"
 
 QList<QString> CloudDiskCache::getChildsByLsid(const QString& lsid, bool includeFolders, const Filter& filter) const {
-    QList<QString> found;
-    for (const FilePtr& task : m_book.below(lsid, includeFolders))
-        if (filter(task)) found.append(task->getlsid());
-    return found;
+    return lsidsOf(filtered(m_book.below(lsid, includeFolders), filter)).toList();
 }
 
 QVector<int> CloudDiskCache::getChildsById(int, int id, bool includeFolders, const Filter& filter) const {
-    QVector<int> found;
-    for (const FilePtr& task : m_book.below(lsidById(id), includeFolders))
-        if (filter(task) && task->id > 0) found.append(task->id);
-    return found;
+    return idsOf(filtered(m_book.below(lsidById(id), includeFolders),
+                          [&filter](const FilePtr& task) { return filter(task) && task->id > 0; }));
 }
 
 CloudDiskCache::ChildGroup CloudDiskCache::getChildsByLsidMulti(const QString& lsid, bool includeFolders) const {
@@ -25,10 +21,8 @@ CloudDiskCache::ChildGroup CloudDiskCache::getChildsByLsidMulti(const QString& l
 }
 
 QVector<int> CloudDiskCache::getListByPid(int accountId, int pid) const {
-    QVector<int> found;
-    for (const FilePtr& task : m_book.all())
-        if (task->accountId == accountId && task->pid == pid) found.append(task->id);
-    return found;
+    const auto isBelow = [=](const FilePtr& task) { return task->accountId == accountId && task->pid == pid; };
+    return idsOf(filtered(m_book.all(), isBelow));
 }
 
 // The first download of the same file at the service that is the wanted one.

@@ -10,7 +10,7 @@ struct CloudDiskCache::State {
     std::atomic<bool> isLoaded{false};                // the book holds this account's tasks
     std::atomic<bool> restoring{false};
     std::atomic<int> restoreProgress{0};
-    LockedSet<QString> uploadBatches, downloadBatches;
+    Guarded<QSet<QString>> uploadBatches, downloadBatches;
     QMutex timeoutMutex;                    // guards the table
     QMap<QString, quint64> statusTimeouts;  // root's lsid to the timer's task
 };

@@ -3,6 +3,7 @@
 #include <QThread>
 #include <algorithm>
 
+#include "base/mapped.h"
 #include "bookstep.h"
 
 TaskBook::TaskBook(TaskStore& store, Shape shape) : m_core(std::make_unique<Core>(store, shape)) {}
@@ -410,9 +411,7 @@ bool TaskBook::isParked(const QString& lsid) const {
 
 TaskBook::Keys TaskBook::parkedBelow(const QString& folder) const {
     std::lock_guard<std::mutex> lock(m_core->mutex);
-    Keys keys;
-    for (const Entry* e : m_core->parked.value(folder).tasks) keys.append(e->lsid);
-    return keys;
+    return mapped<Keys>(m_core->parked.value(folder).tasks, &Entry::lsid);
 }
 
 void TaskBook::callParked(const QString& folder) {

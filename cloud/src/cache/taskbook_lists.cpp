@@ -1,6 +1,7 @@
 // What the lists and limits ask of the book. It keeps the answers in sums, so that nobody walks through all tasks.
 #include <algorithm>
 
+#include "base/mapped.h"
 #include "bookcore.h"
 
 using Kind = FolderStatsCounter::Kind;
@@ -39,9 +40,7 @@ TaskBook::Tasks TaskBook::downloadsOf(const QString& sid) const {
     for (auto it = m_core->byContent.constFind(key); it != m_core->byContent.constEnd() && it.key() == key; ++it)
         if ((*it)->record->getsid() == sid) same.append(*it);
     std::sort(same.begin(), same.end(), [](const Entry* a, const Entry* b) { return a->lsid < b->lsid; });
-    Tasks found;
-    for (const Entry* e : qAsConst(same)) found.append(e->record);
-    return found;
+    return mapped<Tasks>(same, &Entry::record);
 }
 
 TaskBook::Tasks TaskBook::downloadsOf(const QString& name, const QString& sid) const {
@@ -98,9 +97,7 @@ TaskBook::Keys TaskBook::page(const QString& folder, int start, int count, int& 
     read();
     // A host may have written their records: then they stand elsewhere.
     if (std::count_if(found.begin(), found.end(), [this](Entry* e) { return m_core->count(*e); })) read();
-    Keys keys;
-    for (const Entry* e : qAsConst(found)) keys.append(e->lsid);
-    return keys;
+    return mapped<Keys>(found, &Entry::lsid);
 }
 
 // From whichever end is nearer.
@@ -118,10 +115,7 @@ TaskBook::Keys TaskBook::finishedPage(const QString& root, int start, int count,
     std::lock_guard<std::mutex> lock(m_core->mutex);
     const Family* family = m_core->families.value(root);
     total = 0;
-    Keys keys;
-    if (family)
-        for (const Entry* e : cut(family->finished, start, count, total)) keys.append(e->lsid);
-    return keys;
+    return family ? mapped<Keys>(cut(family->finished, start, count, total), &Entry::lsid) : Keys();
 }
 
 TaskBook::TopSums TaskBook::topSums(int accountId, Direction direction) const {
@@ -137,14 +131,10 @@ TaskBook::Tasks TaskBook::topPage(int accountId, Direction direction, int start,
     // A host may have written their records.
     if (std::count_if(found.begin(), found.end(), [this](Entry* e) { return m_core->list(*e); }))
         found = cut(shown, start, count, total);
-    Tasks tasks;
-    for (const Entry* e : qAsConst(found)) tasks.append(e->record);
-    return tasks;
+    return mapped<Tasks>(found, &Entry::record);
 }
 
 TaskBook::Tasks TaskBook::endedPage(int accountId, int start, int count, int& total) const {
     std::lock_guard<std::mutex> lock(m_core->mutex);
-    Tasks tasks;
-    for (const Entry* e : cut(m_core->lists[accountId].ended, start, count, total)) tasks.append(e->record);
-    return tasks;
+    return mapped<Tasks>(cut(m_core->lists[accountId].ended, start, count, total), &Entry::record);
 }

@@ -64,7 +64,7 @@ QSharedPointer<CloudFolder> TaskStore::getCloudFolderById(int id) const { return
 
 void TaskStore::addDelRecord(const QVector<int>& ids) {
     for (const int id : ids)
-        if (id != -1) m_deleted.insert(id);
+        if (id != -1) m_deleted->insert(id);
 }
 
 int TaskStore::modify(const QString& key, CloudDiskDb::Field field, const QVariant& value, bool write, bool immediate) {

@@ -1,5 +1,6 @@
 #include "cache/treeentries.h"
 
+#include "base/mapped.h"
 #include "cache/taskkeys.h"
 #include "cloudcache_state.h"
 #include "db/clouddisktables.h"
@@ -25,11 +26,7 @@ TreeEntries::~TreeEntries() {
     if (Singleton<CloudDiskDb>::isInstanceExist()) rows().flush();  // writes that found no room know this object
 }
 
-TaskBook::Keys TreeEntries::keys(const QVector<int>& ids) {
-    TaskBook::Keys keys;
-    for (const int id : ids) keys << key(id);
-    return keys;
-}
+TaskBook::Keys TreeEntries::keys(const QVector<int>& ids) { return mapped<TaskBook::Keys>(ids, key); }
 
 // Never destroyed: workers may still take from them while the process ends.
 QSharedPointer<ProduceQueue> TreeEntries::queueOf(Direction direction) {
@@ -41,8 +38,7 @@ QSharedPointer<ProduceQueue> TreeEntries::queueOf(Direction direction) {
 
 void TreeEntries::queue(const TaskQueues::Ready& ready) {
     const auto pass = [](Direction direction, const QStringList& keys) {
-        QList<int> ids;
-        for (const QString& key : keys) ids << key.toInt();
+        const auto ids = mapped<QList<int>>(keys, [](const QString& key) { return key.toInt(); });
         if (!ids.isEmpty()) queueOf(direction)->append(ids);
     };
     pass(Direction::Up, ready.uploadFolders + ready.uploads);

@@ -1,6 +1,7 @@
 #include "db/clouddb.h"
 
 #include "account/accountnetconfig.h"
+#include "base/mapped.h"
 #include "base/records/cloudfile.h"
 #include "base/records/spaces.h"
 #include "db/changefields.h"
@@ -161,10 +162,7 @@ QVector<CloudFileBasePtr> CloudDb::fetchSome(const QVector<int>& ids) {
         nodes[node->id] = node;
     }
     if (rows.hasFailed() || !fetchLists(rows, nodes)) return {};
-    QVector<CloudFileBasePtr> found;
-    for (const int id : ids)
-        if (const CloudFileBasePtr node = nodes.value(id)) found << node;
-    return found;
+    return gathered<QVector<CloudFileBasePtr>>(ids, [&nodes](int id) { return nodes.value(id); });
 }
 
 CloudFileBasePtr CloudDb::doFetch(const QString& statement) {

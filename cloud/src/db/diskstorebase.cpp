@@ -4,6 +4,7 @@
 
 #include "account/accountnetconfig.h"
 #include "base/log.h"
+#include "base/mapped.h"
 #include "base/records/cloudfile.h"
 #include "db/clouddisktables.h"
 #include "db/treenodes.h"
@@ -50,9 +51,7 @@ const Table<HistoryVideoList>& playHistory() {
 QVector<Video> DiskStoreBase::getHistoryVideoList(int accountId) {
     QVector<HistoryVideoList> found;
     playHistory().fetch(*this, found, "WHERE accountId=? ORDER BY updateTime DESC LIMIT 100", accountId);
-    QVector<Video> videos;
-    for (const HistoryVideoList& video : found) videos << Video::create(video);
-    return videos;
+    return mapped<QVector<Video>>(found, [](const HistoryVideoList& video) { return Video::create(video); });
 }
 
 int DiskStoreBase::addHistoryVideoRecord(Video video, bool lookFirst) {
@@ -121,36 +120,12 @@ int DiskStoreBase::getOldFileListId(const QString& listName, int transferListRow
 QVector<CloudFileBasePtr> DiskStoreBase::getOldCloudFileList(int listRow, int accountId) {
     if (!hasTree()) return {};
     static const int typePlace = treeNodes().placeOf("type");
-    static const auto& columns = *new auto(treeNodes().columns<CloudFile>({"id",
-                                                                           "sid",
-                                                                           "psid",
-                                                                           "name",
-                                                                           "status",
-                                                                           "status2",
-                                                                           "size",
-                                                                           "currentSize",
-                                                                           "realDownloadId",
-                                                                           "isShared",
-                                                                           "businessType",
-                                                                           "isOfficeFile",
-                                                                           "error",
-                                                                           "createTime",
-                                                                           "updateTime",
-                                                                           "localPath",
-                                                                           "taskStartTime",
-                                                                           "thumbnailPath",
-                                                                           "localUpdateTime",
-                                                                           "thumbnailUrl",
-                                                                           "taskId",
-                                                                           "transferUrl",
-                                                                           "uploadPsid",
-                                                                           "MD5",
-                                                                           "sharer",
-                                                                           "modifier",
-                                                                           "version",
-                                                                           "serverFilePath",
-                                                                           "businessRootSid",
-                                                                           "currentSid"}));
+    static const auto& columns = *new auto(treeNodes().columns<CloudFile>(
+        QString("id sid psid name status status2 size currentSize realDownloadId isShared businessType "
+                "isOfficeFile error createTime updateTime localPath taskStartTime thumbnailPath localUpdateTime "
+                "thumbnailUrl taskId transferUrl uploadPsid MD5 sharer modifier version serverFilePath "
+                "businessRootSid currentSid")
+            .split(' ')));
 
     QVector<CloudFileBasePtr> tasks;
     SqlQuery rows(db());

@@ -68,24 +68,10 @@ const QVector<TaskColumn>& taskColumns() {
 }
 
 const QStringList& commonTaskColumns() {
-    static const auto& columns = *new QStringList{"accountId",
-                                                  "pid",
-                                                  "lsid",
-                                                  "plsid",
-                                                  "sid",
-                                                  "psid",
-                                                  "name",
-                                                  "seqNo",
-                                                  "nodeType",
-                                                  "operType",
-                                                  "h5CatalogType",
-                                                  "netCatalogType",
-                                                  "businessType",
-                                                  "status",
-                                                  "status2",
-                                                  "businessRootSid",
-                                                  "serverParentPath",
-                                                  "localPath"};
+    static const auto& columns = *new QStringList(
+        QString("accountId pid lsid plsid sid psid name seqNo nodeType operType h5CatalogType netCatalogType "
+                "businessType status status2 businessRootSid serverParentPath localPath")
+            .split(' '));
     return columns;
 }
 

@@ -70,8 +70,7 @@ qint64 ClassicOrigin::find(const CloudFile& file, QString& url, DownloadSource& 
     request.version = file.getversion();
     request.currentSid = file.getcurrentSid();
     QString common, cdn;
-    const qint64 code = m_client->getDownloadFileUrl(request, common, cdn, file.getbusinessRootSid());
-    if (code != task::Ok) return code;
+    if (const qint64 code = m_client->getDownloadFileUrl(request, common, cdn, file.getbusinessRootSid())) return code;
 
     describeContent(file, source);
     const bool isOlderVersion = !request.version.isEmpty() && request.contentID != request.currentSid;
@@ -82,7 +81,7 @@ qint64 ClassicOrigin::find(const CloudFile& file, QString& url, DownloadSource& 
     const bool isCdn = !cdn.isEmpty() && (m_attempt == 1 || common.isEmpty());
     url = isCdn ? cdn : common;
     if (!url.isEmpty()) use(file, url, isCdn);
-    return code;
+    return task::Ok;
 }
 
 QMap<QString, QString> ClassicOrigin::headers(const QString& url) const {

@@ -5,6 +5,7 @@
 
 #include "account/accountmanager.h"
 #include "base/log.h"
+#include "base/mapped.h"
 #include "cache/clouddiskcache.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
@@ -51,11 +52,7 @@ private:
     const Files m_tasks;
 };
 
-QStringList pathsOf(const Files& tasks) {
-    QStringList paths;
-    for (const CloudFileBasePtr& task : tasks) paths.append(task->getlocalPath());
-    return paths;
-}
+QStringList pathsOf(const Files& tasks) { return mapped<QStringList>(tasks, &CloudFileBase::getlocalPath); }
 
 }  // namespace
 

@@ -4,6 +4,7 @@
 #include <memory>
 #include <mutex>
 
+#include "base/async/guarded.h"
 #include "base/files/cxfileinfo.h"
 #include "base/refused.h"
 #include "base/text/redact.h"
@@ -31,17 +32,17 @@ QString nameForLog(const CloudFolder& folder) {  // an account's folder has its 
 class Listing {
 public:
     explicit Listing(int folder) : m_folder(folder) {
-        std::lock_guard<std::mutex> lock(mutex());
+        const auto listings = all().hold();
         static quint64 last = 0;
         m_number = ++last;
-        std::weak_ptr<Shared>& known = all()[folder];
+        std::weak_ptr<Shared>& known = listings.value[folder];
         m_shared = known.lock();
         if (!m_shared) known = m_shared = std::make_shared<Shared>();
     }
     ~Listing() {
-        std::lock_guard<std::mutex> lock(mutex());
+        const auto listings = all().hold();
         m_shared.reset();
-        if (all().value(m_folder).expired()) all().remove(m_folder);
+        if (listings->value(m_folder).expired()) listings->remove(m_folder);
     }
     Q_DISABLE_COPY(Listing)
 
@@ -60,11 +61,7 @@ private:
         std::mutex merging;  // guards the next, and keeps the others out
         quint64 newest = 0;
     };
-    static std::mutex& mutex() {  // guards the next
-        static auto& only = *new std::mutex;
-        return only;
-    }
-    static QHash<int, std::weak_ptr<Shared>>& all() { return lasting<all>(); }
+    static Guarded<QHash<int, std::weak_ptr<Shared>>>& all() { return lasting<all>(); }
 
     const int m_folder;
     quint64 m_number = 0;

@@ -14,10 +14,10 @@ QJsonObject PdsDisk::QstringToJson(const QString& text) {
 qint64 PdsDisk::createVideoCapDir(QString account, QString& folderId) {
     const Client client = clientFor(Q_FUNC_INFO, account);
     if (!client) return net::Failed;
-    const qint64 code = client->createVideoCaptureCatalog(folderId);
-    if (code != net::Success) return code;  // the one that is known may still be good
+    if (const qint64 code = client->createVideoCaptureCatalog(folderId))
+        return code;  // the one that is known may still be good
     m_videoCapDirId.set(folderId);
-    return code;
+    return net::Success;
 }
 
 bool PdsDisk::isVideoCapture(const CloudFileBase& file) const {

@@ -88,10 +88,7 @@ Tasks enter(TransferOpBatchGuard& guard, const Tasks& tasks, const char* member,
     CLOUD_LOG_PLAIN(level::critical).cloud(member)
         << whatIsSkipped << ", op in flight lsid =" << busy.first() << " |count=" << busy.size();
     const QSet<QString> skipped(busy.begin(), busy.end());
-    Tasks entered;
-    for (const CloudFileBasePtr& task : tasks)
-        if (!skipped.contains(task->getlsid())) entered.append(task);
-    return entered;
+    return filtered(tasks, [&skipped](const auto& task) { return !skipped.contains(task->getlsid()); });
 }
 
 // ---- queues ----
@@ -114,10 +111,9 @@ void takeOffQueues(const Tasks& tasks) {
 }
 
 void takeWaitingOffQueues(const Tasks& tasks) {
-    Tasks waiting;
-    for (const CloudFileBasePtr& task : tasks)
-        if (!task::isOver(task->status) && !cache().book().hasRun(task->getlsid())) waiting.append(task);
-    takeOffQueues(waiting);
+    takeOffQueues(filtered(tasks, [](const CloudFileBasePtr& task) {
+        return !task::isOver(task->status) && !cache().book().hasRun(task->getlsid());
+    }));
 }
 
 }  // namespace commands

@@ -1,6 +1,6 @@
 // Start, pause and stop. Each task gets what it understands, whatever else stands beside it in the list.
 #include "base/host/hooks.h"
-#include "base/log.h"
+#include "base/refused.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
 #include "classictree.h"
@@ -26,17 +26,13 @@ bool isUnderWay(State state) { return state == State::Running || state == State:
 bool isUnfinished(State state) { return state != State::Finished; }
 
 Tasks among(const QVector<int>& ids, OperType direction, bool (*fits)(State)) {
-    Tasks found;
-    for (const CloudFileBasePtr& task : tree().at(ids))
-        if (task->operType == direction && fits(task::state(task->status))) found << task;
-    return found;
+    return filtered(tree().at(ids).toVector(), [=](const CloudFileBasePtr& task) {
+        return task->operType == direction && fits(task::state(task->status));
+    });
 }
 
 int refuse(const char* command, const QVector<int>& ids) {
-    QStringList texts;
-    for (const int id : ids) texts << QString::number(id);
-    CLOUD_LOG(level::critical) << command << ": all id is invalid. " << texts.join(", ");
-    return 1;
+    return REFUSED(1) << command << ": all id is invalid. " << textsOf(ids).join(", ");
 }
 
 }  // namespace

@@ -160,10 +160,7 @@ void ICloudDiskBase::refreshMountedDrive(const QString& account) {
     MountTaskQueueManager::instance()->setUploadStopped(false);
     MountTaskQueueManager::instance()->setDownloadStopped(false);
     const auto tasksOf = [&drive](const QVector<int>& ids) {
-        QVector<FilePtr> tasks;
-        for (int id : ids)
-            if (const FilePtr task = drive.at(id)) tasks.append(task);
-        return tasks;
+        return gathered<QVector<FilePtr>>(ids, [&drive](int id) { return drive.at(id); });
     };
     // A folder that has been made is over, but what lies in it may be on its way.
     rememberUploads(filtered(drive.book().roots(Direction::Up), [](const FilePtr& task) {

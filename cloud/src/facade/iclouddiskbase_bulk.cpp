@@ -16,20 +16,16 @@ using commands::Keys;
 using commands::Tasks;
 
 // The tasks at the top that this user's list shows.
-static Keys unfinished(const Tasks& roots, int userId) {
-    Keys lsids;
-    for (const CloudFileBasePtr& task : roots)
-        if (task->accountId == userId && !task::isOver(task->status)) lsids.append(task->getlsid());
-    return lsids;
+static Tasks unfinished(const Tasks& roots, int userId) {
+    return filtered(roots, [=](const auto& task) { return task->accountId == userId && !task::isOver(task->status); });
 }
-static Keys unfinished(Direction direction, int userId) { return unfinished(cache().book().roots(direction), userId); }
+static Keys unfinished(Direction direction, int userId) {
+    return lsidsOf(unfinished(cache().book().roots(direction), userId));
+}
 
 // With folders: after a stop they would be made, empty, and one that has failed goes on with the others.
 static QVector<int> mountedTransfers(Direction direction, int userId) {
-    QVector<int> ids;
-    for (const CloudFileBasePtr& task : CloudMountCache::instance()->book().roots(direction))
-        if (task->accountId == userId && !task::isOver(task->status)) ids.append(task->id);
-    return ids;
+    return idsOf(unfinished(CloudMountCache::instance()->book().roots(direction), userId));
 }
 
 namespace {
@@ -187,7 +183,7 @@ int ICloudDiskBase::stopAll(int type, const QVector<int>&) {
         const Direction direction = type == 1 ? Direction::Up : Direction::Down;
         const int userId = m_h5currentUserId;
         const Standstill standstill(direction);
-        const Keys there = unfinished(cache().book().closeEra(direction), userId);
+        const Keys there = lsidsOf(unfinished(cache().book().closeEra(direction), userId));
         CloudMountCache::instance()->stopWalks(direction);
         if (type == 1) {
             queues().cancelAllUpWaitingTasks();

@@ -34,11 +34,7 @@ static bool concernsSomething(const Names& names, bool isMount, std::initializer
 }
 
 static QString joined(const QVector<QString>& lsids) { return QStringList::fromVector(lsids).join(", "); }
-static QString joined(const QVector<int>& ids) {
-    QStringList texts;
-    for (int id : ids) texts.append(QString::number(id));
-    return texts.join(", ");
-}
+static QString joined(const QVector<int>& ids) { return textsOf(ids).join(", "); }
 static const char* kindOf(const QVector<int>&) { return "id"; }
 static const char* kindOf(const QVector<QString>&) { return "lsid"; }
 

@@ -7,6 +7,7 @@
 #include "base/refused.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
+#include "cache/taskkeys.h"
 #include "disk/clouddiskmanager.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "disk/partialfiles.h"
@@ -121,8 +122,7 @@ private:
     }
 
     static void giveUp(const Files& files) {
-        TaskBook::Keys keys;
-        for (const FilePtr& file : files) keys.append(file->getlsid());
+        const TaskBook::Keys keys = lsidsOf(files);
         if (keys.isEmpty()) return;
         cache().book().setStatus(keys, STATUS_DOWN_STOP);  // whoever works on one leaves nothing of it
         for (const FilePtr& file : files) removePartialFile(*file);

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/mapped.h"
 #include "cache/cache.h"
 #include "facade/iclouddiskbase.h"
 #include "listtests.h"
@@ -18,9 +19,7 @@ QVector<Id> newestFirst(const QVector<Id>& ids, Find find) {
         if (task) dated.append({qint64(task->gettaskStartTime().toTime_t()), id});
     }
     std::stable_sort(dated.begin(), dated.end(), [](const auto& a, const auto& b) { return a.first > b.first; });
-    QVector<Id> sorted;
-    for (const auto& entry : qAsConst(dated)) sorted.append(entry.second);
-    return sorted;
+    return mapped<QVector<Id>>(dated, &std::pair<qint64, Id>::second);
 }
 
 FilePtr mountedFile(int id) { return CloudMountCache::instance()->getCloudFileById(id); }

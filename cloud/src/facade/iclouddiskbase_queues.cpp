@@ -1,4 +1,5 @@
 #include "base/log.h"
+#include "base/mapped.h"
 #include "cache/cache.h"
 #include "facade/iclouddiskbase.h"
 #include "schedule/queues.h"
@@ -46,10 +47,7 @@ static void callChosen(const QVector<FilePtr>& tasks, OperType direction) {
 
 template <class Key>
 static QVector<FilePtr> known(const QVector<Key>& keys) {
-    QVector<FilePtr> tasks;
-    for (const Key& key : keys)
-        if (const FilePtr task = cache().at(key)) tasks.append(task);
-    return tasks;
+    return gathered<QVector<FilePtr>>(keys, [](const Key& key) { return cache().at(key); });
 }
 
 void ICloudDiskBase::addToUploadQueue(FilePtr task) { callWaiting({task}, OperUpload); }

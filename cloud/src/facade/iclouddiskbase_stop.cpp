@@ -37,9 +37,7 @@ static void forgetRetries(const Keys& lsids) {
 static Tasks stopInBook(const Tasks& named) {
     Tasks all = commands::withAllBelow(named);
     const QSet<CloudFileBasePtr> known(all.begin(), all.end());
-    QSet<QString> roots;
-    for (const CloudFileBasePtr& task : named)
-        if (const QString root = task->getsourceLsid(); !root.isEmpty()) roots.insert(root);
+    const auto roots = gathered<QSet<QString>>(named, &CloudFileBase::getsourceLsid);
     for (const CloudFileBasePtr& root : commands::tasksOf(roots.values().toVector()))
         if (!known.contains(root)) all.append(root);
     // A folder may be there already, and is stopped all the same while others look for what is in it.
@@ -71,9 +69,8 @@ static Tasks stopUploads(const Tasks& named, const commands::Log& log) {
     commands::takeOffQueues(stopped);
     forgetSlicesLater(files);
     if (named.size() > 1) {
-        QSet<QString> batches;
-        for (const CloudFileBasePtr& file : files) batches.insert(file->getseqNo());
-        for (const QString& batch : qAsConst(batches)) queues().addStopUploadKey(batch);
+        for (const QString& batch : mapped<QSet<QString>>(files, &CloudFileBase::getseqNo))
+            queues().addStopUploadKey(batch);
     }
     log.line() << "removeUp end";
     return files;

@@ -57,10 +57,7 @@ bool mounted::SinceNow::isAllPaused() const {
 }
 
 void mounted::pauseFiles(const TaskBook::Tasks& tasks) {
-    TaskBook::Keys files;
-    for (const CloudFileBasePtr& task : tasks)
-        if (task->nodeType == NodeFile) files << task->getlsid();
-    drive().book().pause(files);
+    drive().book().pause(lsidsOf(filtered(tasks, [](const auto& task) { return task->nodeType == NodeFile; })));
 }
 
 bool mounted::start(const QVector<int>& ids) {
@@ -105,10 +102,9 @@ bool mounted::stop(const QVector<int>& ids) {
         // Whoever still works on one may be writing its partial file.
         for (const QString& key : keys) drive().book().awaitRun(key, std::chrono::seconds(10));
         removeForgottenPartialFiles(drive().book().roots(Direction::Down));
-        QVector<int> stopped;
-        for (const CloudFileBasePtr& task : tasks)
-            if (drive().at(task->id) == task) stopped.append(task->id);  // else another login has come between
-        drive().deleteDB(stopped);
+        // Else another login has come between.
+        const auto isStillHere = [](const CloudFileBasePtr& task) { return drive().at(task->id) == task; };
+        drive().deleteDB(idsOf(filtered(tasks, isStillHere)));
         pages::resetLists();
     });
     return true;

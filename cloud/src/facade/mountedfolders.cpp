@@ -1,9 +1,9 @@
 #include "mountedfolders.h"
 
 #include <algorithm>
-#include <mutex>
 
 #include "base/async/asynop.h"
+#include "base/async/guarded.h"
 #include "base/files/cxfileinfo.h"
 #include "base/files/uploadable.h"
 #include "base/limits.h"
@@ -35,23 +35,18 @@ constexpr std::chrono::minutes LongestCreation{5};
 class InWork {
 public:
     explicit InWork(const CloudFolder& folder) : m_key(folder.getlsid()) {
-        std::lock_guard<std::mutex> lock(mutex());
-        m_isMine = !keys().contains(m_key);
-        if (m_isMine) keys().insert(m_key);
+        const auto known = keys().hold();
+        m_isMine = !known->contains(m_key);
+        known->insert(m_key);
     }
     ~InWork() {
-        std::lock_guard<std::mutex> lock(mutex());
-        if (m_isMine) keys().remove(m_key);
+        if (m_isMine) keys()->remove(m_key);
     }
     Q_DISABLE_COPY(InWork)
     bool isMine() const { return m_isMine; }
 
 private:
-    static std::mutex& mutex() {  // guards the keys
-        static auto& only = *new std::mutex;
-        return only;
-    }
-    static QSet<QString>& keys() { return lasting<keys>(); }
+    static Guarded<QSet<QString>>& keys() { return lasting<keys>(); }
     const QString m_key;
     bool m_isMine;
 };

@@ -2,8 +2,8 @@
 
 #include <QHash>
 #include <QSet>
-#include <mutex>
 
+#include "base/async/guarded.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
@@ -20,24 +20,16 @@ TaskBook& book() { return tree().entries().book(); }
 int operTypeOf(Direction direction) { return direction == Direction::Up ? OperUpload : OperDownload; }
 
 // Who works on a request, by the era in which he began: one whose era is over adds nothing any more.
-class Workers {
-public:
-    bool take(const QString& request, Era era) {
-        std::lock_guard<std::mutex> lock(m_mutex);
-        if (m_eras.value(request) == era) return false;
-        m_eras[request] = era;
-        return true;
-    }
-    void leave(const QString& request, Era era) {
-        std::lock_guard<std::mutex> lock(m_mutex);
-        if (m_eras.value(request) == era) m_eras.remove(request);
-    }
-
-private:
-    std::mutex m_mutex;  // guards the eras
-    QHash<QString, Era> m_eras;
-};
-Workers& workers() { return lasting<workers>(); }
+Guarded<QHash<QString, Era>>& workers() { return lasting<workers>(); }
+bool beginWork(const QString& request, Era era) {
+    const auto eras = workers().hold();
+    if (eras->value(request) == era) return false;
+    eras->insert(request, era);
+    return true;
+}
+void endWork(const QString& request, Era era) {
+    if (const auto eras = workers().hold(); eras->value(request) == era) eras->remove(request);
+}
 
 // Whose notes a full disk has kept. Guarded by the store's lock.
 QSet<QString>& givenUp() { return lasting<givenUp>(); }
@@ -66,17 +58,17 @@ bool OpenRequest::isAnySearching() { return searches().use_count() > 1; }
 
 OpenRequest::OpenRequest(Direction direction)
     : m_direction(direction), m_era(book().era(direction)), m_key(newTaskLsid()), m_hasListener(true) {
-    workers().take(m_key, m_era);
+    beginWork(m_key, m_era);
 }
 
 OpenRequest::OpenRequest(Direction direction, const QString& key, Era era)
-    : m_direction(direction), m_era(era), m_key(key), m_hasListener(false), m_isMine(workers().take(key, m_era)) {}
+    : m_direction(direction), m_era(era), m_key(key), m_hasListener(false), m_isMine(beginWork(key, m_era)) {}
 
 OpenRequest::~OpenRequest() {
     if (!m_isMine) return;
     const auto step = store().hold();
     if (isWanted() && (!m_mayGoWellLater || (m_hasListener && !m_isDiskFull))) giveUp({m_key});
-    workers().leave(m_key, m_era);
+    endWork(m_key, m_era);
 }
 
 QStringList OpenRequest::leftOf(int account, Direction direction) {

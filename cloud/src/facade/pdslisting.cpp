@@ -123,9 +123,8 @@ private:
 
 qint64 listByPds(const H5fileListParam& request, QList<CloudFileBasePtr>& nodes, int& total) {
     Listing listing(request);
-    const qint64 code = listing.read();
-    if (code != net::Success) return code;
+    if (const qint64 code = listing.read()) return code;
     nodes = listing.nodes();
     total = listing.total();
-    return code;
+    return net::Success;
 }

@@ -7,10 +7,8 @@
 #include "listtests.h"
 
 void saveShrunkRoots(const TaskBook::Tasks& stoppedFiles) {
-    QSet<QString> roots;
-    for (const CloudFileBasePtr& file : stoppedFiles) roots.insert(file->getsourceLsid());
     QVector<TaskRows::Due> rows;
-    for (const QString& lsid : qAsConst(roots))
+    for (const QString& lsid : mapped<QSet<QString>>(stoppedFiles, &CloudFileBase::getsourceLsid))
         if (const CloudFileBasePtr root = cache().at(lsid); root && root->operType == OperUpload)
             rows.append({root, {CloudDiskDb::size}});
     cache().rows().later(rows);

@@ -168,10 +168,7 @@ void CloudMountCache::goOn() {
 // ---- tasks ----
 
 TaskBook::Keys CloudMountCache::keysOf(const QVector<int>& ids) const {
-    TaskBook::Keys keys;
-    for (const int id : ids)
-        if (const QString key = m_book.lsidById(id); !key.isEmpty()) keys << key;
-    return keys;
+    return gathered<TaskBook::Keys>(ids, [this](int id) { return m_book.lsidById(id); });
 }
 
 int CloudMountCache::modify(int id, CloudDiskDb::Field field, const QVariant& value, bool persist, bool immediately) {
@@ -388,9 +385,7 @@ void CloudMountCache::deleteAll(const QVector<FilePtr>& tasks) {
 }
 
 void CloudMountCache::deleteDB(QVector<int> ids) {
-    QVector<FilePtr> tasks;
-    for (const int id : ids)
-        if (const FilePtr task = at(id)) tasks.append(task);
+    const auto tasks = gathered<QVector<FilePtr>>(ids, [this](int id) { return at(id); });
     if (!tasks.isEmpty()) deleteAll(tasks);
 }
 void CloudMountCache::deleteDB(int id) { deleteDB(QVector<int>{id}); }
@@ -493,10 +488,7 @@ bool CloudMountCache::removeRow(int id) { return db().delMount(id); }
 
 void CloudMountCache::queue(const TaskQueues::Ready& ready) {
     const auto rowsOf = [this](const QStringList& keys) {
-        QList<int> ids;
-        for (const QString& key : keys)
-            if (const FilePtr task = at(key)) ids << task->id;
-        return ids;
+        return idsOf(gathered<QVector<FilePtr>>(keys, [this](const QString& key) { return at(key); })).toList();
     };
     MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
     if (const QList<int> ids = rowsOf(ready.uploadFolders + ready.downloadFolders); !ids.isEmpty())

@@ -2,17 +2,11 @@
 
 #include <algorithm>
 
+#include "cache/taskkeys.h"
 #include "mount/cloudmountcache.h"
 #include "schedule/consumermanager.h"
 
 namespace {
-
-QStringList textsOf(const QList<int>& ids) {
-    QStringList texts;
-    texts.reserve(ids.size());
-    for (const int id : ids) texts << QString::number(id);
-    return texts;
-}
 
 void set(Gate gate, bool isShut) {
     TaskBook& book = CloudMountCache::instance()->book();
@@ -29,7 +23,7 @@ void MountTaskQueueManager::pushUploadTasks(QList<int> ids) {
     m_uploads.put(textsOf(ids));
     bells.uploads.ring();
 }
-void MountTaskQueueManager::removeUploads(const QVector<int>& ids) { m_uploads.remove(textsOf(ids.toList())); }
+void MountTaskQueueManager::removeUploads(const QVector<int>& ids) { m_uploads.remove(textsOf(ids)); }
 
 void MountTaskQueueManager::pushDownloadTask(int id) { pushDownloadTasks({id}); }
 void MountTaskQueueManager::pushDownloadTasks(QList<int> ids) {
@@ -37,7 +31,7 @@ void MountTaskQueueManager::pushDownloadTasks(QList<int> ids) {
     m_downloads.put(textsOf(ids));
     bells.downloads.ring();
 }
-void MountTaskQueueManager::removeDownloads(const QVector<int>& ids) { m_downloads.remove(textsOf(ids.toList())); }
+void MountTaskQueueManager::removeDownloads(const QVector<int>& ids) { m_downloads.remove(textsOf(ids)); }
 
 // ---- folders ----
 
@@ -59,36 +53,20 @@ bool MountTaskQueueManager::isDownloadStopped() const {
 }
 
 void MountTaskQueueManager::addStopUploadKey(QString seqNo) {
-    QMutexLocker lock(&m_keyMutex);
-    if (!seqNo.isEmpty() && !m_stopKeys.contains(seqNo)) m_stopKeys.append(seqNo);
-}
-QVector<QString> MountTaskQueueManager::stopUploadKeys() const {
-    QMutexLocker lock(&m_keyMutex);
-    return m_stopKeys;
-}
-void MountTaskQueueManager::clearStopUploadKeys() {
-    QMutexLocker lock(&m_keyMutex);
-    m_stopKeys.clear();
+    const auto keys = m_stopKeys.hold();
+    if (!seqNo.isEmpty() && !keys->contains(seqNo)) keys->append(seqNo);
 }
 
 // ---- folders without a task ----
 
 void MountTaskQueueManager::addBlockRepairRequest(BlockData request) {
     {
-        QMutexLocker lock(&m_requestMutex);
+        const auto requests = m_requests.hold();
         const auto isSame = [&](const BlockData& known) { return known.folderPath == request.folderPath; };
-        if (std::any_of(m_requests.cbegin(), m_requests.cend(), isSame)) return;
-        m_requests.append(request);
+        if (std::any_of(requests->cbegin(), requests->cend(), isSame)) return;
+        requests->append(request);
     }
     bells.repairs.ring();
-}
-QVector<BlockData> MountTaskQueueManager::blockRepairRequests() const {
-    QMutexLocker lock(&m_requestMutex);
-    return m_requests;
-}
-QVector<BlockData> MountTaskQueueManager::takeBlockRepairRequests() {
-    QMutexLocker lock(&m_requestMutex);
-    return std::exchange(m_requests, {});
 }
 
 // ---- for the loops ----

@@ -1,3 +1,4 @@
+#include "base/mapped.h"
 #include "schedule/queues.h"
 
 #include "base/async/processend.h"
@@ -76,23 +77,18 @@ void TaskQueueManager::installRunners() {
 
 // By key, for the order in which folders go up.
 static QStringList rootsOf(const QStringList& keys) {
-    QStringList roots;
-    roots.reserve(keys.size());
-    for (const QString& key : keys) {
+    return mapped<QStringList>(keys, [](const QString& key) {
         const auto task = cache().at(key);
-        roots.append(task ? task->getsourceLsid() : QString());
-    }
-    return roots;
+        return task ? task->getsourceLsid() : QString();
+    });
 }
 
 // By key, so that small downloads can be taken without the large ones before them.
 constexpr char SmallFiles[] = "small", LargeFiles[] = "large";
 static QStringList sizesOf(const QStringList& keys) {
-    QStringList sizes;
-    sizes.reserve(keys.size());
-    for (const QString& key : keys)
-        sizes.append(TaskQueueManager::isLimitedTask(cache().at(key)) ? LargeFiles : SmallFiles);
-    return sizes;
+    return mapped<QStringList>(keys, [](const QString& key) {
+        return TaskQueueManager::isLimitedTask(cache().at(key)) ? LargeFiles : SmallFiles;
+    });
 }
 
 void TaskQueueManager::pushUploadTask(const QString& key) { pushUploadTasks({key}); }
@@ -140,10 +136,7 @@ void TaskQueueManager::removeNonUpDown(const QStringList& keys) {
 }
 
 static QStringList knownKeys(const QVector<int>& ids) {
-    QStringList keys;
-    for (int id : ids)
-        if (const QString key = cache().lsidById(id); !key.isEmpty()) keys.append(key);
-    return keys;
+    return gathered<QStringList>(ids, [](int id) { return cache().lsidById(id); });
 }
 void TaskQueueManager::removeUploadsByIds(const QVector<int>& ids) { removeUp(knownKeys(ids)); }
 void TaskQueueManager::removeDownloadsByIds(const QVector<int>& ids) { removeDown(knownKeys(ids)); }
@@ -202,9 +195,7 @@ void TaskQueueManager::clearFolderQueues() {
 // What was in a pool may still run: another request may have put it there a moment ago.
 template <class Tasks>
 static QStringList keysOf(const Tasks& tasks) {
-    QStringList keys;
-    for (const auto& task : tasks) keys.append(task->getlsid());
-    return keys;
+    return mapped<QStringList>(tasks, &CloudFileBase::getlsid);
 }
 int TaskQueueManager::cancelAllUpWaitingTasks() {
     QStringList keys;
@@ -247,40 +238,19 @@ bool TaskQueueManager::isClearDown() const { return book().isShut(Gate::ClearDow
 // ---- batches that are being stopped ----
 
 void TaskQueueManager::addStopUploadKey(const QString& seqNo) {
-    QMutexLocker lock(&m_stopUploadMutex);
-    if (!seqNo.isEmpty() && !m_stopUploadKeys.contains(seqNo)) m_stopUploadKeys.append(seqNo);
-}
-QStringList TaskQueueManager::stopUploadKeys() const {
-    QMutexLocker lock(&m_stopUploadMutex);
-    return m_stopUploadKeys;
-}
-void TaskQueueManager::clearStopUploadKeys() {
-    QMutexLocker lock(&m_stopUploadMutex);
-    m_stopUploadKeys.clear();
+    const auto keys = m_stopUploadKeys.hold();
+    if (!seqNo.isEmpty() && !keys->contains(seqNo)) keys->append(seqNo);
 }
 
 // ---- folders whose record is missing ----
 
 void TaskQueueManager::addBlockRepairRequest(const BlockData& request) {
-    QMutexLocker lock(&m_blockFoldersMutex);
-    if (m_blockFolders.contains(request)) return;
-    m_blockFolders.append(request);
-    lock.unlock();
+    {
+        const auto known = m_blockFolders.hold();
+        if (known->contains(request)) return;
+        known->append(request);
+    }
     bells.repairs.ring();
-}
-bool TaskQueueManager::hasBlockRepairRequests() const {
-    QMutexLocker lock(&m_blockFoldersMutex);
-    return !m_blockFolders.isEmpty();
-}
-QVector<BlockData> TaskQueueManager::blockRepairRequests() const {
-    QMutexLocker lock(&m_blockFoldersMutex);
-    return m_blockFolders;
-}
-QVector<BlockData> TaskQueueManager::takeBlockRepairRequests() {
-    QMutexLocker lock(&m_blockFoldersMutex);
-    QVector<BlockData> taken;
-    std::swap(taken, m_blockFolders);
-    return taken;
 }
 
 // ---- scans ----

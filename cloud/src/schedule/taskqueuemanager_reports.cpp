@@ -5,6 +5,7 @@
 
 #include "base/async/processend.h"
 #include "base/log.h"
+#include "base/mapped.h"
 #include "base/results.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
@@ -61,8 +62,7 @@ void reportLater(const UploadCompletePtr& entry, const char* source) {
 }
 
 void reportTogether(const Entries& entries, UploadEnds& ends) {
-    DiskManager::Files tasks;
-    for (const UploadCompletePtr& entry : entries) tasks.append(entry->task);
+    auto tasks = mapped<DiskManager::Files>(entries, [](const UploadCompletePtr& entry) { return entry->task; });
     record(entries, "batchUploadComplete<bf>");
     qint64 code = PdsDiskManager::current().batchUploadComplete(tasks);
     if (code != 0) {

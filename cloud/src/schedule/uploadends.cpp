@@ -1,8 +1,8 @@
 #include "uploadends.h"
 
 #include <QHash>
-#include <mutex>
 
+#include "base/async/guarded.h"
 #include "base/log.h"
 #include "base/results.h"
 #include "cache/cache.h"
@@ -17,23 +17,12 @@
 namespace {
 
 // How often in a row a change of its local file has spoilt an upload.
-class SpoiltUploads {
-public:
-    static SpoiltUploads& instance() { return lasting<instance>(); }
-    int count(const QString& lsid) {
-        std::lock_guard<std::mutex> lock(m_mutex);
-        return ++m_times[lsid];
-    }
-    void forget(const QVector<TaskRunPtr>& runs) {
-        std::lock_guard<std::mutex> lock(m_mutex);
-        if (m_times.isEmpty()) return;
-        for (const TaskRunPtr& run : runs) m_times.remove(run->task()->getlsid());
-    }
-
-private:
-    std::mutex m_mutex;  // guards the next
-    QHash<QString, int> m_times;
-};
+Guarded<QHash<QString, int>>& spoiltUploads() { return lasting<spoiltUploads>(); }
+void forgetSpoilt(const QVector<TaskRunPtr>& runs) {
+    const auto times = spoiltUploads().hold();
+    if (times->isEmpty()) return;
+    for (const TaskRunPtr& run : runs) times->remove(run->task()->getlsid());
+}
 
 }  // namespace
 
@@ -49,7 +38,7 @@ void UploadEnds::end(const QVector<TaskRunPtr>& runs, qint64 code) {
         run->task()->recordTimestamp("afterUploadComplete<bf>");
     }
     const QVector<Ending> endings = TaskRun::endAll(runs, code, STAGE_BEGUN);
-    SpoiltUploads::instance().forget(runs);
+    forgetSpoilt(runs);
     if (code == 0) forgetParts(runs);  // after their ends are stored: a kill in between would have them sent once more
     for (int i = 0; i < runs.size(); i++) m_ended.append({runs[i]->task(), code, endings[i]});
 }
@@ -71,7 +60,7 @@ void UploadEnds::sendAgain(const TaskRunPtr& run) {
     constexpr int MostInARow = 3, MsToFinishWriting = 2000;
     const CloudFileBasePtr file = run->task();
     const QString lsid = file->getlsid();
-    if (SpoiltUploads::instance().count(lsid) == MostInARow) return end({run}, result::FileChanged);
+    if (++spoiltUploads().hold().value[lsid] == MostInARow) return end({run}, result::FileChanged);
     CLOUD_LOG(level::warning) << "local file was saved while it was sent, it goes up again |lsid=" << lsid
                               << " |name=" << file->getname();
     cache().modify(lsid, CloudDiskDb::status2, STAGE_BEGUN, true, false);

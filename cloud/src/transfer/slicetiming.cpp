@@ -1,18 +1,8 @@
 #include "transfer/slicetiming.h"
 
-#include <mutex>
+#include "base/async/guarded.h"
 
-namespace {
-std::mutex mutex;  // guards timing
-SliceTiming timing;
-}  // namespace
+static Guarded<SliceTiming> timing;
 
-SliceTiming SliceTiming::current() {
-    std::lock_guard lock(mutex);
-    return timing;
-}
-
-void SliceTiming::set(const SliceTiming& next) {
-    std::lock_guard lock(mutex);
-    timing = next;
-}
+SliceTiming SliceTiming::current() { return timing.copy(); }
+void SliceTiming::set(const SliceTiming& next) { timing.hold().value = next; }

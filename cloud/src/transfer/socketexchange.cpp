@@ -2,12 +2,12 @@
 
 #include <QCoreApplication>
 #include <QDateTime>
-#include <QMutex>
 #include <QSocketNotifier>
 #include <QTimerEvent>
 #include <algorithm>
 
 #include "answer.h"
+#include "base/async/guarded.h"
 #include "base/http/cproxywrapper.h"
 #include "base/http/networkmonitor.h"
 #include "base/http/routedetector.h"
@@ -21,23 +21,11 @@ namespace {
 constexpr int longestTickMs = 250;
 constexpr int headReadSize = 16 * 1024;
 
-QBasicMutex timingMutex;
-SocketExchange::Timing& currentTiming() {
-    static SocketExchange::Timing timing;
-    return timing;
-}
-
+Guarded<SocketExchange::Timing> currentTiming;
 }  // namespace
 
-SocketExchange::Timing SocketExchange::timing() {
-    QMutexLocker lock(&timingMutex);
-    return currentTiming();
-}
-
-void SocketExchange::setTiming(const Timing& timing) {
-    QMutexLocker lock(&timingMutex);
-    currentTiming() = timing;
-}
+SocketExchange::Timing SocketExchange::timing() { return currentTiming.copy(); }
+void SocketExchange::setTiming(const Timing& timing) { currentTiming.hold().value = timing; }
 
 SocketExchange::SocketExchange(const QString& url, const FailureRules& rules, StopTest stopTest, QObject* parent)
     : QObject(parent),

@@ -15,7 +15,6 @@ public:
                             const QString& familyId) override;
     qint64 getDownloadFileUrl(const CloudNetDownloadRequestParam&, QString& url, QString& cdnUrl,
                               const QString& familyId) override;
-    qint64 getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&, QSharedPointer<CloudNetUploadInfo>&) override;
 
     // Pages count from 1. An entry that can't be read ends its listing as a failure; those before it are
     // kept.
@@ -25,8 +24,6 @@ public:
     qint64 getCatalogInfo(const CloudContentReqBase&, QVector<QSharedPointer<CloudFolder>>&) override;
     qint64 queryDynamicInfo(const CloudContentReqBase&, QVector<QSharedPointer<UserLatestDynamicInfo>>&,
                             int& total) override;
-    qint64 queryCloudDetail(const QString& familyId, const QString& accountUserId,
-                            QMap<QString, QString>& details) override;
     qint64 getDiskInfo(CloudDiskInfo&) override;  // of the account's families; stored in AccountManager too
 
     qint64 createCatalog(const opCloudContentReq&, QSharedPointer<CloudFolder>&) override;
@@ -37,7 +34,6 @@ public:
     qint64 copyToPerson(const opCloudContentReq&, opCloudContentRes&) override;
     qint64 copyContents(const opCloudContentReq&, opCloudContentRes&) override;
     qint64 createAsyncTaks(const opCloudContentReq&, QString& taskId) override;
-    qint64 queryAsyncTask(const QString& taskId, AsyncTaskInfo&, QString) override;
 
     static void DateTimeConvertsToUTC(QDateTime time, QString& out);
 

@@ -14,14 +14,11 @@ public:
                             const QString& groupId) override;
     qint64 getDownloadFileUrl(const CloudNetDownloadRequestParam&, QString& url, QString& cdnUrl,
                               const QString& groupId) override;
-    qint64 getSyncUploadTaskInfo(const QSharedPointer<CloudFile>&, QSharedPointer<CloudNetUploadInfo>&) override;
 
     // Pages count from 1. A page with an entry that can't be read fails as a whole.
     qint64 queryList(FileList&, int& total, const QString& groupId, const int& page, const int& pageSize) override;
     qint64 queryContentList(const CloudContentReqBase&, FileList&, int& total, QString*) override;
     qint64 queryMember(const CloudContentReqBase&, FileList&, int& total) override;
-    qint64 queryCloudDetail(const QString& groupId, const QString& accountUserId,
-                            QMap<QString, QString>& details) override;
 
     qint64 createCatalog(const opCloudContentReq&, QSharedPointer<CloudFolder>&) override;
     // problem: why the service doesn't take the name. newName: the folder's, which the service may have
@@ -32,7 +29,6 @@ public:
     qint64 getContentFromPerson(const opCloudContentReq&, opCloudContentRes&) override;
     qint64 copyToPerson(const opCloudContentReq&, opCloudContentRes&) override;
     qint64 createAsyncTaks(const opCloudContentReq&, QString& taskId) override;
-    qint64 queryAsyncTask(const QString& taskId, AsyncTaskInfo&, QString baseAddress) override;
 
     // The last half year of the group's activity, the newest first.
     qint64 queryDynamicInfo(const CloudContentReqBase&, QVector<QSharedPointer<UserLatestDynamicInfo>>&,

@@ -1,10 +1,10 @@
 #pragma once
 // The frame of the requests for the spaces beside the personal disk, on the classic API.
 //
-// A space is a record of facts: which route serves it, and how its bodies name the account and the space.
-// SpaceNet makes of them the address and what every body begins with, and does what the spaces have in
-// common. A client derives from it and adds, for each operation, a Request, the operation's own fields and
-// what is read back.
+// A space is a record of facts: which route serves it, how its bodies name the account and the space, and the requests
+// that differ in nothing else. SpaceNet makes of them the address and what every body begins with, and does what the
+// spaces have in common. A client derives from it and adds, for each other operation, a Request, the operation's own
+// fields and what is read back.
 #include <QJsonArray>
 #include <QJsonObject>
 
@@ -15,12 +15,24 @@ struct SpaceFacts {
     int businessType;
     const char* module;  // the route that serves it
     net::FixedPorts ports;
+    // What follows is missing in a space that is asked in another way.
     const char* accountBlock = "";  // {"commonAccountInfo": {"account": ..., "accountType": ...}}
     const char* accountKey = "";    // "account" in the one above
     const char* spaceKey = "";      // "cloudID"
+    const char* detailKey = "";     // the same where the space itself is asked for
+    const Request *uploadTask = nullptr, *taskState = nullptr, *detail = nullptr;
 };
 
 class CLOUD_API SpaceNet : public CloudNetBase {
+public:
+    // Leaves info as it is when the service has nothing to resume.
+    qint64 getSyncUploadTaskInfo(const QSharedPointer<CloudFile>& task,
+                                 QSharedPointer<CloudNetUploadInfo>& info) override;
+    qint64 queryAsyncTask(const QString& taskId, AsyncTaskInfo&, QString baseAddress) override;
+    // What the service tells about the space itself, each value as text; added to details.
+    qint64 queryCloudDetail(const QString& spaceId, const QString& accountUserId,
+                            QMap<QString, QString>& details) override;
+
 protected:
     SpaceNet(const SpaceFacts& facts, const QString& account);
 
@@ -35,14 +47,12 @@ protected:
     qint64 askUploadUrl(const Request&, const CloudNetUploadRequestParam&, const QString& spaceId, const HashProgress&,
                         const Complete& complete, CloudNetUploadResponse&);
     qint64 askDownloadUrl(const Request&, const QJsonObject& body, QString& url, QString& cdnUrl);
-    // Leaves info as it is when the service has nothing to resume.
-    qint64 askUploadTask(const Request&, const QSharedPointer<CloudFile>& task,
-                         QSharedPointer<CloudNetUploadInfo>& info);
+    // One page of a list: take gets each entry, total what the answer says of all.
+    qint64 askPage(const Request&, const QJsonObject& body, const char* totalKey, int& total, const char* listKey,
+                   const std::function<void(const QJsonObject& entry)>& take);
+    void placeMember(CloudFileBase& member, const QString& spaceId) const;
     // To the address that the request names, else to this space's own.
     qint64 startBatchTask(const Request&, const opCloudContentReq&, const QJsonObject& body, QString& taskId);
-    qint64 askBatchTask(const Request&, const QString& taskId, AsyncTaskInfo&);
-    // What the service tells about the space itself, each value as text; added to details.
-    qint64 askDetail(const Request&, const QJsonObject& body, QMap<QString, QString>& details);
 
     // What became of the ids that a request named; code is the request's own, refused what its answer listed.
     // Failed when none is done. Empty ids name nothing: they are neither done nor failed.
@@ -58,7 +68,7 @@ namespace spaces {
 Request jsonRequest(const char* name, const char* path);
 Request uploadUrlRequest(const char* name, const char* path);  // three attempts, a second apart
 Request batchTaskRequest(const char* name, const char* path);
-// For askDetail; short headers, and the envelope that the space uses for it.
+// For queryCloudDetail; short headers, and the envelope that the space uses for it.
 Request detailRequest(const char* name, const char* path);
 
 // Why an entry failed: Failed when the reason tells nothing, Success when there is none.

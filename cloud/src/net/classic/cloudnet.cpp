@@ -74,12 +74,11 @@ CloudNet::CloudNet(const QString& account) : CloudNetBase(account) {}
 qint64 CloudNet::getDiskInfo(CloudDiskInfo& info) {
     const Call call = Call(XmlBody("getDiskInfo").text("MSISDN", ownerName()).bytes());
     Reply reply;
-    const qint64 code = send(DiskInfo, call, reply);
-    if (code != net::Success) return code;
+    if (const qint64 code = send(DiskInfo, call, reply)) return code;
     qint64 size = 0;
     if (readNumber(reply, "diskSize", size)) info.diskSize = size;
     if (readNumber(reply, "freeDiskSize", size)) info.freeDiskSize = size;
-    return code;
+    return net::Success;
 }
 
 bool CloudNet::isServiceOpen(qint64& userState) {

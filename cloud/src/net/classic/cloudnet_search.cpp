@@ -206,12 +206,11 @@ qint64 CloudNet::getIndividualContentByES(const CloudFindContentRequest& request
     fillSearchByESHttpHeadEx(call.headers);
     call.headers.remove("Authorization");  // each try brings the login that is then in place
     Reply reply;
-    const qint64 code = send(Search, call, reply);
-    if (code != net::Success) return code;
+    if (const qint64 code = send(Search, call, reply)) return code;
     for (const QJsonValue& entry : reply.data["ownCloudStdFileRsps"].toArray()) files += readFound(entry.toObject());
     // Without a position to go on from, the search has ended.
     const QJsonArray position = reply.data["sortValues"].toArray();
     if (!reply.data.isEmpty()) sortValues = QString::fromUtf8(QJsonDocument(position).toJson());
     finish = position.isEmpty();
-    return code;
+    return net::Success;
 }

@@ -88,25 +88,23 @@ qint64 CloudNet::webLoginUrlEx(QString& address) {
 qint64 CloudNet::webLoginAIWebchatUrl(QString& address) {
     const NetConfigValues config = AccountNetConfig::instance()->values();
     QString token, product;
-    const qint64 code = queryTempTicket(CustomerServiceSource, token);
-    if (code != net::Success) return code;
+    if (const qint64 code = queryTempTicket(CustomerServiceSource, token)) return code;
     EncryptionKit().aes_encrypt(EncryptionKit::Ecb128, "vuk", product, config.customerServiceKey);
     if (product.isEmpty() || config.customerServiceUrl.isEmpty()) return net::Failed;
     const QString folder = config.environment == 11 ? "/cs-wap-test" : "/cs-wap";
     address = config.customerServiceUrl + folder + "/sso/ssoLogin?product=" +
               QString::fromLatin1(QByteArray::fromBase64(product.toLatin1()).toHex().toUpper()) + "&token=" + token +
               "&targetsourceid=001005&channel=pc";
-    return code;
+    return net::Success;
 }
 
 qint64 CloudNet::webLoginShareUrl(QString& address) {
     const QString host = AccountNetConfig::instance()->values().shareUrl;
     QString token;
-    const qint64 code = queryTempTicket(ShareSource, token);
-    if (code != net::Success) return code;
+    if (const qint64 code = queryTempTicket(ShareSource, token)) return code;
     if (host.isEmpty()) return net::Failed;
     address = host + "/share/api/login/ssoTokenLogin?token=" + token + "&redirectUrl=";
-    return code;
+    return net::Success;
 }
 
 // ---- passwords ----

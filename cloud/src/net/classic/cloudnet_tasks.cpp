@@ -128,10 +128,9 @@ qint64 CloudNetBase::cloudFamilyRegister(int& isExist) {
         return Call(QJsonObject{{"commonAccountInfo", account}, {"token", m_accountData.token}}).body;
     };
     Reply reply;
-    const qint64 code = send(RegisterFamily, Call(QByteArray()).writing(body), reply);
-    if (code != net::Success) return code;
+    if (const qint64 code = send(RegisterFamily, Call(QByteArray()).writing(body), reply)) return code;
     bool isNumber = false;
     isExist = reply.json["isExist"].toString().toInt(&isNumber);
     if (!isNumber) isExist = -1;
-    return code;
+    return net::Success;
 }

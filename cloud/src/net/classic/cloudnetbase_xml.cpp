@@ -102,8 +102,7 @@ qint64 CloudNetBase::askXmlUploadTask(const Request& type, const QSharedPointer<
         .text("taskID", file->gettaskId())
         .text("contentID", file->getsid());
     Reply reply;
-    const qint64 code = send(type, Call(body.bytes()), reply);
-    if (code != net::Success) return code;
+    if (const qint64 code = send(type, Call(body.bytes()), reply)) return code;
     QVector<CloudNetUploadInfo> tasks;
     parserQryUploadTaskResult(reply.xml.documentElement(), tasks);
     for (const CloudNetUploadInfo& task : qAsConst(tasks)) {
@@ -116,5 +115,5 @@ qint64 CloudNetBase::askXmlUploadTask(const Request& type, const QSharedPointer<
         info->contentSize = -1;
         info->origin = -1;
     }
-    return code;
+    return net::Success;
 }

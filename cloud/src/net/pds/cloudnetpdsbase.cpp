@@ -208,12 +208,11 @@ qint64 CloudNetPDSBase::getStatsDirTotalSize(const QString& fileId, qint64& tota
     QJsonObject body{{"fileId", fileId}};
     if (!m_accountData.userDomainId.isEmpty()) body["userId"] = m_accountData.userDomainId;
     Reply reply;
-    const qint64 code = send(StatsDir, inSafeBox(Call(body)), reply);
-    if (code != net::Success) return code;
+    if (const qint64 code = send(StatsDir, inSafeBox(Call(body)), reply)) return code;
     totalSize = pds::toInt64(reply.data["totalSize"]);
     if (fileCount) *fileCount = static_cast<int>(pds::toInt64(reply.data["subFileCount"]));
     if (dirCount) *dirCount = static_cast<int>(pds::toInt64(reply.data["subDirCount"]));
-    return code;
+    return net::Success;
 }
 
 qint64 CloudNetPDSBase::mgtFileVer(const QString& fileId, const QString& revisionId) {

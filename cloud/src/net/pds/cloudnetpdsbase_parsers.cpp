@@ -48,13 +48,12 @@ qint64 CloudNetPDSBase::parserDownloadbyUrlPDSResponse(QString answer, QString& 
     found.m_llSize = size;
     found.m_strContentHash = contentHash;
     found.m_strContentHashAlgorithm = hashAlgorithm;
-    const qint64 code = pds::readDownload(read.data, ofRevision, found);
-    if (code != net::Success) return code;
+    if (const qint64 code = pds::readDownload(read.data, ofRevision, found)) return code;
     url = found.m_strDownloadUrl;
     size = found.m_llSize;
     contentHash = found.m_strContentHash;
     hashAlgorithm = found.m_strContentHashAlgorithm;
-    return code;
+    return net::Success;
 }
 
 QString CloudNetPDSBase::pickThumbnailUrl(const QJsonArray& styles) { return pds::pickThumbnailUrl(styles); }

@@ -52,15 +52,14 @@ qint64 CloudNetPDSBase::relay(const Request& type, net::PageRelay& page, QString
 qint64 CloudNetPDSBase::passthrough(const QString& url, const QString& request, QString& answer, bool xmlToJson,
                                     bool base64Body) {
     net::PageRelay page(url, request, xmlToJson, base64Body);
-    const qint64 code = relay(Passthrough, page, answer, false);
-    if (code != net::Success) return code;
+    if (const qint64 code = relay(Passthrough, page, answer, false)) return code;
     const QJsonObject told = page.answer();
     if (url.contains("safebox/login") && !told.isEmpty() && !page.wasXml())
         m_strAppSessionId = told["data"].toObject()["appSessionID"].toString();
     const std::optional<int> level =
         url.contains("userIdentity") && isCurrentAccount() ? net::vipLevelOfIdentity(told) : std::nullopt;
     if (level) AccountManager::instance()->setUserVipLevel(*level);
-    return code;
+    return net::Success;
 }
 
 qint64 CloudNetPDSBase::albumpassthrough(const QString& url, const QString& request, QString& answer, bool xmlToJson,

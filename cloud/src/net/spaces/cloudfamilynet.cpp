@@ -14,8 +14,6 @@ using spaces::jsonRequest;
 
 namespace {
 
-const SpaceFacts Family{FamilySpace, "family", {2242, 2534}, "commonAccountInfo", "account", "cloudID"};
-
 // A refused name of an album reads as that of a folder.
 qint64 translateRefusedAlbum(const Reply& reply, qint64 code) {
     CloudNetBase::translateErrCode(reply.text, code, true);
@@ -67,6 +65,9 @@ const Request Detail =
         .translate(acceptDetails);
 const Request DiskInfo =
     jsonRequest("CloudFamilyNet::getDiskInfo", "/orvAlbum/openApi/getUserInfo").login(Request::Login::LoggedIn);
+
+const SpaceFacts Family{FamilySpace, "family",  {2242, 2534}, "commonAccountInfo", "account",
+                        "cloudID",   "cloudId", &UploadTask,  &TaskState,          &Detail};
 
 bool isPicture(const QString& path) {
     static const QStringList suffixes =
@@ -146,11 +147,6 @@ qint64 CloudFamilyNet::getDownloadFileUrl(const CloudNetDownloadRequestParam& pa
     body["contentID"] = param.contentID;
     body["extInfo"] = QJsonObject{{"isReturnCdnDownloadUrl", "1"}};
     return askDownloadUrl(DownloadUrl, body, url, cdnUrl);
-}
-
-qint64 CloudFamilyNet::getSyncUploadTaskInfo(const QSharedPointer<CloudFile>& task,
-                                             QSharedPointer<CloudNetUploadInfo>& info) {
-    return askUploadTask(UploadTask, task, info);
 }
 
 // ---- folders, files and albums ----
@@ -353,15 +349,6 @@ qint64 CloudFamilyNet::createAsyncTaks(const opCloudContentReq& request, QString
     body["contentList"] = spaces::idList(request.contentList);
     body["catalogList"] = spaces::idList(request.catalogList);
     return startBatchTask(BatchTask, request, body, taskId);
-}
-
-qint64 CloudFamilyNet::queryAsyncTask(const QString& taskId, AsyncTaskInfo& info, QString) {
-    return askBatchTask(TaskState, taskId, info);
-}
-
-qint64 CloudFamilyNet::queryCloudDetail(const QString& familyId, const QString& accountUserId,
-                                        QMap<QString, QString>& details) {
-    return askDetail(Detail, {{"cloudId", familyId}, {"accountUserId", accountUserId}}, details);
 }
 
 qint64 CloudFamilyNet::getDiskInfo(CloudDiskInfo& info) {

@@ -272,17 +272,11 @@ qint64 CloudFamilyNet::queryAlbum(const CloudContentReqBase& request, FileList& 
 qint64 CloudFamilyNet::queryAlbums(const CloudContentReqBase& request, FileList& nodes, int& total) {
     QJsonObject body = bodyFor(request.cloudID);
     body["pageInfo"] = pageInfo(request.range.toPage, request.range.pageSize);
-    Reply reply;
-    const qint64 code = send(Albums, Call(body), reply);
-    if (code != net::Success) return code;
-    total = totalCount(reply);
-    for (const QJsonValue& entry : reply.json["cloudPhotoList"].toArray()) {
-        const auto album = readAlbum(entry.toObject());
-        album->setpsid(request.cloudID);
-        place(*album, request.cloudID, family::AlbumRoot, FamilyAlbumSpace);
-        nodes.append(album);
-    }
-    return code;
+    return askPage(Albums, body, "totalCount", total, "cloudPhotoList", [&](const QJsonObject& entry) {
+        nodes.append(readAlbum(entry));
+        nodes.last()->setpsid(request.cloudID);
+        place(*nodes.last(), request.cloudID, family::AlbumRoot, FamilyAlbumSpace);
+    });
 }
 
 qint64 CloudFamilyNet::getCatalogInfo(const CloudContentReqBase& request,
@@ -311,16 +305,10 @@ qint64 CloudFamilyNet::queryList(FileList& families, int& total, const QString& 
                                  const int& pageSize) {
     QJsonObject body = bodyFor(familyId);
     body["pageInfo"] = pageInfo(page, pageSize);
-    Reply reply;
-    const qint64 code = send(Families, Call(body), reply);
-    if (code != net::Success) return code;
-    total = totalCount(reply);
-    for (const QJsonValue& entry : reply.json["familyCloudList"].toArray()) {
-        const auto family = readFamily(entry.toObject());
-        family->businessType = m_businessType;
-        families.append(family);
-    }
-    return code;
+    return askPage(Families, body, "totalCount", total, "familyCloudList", [&](const QJsonObject& entry) {
+        families.append(readFamily(entry));
+        families.last()->businessType = m_businessType;
+    });
 }
 
 qint64 CloudFamilyNet::queryMember(const CloudContentReqBase& request, FileList& members, int& total) {
@@ -329,20 +317,14 @@ qint64 CloudFamilyNet::queryMember(const CloudContentReqBase& request, FileList&
     body["filter"] = request.filterType;
     body["sortDirection"] = request.sortDirection;
     body["returnType"] = 2;
-    Reply reply;
-    const qint64 code = send(Members, Call(body), reply);
-    if (code != net::Success) return code;
-    total = totalCount(reply);
-    const QJsonArray entries = reply.json["cloudMemberList"].toArray();
-    for (const QJsonValue& entry : entries) {
-        const auto member = readMember(entry.toObject());
-        member->setpsid(request.cloudID);
-        member->setbusinessRootSid(request.cloudID);
-        member->businessType = m_businessType;
-        members.append(member);
-    }
-    CLOUD_LOG_BAR(level::warning, "FAMILY", "Classify")
-        << " family get mem list frome server susscess ,mem list size " << entries.size();
+    const int before = members.size();
+    const qint64 code = askPage(Members, body, "totalCount", total, "cloudMemberList", [&](const QJsonObject& entry) {
+        members.append(readMember(entry));
+        placeMember(*members.last(), request.cloudID);
+    });
+    if (code == net::Success)
+        CLOUD_LOG_BAR(level::warning, "FAMILY", "Classify")
+            << " family get mem list frome server susscess ,mem list size " << members.size() - before;
     return code;
 }
 
@@ -350,11 +332,6 @@ qint64 CloudFamilyNet::queryDynamicInfo(const CloudContentReqBase& request,
                                         QVector<QSharedPointer<UserLatestDynamicInfo>>& activities, int& total) {
     QJsonObject body = accountBlock();  // the feed is that of all the account's families
     body["pageInfo"] = pageInfo(request.range.toPage, request.range.pageSize);
-    Reply reply;
-    const qint64 code = send(Activity, Call(body), reply);
-    if (code != net::Success) return code;
-    total = totalCount(reply);
-    for (const QJsonValue& entry : reply.json["DynamicInfo"].toArray())
-        activities.append(readActivity(entry.toObject()));
-    return code;
+    return askPage(Activity, body, "totalCount", total, "DynamicInfo",
+                   [&](const QJsonObject& entry) { activities.append(readActivity(entry)); });
 }

@@ -17,8 +17,6 @@ using spaces::uploadUrlRequest;
 
 namespace {
 
-const SpaceFacts Group{GroupSpace, "shareGroup", {2569, 6164}, "accountInfo", "accountName", "groupID"};
-
 const Request UploadUrl = uploadUrlRequest("CloudGroupNet::getUploadFileUrl", "/kuvo/openApi/getGroupFileUploadURLV3");
 const Request DownloadUrl =
     jsonRequest("CloudGroupNet::getDownloadFileUrl", "/kuvo/openApi/getGroupFileDownLoadURLV2").repeatable();
@@ -45,6 +43,9 @@ const Request TaskState = jsonRequest("CloudGroupNet::queryAsyncTask", "/kuvo/op
 const Request Detail = detailRequest("CloudGroupNet::queryCloudDetail", "/kuvo/openApi/queryGroupDetail");
 const Request Activity = jsonRequest("CloudGroupNet::queryDynamicInfo", "/kuvo/openApi/queryUserDynamicInfo");
 const Request NewActivity = jsonRequest("CloudGroupNet::createUserDynamicInfo", "/kuvo/openApi/createUserDynamicInfo");
+
+const SpaceFacts Group{GroupSpace, "shareGroup", {2569, 6164}, "accountInfo", "accountName",
+                       "groupID",  "groupId",    &UploadTask,  &TaskState,    &Detail};
 
 // The folder above all groups.
 const QString AboveGroups = QStringLiteral("00019700101000000001/00019700101000000216");
@@ -175,44 +176,25 @@ qint64 CloudGroupNet::getDownloadFileUrl(const CloudNetDownloadRequestParam& par
     return askDownloadUrl(DownloadUrl, body, url, cdnUrl);
 }
 
-qint64 CloudGroupNet::getSyncUploadTaskInfo(const QSharedPointer<CloudFile>& task,
-                                            QSharedPointer<CloudNetUploadInfo>& info) {
-    return askUploadTask(UploadTask, task, info);
-}
-
 // ---- lists ----
 
 qint64 CloudGroupNet::queryList(FileList& groups, int& total, const QString& groupId, const int& page,
                                 const int& pageSize) {
     QJsonObject body = bodyFor(groupId);
     body["pageParameter"] = pageParameter(page, pageSize);
-    Reply reply;
-    const qint64 code = send(Groups, Call(body), reply);
-    if (code != net::Success) return code;
-    total = reply.json["totalAmount"].toInt();
-    for (const QJsonValue& entry : reply.json["groupList"].toArray()) {
-        const auto group = readGroup(entry.toObject());
-        group->businessType = m_businessType;
-        groups.append(group);
-    }
-    return code;
+    return askPage(Groups, body, "totalAmount", total, "groupList", [&](const QJsonObject& entry) {
+        groups.append(readGroup(entry));
+        groups.last()->businessType = m_businessType;
+    });
 }
 
 qint64 CloudGroupNet::queryMember(const CloudContentReqBase& request, FileList& members, int& total) {
     QJsonObject body = bodyFor(request.cloudID);
     body["pageParameter"] = pageParameter(request.range.toPage, request.range.pageSize);
-    Reply reply;
-    const qint64 code = send(Members, Call(body), reply);
-    if (code != net::Success) return code;
-    total = reply.json["totalMemberCount"].toInt();
-    for (const QJsonValue& entry : reply.json["memberList"].toArray()) {
-        const auto member = readMember(entry.toObject());
-        member->setpsid(request.cloudID);
-        member->setbusinessRootSid(request.cloudID);
-        member->businessType = m_businessType;
-        members.append(member);
-    }
-    return code;
+    return askPage(Members, body, "totalMemberCount", total, "memberList", [&](const QJsonObject& entry) {
+        members.append(readMember(entry));
+        placeMember(*members.last(), request.cloudID);
+    });
 }
 
 qint64 CloudGroupNet::queryContentList(const CloudContentReqBase& request, FileList& nodes, int& total, QString*) {
@@ -241,11 +223,6 @@ qint64 CloudGroupNet::queryContentList(const CloudContentReqBase& request, FileL
         const qint64 code = spaces::readEntries(result["catalogList"], takeFolder, nodes);
         return code == net::Success ? spaces::readEntries(result["contentList"], takeFile, nodes) : code;
     }));
-}
-
-qint64 CloudGroupNet::queryCloudDetail(const QString& groupId, const QString& accountUserId,
-                                       QMap<QString, QString>& details) {
-    return askDetail(Detail, {{"groupId", groupId}, {"accountUserId", accountUserId}}, details);
 }
 
 // ---- folders and files ----
@@ -385,10 +362,6 @@ qint64 CloudGroupNet::createAsyncTaks(const opCloudContentReq& request, QString&
     return startBatchTask(BatchTask, request, body, taskId);
 }
 
-qint64 CloudGroupNet::queryAsyncTask(const QString& taskId, AsyncTaskInfo& info, QString) {
-    return askBatchTask(TaskState, taskId, info);
-}
-
 // ---- activity ----
 
 qint64 CloudGroupNet::queryDynamicInfo(const CloudContentReqBase& request,
@@ -400,12 +373,9 @@ qint64 CloudGroupNet::queryDynamicInfo(const CloudContentReqBase& request,
                            {"endTime", DateTimeToCompactString(now)},
                            {"groupID", request.cloudID},
                            {"pageParameter", pageParameter(request.range.toPage, request.range.pageSize)}};
-    Reply reply;
-    const qint64 code = send(Activity, Call(body), reply);
+    const qint64 code = askPage(Activity, body, "totalCount", total, "userDynamicInfoList",
+                                [&](const QJsonObject& entry) { activities.append(readActivity(entry)); });
     if (code != net::Success) return code;
-    total = reply.json["totalCount"].toInt();
-    for (const QJsonValue& entry : reply.json["userDynamicInfoList"].toArray())
-        activities.append(readActivity(entry.toObject()));
     // Texts of one form, which sort like the times they stand for; those without one come last.
     std::stable_sort(activities.begin(), activities.end(),
                      [](const auto& a, const auto& b) { return a->createTime > b->createTime; });

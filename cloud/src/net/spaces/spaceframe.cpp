@@ -115,8 +115,8 @@ qint64 SpaceNet::askDownloadUrl(const Request& type, const QJsonObject& body, QS
     }));
 }
 
-qint64 SpaceNet::askUploadTask(const Request& type, const QSharedPointer<CloudFile>& task,
-                               QSharedPointer<CloudNetUploadInfo>& info) {
+qint64 SpaceNet::getSyncUploadTaskInfo(const QSharedPointer<CloudFile>& task,
+                                       QSharedPointer<CloudNetUploadInfo>& info) {
     QJsonArray tasks;
     if (task) {
         tasks.append(QJsonObject{
@@ -125,7 +125,7 @@ qint64 SpaceNet::askUploadTask(const Request& type, const QSharedPointer<CloudFi
     QJsonObject body = accountBlock();
     body["taskList"] = tasks;
     Reply reply;
-    const qint64 code = send(type, Call(body), reply);
+    const qint64 code = send(*m_facts->uploadTask, Call(body), reply);
     const QJsonArray found = reply.json["uploadTaskInfos"].toArray();
     if (code != net::Success || found.size() != 1) return code;
 
@@ -141,6 +141,21 @@ qint64 SpaceNet::askUploadTask(const Request& type, const QSharedPointer<CloudFi
     return code;
 }
 
+qint64 SpaceNet::askPage(const Request& type, const QJsonObject& body, const char* totalKey, int& total,
+                         const char* listKey, const std::function<void(const QJsonObject& entry)>& take) {
+    Reply reply;
+    if (const qint64 code = send(type, Call(body), reply)) return code;
+    total = int(spaces::number(reply.json[QLatin1String(totalKey)]));  // not always written as a number
+    for (const QJsonValue& entry : reply.json[QLatin1String(listKey)].toArray()) take(entry.toObject());
+    return net::Success;
+}
+
+void SpaceNet::placeMember(CloudFileBase& member, const QString& spaceId) const {
+    member.setpsid(spaceId);
+    member.setbusinessRootSid(spaceId);
+    member.businessType = m_businessType;
+}
+
 qint64 SpaceNet::startBatchTask(const Request& type, const opCloudContentReq& request, const QJsonObject& body,
                                 QString& taskId) {
     Call call(body);
@@ -152,11 +167,11 @@ qint64 SpaceNet::startBatchTask(const Request& type, const opCloudContentReq& re
     }));
 }
 
-qint64 SpaceNet::askBatchTask(const Request& type, const QString& taskId, AsyncTaskInfo& info) {
+qint64 SpaceNet::queryAsyncTask(const QString& taskId, AsyncTaskInfo& info, QString) {
     QJsonObject body = accountBlock();
     body["taskID"] = taskId;
     Reply reply;
-    if (const qint64 code = send(type, Call(body), reply)) return code;
+    if (const qint64 code = send(*m_facts->taskState, Call(body), reply)) return code;
 
     const QJsonObject task = reply.json["batchOprTask"].toObject();
     if (task.isEmpty()) return net::Failed;  // who waits for its end would wait for ever
@@ -172,10 +187,12 @@ qint64 SpaceNet::askBatchTask(const Request& type, const QString& taskId, AsyncT
     return changeErrorCode(failures.explain(result.isEmpty() ? qint64(net::Success) : net::resultOfNumber(result)));
 }
 
-qint64 SpaceNet::askDetail(const Request& type, const QJsonObject& body, QMap<QString, QString>& details) {
-    Call call(body);
+qint64 SpaceNet::queryCloudDetail(const QString& spaceId, const QString& accountUserId,
+                                  QMap<QString, QString>& details) {
+    if (!m_facts->detail) return net::Failed;
+    Call call(QJsonObject{{m_facts->detailKey, spaceId}, {"accountUserId", accountUserId}});
     call.with("x-DeviceInfo", AccountNetConfig::instance()->values().deviceInfo);
-    return send(type, call.reading([&](const Reply& reply) {
+    return send(*m_facts->detail, call.reading([&](const Reply& reply) {
         const QJsonObject found = reply.json["data"].toObject()["groupDetail"].toObject();
         for (auto it = found.begin(); it != found.end(); ++it) details[it.key()] = net::codeText(it.value());
         return qint64(found.isEmpty() ? net::Failed : net::Success);

@@ -1,0 +1,30 @@
+#pragma once
+// A value with a lock of its own, which each use holds for one statement:
+//
+//     Guarded<QStringList> m_keys;
+//     m_keys->append(key);
+//     if (const auto keys = m_keys.hold(); !keys->contains(key)) keys->append(key);  // or longer, in one step
+#include <mutex>
+#include <utility>
+
+template <class T>
+class Guarded {
+    template <class Value>
+    struct Hold {
+        std::unique_lock<std::mutex> lock;
+        Value& value;
+        Value* operator->() const { return &value; }
+    };
+
+public:
+    Hold<T> hold() { return {std::unique_lock<std::mutex>(m_mutex), m_value}; }
+    Hold<const T> hold() const { return {std::unique_lock<std::mutex>(m_mutex), m_value}; }
+    Hold<T> operator->() { return hold(); }
+    Hold<const T> operator->() const { return hold(); }
+    T copy() const { return hold().value; }
+    T take() { return std::exchange(hold().value, {}); }
+
+private:
+    mutable std::mutex m_mutex;
+    T m_value{};
+};

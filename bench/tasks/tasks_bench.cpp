@@ -486,7 +486,7 @@ private:
         note(figures, Clear, m_count, [&] { ::disk().stop(finished, 3, true); });
         note(figures, Stop, m_count, [&] {
             ::disk().stop(waiting, 1, true);
-            while (!drive.book().all().isEmpty()) QThread::msleep(5);  // their rows go in the background
+            while (drive.at(waiting.last())) QThread::msleep(5);  // their rows go in the background
         });
         drive.addNodetoDB(files(0, STATUS_UP_WAIT));
         note(figures, LogOut, m_count, [&] { drive.clearAll(); });

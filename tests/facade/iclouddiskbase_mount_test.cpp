@@ -383,6 +383,7 @@ TEST_F(MountedTransfers, WhatIsOnItsWayGoesUpOnceHoweverOftenItIsAskedFor) {
     }
     ASSERT_EQ(upload({path("up/a"), file}), 0);
     service.clearFaults();
+    service.dropConnections();  // what has begun slowly stays slow
     EXPECT_TRUE(eventually(haveAllEnded));
     QFile::remove(path("up/a/loop"));
     EXPECT_EQ(drive.tree(), localTree(path("up")));

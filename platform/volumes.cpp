@@ -1,5 +1,7 @@
 #include "platform/volumes.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
 
@@ -47,6 +49,12 @@ QString volumeRoot(const QString& path) {
     for (const Mount& other : all)
         if (other.device == mount->device) return other.point;
     return mount->point;
+}
+
+bool isMountPoint(const QString& path) {
+    struct statx facts;
+    return ::statx(AT_FDCWD, QFile::encodeName(path).constData(), AT_STATX_DONT_SYNC, 0, &facts) == 0 &&
+           (facts.stx_attributes & facts.stx_attributes_mask & STATX_ATTR_MOUNT_ROOT);
 }
 
 QVector<Volume> userVolumes() {

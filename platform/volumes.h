@@ -15,6 +15,7 @@ struct VolumeSpace {  // bytes
 bool readVolumeSpace(const QString& path, VolumeSpace& space);
 
 QString volumeRoot(const QString& path);  // the folder where its volume is mounted
+bool isMountPoint(const QString& path);   // a volume is mounted right there; false where the system can't tell
 
 struct Volume {
     QString root;           // where this user may make folders on it, with a closing slash

@@ -5,6 +5,7 @@
 #include <QThread>
 
 #include "base/db/dbconnection.h"
+#include "base/settings.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
 #include "disk/clouddiskpdsmanager.h"
@@ -342,6 +343,29 @@ TEST_F(WayDown, WhoHearsOfAFileMayWaitForAnother) {
     request.notifyFlag = 1;
     EXPECT_EQ(disk().downloadEx({request}, user(), path("down"), {}), 0);
     EXPECT_TRUE(eventually([&] { return hasWaited.load(); }));
+}
+
+// Where it was mounted an empty folder remains.
+TEST_F(WayDown, NothingComesBeneathADiskThatHasGone) {
+    service.put("a/file", "text");
+    service.put("b.txt", "text");
+    cache().book().shut(Gate::Loading);  // no worker begins
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder), ask("b.txt")}, user(), path("down"), {}), 0);
+    SettingsSingleton::instance()->setValue("DownloadDisks", QStringList{path("down")});
+    cache().book().open(Gate::Loading);
+    const auto roots = cache().book().roots(Direction::Down);
+    const auto areAll = [&](const std::function<bool(const CloudFileBase&)>& test) {
+        return roots.size() == 2 &&
+               std::all_of(roots.begin(), roots.end(), [&](const auto& one) { return test(*one); });
+    };
+    EXPECT_TRUE(
+        eventually([&] { return areAll([](const auto& one) { return one.error == task::LocalParentMissing; }); }));
+    EXPECT_EQ(localTree(path("down")), FileTree());
+
+    SettingsSingleton::instance()->setValue("DownloadDisks", QStringList());
+    disk().start(lsidsOf(roots), 2, false);
+    EXPECT_TRUE(eventually([&] { return areAll([](const auto& one) { return one.status == STATUS_DOWN_FINISH; }); }));
+    EXPECT_EQ(localTree(path("down")), service.tree());
 }
 
 TEST_F(WayDown, TwoRequestsForOneFileAreOneTask) {

@@ -172,6 +172,8 @@ TEST_F(Volumes, AUserKeepsFilesAtHomeAndOnWhatIsMountedBesides) {
     EXPECT_FALSE(volumes[1].isSystem);
     EXPECT_EQ(volumeRoot(place + "/again/not/there"), place + "/My Disk");
     EXPECT_EQ(volumeRoot(place), "/");
+    EXPECT_TRUE(isMountPoint("/proc"));
+    EXPECT_FALSE(isMountPoint("/proc/self"));
 }
 
 TEST(VolumeSpace, IsMeasuredForPathsThatDontExistYet) {

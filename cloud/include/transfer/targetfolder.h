@@ -7,3 +7,9 @@
 #include "base/api.h"
 
 CLOUD_API bool takesSmallFiles(const QString& folder);
+
+// A person has chosen this folder for downloads: it is made now, and expected to be there from then on. If a disk is mounted
+// right there, that is kept: without the disk an ordinary, empty folder remains, and what came into it would lie beneath the
+// disk later.
+void chooseForDownloads(const QString& folder);
+bool isWithoutItsDisk(const QString& folder);

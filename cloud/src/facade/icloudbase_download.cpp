@@ -18,6 +18,7 @@
 #include "pages/messages.h"
 #include "platform/privacy.h"
 #include "schedule/downloadplace.h"
+#include "transfer/targetfolder.h"
 
 using classic::hasOwnerLeft;
 using classic::manager;
@@ -86,6 +87,7 @@ static QString nameOfChosen(const CloudFileBasePtr& node, const QString& dir, do
 // Whatever can't be had is left out, and the first reason told: else a person takes what has come for all of it.
 int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
     OpenRequest request(Direction::Down);
+    chooseForDownloads(dir);
     const qint64 now = download::timeOfDisk(dir).toMSecsSinceEpoch();
     download::Owners owners;
     OpenRequest::Scans scans;

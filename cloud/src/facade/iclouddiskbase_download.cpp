@@ -12,6 +12,7 @@
 #include "mount/mounttaskqueuemanager.h"
 #include "pages/messages.h"
 #include "schedule/taskqueuemanager.h"
+#include "transfer/targetfolder.h"
 #include "transferbatch.h"
 
 // Gives the files that have their rows. Others are no tasks any more, see download::store(). A folder needs none before
@@ -64,7 +65,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
         if (!sessionId.isEmpty()) request.sessionId = sessionId;
         genDownNode(request, accId, -1, {}, nodes);
     }
-    CXDir::mkpath(dir);  // from now on it is expected to be there
+    chooseForDownloads(dir);
     download::Owners owners = download::ownersUnderWay(cache().book(), nodes, dir);
     for (FilePtr& node : nodes) {
         if (isStopped()) break;
@@ -134,7 +135,8 @@ int ICloudDiskBase::doAddDownloadBase(FilePtr node, bool enqueue, int openMode) 
 }
 
 int ICloudDiskBase::addDownload(FilePtr& node, bool enqueue, int openMode, Era era) {
-    if (node && node->getplsid().isEmpty() && !node->getdownRootDir().isEmpty()) CXDir::mkpath(node->getdownRootDir());
+    if (node && node->getplsid().isEmpty() && !node->getdownRootDir().isEmpty())
+        chooseForDownloads(node->getdownRootDir());
     if (const auto file = node.dynamicCast<CloudFile>()) {
         file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;
         if (openLocalExistFile(file, file->getdownRootDir() + '/' + safeLocalName(file->getname())) == 0) return 0;

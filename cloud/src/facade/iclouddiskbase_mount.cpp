@@ -19,6 +19,7 @@
 #include "mountedfolders.h"
 #include "pages/messages.h"
 #include "pages/pagenews.h"
+#include "transfer/targetfolder.h"
 #include "transferbatch.h"
 #include "uploadadmission.h"
 
@@ -144,7 +145,7 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
     forgetDownloadsThatEnded();
     QVector<FilePtr> tasks;
     for (CloudH5DownloadRequest request : requests) genMountDownNode(request, accId, -1, {}, tasks, seqNo);
-    CXDir::mkpath(localDir);  // from now on it is expected to be there
+    chooseForDownloads(localDir);
     download::Owners names = download::ownersUnderWay(drive().book(), tasks, localDir);
     drive().beginRequest(seqNo);
     int failure = 0;
@@ -202,7 +203,7 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
     if (mounted::haveTooManyDownloads())
         return REFUSED(mounted::TooManyDownloads) << " sid = " << file->getsid() << ", name = " << file->getname()
                                                   << " number downloaded is bigger than " << limits::MostTransfers;
-    if (!request) CXDir::mkpath(localDir);
+    if (!request) chooseForDownloads(localDir);
     file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;
     if (openLocalExistFile(file, localDir + '/' + safeLocalName(file->getname())) == 0) return 0;
     if (file->openMode == 0 && file->getlocalStamp().isEmpty()) download::mayReplaceNow(localDir, *file);
@@ -228,7 +229,7 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
 int ICloudDiskBase::mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, const QString& localDir, const QString&,
                                            const mounted::Walk* request) {
     if (!folder) return REFUSED(1) << " parameter inputed is error.";
-    if (!request) CXDir::mkpath(localDir);
+    if (!request) chooseForDownloads(localDir);
     if (folder->getlocalPath().isEmpty()) folder->setlocalPath(localDir + '/' + safeLocalName(folder->getname()));
     const mounted::Walk walk = request ? *request : walkMounted(Direction::Down);
     folder->settaskStartTime(download::timeOfDisk(localDir));

@@ -9,6 +9,7 @@
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "platform/systemerror.h"
+#include "transfer/targetfolder.h"
 
 static constexpr int MostTries = 3;
 
@@ -29,9 +30,10 @@ static QString chosenFolder(const TaskStore& store, const CloudFileBase& task) {
 }
 
 static qint64 makeBelowChosen(const TaskStore& store, const CloudFileBase& task, const QString& path) {
-    if (CXDir::exists(path)) return task::Ok;  // another task may have made it
     const QString chosen = chosenFolder(store, task);
-    if (!chosen.isEmpty() && !CXDir::exists(chosen))
+    const bool isOffDisk = !chosen.isEmpty() && isWithoutItsDisk(chosen);
+    if (!isOffDisk && CXDir::exists(path)) return task::Ok;  // another task may have made it
+    if (isOffDisk || (!chosen.isEmpty() && !CXDir::exists(chosen)))
         return REFUSED(task::LocalParentMissing)
                << "the chosen folder is gone, path = " << chosen << " |lsid=" << task.getlsid();
     for (int tries = 1; tries <= MostTries; ++tries) {

@@ -9,9 +9,11 @@
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
 #include "disk/clouddiskpdsmanager.h"
+#include "mount/cloudmountcache.h"
 #include "service/drive.h"
 #include "tests/facade/facadetest.h"
 #include "tests/platform/fulldisk.h"
+#include "transfer/targetfolder.h"
 
 class WayDown : public FacadeTest {
 protected:
@@ -366,6 +368,49 @@ TEST_F(WayDown, NothingComesBeneathADiskThatHasGone) {
     disk().start(lsidsOf(roots), 2, false);
     EXPECT_TRUE(eventually([&] { return areAll([](const auto& one) { return one.status == STATUS_DOWN_FINISH; }); }));
     EXPECT_EQ(localTree(path("down")), service.tree());
+}
+
+// A folder may have been left there, and the chosen one may be named from where the program runs.
+TEST_F(WayDown, NothingComesIntoAFolderBeneathADiskThatGoesInTheMiddle) {
+    for (int i = 0; i < 40; ++i) service.put("a/" + QString::number(i), "text");
+    service.slow(1);
+    const QString down = QDir::current().relativeFilePath(path("down"));
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), down, {}), 0);
+    ASSERT_TRUE(eventually([&] { return QFile::exists(path("down/a")) && cache().book().all().size() == 41; }));
+    cache().book().shut(Gate::Loading);
+    SettingsSingleton::instance()->setValue("DownloadDisks", QStringList{path("down")});
+    service.slow(0);
+    cache().book().open(Gate::Loading);
+    const auto root = cache().book().roots(Direction::Down).value(0);
+    EXPECT_TRUE(eventually([&] { return root->error == task::LocalParentMissing; }));
+    EXPECT_LT(localTree(path("down")).size(), 30u) << "only what had begun";
+    SettingsSingleton::instance()->setValue("DownloadDisks", QStringList());
+}
+
+TEST_F(WayDown, ADiskIsGivenUpByChoosingItsFolderAgainNotByOpeningADocument) {
+    service.put("a.txt", "text");
+    disk().setDefaultDownloadDir(path("down"));
+    const auto disks = [] { return SettingsSingleton::instance()->getValue("DownloadDisks").toStringList(); };
+    QFile::link("/proc", path("down"));
+    chooseForDownloads(path("down"));
+    EXPECT_EQ(disks(), QStringList{path("down")});
+    QFile::remove(path("down"));
+    QDir().mkpath(path("down"));
+    CloudH5DownloadRequest request = ask("a.txt");
+    request.openMode = 1;
+    for (const bool isMount : {false, true}) {
+        EXPECT_EQ(disk().openFile(user(), request, isMount), 0);
+        TaskStore& store =
+            isMount ? static_cast<TaskStore&>(*CloudMountCache::instance()) : static_cast<TaskStore&>(cache());
+        EXPECT_TRUE(eventually([&] {
+            const auto tasks = store.book().all();
+            return tasks.size() == 1 && tasks[0]->error == task::LocalParentMissing;
+        })) << isMount;
+    }
+    EXPECT_EQ(localTree(path("down")), FileTree());
+    EXPECT_EQ(disk().downloadEx({ask("a.txt")}, user(), path("down/below"), {}), 0);
+    EXPECT_TRUE(eventually([&] { return readFile(path("down/below/a.txt")) == "text"; }));
+    EXPECT_EQ(disks(), QStringList());
 }
 
 TEST_F(WayDown, TwoRequestsForOneFileAreOneTask) {

@@ -10,6 +10,6 @@ CLOUD_API bool takesSmallFiles(const QString& folder);
 
 // A person has chosen this folder for downloads: it is made now, and expected to be there from then on. If a disk is mounted
 // right there, that is kept: without the disk an ordinary, empty folder remains, and what came into it would lie beneath the
-// disk later.
+// disk later. Who chooses it again without the disk has given that up; who only opens a document from there hasn't.
 void chooseForDownloads(const QString& folder);
 bool isWithoutItsDisk(const QString& folder);

@@ -136,7 +136,7 @@ int ICloudDiskBase::doAddDownloadBase(FilePtr node, bool enqueue, int openMode) 
 
 int ICloudDiskBase::addDownload(FilePtr& node, bool enqueue, int openMode, Era era) {
     if (node && node->getplsid().isEmpty() && !node->getdownRootDir().isEmpty())
-        chooseForDownloads(node->getdownRootDir());
+        openMode ? void(CXDir::mkpath(node->getdownRootDir())) : chooseForDownloads(node->getdownRootDir());
     if (const auto file = node.dynamicCast<CloudFile>()) {
         file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;
         if (openLocalExistFile(file, file->getdownRootDir() + '/' + safeLocalName(file->getname())) == 0) return 0;

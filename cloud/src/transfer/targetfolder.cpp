@@ -16,22 +16,32 @@ static constexpr quint64 spareMiB = 64;
 
 static const QString disksKey = "DownloadDisks";  // the folders at which disks were mounted
 
+// Of the disks that were mounted at the folder or above it, those that aren't now.
+static QStringList missingDisks(const QStringList& disks, const QString& path) {
+    QStringList missing;
+    for (const QString& disk : disks)
+        if ((path == disk || path.startsWith(disk + '/')) && !isMountPoint(disk)) missing << disk;
+    return missing;
+}
+static QStringList knownDisks() { return SettingsSingleton::instance()->getValue(disksKey).toStringList(); }
+static QString wholePath(const QString& folder) { return QDir::cleanPath(QDir::current().absoluteFilePath(folder)); }
+
 void chooseForDownloads(const QString& folder) {
     CXDir::mkpath(folder);
-    const QString path = QDir::cleanPath(folder);
-    const bool isDisk = isMountPoint(path);
-    SettingsSingleton& settings = *SettingsSingleton::instance();
-    if (settings.getValue(disksKey).toStringList().contains(path) == isDisk) return;
-    settings.changeValue(disksKey, [&](const QVariant& known) {
-        QStringList disks = known.toStringList();
-        disks.removeAll(path);
-        return isDisk ? disks << path : disks;
+    const QString path = wholePath(folder);
+    const QStringList known = knownDisks(), givenUp = missingDisks(known, path);
+    const bool isNew = !known.contains(path) && isMountPoint(path);
+    if (!isNew && givenUp.isEmpty()) return;
+    SettingsSingleton::instance()->changeValue(disksKey, [&](const QVariant& value) {
+        QStringList disks = value.toStringList();
+        for (const QString& disk : givenUp) disks.removeAll(disk);
+        if (isNew && !disks.contains(path)) disks << path;
+        return disks;
     });
 }
 bool isWithoutItsDisk(const QString& folder) {
-    const QStringList disks = SettingsSingleton::instance()->getValue(disksKey).toStringList();
-    const QString path = disks.isEmpty() ? QString() : QDir::cleanPath(folder);
-    return disks.contains(path) && !isMountPoint(path);
+    const QStringList known = knownDisks();
+    return !known.isEmpty() && !missingDisks(known, wholePath(folder)).isEmpty();
 }
 
 bool takesSmallFiles(const QString& folder) {

@@ -135,8 +135,12 @@ int ICloudDiskBase::doAddDownloadBase(FilePtr node, bool enqueue, int openMode) 
 }
 
 int ICloudDiskBase::addDownload(FilePtr& node, bool enqueue, int openMode, Era era) {
-    if (node && node->getplsid().isEmpty() && !node->getdownRootDir().isEmpty())
-        openMode ? void(CXDir::mkpath(node->getdownRootDir())) : chooseForDownloads(node->getdownRootDir());
+    if (const QString dir = node && node->getplsid().isEmpty() ? node->getdownRootDir() : QString(); !dir.isEmpty()) {
+        if (openMode)
+            CXDir::mkpath(dir);
+        else
+            chooseForDownloads(dir);
+    }
     if (const auto file = node.dynamicCast<CloudFile>()) {
         file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;
         if (openLocalExistFile(file, file->getdownRootDir() + '/' + safeLocalName(file->getname())) == 0) return 0;

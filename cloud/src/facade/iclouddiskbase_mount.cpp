@@ -203,7 +203,8 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
     if (mounted::haveTooManyDownloads())
         return REFUSED(mounted::TooManyDownloads) << " sid = " << file->getsid() << ", name = " << file->getname()
                                                   << " number downloaded is bigger than " << limits::MostTransfers;
-    if (!request) openMode ? void(CXDir::mkpath(localDir)) : chooseForDownloads(localDir);
+    if (!request && openMode) CXDir::mkpath(localDir);
+    if (!request && !openMode) chooseForDownloads(localDir);
     file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;
     if (openLocalExistFile(file, localDir + '/' + safeLocalName(file->getname())) == 0) return 0;
     if (file->openMode == 0 && file->getlocalStamp().isEmpty()) download::mayReplaceNow(localDir, *file);

@@ -241,6 +241,34 @@ TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndAskedForAgainComesOnce) {
     }
 }
 
+// Maybe days later.
+TEST_P(LostAnswers, AFileThatCameAfterItsStopAndWasMovedSinceGoesUpAgain) {
+    for (const bool isMoved : {true, false}) {
+        SCOPED_TRACE(isMoved);
+        const QString name = isMoved ? "moved.bin" : "removed.bin";
+        put(name, QByteArray(700000, 'x') + name.toUtf8());
+        std::atomic<bool> hasCome{false}, mayGoOn{false};
+        service.before({"omplete"}, [&] {
+            hasCome = true;
+            eventually([&] { return bool(mayGoOn); });
+        });
+        ASSERT_EQ(upload(name), 0);
+        ASSERT_TRUE(eventually([&] { return hasCome || space.has(name); }));
+        stopAll();
+        mayGoOn = true;
+        ASSERT_TRUE(eventually([&] { return space.has(name); }));
+        ASSERT_TRUE(eventually([&] { return haveAllEnded(); }));
+        service.clearFaults();
+        if (isMoved)
+            space.misname(name, "elsewhere.bin");
+        else
+            space.remove(name);
+        ASSERT_EQ(upload(name), 0);
+        EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+        EXPECT_TRUE(space.has(name));
+    }
+}
+
 TEST_P(LostAnswers, AFolderThatManyAskForAtTheSameMomentGoesUpOnce) {
     for (int i = 0; i < 20; i++) put(QString("up/a/%1/%2").arg(i % 3).arg(i), "text");
     std::vector<std::thread> others;

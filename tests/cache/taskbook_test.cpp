@@ -507,6 +507,20 @@ TEST_F(TaskBookTest, TasksThatAreLoadedComeBesideThoseOfNowAndNotAfterALogout) {
     EXPECT_TRUE(book().all().isEmpty());
 }
 
+// Somebody has asked for it while the rows were read.
+TEST_F(TaskBookTest, AnOlderCopyThatIsLoadedLeavesTheRowOfATaskAlone) {
+    root = add<CloudFolder>("root");
+    TaskRows& rows = CloudDiskCache::instance()->rows();
+    ASSERT_TRUE(rows.addNow(root));
+    const auto older = task<CloudFolder>("root");
+    older->id = root->id;
+    older->status = STATUS_UP_RUN;
+    book().pause({"root"});
+    book().load({older});
+    EXPECT_TRUE(rows.flush());
+    EXPECT_EQ(answer("SELECT status FROM DownUpTasks"), std::to_string(STATUS_UP_PAUSE));
+}
+
 TEST_F(TaskBookTest, AFolderThatIsStoppedOnItsWayTakesItsFilesAlongWithoutAnError) {
     addScannedFolder();
     TaskRun::take("root")->end(task::StopRequested);

@@ -197,6 +197,22 @@ TEST_P(LostAnswers, AFolderThatIsRemovedInTheMiddleGoesUpWhole) {
     EXPECT_EQ(space.tree(), localTree(path("up")));
 }
 
+// The service says for a moment that it doesn't know the folder. What somebody has deleted there doesn't come back for that.
+TEST_P(LostAnswers, AFolderThatIsThereAllTheTimeGetsNothingAgain) {
+    if (GetParam() != Road::ClassicTree) GTEST_SKIP() << "elsewhere nothing is sent again";
+    for (const char* name : {"1", "2", "3"}) put(QString("up/a/") + name, name);
+    service.fail(503, {"IUploadAndDownload", {}, 3, Requests::Always});
+    ASSERT_EQ(upload("up/a"), 0);
+    ASSERT_TRUE(eventually([&] { return space.tree().size() == 3 && isHeld(); }));  // the folder and two
+    const QString deleted = space.has("a/1") ? "a/1" : "a/2";
+    space.remove(deleted);
+    service.clearFaults();
+    service.refuse("9149", {"IUploadAndDownload", {}, 1, 3});
+    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+    EXPECT_EQ(space.tree().size(), 3u);
+    EXPECT_FALSE(space.has(deleted));
+}
+
 // They are at the service when it is stopped, and count when it is asked for again.
 TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndAskedForAgainComesOnce) {
     for (const QString request : {"/upload/", "omplete"}) {
@@ -222,6 +238,34 @@ TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndAskedForAgainComesOnce) {
         EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
         service.clearFaults();
         EXPECT_EQ(count(path(name)), 1);
+    }
+}
+
+// Maybe days later.
+TEST_P(LostAnswers, AFileThatCameAfterItsStopAndWasMovedSinceGoesUpAgain) {
+    for (const bool isMoved : {true, false}) {
+        SCOPED_TRACE(isMoved);
+        const QString name = isMoved ? "moved.bin" : "removed.bin";
+        put(name, QByteArray(700000, 'x') + name.toUtf8());
+        std::atomic<bool> hasCome{false}, mayGoOn{false};
+        service.before({"omplete"}, [&] {
+            hasCome = true;
+            eventually([&] { return bool(mayGoOn); });
+        });
+        ASSERT_EQ(upload(name), 0);
+        ASSERT_TRUE(eventually([&] { return hasCome || space.has(name); }));
+        stopAll();
+        mayGoOn = true;
+        ASSERT_TRUE(eventually([&] { return space.has(name); }));
+        ASSERT_TRUE(eventually([&] { return haveAllEnded(); }));
+        service.clearFaults();
+        if (isMoved)
+            space.misname(name, "elsewhere.bin");
+        else
+            space.remove(name);
+        ASSERT_EQ(upload(name), 0);
+        EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+        EXPECT_TRUE(space.has(name));
     }
 }
 

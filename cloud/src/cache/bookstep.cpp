@@ -199,6 +199,16 @@ void TaskBook::Step::putIn(Step& made) {
     m_roots.swap(made.m_roots);
 }
 
+void TaskBook::Step::keepRowsOf(const Core& book) {
+    const auto isUnknown = [&book](const CloudFileBasePtr& task) {
+        const Entry* e = book.find(task->getlsid());
+        return !e || e->record != task;
+    };
+    m_notes.erase(std::remove_if(m_notes.begin(), m_notes.end(), [&](const auto& row) { return isUnknown(row.task); }),
+                  m_notes.end());
+    m_now.erase(std::remove_if(m_now.begin(), m_now.end(), isUnknown), m_now.end());
+}
+
 // ---- calling ----
 
 void TaskBook::Step::call(Entry& e) {

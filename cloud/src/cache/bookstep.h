@@ -22,7 +22,8 @@ public:
     void backToWaiting(Entry& e);  // without anybody's wish
 
     void load(const Tasks& tasks);
-    void putIn(Step& made);  // all tasks of a step that has made them apart
+    void putIn(Step& made);             // all tasks of a step that has made them apart
+    void keepRowsOf(const Core& book);  // of others there are newer records, which know more
 
     // ---- calling: the keys of what is ready ----
     void call(Entry& e);

@@ -195,6 +195,7 @@ bool TaskBook::load(const Tasks& tasks, quint64 clearing) {
     making.load(tasks);
     Step step(*this);
     if (step.s.clearings == clearing) step.putIn(making);
+    making.keepRowsOf(step.s);
     return step.s.clearings == clearing;
 }
 

@@ -113,6 +113,7 @@ qint64 CloudManager::makeAnew(int id, const QString& goneSid, const QString& loc
     setSid({});  // the new one takes its place in the tree
     int made = Tree::NoNode;
     qint64 code = createDir(folder->getname(), above->id, made);
+    if (code == task::Ok && folder->getsid() == goneSid) return code;  // it was there all the time, with what is in it
     if (code == task::Ok) code = sendAgain(id, goneSid, era);
     if (code != task::Ok) setSid(goneSid);
     if (isFolderGone(code) && !isAboveNew)

@@ -72,13 +72,15 @@ void UploadRun::takeOverStopped() {
     if (!isOther || task::state(former->status) != task::State::Stopped) return;
     const int stage = former->status2;
     if (stage == STAGE_DONE || stage == STAGE_RAPID) return;  // it had come, and a person has cleared it
+    // What came long ago may have been moved since: then its id would bring the file there, and not where it is wanted now.
+    const bool isAtWork = store().book().hasRun(former->getlsid());
     while (!isStopped() && !store().book().awaitRun(former->getlsid(), std::chrono::milliseconds(100))) continue;
     if (isStopped() || former->gettaskId().isEmpty()) return;
     m_file->askedAt = former->askedAt.loadAcquire();
     m_file->setlocalStamp(former->getlocalStamp());
     keepFacts(store(), m_file,
               {{CloudDiskDb::taskId, former->gettaskId()},
-               {CloudDiskDb::sid, former->getsid()},
+               {CloudDiskDb::sid, isAtWork ? former->getsid() : QString()},
                {CloudDiskDb::HASH, former->getHASH()},
                {CloudDiskDb::MD5, former->getMD5()}});
     former->settaskId({});

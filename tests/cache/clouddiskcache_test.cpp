@@ -191,6 +191,21 @@ TEST_F(CloudDiskCacheTest, ARequestGoesOnWhenItsAccountsTasksAreLoadedMeanwhile)
     }
 }
 
+TEST_F(CloudDiskCacheTest, TwoLoginsAtTheSameMomentBringTheTasks) {
+    addRoot();
+    for (int i = 0; i < 100; ++i) {
+        std::atomic<int> ready{0};
+        const auto login = [&] {
+            for (++ready; ready < 2;) std::this_thread::yield();
+            cache().refreshAccount(1, "somebody");
+        };
+        std::thread other(login);
+        login();
+        other.join();
+        ASSERT_TRUE(cache().at("root"));
+    }
+}
+
 TEST_F(CloudDiskCacheTest, AFileThatIsStoppedByItselfNoLongerCountsForItsFolder) {
     const auto root = addRoot();
     add("a", STATUS_UP_WAIT);

@@ -1,5 +1,6 @@
 #include <QElapsedTimer>
 #include <algorithm>
+#include <mutex>
 
 #include "base/log.h"
 #include "cache/cache.h"
@@ -162,11 +163,14 @@ QVector<CloudFileBasePtr> CloudDiskCache::tasksOf(int accountId, const Filter& n
 }
 
 int CloudDiskCache::refreshAccount(int accountId, const QString& accountName) {
-    m_rows.flush();  // else what has just been made or changed would come back as it was
+    m_rows.flush();              // else what has just been made or changed would come back as it was
+    static std::mutex handover;  // two logins at the same moment would refuse each other's tasks
+    std::unique_lock<std::mutex> hands(handover);
     const bool isSame = m_state->isLoaded && accountId == this->accountId() && accountName == this->accountName();
     const quint64 clearing = m_book.clearings() + 1;  // a logout that comes meanwhile is another one
     clearAll(isSame ? TaskBook::Eras::Stay : TaskBook::Eras::End);
     setAccount(accountId, accountName);
+    hands.unlock();
     CloudDiskPDSDb::instance();  // the host expects its file after a login
     importOldTasks(accountId, accountName);
 

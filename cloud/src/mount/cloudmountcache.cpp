@@ -2,6 +2,7 @@
 
 #include <QFileInfo>
 #include <algorithm>
+#include <mutex>
 
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
@@ -116,6 +117,8 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
         m_book.awaitRuns(direction,
                          std::chrono::duration_cast<std::chrono::milliseconds>(end - std::chrono::steady_clock::now()));
     const bool areWritten = m_rows.flush();  // else what has just been changed would come back as it was
+    static std::mutex handover;              // two logins at the same moment would refuse each other's tasks
+    std::unique_lock<std::mutex> hands(handover);
     const bool isSame = accountId == this->accountId() && accountName == this->accountName();
     {
         QMutexLocker lock(&m_mutex);
@@ -130,6 +133,7 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
     // After that: whoever has the new era has the new account, too. A request of the same one goes on.
     const quint64 clearing = m_book.clearings() + 1;  // another login may come meanwhile
     m_book.clear(isSame ? TaskBook::Eras::Stay : TaskBook::Eras::End);
+    hands.unlock();
     load(accountId, clearing);
     m_book.open(Gate::Loading);
     return 0;

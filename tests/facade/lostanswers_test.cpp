@@ -94,13 +94,14 @@ protected:
     // What fails is started again, as by an impatient person.
     bool haveAllEnded() {
         TaskBook::Keys held;
-        bool isOver = true;
+        // Before the tasks: what a scan has found is among them when it ends.
+        bool isOver = GetParam() != Road::ClassicTree || CloudCache::instance()->openScanNumber(account) == 0;
         for (const CloudFileBasePtr& task : tasks().book().all()) {
             isOver &= task::isOver(task->status);
             if (task::state(task->status) == task::State::Held) held.append(task->getlsid());
         }
         if (!held.isEmpty()) tasks().book().start(held);
-        return isOver && (GetParam() != Road::ClassicTree || CloudCache::instance()->openScanNumber(account) == 0);
+        return isOver;
     }
     void stopAll() {
         QVector<int> ids;

@@ -219,6 +219,8 @@ Guarded<QJsonArray> opened;  // what the host was asked to open since somebody l
 QJsonObject open(const QJsonObject& command) {
     CloudH5DownloadRequest request = wantedBy(command).first();
     request.openMode = 1;
+    if (const QString session = command["session"].toString(); !session.isEmpty())  // he has opened the safe box
+        disk().h5SetSafeBoxSession(AccountManager::instance()->getCurrentAccount(), session, {}, 0);
     const int entry = command["entry"].toInt();
     return {{"code", entry == ClassicEntry ? classic().openFile(classicUser(), request)
                                            : disk().openFile(user(), request, entry == MountedEntry)}};

@@ -1,10 +1,10 @@
 #include "account/routesource.h"
 
-#include "base/async/replaceable.h"
+#include "base/async/guarded.h"
 #include "platform/lasting.h"
 
 // A login may still run when the statics go.
-static Replaceable<RouteSource>& installed() { return lasting<installed>(); }
+static Guarded<RouteSource>& installed() { return lasting<installed>(); }
 
 void setRouteSource(RouteSource source) { installed().set(std::move(source)); }
 

@@ -17,14 +17,17 @@ class Guarded {
     };
 
 public:
+    explicit Guarded(T value = {}) : m_value(std::move(value)) {}
+
     Hold<T> hold() { return {std::unique_lock<std::mutex>(m_mutex), m_value}; }
     Hold<const T> hold() const { return {std::unique_lock<std::mutex>(m_mutex), m_value}; }
     Hold<T> operator->() { return hold(); }
     Hold<const T> operator->() const { return hold(); }
-    T copy() const { return hold().value; }
+    T get() const { return hold().value; }
+    void set(T value) { std::swap(hold().value, value); }  // the old one goes after the lock
     T take() { return std::exchange(hold().value, {}); }
 
 private:
     mutable std::mutex m_mutex;
-    T m_value{};
+    T m_value;
 };

@@ -3,13 +3,13 @@
 #include <QStandardPaths>
 #include <thread>
 
-#include "base/async/replaceable.h"
+#include "base/async/guarded.h"
 #include "platform/lasting.h"
 #include "platform/volumes.h"
 
 namespace {
 // A store may be made while the process ends.
-Replaceable<QString>& chosenFolder() { return lasting<chosenFolder>(); }
+Guarded<QString>& chosenFolder() { return lasting<chosenFolder>(); }
 
 std::shared_ptr<DbConnection> connectionOf(const QString& name, const QString& folder) {
     return DbConnection::of(DbBase::dataFolder() + "/databases/" + folder + "/" + name + ".db");

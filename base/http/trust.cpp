@@ -1,10 +1,10 @@
 #include "base/http/trust.h"
 
-#include "base/async/replaceable.h"
+#include "base/async/guarded.h"
 #include "platform/lasting.h"
 
 // A transfer may still run when the statics go.
-static Replaceable<QString>& path() { return lasting<path>(); }
+static Guarded<QString>& path() { return lasting<path>(); }
 
 void setExtraCaFile(const QString& newPath) { path().set(newPath); }
 

@@ -81,8 +81,15 @@ qint64 mountEndOf(qint64 begun, const QString& task, const Wish& wish) {
     return code != 0 ? code : answer.taskResult - 1;
 }
 
-template <class Manager>
-qint64 transfer(const Wish& wish) {
+// What goes on at the service is waited for.
+template <class Manager, class Begin>
+qint64 seenThrough(const Wish& wish, int space, Begin begin) {
+    QString task;
+    const qint64 code = begin(task);
+    return endOf<Manager>(code, task, wish, space);
+}
+
+H5TransferContentsParam copying(const Wish& wish) {
     H5TransferContentsParam request;
     request.account = wish.account;
     request.srcBusinessType = wish.from.space;
@@ -94,23 +101,18 @@ qint64 transfer(const Wish& wish) {
     wish.nameIn(request);
     request.dstDirId = wish.to.folderId;
     request.toDirectoryPath = wish.to.folderPath;
-    QString task;
-    const qint64 code = Manager::instance()->h5TransferContentsAsync(request, task);
-    return endOf<Manager>(code, task, wish, wish.from.space == PersonalSpace ? wish.to.space : wish.from.space);
+    return request;
+}
+template <class Manager>
+qint64 transfer(const Wish& wish) {
+    return seenThrough<Manager>(
+        wish, wish.from.space == PersonalSpace ? wish.to.space : wish.from.space,
+        [&](QString& task) { return Manager::instance()->h5TransferContentsAsync(copying(wish), task); });
 }
 template <class Manager>
 qint64 copyNow(const Wish& wish) {
-    H5TransferContentsParam request;
-    request.account = wish.account;
-    request.srcBusinessType = wish.from.space;
-    request.dstBusinessType = wish.to.space;
-    request.cloudID = wish.from.cloudId;
-    request.destCloudID = wish.to.cloudId;
-    request.srcCatalogType = wish.from.kind;
-    request.dstCatalogType = wish.to.kind;
-    wish.nameIn(request);
-    request.dstDirId = wish.to.folderId;
-    request.toDirectoryPath = wish.to.space == PersonalSpace ? QString() : wish.to.folderPath;
+    H5TransferContentsParam request = copying(wish);
+    if (wish.to.space == PersonalSpace) request.toDirectoryPath.clear();
     return Manager::instance()->h5CopyContents(request);
 }
 // The page hears the same by an event.
@@ -128,12 +130,17 @@ qint64 asTold(Ask ask) {
     EXPECT_EQ(told, code);
     return code;
 }
-H5MoveContentsParam moving(const Wish& wish) {
-    H5MoveContentsParam request;
+template <class Request>
+Request inItsPlace(const Wish& wish) {
+    Request request;
     request.account = wish.account;
     request.businessType = wish.from.space;
-    request.dstBusinessType = wish.to.space;
     request.cloudID = wish.from.cloudId;
+    return request;
+}
+H5MoveContentsParam moving(const Wish& wish) {
+    auto request = inItsPlace<H5MoveContentsParam>(wish);
+    request.dstBusinessType = wish.to.space;
     request.srcCatalogType = wish.from.kind;
     request.dstCatalogType = wish.to.kind;
     wish.nameIn(request);
@@ -144,42 +151,36 @@ H5MoveContentsParam moving(const Wish& wish) {
 }
 template <class Manager>
 qint64 move(const Wish& wish) {
-    QString task;
-    const qint64 code = Manager::instance()->h5MoveContentsAsync(moving(wish), task);
-    return endOf<Manager>(code, task, wish, wish.from.space);
+    return seenThrough<Manager>(wish, wish.from.space, [&](QString& task) {
+        return Manager::instance()->h5MoveContentsAsync(moving(wish), task);
+    });
 }
 template <class Manager>
 qint64 moveNow(const Wish& wish) {
     return asTold([&] { return Manager::instance()->h5MoveContent(moving(wish)); });
 }
 H5DeleteContentsParam deleting(const Wish& wish) {
-    H5DeleteContentsParam request;
-    request.account = wish.account;
-    request.businessType = wish.from.space;
-    request.cloudID = wish.from.cloudId;
+    auto request = inItsPlace<H5DeleteContentsParam>(wish);
     request.h5CatalogType = wish.from.kind;
     wish.nameIn(request);
     return request;
 }
 template <class Manager>
 qint64 trash(const Wish& wish) {
-    QString task;
-    const qint64 code = Manager::instance()->h5DeleteContentsAsync(deleting(wish), task);
-    return endOf<Manager>(code, task, wish, wish.from.space);
+    return seenThrough<Manager>(wish, wish.from.space, [&](QString& task) {
+        return Manager::instance()->h5DeleteContentsAsync(deleting(wish), task);
+    });
 }
 template <class Manager>
 qint64 trashNow(const Wish& wish) {
     return asTold([&] { return Manager::instance()->h5DeleteContent(deleting(wish)); });
 }
 qint64 restore(const Wish& wish) {
-    H5RestoreContentsParam request;
-    request.account = wish.account;
-    request.businessType = wish.from.space;
-    request.cloudID = wish.from.cloudId;
+    auto request = inItsPlace<H5RestoreContentsParam>(wish);
     (wish.areFolders ? request.directoryIds : request.fileIds) = wish.ids;
-    QString task;
-    const qint64 code = CloudDiskManager::instance()->h5RestoreContentsAsync(request, task);
-    return endOf<CloudDiskManager>(code, task, wish, wish.from.space);
+    return seenThrough<CloudDiskManager>(wish, wish.from.space, [&](QString& task) {
+        return CloudDiskManager::instance()->h5RestoreContentsAsync(request, task);
+    });
 }
 
 template <class Manager>

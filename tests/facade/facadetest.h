@@ -8,7 +8,7 @@
 #include <mutex>
 
 #include "base/async/asynctaskqueue.h"
-#include "base/async/replaceable.h"
+#include "base/async/guarded.h"
 #include "base/host/hooks.h"
 #include "cache/clouddiskcache.h"
 #include "facade/iclouddisk.h"
@@ -75,9 +75,9 @@ protected:
         return m_told;
     }
     // On the thread that tells it.
-    std::function<void()> whenAResultComes;                               // set before the first transfer
-    Replaceable<std::function<void(int event, void* payload)>> whenTold;  // news of the login may still come
-    static bool writeRows() {                                             // what was deferred, as the host asks for it
+    std::function<void()> whenAResultComes;                           // set before the first transfer
+    Guarded<std::function<void(int event, void* payload)>> whenTold;  // news of the login may still come
+    static bool writeRows() {                                         // what was deferred, as the host asks for it
         CloudDiskDb::instance()->excTask();
         return AsyncTaskQueue::instance()->waitUntilDone(std::chrono::seconds(30));
     }

@@ -114,7 +114,7 @@ public:
         New,
         Again,    // a task of this lsid was there: the record has taken its place
         Refused,  // its era is over, its folder is gone or stopped
-        IsThere,  // a download that somebody has asked for just before: onItsWay() finds it
+        IsThere,  // somebody has asked for the same just before: onItsWay() finds it
     };
     static bool isIn(Added added) { return added == Added::New || added == Added::Again; }
     // Below a held or failed folder a task comes as held. Whoever makes it calls it, once its row is written.

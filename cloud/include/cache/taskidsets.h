@@ -13,7 +13,7 @@ public:
     void add(const QString& lsid) { m_lsids->insert(lsid); }
     void remove(const QString& lsid) { m_lsids->remove(lsid); }
     bool find(const QString& lsid) const { return m_lsids->contains(lsid); }
-    QSet<QString> get() const { return m_lsids.copy(); }
+    QSet<QString> get() const { return m_lsids.get(); }
     void clear() { m_lsids->clear(); }
 
 protected:

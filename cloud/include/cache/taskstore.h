@@ -54,7 +54,7 @@ public:
     int modify(const QString& key, CloudDiskDb::Field field, const QVariant& value, bool write, bool immediate);
     // Tasks that were removed while they went up: somebody may still hold the record.
     void addDelRecord(const QVector<int>& ids);
-    QSet<int> getDelRecord() const { return m_deleted.copy(); }
+    QSet<int> getDelRecord() const { return m_deleted.get(); }
     virtual bool isDeleted(int id) const { return m_deleted->contains(id); }  // without a copy of the set
     void forgetDeleted(int id) { m_deleted->remove(id); }                     // a new task has got the number
     // Where a task's requests go (net/businesstype.h). Pages write a type of their own into the record.

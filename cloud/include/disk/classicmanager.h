@@ -15,7 +15,7 @@
 #include <memory>
 
 #include "base/api.h"
-#include "base/async/replaceable.h"
+#include "base/async/guarded.h"
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
 #include "base/records/linkrecords.h"
@@ -196,5 +196,5 @@ private:
     qint64 moveContent(const H5MoveContentsParam&);
 
     QAtomicInt m_videoCapUpload{0};
-    Replaceable<QString> m_videoCapDirId;
+    Guarded<QString> m_videoCapDirId;
 };

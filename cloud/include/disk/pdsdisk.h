@@ -10,7 +10,7 @@
 #include <atomic>
 
 #include "base/api.h"
-#include "base/async/replaceable.h"
+#include "base/async/guarded.h"
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
 #include "base/records/requests.h"
@@ -86,5 +86,5 @@ protected:
 
 private:
     std::atomic<int> m_port{0};
-    Replaceable<QString> m_host, m_videoCapDirId;
+    Guarded<QString> m_host, m_videoCapDirId;
 };

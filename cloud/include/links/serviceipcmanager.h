@@ -7,7 +7,7 @@
 #include <atomic>
 #include <string>
 
-#include "base/async/replaceable.h"
+#include "base/async/guarded.h"
 #include "base/records/linkrecords.h"
 #include "core/singleton.h"
 
@@ -60,5 +60,5 @@ private:
 
     IpcChannel* const m_ipcChannel;  // null: none
     std::atomic<bool> m_online{false};
-    Replaceable<QString> m_mountPath;  // mounted last
+    Guarded<QString> m_mountPath;  // mounted last
 };

@@ -49,12 +49,12 @@ public:
     void setDownloadStopped(bool isStopped);
     bool isDownloadStopped() const;
     void addStopUploadKey(QString seqNo);  // of a stopped batch
-    QVector<QString> stopUploadKeys() const { return m_stopKeys.copy(); }
+    QVector<QString> stopUploadKeys() const { return m_stopKeys.get(); }
     void clearStopUploadKeys() { m_stopKeys->clear(); }
 
     // ---- local folders without a task, for which files wait ----
     void addBlockRepairRequest(BlockData request);  // one for each folder
-    QVector<BlockData> blockRepairRequests() const { return m_requests.copy(); }
+    QVector<BlockData> blockRepairRequests() const { return m_requests.get(); }
     QVector<BlockData> takeBlockRepairRequests() { return m_requests.take(); }
     void clearBlockRepairRequests() { takeBlockRepairRequests(); }
 

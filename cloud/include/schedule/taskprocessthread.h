@@ -11,7 +11,7 @@
 #include <functional>
 
 #include "base/api.h"
-#include "base/async/replaceable.h"
+#include "base/async/guarded.h"
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
 #include "cache/taskrun.h"
@@ -105,7 +105,7 @@ private:
     QElapsedTimer m_sinceParkedTest;  // of files that wait for their folder; the loop's own
     bool m_hasNoResult = false;       // upload() has let go of its task: the result comes later, or it was deleted
     bool m_isClassic = false;         // upload() went by the classic API
-    Replaceable<QString> m_currentTaskKey;
+    Guarded<QString> m_currentTaskKey;
 };
 
 bool isSmallDownloadTask(const QSharedPointer<CloudFileBase>& task);

@@ -101,12 +101,12 @@ public:
 
     // ---- batches that are being stopped, by their seqNo ----
     void addStopUploadKey(const QString& seqNo);
-    QStringList stopUploadKeys() const { return m_stopUploadKeys.copy(); }
+    QStringList stopUploadKeys() const { return m_stopUploadKeys.get(); }
     void clearStopUploadKeys() { m_stopUploadKeys->clear(); }
 
     // ---- folders whose record is missing ----
     void addBlockRepairRequest(const BlockData& request);
-    QVector<BlockData> blockRepairRequests() const { return m_blockFolders.copy(); }
+    QVector<BlockData> blockRepairRequests() const { return m_blockFolders.get(); }
     void clearBlockRepairRequests() { takeBlockRepairRequests(); }
     QVector<BlockData> takeBlockRepairRequests() { return m_blockFolders.take(); }  // both in one
     bool hasBlockRepairRequests() const { return !m_blockFolders->isEmpty(); }

@@ -65,7 +65,9 @@ qint64 CloudManager::sendToItsFolder(const TaskRunPtr& run, const QSharedPointer
         const qint64 sent = sendFile(run, file, target);
         const bool isDone = sent == task::Ok || sent == task::RapidUpload;
         const bool isThere = isDone ? sidOf(folder) == known : !isFolderGone(sent);
-        if (isThere || number == MostFolders) return sent;
+        if (isThere) return sent;
+        if (number == MostFolders)
+            return task::ParentMissing;  // also if it has gone into a folder that isn't there any more
         const NameInWork turn(accountOf(file) + '/', isRevoked);  // many may miss the same folders
         if (!turn.isMine()) return task::StopRequested;
         const QString localFolder = QFileInfo(file->getlocalPath()).path();

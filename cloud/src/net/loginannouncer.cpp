@@ -1,10 +1,10 @@
 #include "net/loginannouncer.h"
 
-#include "base/async/replaceable.h"
+#include "base/async/guarded.h"
 #include "platform/lasting.h"
 
 // A login may still run when the statics go.
-static Replaceable<LoginAnnouncer>& installed() { return lasting<installed>(); }
+static Guarded<LoginAnnouncer>& installed() { return lasting<installed>(); }
 
 void setLoginAnnouncer(LoginAnnouncer announcer) { installed().set(std::move(announcer)); }
 

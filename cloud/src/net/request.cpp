@@ -20,6 +20,6 @@ Request::Request(const Request& other, const char* name) : RequestOptions(other)
 
 Request::~Request() { known()->removeOne(this); }
 
-QVector<const Request*> Request::all() { return known().copy(); }
+QVector<const Request*> Request::all() { return known().get(); }
 
 Call::Call(const QJsonObject& json) : body(QJsonDocument(json).toJson()) {}

@@ -4,5 +4,5 @@
 
 static Guarded<SliceTiming> timing;
 
-SliceTiming SliceTiming::current() { return timing.copy(); }
+SliceTiming SliceTiming::current() { return timing.get(); }
 void SliceTiming::set(const SliceTiming& next) { timing.hold().value = next; }

@@ -24,7 +24,7 @@ constexpr int headReadSize = 16 * 1024;
 Guarded<SocketExchange::Timing> currentTiming;
 }  // namespace
 
-SocketExchange::Timing SocketExchange::timing() { return currentTiming.copy(); }
+SocketExchange::Timing SocketExchange::timing() { return currentTiming.get(); }
 void SocketExchange::setTiming(const Timing& timing) { currentTiming.hold().value = timing; }
 
 SocketExchange::SocketExchange(const QString& url, const FailureRules& rules, StopTest stopTest, QObject* parent)

@@ -14,7 +14,7 @@ static constexpr int rememberedMs = 1000;
 static constexpr int mostRemembered = 100;
 static constexpr quint64 spareMiB = 64;
 
-static const QString disksKey = "DownloadDisks";  // the folders at which disks were mounted
+static constexpr char disksKey[] = "DownloadDisks";  // the folders at which disks were mounted
 
 // Of the disks that were mounted at the folder or above it, those that aren't now.
 static QStringList missingDisks(const QStringList& disks, const QString& path) {

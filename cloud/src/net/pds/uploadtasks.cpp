@@ -1,10 +1,10 @@
 #include "net/pds/uploadtasks.h"
 
-#include "base/async/replaceable.h"
+#include "base/async/guarded.h"
 
-static Replaceable<QSharedPointer<UploadTasks>>& place() {
+static Guarded<QSharedPointer<UploadTasks>>& place() {
     // A transfer may still run when the statics go.
-    static auto& tasks = *new Replaceable<QSharedPointer<UploadTasks>>(QSharedPointer<UploadTasks>::create());
+    static auto& tasks = *new Guarded<QSharedPointer<UploadTasks>>(QSharedPointer<UploadTasks>::create());
     return tasks;
 }
 

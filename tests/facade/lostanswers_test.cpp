@@ -259,14 +259,14 @@ TEST_P(LostAnswers, AFileThatCameAfterItsStopAndWasMovedSinceGoesUpAgain) {
         mayGoOn = true;
         ASSERT_TRUE(eventually([&] { return space.has(name); }));
         ASSERT_TRUE(eventually([&] { return haveAllEnded(); }));
+        ASSERT_TRUE(tasks().book().awaitRuns(Direction::Up, std::chrono::seconds(30)));
         service.clearFaults();
         if (isMoved)
             space.misname(name, "elsewhere.bin");
         else
             space.remove(name);
         ASSERT_EQ(upload(name), 0);
-        EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
-        EXPECT_TRUE(space.has(name));
+        EXPECT_TRUE(eventually([&] { return haveAllEnded() && space.has(name); }));
     }
 }
 

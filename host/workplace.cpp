@@ -21,10 +21,10 @@ constexpr int LongestAnswerMs = 30000;  // a stop of everything waits for what i
 QString placeFor(const char* name) { return ownFolder(DbBase::dataFolder()) + "/" + name; }
 
 // The system gives it free when the process has ended, however it ends: until then the library writes down
-// what it did.
+// what it did. So nothing here ever closes the file.
 void lockPlace(const QString& account) {
     const QString path = placeFor("host.lock");
-    auto& file = *new QFile(path);
+    static QFile& file = *new QFile(path);
     if (!file.open(QFile::ReadWrite)) throw Failure{Failure::BadSettings, path + " can't be written."};
     QElapsedTimer time;
     time.start();

@@ -13,6 +13,7 @@
 #include "service/drive.h"
 #include "tests/facade/facadetest.h"
 #include "tests/platform/fulldisk.h"
+#include "transfer/downloadinprogress.h"
 #include "transfer/targetfolder.h"
 
 class WayDown : public FacadeTest {
@@ -441,6 +442,23 @@ TEST_F(WayDown, WhatHasOneNameAndIsAskedForTogetherAllArrives) {
     for (const auto& [name, text] : all)
         EXPECT_TRUE(eventually([&, name = name, text = text] { return readFile(path("down/" + name)) == text; }))
             << qPrintable(name);
+}
+
+// Its bytes have come at once, but there is nowhere to put them yet: then it begins anew.
+TEST_F(WayDown, ASmallFileWaitsForWhoeverHasItsPartialFile) {
+    service.put("a.txt", "text");
+    QDir().mkpath(path("down"));
+    QFile taken;
+    service.before({"/file/getDownloadUrl"}, [&] {
+        const auto file = cache().book().roots(Direction::Down).first();
+        taken.setFileName(partialDownloadPath(path("down"), *file));
+        EXPECT_TRUE(taken.open(QIODevice::ReadWrite) && takeForMyself(taken));
+    });
+    service.before({"/file/getDownloadUrl", {}, 2}, [&] { taken.close(); });
+    ASSERT_EQ(disk().downloadEx({ask("a.txt")}, user(), path("down"), {}), 0);
+    const auto file = cache().book().roots(Direction::Down).first();
+    EXPECT_TRUE(eventually([&] { return file->status == STATUS_DOWN_FINISH; }));
+    EXPECT_EQ(localTree(path("down")), service.tree());
 }
 
 // The address that came with others leads to what the file was by then.

@@ -308,6 +308,14 @@ TEST_F(InProgress, aWholeContentIsTakenOnlyWhenItIsRight) {
     EXPECT_EQ(content, readFile(target));
 }
 
+TEST_F(InProgress, aWholeContentThatIsStoppedBeforeItHasItsFileLeavesNothing) {
+    DownloadInProgress run = download();
+    run.setStopTest([] { return true; });
+    EXPECT_EQ(0, run.takeWhole(content));
+    EXPECT_EQ(TransferResult::StopRequested, run.finish(target));
+    EXPECT_TRUE(QDir(folder.path()).isEmpty());
+}
+
 TEST_F(InProgress, whatMayNotBeReplacedKeepsItsNameAndStaysUntouched) {
     const struct {
         const char* what;
@@ -348,12 +356,14 @@ TEST_F(InProgress, manyAreFinishedTogether) {
         runs.push_back(std::make_unique<DownloadInProgress>(path, "sid", "task", source));
         all.append(runs.back().get());
         ASSERT_EQ(0, all.last()->takeWhole(content));
-        if (i != 1) continue;
-        QFile::remove(path);  // it is stopped, and wanted again
-        writeFile(path, "the next one's first bytes");
     }
+    // It was stopped, and is wanted again.
+    DownloadInProgress next(targets[1] + ".CloudDownload", "sid", "next task", source);
+    qint64 offset = 0;
+    ASSERT_EQ(0, next.prepareStream(0, offset));
+    writeFile(next.path(), "the next one's first bytes");
     ASSERT_TRUE(QDir().mkpath(targets[2]));
-    EXPECT_EQ(QVector<int>({0, TransferResult::Failed, TransferResult::MoveFailed, 0}),
+    EXPECT_EQ(QVector<int>({0, TransferResult::FileInUse, TransferResult::MoveFailed, 0}),
               DownloadInProgress::finishAll(all, targets));
     EXPECT_EQ(content, readFile(targets[3]));
     EXPECT_EQ("the next one's first bytes", readFile(targets[1] + ".CloudDownload"));

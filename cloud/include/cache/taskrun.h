@@ -54,6 +54,8 @@ public:
     void giveBack();
     // The same of an upload whose folder the service doesn't have yet: what becomes of that calls it.
     void park();
+    // The task waits again, and is put on its queue.
+    void callAgain();
     // The task's end. Code 0 finishes it, also when it was paused meanwhile. A stage other than StageUnchanged
     // is stored with a failure.
     Ending end(qint64 code, int stage = StageUnchanged);

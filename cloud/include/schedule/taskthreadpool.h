@@ -106,9 +106,10 @@ public:
     Items cancelAll() {
         return removeIf([](const T&) { return true; });
     }
-    Items takeWaiting() {  // for those who put back what may still run
+    // For those who put back what may still run.
+    Items takeWaiting(const Predicate& wanted = [](const T&) { return true; }) {
         Lock lock(m_mutex);
-        return leave(m_waiting.takeIf([](const Item&) { return true; }));
+        return leave(m_waiting.takeIf([&wanted](const Item& item) { return wanted(item.value); }));
     }
 
     T takeFirstWaiting() {  // null: none

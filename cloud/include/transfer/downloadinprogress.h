@@ -15,6 +15,7 @@
 #include <QFile>
 #include <functional>
 #include <memory>
+#include <optional>
 
 #include "base/api.h"
 #include "base/files/chainedhash.h"
@@ -46,6 +47,9 @@ public:
     using Replaceable = std::function<bool(const FileStamp&)>;
     void setReplaceable(Replaceable test) { isReplaceable = std::move(test); }
 
+    // Whether somebody has stopped it for good, and removed what there was of it.
+    void setStopTest(std::function<bool()> test) { isGivenUp = std::move(test); }
+
     // Each of these makes the partial file ready: as an earlier run left it, or anew. They give a
     // TransferResult::Code.
     //
@@ -59,7 +63,8 @@ public:
     QString path() const { return file.fileName(); }
     // What the stream brings, piece by piece: its digest is then known when the last one has come.
     void read(qint64 offset, const FileBytes& bytes);
-    // Or takes the whole content at once, when it is the right one.
+    // Or takes the whole content at once, when it is the right one. It gets its file when it is finished: the system
+    // lets one thread at a time make or name files in a folder, and those that wait for their turn cost more than the files.
     int takeWhole(const QByteArray& content);
 
     // Everything has arrived. After SizeMismatch, HashMismatch and DiskWriteFailed nothing is left; after any
@@ -72,7 +77,8 @@ public:
     // Its first half: whether the bytes are those of the source. That may take minutes; a stop leaves all as it is.
     int check(const std::function<bool()>& isStopped = {});
     // Its second half for many that were checked, in the order of their paths: the disk takes them together. Each is
-    // tried once.
+    // tried once. One that came whole and found no file to go into has FileInUse or NoRoomForFile, or
+    // StopRequested.
     static QVector<int> finishAll(const QVector<DownloadInProgress*>& downloads, const QStringList& finalPaths);
 
     // Gives the download up: removes the partial file and the rows.
@@ -80,6 +86,7 @@ public:
 
 private:
     int open();
+    int write();
     bool mayResume();
     QByteArray note() const;
     bool restoreSlices(const QVector<SliceDownloadInfo>& rows, SliceDownloadQueue& queue);
@@ -92,6 +99,7 @@ private:
     const QString sid, lsid;
     const DownloadSource source;
     Replaceable isReplaceable;
+    std::function<bool()> isGivenUp;
     QString placedAt;
     FileStamp placedAs;
     bool isOld = false;
@@ -101,6 +109,7 @@ private:
     bool isSliced = false;                    // and has rows
     bool isVouchedFor = true;                 // the earlier bytes are known to be of this source
     bool isChecked = false;                   // the content is the right one
+    std::optional<QByteArray> unwritten;      // it has come whole
     std::unique_ptr<ChainedHash> streamHash;  // of the first so many bytes, as they came
     qint64 streamed = 0;
 };

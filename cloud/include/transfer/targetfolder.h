@@ -1,7 +1,7 @@
 #pragma once
-// What it takes to write small files into a folder: it is there, writable, and on a solid-state disk with room to
-// spare. Many files of a folder come down in a second, which is how long a good answer holds, as long as the folder is
-// there. A file that finds it otherwise asks the disk itself.
+// What it takes to write small files into a folder: it is there, writable, and on a disk of this machine with room to
+// spare. A network may hang, and others would wait for it. Many files of a folder come down in a second, which is how long
+// a good answer holds, as long as the folder is there. A file that finds it otherwise asks the disk itself.
 #include <QString>
 
 #include "base/api.h"

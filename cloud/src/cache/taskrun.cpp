@@ -91,6 +91,13 @@ void TaskRun::park() {
     giveBack(step, true);
 }
 
+void TaskRun::callAgain() {
+    TaskBook::Step step(m_store.book());
+    close(step, [&](TaskBook::Entry& e) {
+        if (!e.isOver()) step.letGo(e);
+    });
+}
+
 Ending TaskRun::end(qint64 code, int stage) {
     TaskBook::Step step(m_store.book());
     return end(step, code, stage);

@@ -57,9 +57,10 @@ qint64 DownloadRun::go() {
 
 qint64 DownloadRun::tryAll() {
     qint64 code = task::Failed;
+    const bool isFirst = m_file->isAskedAgain == 0;  // else it may have come whole, and found no place
     for (int tries = 1, waits = 0; tries <= MostTries; ++tries) {
         if (isStopped()) return task::StopRequested;
-        m_isSmall = m_file->size <= largestQuickFetch && takesSmallFiles(m_folder);
+        m_isSmall = isFirst && m_file->size <= largestQuickFetch && takesSmallFiles(m_folder);
         if (!m_isSmall && !hasRoom()) return task::DiskFull;
         const qint64 before = m_file->currentSize;
         code = attempt();
@@ -160,6 +161,7 @@ qint64 DownloadRun::receive() {
     download.setReplaceable([run = m_run, file = m_file](const FileStamp& there) {
         return same::mayReplace(*file, there, run->store().downloadsOf(file->getsid()));
     });
+    download.setStopTest([file = m_file] { return task::state(file->status) == task::State::Stopped; });
     QElapsedTimer timer;
     timer.start();
     m_isSmall = m_isSmall && m_source.size <= largestQuickFetch;  // the service may have a larger one by now

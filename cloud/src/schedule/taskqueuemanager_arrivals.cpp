@@ -1,6 +1,4 @@
-#include <QScopeGuard>
 #include <algorithm>
-#include <atomic>
 #include <functional>
 
 #include "base/async/processend.h"
@@ -20,8 +18,19 @@
 
 namespace {
 
-constexpr int MostWaiting = 100;  // each holds its file open
+constexpr int MostWaiting = 100;  // many hold their content; in hand, each has its file open
+constexpr int MostOfHelper = 25;  // so that all workers together don't use up the open files of a slow disk
 constexpr int MostTries = 3;
+
+QStringRef folderOf(const Arrival& arrival) { return arrival.finalPath.leftRef(arrival.finalPath.lastIndexOf('/')); }
+
+// It had come whole, and there is no file for it: a worker knows whom to wait for, or what is wrong.
+void beginAgain(Arrival& arrival) {
+    arrival.run->adopt();
+    arrival.file.reset();
+    arrival.run->task().staticCast<CloudFile>()->askAgain();
+    arrival.run->callAgain();
+}
 
 void endOfOneDrive(const Arrivals& arrivals, qint64 code) {
     QVector<TaskRunPtr> runs;
@@ -63,11 +72,17 @@ void end(Arrivals arrivals, qint64 code) {
 void TaskQueueManager::scheduleDownloadEnd(const ArrivalPtr& arrival) {
     arrival->run->handOver();
     if (m_arrivalPool->waitingCount() < MostWaiting) return m_arrivalPool->enqueue(arrival);
-    // The worker helps. Only one does so with all that wait: on a slow disk each would soon hold a hundred open files.
-    static std::atomic_flag isHelped = ATOMIC_FLAG_INIT;
-    if (isHelped.test_and_set()) return placeArrivals({arrival});
-    const auto done = qScopeGuard([] { isHelped.clear(); });
-    placeWaiting(arrival);
+    // The worker helps with some of the same folder. One by one all workers would wait there for each other, and those of
+    // another disk may have to wait for that.
+    int open = 0;
+    const auto isShared = [&](const ArrivalPtr& other) {
+        const bool is = open < MostOfHelper && folderOf(*other) == folderOf(*arrival);
+        open += is;
+        return is;
+    };
+    Arrivals arrivals = m_arrivalPool->takeWaiting(isShared);
+    arrivals.push_back(arrival);
+    placeArrivals(std::move(arrivals));
 }
 
 void TaskQueueManager::placeWaiting(const ArrivalPtr& first) {
@@ -107,6 +122,10 @@ Arrivals TaskQueueManager::placeOnce(const Arrivals& arrivals, bool isRepeated) 
             placed->push_back(arrival);
         } else if (codes[i] == TransferResult::MoveFailed && isRepeated) {
             blocked.push_back(arrival);
+        } else if (codes[i] == TransferResult::FileInUse || codes[i] == TransferResult::NoRoomForFile) {
+            beginAgain(*arrival);
+        } else if (codes[i] == TransferResult::StopRequested) {
+            arrival->run->giveBack();
         } else {
             end({arrival}, taskResult(codes[i]));
         }

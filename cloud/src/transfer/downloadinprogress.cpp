@@ -2,7 +2,6 @@
 
 #include <QFileInfo>
 #include <QThread>
-#include <optional>
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/filedigest.h"
@@ -197,32 +196,50 @@ int DownloadInProgress::takeWhole(const QByteArray& content) {
         hash.add(content.constData(), content.size());
         if (!hasHash(source, hash.finish())) return TransferResult::HashMismatch;
     }
+    unwritten = content;
+    isChecked = true;
+    return TransferResult::Success;
+}
+
+// What came whole gets its file only now.
+int DownloadInProgress::write() {
+    if (!unwritten) return TransferResult::Success;
     int code = open();
     if (code == TransferResult::Success && file.size() > 0) code = beginAnew(0);
     if (code != TransferResult::Success) return code;
-    const FileBytes bytes{content.constData(), content.size()};
-    isChecked = writeFileAt(file.handle(), &bytes, 1, 0);
-    return isChecked ? TransferResult::Success : TransferResult::DiskWriteFailed;
+    const FileBytes bytes{unwritten->constData(), unwritten->size()};
+    if (!writeFileAt(file.handle(), &bytes, 1, 0)) return TransferResult::NoRoomForFile;
+    unwritten.reset();
+    if (!isGivenUp || !isGivenUp()) return TransferResult::Success;
+    discard();  // whoever has stopped it may have looked for the file before it was there
+    return TransferResult::StopRequested;
 }
 
 int DownloadInProgress::finish(const QString& finalPath) {
-    const int code = check();
+    int code = check();
+    if (code == TransferResult::Success) code = write();
     return code == TransferResult::Success ? place(finalPath, moveTries, writeThrough(file)) : code;
 }
 
 QVector<int> DownloadInProgress::finishAll(const QVector<DownloadInProgress*>& downloads,
                                            const QStringList& finalPaths) {
-    for (const DownloadInProgress* download : downloads) beginWriteThrough(download->file);
+    QVector<int> codes;
+    for (DownloadInProgress* download : downloads) {
+        codes.append(download->write());
+        if (codes.last() == TransferResult::Success) beginWriteThrough(download->file);
+    }
     // All of them before the first gets its name: a folder that has changed may be written again with each
     // file in it.
     QVector<bool> onDisk;
-    for (const DownloadInProgress* download : downloads) onDisk.append(writeThrough(download->file));
-    QVector<int> codes;
-    for (int i = 0; i < downloads.size(); i++) codes.append(downloads[i]->place(finalPaths[i], 1, onDisk[i]));
+    for (int i = 0; i < downloads.size(); i++)
+        onDisk.append(codes[i] == TransferResult::Success && writeThrough(downloads[i]->file));
+    for (int i = 0; i < downloads.size(); i++)
+        if (codes[i] == TransferResult::Success) codes[i] = downloads[i]->place(finalPaths[i], 1, onDisk[i]);
     return codes;
 }
 
 int DownloadInProgress::check(const std::function<bool()>& isStopped) {
+    if (unwritten) return TransferResult::Success;
     int code = open();
     if (code != TransferResult::Success) return code;
     if (file.size() != source.size) {

@@ -8,6 +8,7 @@
 #include "base/files/cxfileinfo.h"
 #include "base/files/disks.h"
 #include "base/settings.h"
+#include "platform/disks.h"
 #include "platform/volumes.h"
 
 static constexpr int rememberedMs = 1000;
@@ -53,8 +54,9 @@ bool takesSmallFiles(const QString& folder) {
         const auto found = known.constFind(folder);
         if (found != known.constEnd() && !found->hasExpired(rememberedMs)) return true;
     }
-    const bool does = isDownloadPathWritable(folder) && IsPathOnSSD(folder.toStdString(), nullptr, nullptr) &&
-                      CheckClass::getDiskFreeSpace(folder) > spareMiB;
+    const DiskKind kind = diskOf(folder).kind;
+    const bool isOwnDisk = kind == DiskKind::SolidState || kind == DiskKind::Rotating || kind == DiskKind::Memory;
+    const bool does = isOwnDisk && isDownloadPathWritable(folder) && CheckClass::getDiskFreeSpace(folder) > spareMiB;
     if (!does) return false;
     QMutexLocker lock(&mutex);
     if (known.size() >= mostRemembered) known.clear();

@@ -4,10 +4,10 @@
 #include <array>
 #include <condition_variable>
 #include <list>
-#include <mutex>
 #include <numeric>
 #include <set>
 
+#include "base/async/briefmutex.h"
 #include "cache/folderstatscounter.h"
 #include "cache/pagerank.h"
 #include "cache/taskstore.h"
@@ -141,7 +141,7 @@ struct TaskBook::Core {
     Core(TaskStore& tasks, Shape shape) : store(tasks), isFlat(shape == Shape::Flat) {}
     ~Core() { qDeleteAll(families); }
 
-    std::mutex mutex;
+    BriefMutex mutex;
     std::condition_variable runEnded;
     TaskStore& store;
     const bool isFlat;

@@ -101,7 +101,7 @@ bool TreeEntries::loadPart() {
         tasks << entry;
         if (state != task::State::Held && state != task::State::Stopped) toStart << entry->getlsid();
     }
-    leave(finished);
+    for (const CloudFileBasePtr& entry : leave(finished)) tree.write(entry, {CloudDb::pid});
     book().load(tasks);
     book().start(toStart);
     return true;
@@ -156,7 +156,7 @@ TreeEntries::Nodes TreeEntries::leave(const Nodes& finished) {
     }
     for (auto list = ids.cbegin(); list != ids.cend(); ++list) {
         book().remove(keys(*list));
-        tree.move(*list, list.key());
+        tree.relink(tree.at(*list), list.key());
     }
     return kept;
 }

@@ -51,12 +51,13 @@ void TaskMountProcessThread::upHandle() {
 // Small files hardly do more than wait for the service's answers, so more of them are under way than there are loops.
 void TaskMountProcessThread::upHandleAside() {
     constexpr int MostAside = 6;  // others need the threads, too
-    static std::atomic<int> aside{0};
+    Guarded<QSet<int>>& aside = MountTaskQueueManager::instance()->aside;
     const int id = MountTaskQueueManager::instance()->takeUploadNow();
     const auto file = drive().getCloudFileById(id);
-    if (!file || file->size > largestQuickSend || aside >= MostAside) return work(id);
-    aside++;
-    const std::shared_ptr<void> place(&aside, [](void*) { aside--; });
+    const int limit = std::min(MostAside, TaskQueueManager::instance()->uploadPoolSize(false));
+    if (!file || file->size > largestQuickSend || aside->size() >= limit) return work(id);
+    aside->insert(id);
+    const std::shared_ptr<void> place(&aside, [&aside, id](void*) { aside->remove(id); });
     TaskQueueManager::instance()->scheduleGenericTask([id, place] { TaskMountProcessThread(Uploads).work(id); },
                                                       "smallMountedUpload");
 }

@@ -65,7 +65,7 @@ private:
     void queue(Entry& e);
     void failRoot(Entry& root, rootstate::Failure failure);
 
-    std::unique_lock<std::mutex> m_lock;
+    std::unique_lock<FairMutex> m_lock;
     const quint64 m_number;
     const bool m_isByPerson, m_isApart = false;
     QVector<TaskRows::Due> m_notes;  // of tasks that the book doesn't know yet

@@ -135,7 +135,8 @@ int CloudCache::modify(int id, NodePtr node, bool) {
 void CloudCache::refreshModifyCache() {
     constexpr int AtOnce = 1000;
     QSet<int> refused;  // it isn't for want of room: the others find theirs
-    for (bool hasRoom = true; hasRoom && m_state->isAnythingDue(); treeStore().letOthersIn()) {
+    bool hasRoom = true;
+    while (hasRoom && m_state->isAnythingDue()) {
         const auto step = treeStore().hold();  // whoever reads a row finds it written
         const State::AllDue due = m_state->takeDue(AtOnce, refused);
         if (due.changes.isEmpty() && due.deletions.isEmpty()) return;

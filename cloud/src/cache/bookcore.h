@@ -180,7 +180,7 @@ struct TaskBook::Core {
     Side ways[2];
     bool uploadsArePaused = false;
     bool isLoading = false;
-    quint64 steps = 0, clearings = 0;
+    quint64 steps = 0, clearings = 0, exchanges = 0;  // the last counts how often all entries have become others
 
     Entry* find(const QString& lsid) const { return byLsid.value(lsid); }
     Tasks recordsOf(Direction direction) const;  // at the top

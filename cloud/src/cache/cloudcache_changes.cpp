@@ -133,7 +133,7 @@ int CloudCache::modify(int id, NodePtr node, bool) {
 
 // Part by part, as others want to use the table, too.
 void CloudCache::refreshModifyCache() {
-    constexpr int AtOnce = 1000;
+    constexpr int AtOnce = 250;
     QSet<int> refused;  // it isn't for want of room: the others find theirs
     bool hasRoom = true;
     while (hasRoom && m_state->isAnythingDue()) {

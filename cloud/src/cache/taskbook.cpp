@@ -43,11 +43,25 @@ CloudFileBasePtr TaskBook::byPath(int accountId, const QString& localPath, const
     return newest ? newest->record : nullptr;
 }
 
+// Part by part, as others use the book meanwhile; from the beginning when another account's tasks have come.
 TaskBook::Tasks TaskBook::all() const {
-    std::lock_guard lock(m_core->mutex);
+    constexpr int AtOnce = 10'000;
     Tasks found;
-    found.reserve(int(m_core->entries.size()));
-    for (const auto& [lsid, e] : m_core->entries) found.append(e->record);
+    QString last;
+    quint64 exchanges = 0;
+    for (bool isWhole = false; !isWhole;) {
+        std::lock_guard lock(m_core->mutex);
+        if (exchanges != m_core->exchanges) found.clear();
+        exchanges = m_core->exchanges;
+        const auto& entries = m_core->entries;
+        found.reserve(int(entries.size()));
+        auto next = found.isEmpty() ? entries.begin() : entries.upper_bound(last);
+        for (int i = 0; i < AtOnce && next != entries.end(); ++i, ++next) {
+            found.append(next->second->record);
+            last = next->first;
+        }
+        isWhole = next == entries.end();
+    }
     return found;
 }
 

@@ -94,9 +94,10 @@ bool TaskRows::hasRow(const CloudFileBasePtr& task, int id) {
     return true;
 }
 
-void TaskRows::note(const CloudFileBasePtr& task, const QVector<int>& fields) {
+void TaskRows::note(const QVector<Due>& due) {
+    if (due.isEmpty()) return;
     QMutexLocker lock(&m_mutex);
-    add(task, fields);
+    for (const Due& row : due) add(row.task, row.fields);
 }
 
 void TaskRows::withNext(const Due& row) {
@@ -186,7 +187,7 @@ QVector<TaskRows::Due> TaskRows::takeNoted(const QVector<CloudFileBasePtr>& task
 }
 
 void TaskRows::later(const QVector<Due>& due) {
-    for (const Due& row : due) note(row.task, row.fields);
+    note(due);
     deliver();
 }
 

@@ -184,6 +184,11 @@ TEST_F(ClassicTree, LookUpsSearchAnIndexWhicheverStoreMadeTheFile) {
             for (const QString& search : searches)
                 EXPECT_NE(answer("EXPLAIN QUERY PLAN SELECT * FROM " + search).find("USING INDEX"), std::string::npos)
                     << search.toStdString() << (treeFirst ? ", tree first" : ", tasks first");
+            EXPECT_EQ(answer("EXPLAIN QUERY PLAN SELECT pid, id, type FROM CloudFile WHERE pid IN (1,2) "
+                             "ORDER BY pid, taskStartTime, id")
+                          .find("TEMP B-TREE"),
+                      std::string::npos)
+                << "others wait while long lists are sorted";
             close();
         }
     }

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr int TasksInAWrite = 1000;  // others may use the database between two of them
+constexpr int TasksInAWrite = 250;  // others may use the database between two of them
 
 // An upload loses its address when it has finished. With the state read after it, no row lacks the address and still
 // waits: that file would be sent once more. Its id is known before the stage that says that the service has it: read
@@ -34,15 +34,6 @@ QVector<int> inReadingOrder(QVector<int> fields, bool isDownload) {
             fields.append(field);
         }
     return fields;
-}
-
-// Whatever finds no room is left for later.
-template <class Row, class Write, class Later>
-void writeNow(const QVector<Row>& all, Write write, Later later) {
-    for (int first = 0; first < all.size(); first += TasksInAWrite) {
-        const QVector<Row> rows = all.mid(first, TasksInAWrite);
-        if (!write(rows)) later(rows);
-    }
 }
 
 // Only the state of a file: a click brings many into the same one.
@@ -103,9 +94,10 @@ bool TaskRows::hasRow(const CloudFileBasePtr& task, int id) {
     return true;
 }
 
-void TaskRows::note(const CloudFileBasePtr& task, const QVector<int>& fields) {
+void TaskRows::note(const QVector<Due>& due) {
+    if (due.isEmpty()) return;
     QMutexLocker lock(&m_mutex);
-    add(task, fields);
+    for (const Due& row : due) add(row.task, row.fields);
 }
 
 void TaskRows::withNext(const Due& row) {
@@ -195,14 +187,14 @@ QVector<TaskRows::Due> TaskRows::takeNoted(const QVector<CloudFileBasePtr>& task
 }
 
 void TaskRows::later(const QVector<Due>& due) {
-    for (const Due& row : due) note(row.task, row.fields);
+    note(due);
     deliver();
 }
 
 void TaskRows::now(const QVector<Due>& due) {
-    writeNow(
-        due, [this](const QVector<Due>& rows) { return store(rows); },
-        [this](const QVector<Due>& rows) { later(rows); });
+    inParts(due, [this](const QVector<Due>& rows) {
+        if (!store(rows)) later(rows);
+    });
 }
 
 void TaskRows::nowNoted(const QVector<CloudFileBasePtr>& tasks) {
@@ -210,7 +202,8 @@ void TaskRows::nowNoted(const QVector<CloudFileBasePtr>& tasks) {
     const auto write = [this](const QVector<CloudFileBasePtr>& noted) {
         inParts(noted, [this](const QVector<CloudFileBasePtr>& part) {
             const auto lock = CloudDiskDb::instance()->hold();
-            now(takeNoted(part));
+            const QVector<Due> rows = takeNoted(part);
+            if (!rows.isEmpty() && !store(rows)) later(rows);
         });
     };
     if (CloudDiskDb::instance()->isHeldHere()) return write(tasks);  // others may be waiting for this thread
@@ -271,11 +264,11 @@ void TaskRows::removeLater(const QVector<QString>& lsids) {
 
 void TaskRows::removeNow(const QVector<int>& ids) {
     const auto remove = [this](int id) { return m_store.removeRow(id); };
-    const auto removeAll = [remove](const QVector<int>& rows) {
-        return rows.size() == 1 ? remove(rows.first()) : writeEach(*CloudDiskDb::instance(), rows, remove);
-    };
-    writeNow(ids, removeAll, [remove](const QVector<int>& rows) {
-        CloudDiskDb::instance()->addTask([rows, remove] { std::for_each(rows.begin(), rows.end(), remove); });
+    inParts(ids, [remove](const QVector<int>& rows) {
+        const bool areGone =
+            rows.size() == 1 ? remove(rows.first()) : writeEach(*CloudDiskDb::instance(), rows, remove);
+        if (!areGone)
+            CloudDiskDb::instance()->addTask([rows, remove] { std::for_each(rows.begin(), rows.end(), remove); });
     });
 }
 

@@ -46,7 +46,7 @@ QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload
         const bool isFirst = file->askedAt == 0 || file->getHASH() != upload->contentHash;
         if (isFirst) file->askedAt = ServiceClock::instance().now();
         file->setHASH(upload->contentHash);
-        store.rows().note(file, {CloudDiskDb::HASH, CloudDiskDb::localStamp, CloudDiskDb::askedAt});
+        store.rows().note({{file, {CloudDiskDb::HASH, CloudDiskDb::localStamp, CloudDiskDb::askedAt}}});
         noted.append(file);
     }
     if (!noted.isEmpty()) store.rows().nowNoted(noted);

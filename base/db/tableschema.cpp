@@ -127,8 +127,10 @@ void TableSchema::makeIndexes(DbBase& db) const {
 
 void TableSchema::makeIndex(DbBase& db, const Index& index) const {
     const QString name = freeName(db, index.name);
-    const QString place = " ON " + tableName + " (" + index.columns + ")";
+    const QString rows = index.rows.isEmpty() ? QString() : " WHERE " + index.rows;
+    const QString place = " ON " + tableName + " (" + index.columns + ")" + rows;
     if (!index.unique) {
+        if (hasOtherRows(db, name, rows)) db.run("DROP INDEX " + name);  // an older version's
         db.run("CREATE INDEX IF NOT EXISTS " + name + place);
         return;
     }
@@ -137,6 +139,12 @@ void TableSchema::makeIndex(DbBase& db, const Index& index) const {
     const QString substitute = name + "_repeated";
     const bool isUnique = db.run("CREATE UNIQUE INDEX IF NOT EXISTS " + name + place);
     db.run(isUnique ? "DROP INDEX IF EXISTS " + substitute : "CREATE INDEX IF NOT EXISTS " + substitute + place);
+}
+
+bool TableSchema::hasOtherRows(DbBase& db, const QString& index, const QString& rows) {
+    SqlQuery known(db.db());
+    known.run("SELECT 1 FROM sqlite_master WHERE type='index' AND name=? AND instr(sql,?)=0", index, rows);
+    return !rows.isEmpty() && known.next();
 }
 
 // The names of indexes belong to the whole file. Where another table has one, ours gets this table's name in

@@ -23,6 +23,7 @@ struct Index {
     QString columns;
     When when = EveryStart;
     bool unique = false;
+    QString rows{};  // a condition: only these are in it. Empty: all
 };
 
 class TableSchema {
@@ -64,6 +65,7 @@ private:
     void create(DbBase& db) const;
     void makeIndex(DbBase& db, const Index& index) const;
     QString freeName(DbBase& db, const QString& index) const;
+    static bool hasOtherRows(DbBase& db, const QString& index, const QString& rows);
 
     const QString tableName;
     const QVector<ColumnSchema> columns;

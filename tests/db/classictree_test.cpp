@@ -173,7 +173,7 @@ TEST_F(ClassicTree, AnOlderTableKeepsItsRowsAndShortensItsAccounts) {
 TEST_F(ClassicTree, LookUpsSearchAnIndexWhicheverStoreMadeTheFile) {
     const QString searches[] = {"CloudFile WHERE sid='a'",          "CloudFile WHERE pid=1",
                                 "CloudFile WHERE realDownloadId=1", "CloudFile WHERE MD5='a'",
-                                "DownUpTasks WHERE localPath='a'",  "DownUpTasks WHERE seqNo='a'"};
+                                "DownUpTasks WHERE localPath='a'",  "DownUpTasks WHERE seqNo='a' AND sid=''"};
     for (const bool treeFirst : {true, false}) {
         QTemporaryDir other;
         DbBase::setDataFolder(other.path());

@@ -88,7 +88,7 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
     const auto client = clientForBatch(tasks, code);
     if (!client) return code;
     Copies copies(tasks);
-    const QStringList locked = lockedByOthers(pathsOf(tasks));
+    const QStringList locked = lockedByOthers(pathsOf(tasks), std::chrono::milliseconds(100));
     Files asked, created, refused;
     for (const CloudFileBasePtr& copy : qAsConst(copies.all)) {
         const auto file = copy.staticCast<CloudFile>();

@@ -108,13 +108,14 @@ void TaskRows::withNext(const Due& row) {
 
 void TaskRows::add(const CloudFileBasePtr& task, const QVector<int>& wanted) {
     const QVector<int> fields = m_withNext.isEmpty() ? wanted : wanted + m_withNext.take(task.data()).fields;
-    const auto known = m_places.constFind(task.data());
-    if (known == m_places.constEnd()) {
-        m_places[task.data()] = m_noted.size();
+    const int known = m_places.size();
+    int& place = m_places[task.data()];
+    if (m_places.size() > known) {
+        place = m_noted.size();
         m_noted.append({task, fields});
         return;
     }
-    QVector<int>& due = m_noted[*known].fields;
+    QVector<int>& due = m_noted[place].fields;
     if (due == fields) return;
     for (int field : fields)
         if (!due.contains(field)) due.append(field);

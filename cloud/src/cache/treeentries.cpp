@@ -8,6 +8,8 @@
 #include "net/businesstype.h"
 
 namespace {
+constexpr int EntriesAtOnce = 250;  // others may use the store before the next ones are loaded
+
 // The same column in the table of the tree, or NoSelector.
 int treeField(int taskField) {
     if (taskField == CloudDiskDb::thumbnailUrl) return NoSelector;  // a column of that name keeps another address
@@ -84,9 +86,10 @@ bool TreeEntries::loadPart() {
     const auto [list, ids] = unread.dequeue();
     if (ids.isEmpty()) {       // the whole list
         tree.relist(list.id);  // what the disk's façade has taken over before is gone from the table
-        inParts(tree.getCloudFolderById(list.id)->getChildren(), [&, list = list](const QVector<int>& part) {
-            unread.enqueue({list, part});
-        });
+        const QVector<int> all = tree.entriesOf(tree.getCloudFolderById(list.id));
+        book().expect(all.size());
+        for (int first = 0; first < all.size(); first += EntriesAtOnce)
+            unread.enqueue({list, all.mid(first, EntriesAtOnce)});
         return true;
     }
     TaskBook::Keys toStart;

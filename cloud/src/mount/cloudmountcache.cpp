@@ -153,6 +153,7 @@ void CloudMountCache::load(int accountId, quint64 clearing) {
     for (const FilePtr& task : rows) (isSpent(*task, inUse) ? spent : tasks).append(task);
     removeForgottenPartialFiles(rows);
     deleteAll(spent);
+    m_book.expect(tasks.size());
     inParts(tasks, [&](const QVector<FilePtr>& part) { m_book.load(part, clearing); });
     QMutexLocker lock(&m_mutex);
     m_wholeSince = std::max(m_wholeSince, clearing);

@@ -134,9 +134,10 @@ int CloudCache::modify(int id, NodePtr node, bool) {
 
 // Part by part, as others want to use the table, too.
 void CloudCache::refreshModifyCache() {
-    constexpr int AtOnce = 1000;
+    constexpr int AtOnce = 250;
     QSet<int> refused;  // it isn't for want of room: the others find theirs
-    for (bool hasRoom = true; hasRoom && m_state->isAnythingDue(); treeStore().letOthersIn()) {
+    bool hasRoom = true;
+    while (hasRoom && m_state->isAnythingDue()) {
         const auto step = treeStore().hold();  // whoever reads a row finds it written
         const State::AllDue due = m_state->takeDue(AtOnce, refused);
         if (due.changes.isEmpty() && due.deletions.isEmpty()) return;

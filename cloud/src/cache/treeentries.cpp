@@ -8,6 +8,8 @@
 #include "net/businesstype.h"
 
 namespace {
+constexpr int EntriesAtOnce = 250;  // others may use the store before the next ones are loaded
+
 // The same column in the table of the tree, or NoSelector.
 int treeField(int taskField) {
     if (taskField == CloudDiskDb::thumbnailUrl) return NoSelector;  // a column of that name keeps another address
@@ -55,6 +57,7 @@ void TreeEntries::List::take(CloudFileBase& entry) const {
 }
 
 bool TreeEntries::load(int node) {
+    tree.getUploadListFolder(node);  // long lists are read bit by bit, as others wait for the store
     {
         const auto step = treeStore().hold();  // the disk's façade asks under it whose the lists are
         const int account = tree.accountId(node);
@@ -65,20 +68,15 @@ bool TreeEntries::load(int node) {
             const bool isNoted = treeStore().fetchField(up->pid, CloudDb::flags) == 1;
             if (!isNoted && !treeStore().modify(up->pid, CloudDb::flags, 1)) return false;
             loaded << account;
-            const auto list = [&](const QSharedPointer<CloudFolder>& folder, Direction direction) {
-                if (!folder) return;
-                tree.relist(folder->id);  // what the disk's façade has taken over before is gone from the table
-                inParts(tree.entriesOf(folder), [&](const QVector<int>& ids) {
-                    unread.enqueue({{folder->id, account, direction}, ids});
-                });
-            };
-            list(up, Direction::Up);
-            list(down, Direction::Down);
-            list(tree.getTransferListFolder(account, stoppedListName), Direction::Up);
+            unread.enqueue({{up->id, account, Direction::Up}, {}});
+            unread.enqueue({{down->id, account, Direction::Down}, {}});
+            if (const auto stopped = tree.getTransferListFolder(account, stoppedListName))
+                unread.enqueue({{stopped->id, account, Direction::Up}, {}});
         }
     }
     // Whoever comes meanwhile helps: he may hold the store.
-    while (loadPart()) treeStore().letOthersIn();
+    while (loadPart()) {
+    }
     return true;
 }
 
@@ -86,6 +84,14 @@ bool TreeEntries::loadPart() {
     const auto step = treeStore().hold();
     if (unread.isEmpty()) return false;
     const auto [list, ids] = unread.dequeue();
+    if (ids.isEmpty()) {       // the whole list
+        tree.relist(list.id);  // what the disk's façade has taken over before is gone from the table
+        const QVector<int> all = tree.entriesOf(tree.getCloudFolderById(list.id));
+        book().expect(all.size());
+        for (int first = 0; first < all.size(); first += EntriesAtOnce)
+            unread.enqueue({list, all.mid(first, EntriesAtOnce)});
+        return true;
+    }
     TaskBook::Keys toStart;
     Nodes tasks, finished;
     for (const CloudFileBasePtr& entry : tree.at(ids)) {

@@ -153,6 +153,7 @@ void CloudMountCache::load(int accountId, quint64 clearing) {
     for (const FilePtr& task : rows) (isSpent(*task, inUse) ? spent : tasks).append(task);
     removeForgottenPartialFiles(rows);
     deleteAll(spent);
+    m_book.expect(tasks.size());
     inParts(tasks, [&](const QVector<FilePtr>& part) { m_book.load(part, clearing); });
     QMutexLocker lock(&m_mutex);
     m_wholeSince = std::max(m_wholeSince, clearing);
@@ -416,13 +417,12 @@ int CloudMountCache::remove(int id) {
 }
 int CloudMountCache::delFinishList(int id) { return delFinishList(QVector<int>{id}); }
 int CloudMountCache::delFinishList(const QVector<int>& ids) {
-    const QSet<int> inUse = requestsInUse(m_book.all());
-    QVector<FilePtr> finished;
-    for (const int id : ids) {
-        const FilePtr task = at(id);
-        if (task && task::isOver(task->status) && (isFile(*task) || isSpent(*task, inUse))) finished.append(task);
-    }
-    deleteAll(finished);
+    const auto isFolder = [](const FilePtr& task) { return !isFile(*task); };
+    const QVector<FilePtr> over = filtered(gathered<QVector<FilePtr>>(ids, [this](int id) { return at(id); }),
+                                           [](const FilePtr& task) { return task::isOver(task->status); });
+    const bool hasFolders = std::any_of(over.begin(), over.end(), isFolder);  // only they need a look at all tasks
+    const QSet<int> inUse = hasFolders ? requestsInUse(m_book.all()) : QSet<int>();
+    deleteAll(filtered(over, [&](const FilePtr& task) { return isFile(*task) || isSpent(*task, inUse); }));
     return 0;
 }
 int CloudMountCache::delDownloadList(int id) { return delDownloadList(QVector<int>{id}); }

@@ -5,18 +5,24 @@
 #include <sys/sysmacros.h>
 #include <unistd.h>
 
+#include <QSet>
+#include <algorithm>
 #include <condition_variable>
 #include <mutex>
 
 #include "platform/systemfiles.h"
 
 namespace {
-// All locks of the machine. The system lets nobody lock anything while it lists them, which takes milliseconds.
-// Threads that ask at the same time share one reading, begun after all of them had asked.
+// The files that other processes have locked for writing, as the system's list names them. The system lets nobody lock
+// anything while it lists all locks of the machine, which takes milliseconds. Threads that ask at the same time share one
+// reading, begun after all of them had asked.
 class LockList {
+    using Clock = std::chrono::steady_clock;
+
 public:
-    QByteArray read() {
+    QSet<QByteArray> read(std::chrono::milliseconds mayBeOld) {
         std::unique_lock lock(m_mutex);
+        if (m_ended > 0 && Clock::now() - m_readAt < mayBeOld) return m_places;
         const quint64 wanted = m_begun + 1;
         while (m_ended < wanted) {
             if (m_begun > m_ended) {
@@ -25,20 +31,36 @@ public:
             }
             ++m_begun;
             lock.unlock();
-            QByteArray text = readSystemFile("/proc/locks");
+            const Clock::time_point begin = Clock::now();
+            QSet<QByteArray> places = lockedPlaces(readSystemFile("/proc/locks"));
             lock.lock();
-            m_text.swap(text);
+            m_places.swap(places);
+            m_readAt = begin;
             m_ended = m_begun;
             m_hasEnded.notify_all();
         }
-        return m_text;
+        return m_places;
     }
 
 private:
+    static QSet<QByteArray> lockedPlaces(const QByteArray& locks) {
+        const QByteArray ownId = QByteArray::number(getpid());
+        QSet<QByteArray> places;
+        for (const QByteArray& line : locks.split('\n')) {
+            // number, kind, ADVISORY or MANDATORY, READ or WRITE, process, device and file, first byte, last
+            // byte. Who still waits for the lock has an arrow before the kind, which shifts the columns.
+            const QList<QByteArray> columns = line.simplified().split(' ');
+            const bool isLock = columns.size() >= 6 && columns[1] != "LEASE" && columns[3] == "WRITE";
+            if (isLock && columns[4] != ownId) places.insert(columns[5]);
+        }
+        return places;
+    }
+
     std::mutex m_mutex;
     std::condition_variable m_hasEnded;
     quint64 m_begun = 0, m_ended = 0;  // readings
-    QByteArray m_text;
+    Clock::time_point m_readAt;
+    QSet<QByteArray> m_places;
 };
 }  // namespace
 
@@ -61,26 +83,13 @@ QByteArray placeOf(const QString& path) {
               static_cast<unsigned long long>(facts.st_ino));
     return place;
 }
-
-bool isLocked(const QByteArray& place, const QByteArray& locks) {
-    if (place.isNull() || !locks.contains(place)) return false;  // nearly always; there may be thousands of lines
-    const QByteArray ownId = QByteArray::number(getpid());
-    for (const QByteArray& line : locks.split('\n')) {
-        // number, kind, ADVISORY or MANDATORY, READ or WRITE, process, device and file, first byte, last
-        // byte. Who still waits for the lock has an arrow before the kind, which shifts the columns.
-        const QList<QByteArray> columns = line.simplified().split(' ');
-        const bool isLock = columns.size() >= 6 && columns[1] != "LEASE" && columns[3] == "WRITE";
-        if (isLock && columns[4] != ownId && columns[5] == place) return true;
-    }
-    return false;
-}
 }  // namespace
 
-QStringList lockedByOthers(const QStringList& paths) {
+QStringList lockedByOthers(const QStringList& paths, std::chrono::milliseconds mayBeOld) {
     static auto& list = *new LockList;  // threads may outlive the statics
-    const QByteArray locks = list.read();
+    const QSet<QByteArray> places = list.read(mayBeOld);
+    const auto isLocked = [&places](const QString& path) { return places.contains(placeOf(path)); };
     QStringList locked;
-    for (const QString& path : paths)
-        if (isLocked(placeOf(path), locks)) locked.append(path);
+    if (!places.isEmpty()) std::copy_if(paths.begin(), paths.end(), std::back_inserter(locked), isLocked);
     return locked;
 }

@@ -1,7 +1,6 @@
 #include "base/db/dbbase.h"
 
 #include <QStandardPaths>
-#include <thread>
 
 #include "base/async/guarded.h"
 #include "platform/lasting.h"
@@ -64,15 +63,6 @@ QStringList DbBase::tables() const {
     rows.run("SELECT name FROM sqlite_master WHERE type='table'");
     while (rows.next()) names << rows.stringValue(0);
     return names;
-}
-
-void DbBase::letOthersIn() const {
-    if (!connection->isWaitedFor() || isHeldHere()) return;
-    // On a busy machine it may take a while until one of them wakes up. Without its turn it would wait once more.
-    constexpr int MostPauses = 50;
-    const int turns = connection->turnsOfOthers();
-    for (int i = 0; i < MostPauses && connection->isWaitedFor() && connection->turnsOfOthers() == turns; ++i)
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
 
 DbTransaction::DbTransaction(DbBase& store)

@@ -48,8 +48,6 @@ public:
     // The open transaction found no room, or a failing disk: nothing of it will be written.
     bool isTransactionLost() const { return connection->isTransactionLost(); }
 
-    // For long work between its steps: a short pause when other threads wait for the database, else none.
-    void letOthersIn() const;
     // Carries what was committed to the disk itself; until then a power cut may take back the latest.
     bool flush() { return connection->flush(); }
     // Carries it there and gives back the room that the log of the latest changes takes.

@@ -128,31 +128,6 @@ std::shared_ptr<DbConnection> DbConnection::of(const QString& path) {
 
 void DbConnection::setPatience(std::chrono::milliseconds time) { patienceMs = static_cast<int>(time.count()); }
 
-void DbConnection::lock() {
-    if (try_lock()) return;
-    ++waiting;
-    mutex.lock();
-    --waiting;
-    ++turns;
-    ++holds;
-}
-
-bool DbConnection::try_lock() {
-    if (!mutex.try_lock()) return false;
-    ++holds;
-    return true;
-}
-
-void DbConnection::unlock() {
-    --holds;
-    mutex.unlock();
-}
-
-bool DbConnection::isHeldHere() {
-    const std::unique_lock attempt(*this, std::try_to_lock);
-    return attempt && holds > 1;
-}
-
 bool DbConnection::open(const QString& password) {
     std::lock_guard lock(*this);
     if (opened) return true;

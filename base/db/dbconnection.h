@@ -14,7 +14,8 @@
 #include <chrono>
 #include <limits>
 #include <memory>
-#include <mutex>
+
+#include "base/async/fairmutex.h"
 
 struct sqlite3;
 struct sqlite3_stmt;
@@ -32,13 +33,11 @@ public:
     // After an open() that gave false: the disk had no room for a new file, or wouldn't let us reach for it.
     bool mayOpenLater() const { return lacksRoom; }
 
-    void lock();
-    bool try_lock();
-    void unlock();
-    bool isHeldHere();  // by this thread
-    // Whether another thread waits for the lock: time to let it have its turn.
-    bool isWaitedFor() const { return waiting > 0; }
-    int turnsOfOthers() const { return turns; }  // how many have got it after they had waited
+    void lock() { mutex.lock(); }
+    bool try_lock() { return mutex.try_lock(); }
+    void unlock() { mutex.unlock(); }
+    bool isHeldHere() const { return mutex.isHeldHere(); }  // by this thread
+    bool isWaitedFor() const { return mutex.isWaitedFor(); }
 
     bool begin();
     // Ends the innermost level. An outermost one that can't be written is undone as a whole: false.
@@ -92,10 +91,8 @@ private:
     void putBack(const QString& text, std::unique_ptr<Statement> statement);
 
     const QString path;
-    std::recursive_mutex mutex;  // guards everything below
-    std::atomic<int> waiting{0}, turns{0};
+    FairMutex mutex;  // guards everything below
     std::atomic<bool> opened{false}, lacksRoom{false};
-    int holds = 0;  // of the thread that has the lock
     sqlite3* handle = nullptr;
     QCache<QString, Statement> idle;  // prepared statements that nobody uses at the moment
     int levels = 0;

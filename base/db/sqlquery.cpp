@@ -184,9 +184,9 @@ QVariant SqlQuery::value(int column) const {
     }
 }
 
-bool SqlQuery::hasValueOf(const SqlQuery& other, int column) const {
+bool SqlQuery::hasValueOf(int column, const SqlQuery& other, int place) const {
     if (!hasColumn(column)) return false;
-    const Value& wanted = other.values.at(std::size_t(column));
+    const Value& wanted = other.values.at(std::size_t(place));
     sqlite3_stmt* const row = statement->prepared;
     const int type = sqlite3_column_type(row, column);
     if (const auto* number = std::get_if<qint64>(&wanted))

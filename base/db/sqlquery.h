@@ -85,7 +85,7 @@ public:
     QDateTime timeValue(int column) const { return fromDbSeconds(longLongValue(column)); }
     QVariant value(int column) const;
     QVariant value(const QString& column) const;
-    bool hasValueOf(const SqlQuery& other, int column) const;  // bound there at the same place
+    bool hasValueOf(int column, const SqlQuery& other, int place) const;  // as it is bound there
 
     // Of the last run: the id of the inserted row, and how many rows it inserted, changed or deleted. An
     // insert that was ignored changed none, and its id is that of some earlier insert.

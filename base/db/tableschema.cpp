@@ -13,6 +13,9 @@ static int schemaVersion(DbBase& db) {
 TableSchema::TableSchema(const QString& name, const QVector<ColumnSchema>& columns, const QVector<Index>& indexes)
     : tableName(name), columns(columns), indexes(indexes) {
     for (const ColumnSchema& column : columns) names << column.name;
+    for (const Index& index : indexes)
+        for (const QString& column : index.columns.split(", "))
+            indexedPlaces.insert(placeOf(column.section(' ', 0, 0)));
     selectText = "SELECT " + names.join(',') + " FROM " + name + ' ';
 }
 
@@ -38,21 +41,25 @@ QVariant TableSchema::shown(int selector, const QVariant& value) const {
     return place >= 0 && columns[place].logging == Logging::Masked ? QVariant("***") : value;
 }
 
-// Which of the values aren't in the row yet, by their order. SQLite writes, and encrypts, a page of every index that has
-// one of the columns, also when the value stays the same.
-QVector<int> TableSchema::differing(DbBase& db, const QVector<int>& places, const SqlQuery& values,
-                                    const QString& keyColumn) const {
+// Which of the values need writing, by their order. SQLite writes, and encrypts, a page of every index that has one of the
+// columns, also when the value stays the same.
+QVector<int> TableSchema::worthWriting(DbBase& db, const QVector<int>& places, const SqlQuery& values,
+                                       const QString& keyColumn) const {
+    QVector<int> found, indexed;
     QString text = "SELECT ";
-    for (const int place : places) text += names[place] + ',';
+    for (int i = 0; i < places.size(); ++i) {
+        (indexedPlaces.contains(places[i]) ? indexed : found).append(i);
+        if (indexedPlaces.contains(places[i])) text += names[places[i]] + ',';
+    }
+    if (indexed.isEmpty()) return found;
     text.chop(1);
     SqlQuery row(db.db());
     row.prepare(text + " FROM " + tableName + " WHERE " + keyColumn + "=?");
     row.addValueOf(values, places.size());
     row.blockExec();
     const bool isThere = row.next();
-    QVector<int> found;
-    for (int i = 0; i < places.size(); ++i)
-        if (!row.hasValueOf(values, i)) found.append(i);
+    for (int column = 0; column < indexed.size(); ++column)
+        if (!row.hasValueOf(column, values, indexed[column])) found.append(indexed[column]);
     const bool isAlone = isThere && !row.next() && !row.hasFailed();
     if (isAlone && !found.isEmpty())
         return found;  // with none to write nobody would hear that the file can't be written
@@ -64,7 +71,7 @@ QVector<int> TableSchema::differing(DbBase& db, const QVector<int>& places, cons
 bool TableSchema::update(DbBase& db, const QVector<int>& places, const SqlQuery& values,
                          const QString& keyColumn) const {
     const auto lock = db.hold();
-    const QVector<int> changed = differing(db, places, values, keyColumn);
+    const QVector<int> changed = worthWriting(db, places, values, keyColumn);
     // OR FAIL: a row that would repeat a unique value stays as it was, and nothing else has to be taken back. Else
     // SQLite would keep, and encrypt, a copy of every page that each statement is about to change.
     QString text = "UPDATE OR FAIL " + tableName + " SET ";
@@ -127,8 +134,10 @@ void TableSchema::makeIndexes(DbBase& db) const {
 
 void TableSchema::makeIndex(DbBase& db, const Index& index) const {
     const QString name = freeName(db, index.name);
-    const QString place = " ON " + tableName + " (" + index.columns + ")";
+    const QString rows = index.rows.isEmpty() ? QString() : " WHERE " + index.rows;
+    const QString place = " ON " + tableName + " (" + index.columns + ")" + rows;
     if (!index.unique) {
+        if (hasOtherRows(db, name, rows)) db.run("DROP INDEX " + name);  // an older version's
         db.run("CREATE INDEX IF NOT EXISTS " + name + place);
         return;
     }
@@ -137,6 +146,12 @@ void TableSchema::makeIndex(DbBase& db, const Index& index) const {
     const QString substitute = name + "_repeated";
     const bool isUnique = db.run("CREATE UNIQUE INDEX IF NOT EXISTS " + name + place);
     db.run(isUnique ? "DROP INDEX IF EXISTS " + substitute : "CREATE INDEX IF NOT EXISTS " + substitute + place);
+}
+
+bool TableSchema::hasOtherRows(DbBase& db, const QString& index, const QString& rows) {
+    SqlQuery known(db.db());
+    known.run("SELECT 1 FROM sqlite_master WHERE type='index' AND name=? AND instr(sql,?)=0", index, rows);
+    return !rows.isEmpty() && known.next();
 }
 
 // The names of indexes belong to the whole file. Where another table has one, ours gets this table's name in

@@ -1,6 +1,7 @@
 #pragma once
 // What a table is without its records: names, types, indexes, and the statements that need no more. Stores
 // describe their tables with base/db/table.h, which builds on this.
+#include <QSet>
 #include <QStringList>
 #include <QVector>
 
@@ -23,6 +24,7 @@ struct Index {
     QString columns;
     When when = EveryStart;
     bool unique = false;
+    QString rows{};  // a condition: only these are in it. Empty: all
 };
 
 class TableSchema {
@@ -58,16 +60,18 @@ protected:
     bool update(DbBase& db, const QVector<int>& places, const SqlQuery& values, const QString& keyColumn) const;
 
 private:
-    QVector<int> differing(DbBase& db, const QVector<int>& places, const SqlQuery& values,
-                           const QString& keyColumn) const;
+    QVector<int> worthWriting(DbBase& db, const QVector<int>& places, const SqlQuery& values,
+                              const QString& keyColumn) const;
     bool writeColumns(DbBase& db) const;
     void create(DbBase& db) const;
     void makeIndex(DbBase& db, const Index& index) const;
     QString freeName(DbBase& db, const QString& index) const;
+    static bool hasOtherRows(DbBase& db, const QString& index, const QString& rows);
 
     const QString tableName;
     const QVector<ColumnSchema> columns;
     const QVector<Index> indexes;
     QStringList names;
+    QSet<int> indexedPlaces;
     QString selectText;
 };

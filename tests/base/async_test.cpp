@@ -9,6 +9,7 @@
 #include "base/async/asynctaskqueue.h"
 #include "base/async/asynop.h"
 #include "base/async/consumer.h"
+#include "base/async/fairmutex.h"
 #include "base/async/processend.h"
 #include "base/async/producer.h"
 #include "tests/base/testkit.h"
@@ -30,6 +31,31 @@ TEST(AsynOp, EndlessJobsHoldBackNoOther) {
     EXPECT_TRUE(eventually([&] { return endless == 100; }));
     end = true;
     EXPECT_TRUE(eventually([&] { return endless == 0; }));
+}
+
+TEST(FairMutex, WhoTakesItAgainAndAgainKeepsNobodyOut) {
+    FairMutex mutex;
+    std::atomic<bool> hasHadTurn{false};
+    mutex.lock();
+    std::thread other([&] {
+        const std::lock_guard lock(mutex);
+        EXPECT_TRUE(mutex.isHeldHere());
+        hasHadTurn = true;
+    });
+    EXPECT_TRUE(eventually([&] { return mutex.isWaitedFor(); }));
+    int parts = 0;
+    for (; !hasHadTurn && parts < 1000; ++parts) {
+        mutex.lock();  // he has it already
+        std::this_thread::sleep_for(2ms);
+        mutex.unlock();
+        EXPECT_FALSE(hasHadTurn);
+        mutex.unlock();
+        mutex.lock();
+    }
+    EXPECT_EQ(parts, 1);
+    mutex.unlock();
+    other.join();
+    EXPECT_FALSE(mutex.isHeldHere() || mutex.isWaitedFor());
 }
 
 TEST(AsyncTaskQueue, RunsOneJobAtATimeInOrder) {

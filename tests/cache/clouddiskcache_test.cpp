@@ -146,7 +146,7 @@ TEST_F(CloudDiskCacheTest, WhatIsWrittenAtOnceBringsAlongWhatHasFoundNoRoom) {
     cache().modify("b", CloudDiskDb::transferUrl, QString(1'000'000, 'x'), true, false);
     cache().modify("a", CloudDiskDb::localPath, "final", true, false);
     EXPECT_FALSE(cache().rows().flush());
-    cache().rows().note(file, {CloudDiskDb::status});
+    cache().rows().note({{file, {CloudDiskDb::status}}});
     cache().rows().nowNoted({file});
     EXPECT_EQ(answer("SELECT localPath FROM DownUpTasks WHERE lsid='a'"), "final");
     db().run("PRAGMA max_page_count=1000000");

@@ -507,6 +507,25 @@ TEST_F(TaskBookTest, TasksThatAreLoadedComeBesideThoseOfNowAndNotAfterALogout) {
     EXPECT_TRUE(book().all().isEmpty());
 }
 
+// A kill in the middle of many rows must leave what tells the fate of the others.
+TEST_F(TaskBookTest, TheRowOfAFolderIsWrittenBeforeThoseOfAllInIt) {
+    CloudDiskDb& db = *CloudDiskDb::instance();
+    root = add<CloudFolder>("root");
+    QVector<CloudFileBasePtr> tasks{root};
+    for (int i = 0; i < 500; i++) tasks << add("file" + QString::number(i), "root");
+    ASSERT_EQ(CloudDiskCache::instance()->rows().addNow(tasks).size(), tasks.size());
+    ASSERT_TRUE(db.run("CREATE TABLE Written (lsid TEXT)"));
+    ASSERT_TRUE(
+        db.run("CREATE TRIGGER noteWritten AFTER UPDATE OF status ON DownUpTasks "
+               "BEGIN INSERT INTO Written VALUES (new.lsid); END"));
+    for (void (TaskBook::*command)(const TaskBook::Keys&) : {&TaskBook::pause, &TaskBook::stop}) {
+        (book().*command)({"root"});
+        EXPECT_EQ(answer("SELECT COUNT(DISTINCT lsid) FROM Written"), "501");
+        EXPECT_EQ(answer("SELECT lsid FROM Written ORDER BY rowid LIMIT 1"), "root");
+        EXPECT_TRUE(db.run("DELETE FROM Written"));
+    }
+}
+
 // Somebody has asked for it while the rows were read.
 TEST_F(TaskBookTest, AnOlderCopyThatIsLoadedLeavesTheRowOfATaskAlone) {
     root = add<CloudFolder>("root");

@@ -173,7 +173,7 @@ TEST_F(ClassicTree, AnOlderTableKeepsItsRowsAndShortensItsAccounts) {
 TEST_F(ClassicTree, LookUpsSearchAnIndexWhicheverStoreMadeTheFile) {
     const QString searches[] = {"CloudFile WHERE sid='a'",          "CloudFile WHERE pid=1",
                                 "CloudFile WHERE realDownloadId=1", "CloudFile WHERE MD5='a'",
-                                "DownUpTasks WHERE localPath='a'",  "DownUpTasks WHERE seqNo='a'"};
+                                "DownUpTasks WHERE localPath='a'",  "DownUpTasks WHERE seqNo='a' AND sid=''"};
     for (const bool treeFirst : {true, false}) {
         QTemporaryDir other;
         DbBase::setDataFolder(other.path());
@@ -184,6 +184,11 @@ TEST_F(ClassicTree, LookUpsSearchAnIndexWhicheverStoreMadeTheFile) {
             for (const QString& search : searches)
                 EXPECT_NE(answer("EXPLAIN QUERY PLAN SELECT * FROM " + search).find("USING INDEX"), std::string::npos)
                     << search.toStdString() << (treeFirst ? ", tree first" : ", tasks first");
+            EXPECT_EQ(answer("EXPLAIN QUERY PLAN SELECT pid, id, type FROM CloudFile WHERE pid IN (1,2) "
+                             "ORDER BY pid, taskStartTime, id")
+                          .find("TEMP B-TREE"),
+                      std::string::npos)
+                << "others wait while long lists are sorted";
             close();
         }
     }

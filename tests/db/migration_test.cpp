@@ -24,6 +24,12 @@ TEST_F(Migration, ANewFileHasEveryTableAndASecondStartChangesNothing) {
     close();
     db();
     EXPECT_EQ(answer(schema), first);
+
+    close();
+    File file;
+    make(file, {"DROP INDEX idx_seqno_sid", "CREATE INDEX idx_seqno_sid ON DownUpTasks (seqNo, sid)"});
+    db();
+    EXPECT_EQ(answer(schema), first) << "the index of an older version has every file";
 }
 
 TEST_F(Migration, IndexNamesThatTheClassicTreeTookStayWithIt) {

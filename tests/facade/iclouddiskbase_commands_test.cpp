@@ -493,7 +493,7 @@ TEST_F(Commands, UploadsWhoseReportIsntAnsweredAreInTheirRows) {
                 reported.append(key);
                 for (const auto& file : files) {
                     file->setsid("known");
-                    cache().rows().note(file, {CloudDiskDb::sid});
+                    cache().rows().note({{file, {CloudDiskDb::sid}}});
                 }
                 return task::Failed;
             }

@@ -1,9 +1,12 @@
 // The road from a login to a file that has been listed, uploaded, moved and deleted, on both APIs, against
 // the service.
+#include <QJsonArray>
+#include <QJsonDocument>
 #include <thread>
 
 #include "account/routesource.h"
 #include "base/host/hooks.h"
+#include "base/mapped.h"
 #include "net/mount/cloudmountpdsnet.h"
 #include "net/pds/uploadtasks.h"
 #include "net/resultcodes.h"
@@ -330,10 +333,14 @@ TEST_F(Road, EachFileOfABatchGoesItsOwnWay) {
     const auto client = pds();
     const auto good = task(put("good.txt", "good"), Root), late = task(put("late.txt", "late"), Root),
                nowhere = task(put("nowhere.txt", "nowhere"), "no such folder"),
-               badName = task(put("what?.txt", "bad name"), Root), missing = task(dir.filePath("missing.txt"), Root);
+               badName = task(put("what?\"\\\n\u00e4.txt", "bad name"), Root),
+               missing = task(dir.filePath("missing.txt"), Root);
     CloudNetPDSBase::FileList batch{good, late, nowhere, badName, missing, {}, good}, created, failed;
     ASSERT_EQ(client->uploadBatchCreateFiles(batch, created, failed), 0);
-    EXPECT_EQ(service.seen("/file/batchCreate").last().body.count("\"good.txt\""), 1) << "named twice";
+    const auto asked =
+        QJsonDocument::fromJson(service.seen("/file/batchCreate").last().body)["subRequestList"].toArray();
+    EXPECT_EQ(mapped<QStringList>(asked, [](const QJsonValue& one) { return one["body"]["name"].toString(); }),
+              QStringList({"good.txt", "late.txt", "nowhere.txt", "what?\"\\\n\u00e4.txt"}));
     EXPECT_EQ(created, CloudNetPDSBase::FileList({good, late}));
     EXPECT_EQ(failed.size(), 5);
     EXPECT_EQ(nowhere->error, 4000010);

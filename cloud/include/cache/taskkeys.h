@@ -1,5 +1,6 @@
 #pragma once
 // What lists of tasks are named by, their lsids or the ids of their rows, and which of them are meant.
+#include <QElapsedTimer>
 #include <algorithm>
 
 #include "base/mapped.h"
@@ -22,12 +23,14 @@ TaskBook::Tasks filtered(const TaskBook::Tasks& tasks, Test test) {
     return found;
 }
 
-// Work on a whole list, a thousand at a time: in between others get at the book and the tables.
+// Work on a whole list, a part at a time: in between others get at the book and the tables. As many as take a moment.
 template <class List, class Step>
 void inParts(const List& all, Step step) {
-    constexpr int Part = 1000;
-    for (int first = 0; first < all.size(); first += Part) {
-        if (first > 0) CloudDiskDb::instance()->letOthersIn();
-        step(all.mid(first, Part));
+    constexpr qint64 Smallest = 100, Largest = 1000, Moment = 20'000'000;  // in nanoseconds
+    QElapsedTimer clock;
+    for (int first = 0, size = 250, next; first < all.size(); first += size, size = next) {
+        clock.start();
+        step(all.mid(first, size));
+        next = int(qBound(Smallest, size * Moment / qMax<qint64>(clock.nsecsElapsed(), 1), Largest));
     }
 }

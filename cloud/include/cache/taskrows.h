@@ -34,7 +34,7 @@ public:
     void nowNoted(const QVector<CloudFileBasePtr>& tasks);
     // The two halves of later(): the task book notes in a step what is due, which calls nothing, and has it queued
     // when the step has ended.
-    void note(const CloudFileBasePtr& task, const QVector<int>& fields);
+    void note(const QVector<Due>& due);
     void deliver();
     // What a restart can do without, of a task that has its end soon: written with whatever is due of it next, or with
     // the next flush.

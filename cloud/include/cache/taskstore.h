@@ -52,6 +52,8 @@ public:
     // write: the row follows, now (immediate) or with the deferred writes. 1: no such task or column.
     // What the record says already isn't written: if somebody has set it without a write, use rows().now().
     int modify(const QString& key, CloudDiskDb::Field field, const QVariant& value, bool write, bool immediate);
+    enum class Put { Changed, Same, Refused };
+    Put put(CloudFileBase& task, CloudDiskDb::Field field, const QVariant& value);  // in the record alone
     // Tasks that were removed while they went up: somebody may still hold the record.
     void addDelRecord(const QVector<int>& ids);
     QSet<int> getDelRecord() const { return m_deleted.get(); }

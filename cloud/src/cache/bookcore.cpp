@@ -65,6 +65,7 @@ void TaskBook::Core::erase(Entry& e) {
 }
 
 void TaskBook::Core::swapTasks(Core& other) {
+    exchanges++;
     families.swap(other.families);
     byLsid.swap(other.byLsid);
     byId.swap(other.byId);

@@ -4,10 +4,10 @@
 #include <array>
 #include <condition_variable>
 #include <list>
-#include <mutex>
 #include <numeric>
 #include <set>
 
+#include "base/async/fairmutex.h"
 #include "cache/folderstatscounter.h"
 #include "cache/pagerank.h"
 #include "cache/taskstore.h"
@@ -141,8 +141,8 @@ struct TaskBook::Core {
     Core(TaskStore& tasks, Shape shape) : store(tasks), isFlat(shape == Shape::Flat) {}
     ~Core() { qDeleteAll(families); }
 
-    std::mutex mutex;
-    std::condition_variable runEnded;
+    FairMutex mutex;
+    std::condition_variable_any runEnded;
     TaskStore& store;
     const bool isFlat;
     std::map<QString, std::unique_ptr<Entry>> entries;  // in order
@@ -180,7 +180,7 @@ struct TaskBook::Core {
     Side ways[2];
     bool uploadsArePaused = false;
     bool isLoading = false;
-    quint64 steps = 0, clearings = 0;
+    quint64 steps = 0, clearings = 0, exchanges = 0;  // the last counts how often all entries have become others
 
     Entry* find(const QString& lsid) const { return byLsid.value(lsid); }
     Tasks recordsOf(Direction direction) const;  // at the top

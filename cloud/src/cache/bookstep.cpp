@@ -32,10 +32,12 @@ TaskBook::Step::~Step() {
             s.list(*root);
         }
     TaskStore& store = s.store;
+    store.rows().note(m_notes);  // before others get at the book: a flush may come at once
     m_lock.unlock();
-    for (const TaskRows::Due& row : qAsConst(m_notes)) store.rows().note(row.task, row.fields);
+    // Of a long list the folders come first: after a kill in the middle they tell what was to become of the rest.
+    std::stable_partition(m_now.begin(), m_now.end(), [](const auto& task) { return task->nodeType == NodeFolder; });
     if (!m_now.isEmpty()) store.rows().nowNoted(m_now);
-    if (m_hasRowsDue) store.rows().deliver();
+    if (!m_notes.isEmpty()) store.rows().deliver();
     if (!m_ready.isEmpty()) store.queue(m_ready);
     for (const DownloadEnd& end : qAsConst(m_downloadEnds)) end.log();
 }
@@ -62,14 +64,10 @@ void TaskBook::Step::DownloadEnd::log() const {
 }
 
 void TaskBook::Step::due(const Entry& e, const QVector<int>& fields, bool atOnce) {
-    if (m_isApart)
-        m_notes.append({e.record, fields});  // the row of a held folder is written as the book knows it
-    else
-        s.store.rows().note(e.record, fields);  // in either case: a flush may come before the step is delivered
+    m_notes.append({e.record, fields});
     // That somebody works on a task is worth no write of its own: a restart makes nothing else of one that waits. A kill
     // must not take a click back.
     if (atOnce || m_isByPerson || (s.isFlat && e.state() != State::Running)) m_now.append(e.record);
-    m_hasRowsDue = true;
 }
 
 void TaskBook::Step::changed(const Entry& e) {
@@ -265,7 +263,8 @@ TaskBook::Way TaskBook::Step::wayOf(Entry& e, qint64& code) {
     if (path.isEmpty() && (space == GroupSpace || space == FamilySpace)) return Way::Waits;
     e.record->setpsid(sid);
     if (!path.isEmpty()) e.record->setserverParentPath(path);
-    due(e, {CloudDiskDb::psid, CloudDiskDb::serverParentPath}, false);
+    const TaskRows::Due row{e.record, {CloudDiskDb::psid, CloudDiskDb::serverParentPath}};
+    e.folder ? due(e, row.fields, false) : s.store.rows().withNext(row);  // a restart looks at the folder again
     return Way::Open;
 }
 

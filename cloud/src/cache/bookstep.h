@@ -10,7 +10,7 @@ public:
     enum class By { Nobody, Person };
     explicit Step(TaskBook& book, By by = By::Nobody)
         : s(*book.m_core), m_lock(s.mutex), m_number(++s.steps), m_isByPerson(by == By::Person) {}
-    explicit Step(Core& apart) : s(apart), m_lock(s.mutex), m_number(0), m_isByPerson(false), m_isApart(true) {}
+    explicit Step(Core& apart) : s(apart), m_lock(s.mutex), m_number(0), m_isByPerson(false) {}
     ~Step();
 
     void due(const Entry& e, const QVector<int>& fields, bool atOnce);
@@ -65,12 +65,11 @@ private:
     void queue(Entry& e);
     void failRoot(Entry& root, rootstate::Failure failure);
 
-    std::unique_lock<std::mutex> m_lock;
+    std::unique_lock<FairMutex> m_lock;
     const quint64 m_number;
-    const bool m_isByPerson, m_isApart = false;
-    QVector<TaskRows::Due> m_notes;  // of tasks that the book doesn't know yet
+    const bool m_isByPerson;
+    QVector<TaskRows::Due> m_notes;
     QVector<CloudFileBasePtr> m_now;
-    bool m_hasRowsDue = false;
     TaskQueues::Ready m_ready;
     struct DownloadEnd {  // of a folder, for the log
         QSharedPointer<CloudFolder> root;

@@ -14,7 +14,7 @@ const QString nothing = QStringLiteral("-");  // stood where a download is to co
 
 // Without the volume, whose number may be another one after the next start of the system.
 QString textOf(const FileStamp& stamp) {
-    return QString("%1 %2 %3").arg(stamp.fileId).arg(stamp.size).arg(stamp.modifiedNs);
+    return QString::number(stamp.fileId) + ' ' + QString::number(stamp.size) + ' ' + QString::number(stamp.modifiedNs);
 }
 
 QString revisionOf(const CloudFileBase& node) {

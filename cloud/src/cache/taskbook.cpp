@@ -12,26 +12,26 @@ TaskBook::~TaskBook() = default;
 // ---- who is there ----
 
 CloudFileBasePtr TaskBook::at(const QString& lsid) const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     const Entry* e = m_core->find(lsid);
     return e ? e->record : nullptr;
 }
 
 CloudFileBasePtr TaskBook::at(int id) const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     const Entry* e = m_core->byId.value(id);
     return e ? e->record : nullptr;
 }
 
 QString TaskBook::lsidById(int id) const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     const Entry* e = m_core->byId.value(id);
     return e ? e->lsid : QString();
 }
 
 CloudFileBasePtr TaskBook::byPath(int accountId, const QString& localPath, const QString& seqNo,
                                   const QString& parent) const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     const uint key = Core::keyOf(localPath, seqNo);
     const Entry* newest = nullptr;
     for (auto it = m_core->byPath.constFind(key); it != m_core->byPath.constEnd() && it.key() == key; ++it) {
@@ -43,28 +43,42 @@ CloudFileBasePtr TaskBook::byPath(int accountId, const QString& localPath, const
     return newest ? newest->record : nullptr;
 }
 
+// Part by part, as others use the book meanwhile; from the beginning when another account's tasks have come.
 TaskBook::Tasks TaskBook::all() const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    constexpr int AtOnce = 10'000;
     Tasks found;
-    found.reserve(int(m_core->entries.size()));
-    for (const auto& [lsid, e] : m_core->entries) found.append(e->record);
+    QString last;
+    quint64 exchanges = 0;
+    for (bool isWhole = false; !isWhole;) {
+        std::lock_guard lock(m_core->mutex);
+        if (exchanges != m_core->exchanges) found.clear();
+        exchanges = m_core->exchanges;
+        const auto& entries = m_core->entries;
+        found.reserve(int(entries.size()));
+        auto next = found.isEmpty() ? entries.begin() : entries.upper_bound(last);
+        for (int i = 0; i < AtOnce && next != entries.end(); ++i, ++next) {
+            found.append(next->second->record);
+            last = next->first;
+        }
+        isWhole = next == entries.end();
+    }
     return found;
 }
 
 TaskBook::Tasks TaskBook::roots(Direction direction) const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     return m_core->recordsOf(direction);
 }
 
 QVector<QSharedPointer<CloudFolder>> TaskBook::rootFolders() const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     QVector<QSharedPointer<CloudFolder>> found;
     for (const auto& [lsid, e] : m_core->roots) found.append(e->record.staticCast<CloudFolder>());
     return found;
 }
 
 TaskBook::Tasks TaskBook::below(const QString& folder, bool withFolders) const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     Tasks found;
     const Entry* above = m_core->find(folder);
     for (const Entry* e : above ? m_core->below(*above) : QVector<Entry*>())
@@ -73,7 +87,7 @@ TaskBook::Tasks TaskBook::below(const QString& folder, bool withFolders) const {
 }
 
 TaskBook::Tasks TaskBook::foldersBelow(const QString& folder) const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     Tasks found;
     const Entry* above = m_core->find(folder);
     for (const Family* family : above ? m_core->familiesFrom(*above) : QVector<const Family*>())
@@ -82,7 +96,7 @@ TaskBook::Tasks TaskBook::foldersBelow(const QString& folder) const {
 }
 
 TaskBook::Tasks TaskBook::children(const QString& folder) const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     Tasks found;
     const Family* family = m_core->families.value(folder);  // also of a folder that comes later than its children
     for (const Entry* e = family ? family->first : nullptr; e; e = e->next) found.append(e->record);
@@ -90,7 +104,7 @@ TaskBook::Tasks TaskBook::children(const QString& folder) const {
 }
 
 bool TaskBook::hasRun(const QString& lsid) const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     return m_core->runs.contains(lsid);
 }
 
@@ -126,13 +140,13 @@ TaskBook::Added TaskBook::add(const CloudFileBasePtr& task, Era era) {
 }
 
 CloudFileBasePtr TaskBook::onItsWay(const CloudFileBase& download) const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     const Entry* known = m_core->onItsWay(download);
     return known ? known->record : nullptr;
 }
 
 CloudFileBasePtr TaskBook::askAgain(const CloudFileBase& file) {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     const Entry* known = m_core->onItsWay(file);
     if (!known) return {};
     known->record.staticCast<CloudFile>()->askAgain();
@@ -169,7 +183,7 @@ void TaskBook::remove(const Keys& keys) {
 
 std::shared_ptr<void> TaskBook::clear(Eras eras) {
     const auto old = std::make_shared<Core>(m_core->store, m_core->isFlat ? Shape::Flat : Shape::Tree);
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     m_core->swapTasks(*old);
     m_core->clearings++;
     if (eras == Eras::End)
@@ -178,7 +192,7 @@ std::shared_ptr<void> TaskBook::clear(Eras eras) {
 }
 
 quint64 TaskBook::clearings() const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     return m_core->clearings;
 }
 
@@ -197,6 +211,15 @@ bool TaskBook::load(const Tasks& tasks, quint64 clearing) {
     if (step.s.clearings == clearing) step.putIn(making);
     making.keepRowsOf(step.s);
     return step.s.clearings == clearing;
+}
+
+void TaskBook::expect(int tasks) {
+    std::lock_guard lock(m_core->mutex);
+    const int all = int(m_core->entries.size()) + tasks;
+    m_core->byLsid.reserve(all);
+    m_core->byId.reserve(all);
+    m_core->byPath.reserve(all);
+    m_core->byContent.reserve(all);
 }
 
 // ---- commands ----
@@ -238,7 +261,7 @@ void TaskBook::wake(const QString& lsid) {
 // ---- single facts ----
 
 void TaskBook::setStatus(const Keys& keys, int status) {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     const task::State state = task::state(status);
     const bool letsRun = state == task::State::Waiting || state == task::State::Running || state == task::State::Sent ||
                          state == task::State::Finished;
@@ -252,7 +275,7 @@ void TaskBook::setStatus(const Keys& keys, int status) {
 }
 
 void TaskBook::setError(const Keys& keys, qint64 error) {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     for (const QString& lsid : keys) {
         Entry* e = m_core->find(lsid);
         if (!e) continue;
@@ -262,7 +285,7 @@ void TaskBook::setError(const Keys& keys, qint64 error) {
 }
 
 void TaskBook::setSize(const QString& lsid, qint64 size) {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     Entry* e = m_core->find(lsid);
     if (!e) return;
     e->record->size = size;
@@ -270,7 +293,7 @@ void TaskBook::setSize(const QString& lsid, qint64 size) {
 }
 
 void TaskBook::setCurrentSize(const QString& lsid, qint64 size) {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     Entry* e = m_core->find(lsid);
     if (!e) return;
     e->record->currentSize = size;
@@ -278,7 +301,7 @@ void TaskBook::setCurrentSize(const QString& lsid, qint64 size) {
 }
 
 void TaskBook::touched(const QString& lsid) {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     Entry* e = m_core->find(lsid);
     if (!e) return;
     m_core->indexAgain(*e);
@@ -286,12 +309,12 @@ void TaskBook::touched(const QString& lsid) {
 }
 
 void TaskBook::recount(const QString& lsid) {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     if (Entry* e = m_core->find(lsid)) m_core->count(*e);
 }
 
 void TaskBook::showCounters(const QString& root) {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     const Entry* e = m_core->find(root);
     if (!e || !e->own) return;
     e->own->isShown = true;
@@ -299,7 +322,7 @@ void TaskBook::showCounters(const QString& root) {
 }
 
 int TaskBook::rowStatus(const CloudFileBase& task) const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     const Entry* e = m_core->find(task.getlsid());
     const bool isHeld = e && e->record.data() == &task && e->isHeldByPerson && e->state() != task::State::Stopped &&
                         !Core::isTopOver(*e);
@@ -399,19 +422,19 @@ void TaskBook::park(const QString& lsid) {
 }
 
 void TaskBook::unpark(const Keys& keys) {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     for (const QString& lsid : keys)
         if (Entry* e = m_core->find(lsid)) m_core->unpark(*e);
 }
 
 bool TaskBook::isParked(const QString& lsid) const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     const Entry* e = m_core->find(lsid);
     return e && e->isParked;
 }
 
 TaskBook::Keys TaskBook::parkedBelow(const QString& folder) const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     return mapped<Keys>(m_core->parked.value(folder).tasks, &Entry::lsid);
 }
 
@@ -421,7 +444,7 @@ void TaskBook::callParked(const QString& folder) {
 }
 
 bool TaskBook::hasParked() const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     return !m_core->parked.isEmpty();
 }
 
@@ -459,7 +482,7 @@ void TaskBook::askScan(const QString& folder) {
 }
 
 TaskScanPtr TaskBook::beginScan(const QString& folder) {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     const Entry* e = m_core->find(folder);
     if (!e || m_core->scans.contains(folder) || !m_core->askedScans.contains(folder) || e->isOver() ||
         e->isHeldByPerson || !m_core->isOpen(*e))
@@ -474,7 +497,7 @@ TaskScanPtr TaskBook::beginScan(const QString& folder) {
 }
 
 TaskScanPtr TaskBook::scanOf(const QString& folder) const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     return m_core->scans.value(folder);
 }
 
@@ -516,7 +539,7 @@ void TaskBook::call(const Keys& keys) {
 }
 
 void TaskBook::called(const Keys& keys) {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     for (const QString& lsid : keys)
         if (Entry* e = m_core->find(lsid)) e->isCalled = true;
 }
@@ -552,7 +575,7 @@ void TaskBook::open(Gate gate) {
 }
 
 bool TaskBook::isShut(Gate gate) const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     switch (gate) {
         case Gate::ClearUp: return m_core->way(Direction::Up).isCleared;
         case Gate::ClearDown: return m_core->way(Direction::Down).isCleared;
@@ -563,18 +586,18 @@ bool TaskBook::isShut(Gate gate) const {
 }
 
 Era TaskBook::era(Direction direction) const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     return {m_core->way(direction).era};
 }
 
 TaskBook::Tasks TaskBook::closeEra(Direction direction) {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     m_core->way(direction).era++;
     return m_core->recordsOf(direction);
 }
 
 bool TaskBook::awaitRuns(Direction direction, std::chrono::milliseconds limit) const {
-    std::unique_lock<std::mutex> lock(m_core->mutex);
+    std::unique_lock lock(m_core->mutex);
     // Two that wait for each other would do so for ever.
     QHash<Qt::HANDLE, int>& waiting = m_core->waitingThreads;
     const Qt::HANDLE self = QThread::currentThreadId();
@@ -595,12 +618,12 @@ bool TaskBook::awaitRuns(Direction direction, std::chrono::milliseconds limit) c
 }
 
 bool TaskBook::awaitRun(const QString& lsid, std::chrono::milliseconds limit) const {
-    std::unique_lock<std::mutex> lock(m_core->mutex);
+    std::unique_lock lock(m_core->mutex);
     return m_core->runEnded.wait_for(lock, limit, [&] { return !m_core->runs.contains(lsid); });
 }
 
 void TaskBook::check() const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     const auto require = [](bool holds, const Entry& e, const char* rule) {
         if (!holds) qFatal("task %s (status %d): %s", qPrintable(e.lsid), e.record->status.loadAcquire(), rule);
     };

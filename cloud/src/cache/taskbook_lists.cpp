@@ -7,7 +7,7 @@
 using Kind = FolderStatsCounter::Kind;
 
 TaskBook::Sums TaskBook::sumsBelow(const QString& root) const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     const Family* family = m_core->families.value(root);
     if (!family) return {};
     const Tally& tally = family->tally;
@@ -23,18 +23,18 @@ TaskBook::Sums TaskBook::sumsBelow(const QString& root) const {
 }
 
 bool TaskBook::hasUnfinished(Direction direction) const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     const auto& tops = m_core->tops[int(direction)];
     return std::any_of(tops.rbegin(), tops.rend(), [](const Entry* e) { return !e->isOver(); });  // the newest first
 }
 
 int TaskBook::openDownloads() const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     return m_core->openDownloads;
 }
 
 TaskBook::Tasks TaskBook::downloadsOf(const QString& sid) const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     QVector<const Entry*> same;
     const uint key = qHash(sid);
     for (auto it = m_core->byContent.constFind(key); it != m_core->byContent.constEnd() && it.key() == key; ++it)
@@ -64,7 +64,7 @@ struct Shown {
 }  // namespace
 
 TaskBook::Keys TaskBook::page(const QString& folder, int start, int count, int& total) {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     const Entry* const above = m_core->find(folder);
     total = 0;
     if (!above || start < 0 || count < 1) return {};
@@ -112,20 +112,20 @@ static QVector<typename Set::value_type> cut(const Set& all, int start, int coun
 }
 
 TaskBook::Keys TaskBook::finishedPage(const QString& root, int start, int count, int& total) const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     const Family* family = m_core->families.value(root);
     total = 0;
     return family ? mapped<Keys>(cut(family->finished, start, count, total), &Entry::lsid) : Keys();
 }
 
 TaskBook::TopSums TaskBook::topSums(int accountId, Direction direction) const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     const auto lists = m_core->lists.constFind(accountId);
     return lists == m_core->lists.constEnd() ? TopSums() : lists->sums[int(direction)];
 }
 
 TaskBook::Tasks TaskBook::topPage(int accountId, Direction direction, int start, int count, int& total) const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     const auto& shown = m_core->lists[accountId].shown[int(direction)];
     QVector<Entry*> found = cut(shown, start, count, total);
     // A host may have written their records.
@@ -135,6 +135,6 @@ TaskBook::Tasks TaskBook::topPage(int accountId, Direction direction, int start,
 }
 
 TaskBook::Tasks TaskBook::endedPage(int accountId, int start, int count, int& total) const {
-    std::lock_guard<std::mutex> lock(m_core->mutex);
+    std::lock_guard lock(m_core->mutex);
     return mapped<Tasks>(cut(m_core->lists[accountId].ended, start, count, total), &Entry::record);
 }

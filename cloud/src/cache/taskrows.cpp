@@ -12,17 +12,20 @@
 
 namespace {
 
-constexpr int TasksInAWrite = 1000;  // others may use the database between two of them
+constexpr int TasksInAWrite = 250;  // others may use the database between two of them
 
 // An upload loses its address when it has finished. With the state read after it, no row lacks the address and still
-// waits: that file would be sent once more. Its id is known before the stage that says that the service has it: read
+// waits: that file would be sent once more. One that has an address is on its way, of which a restart needs no row. Its id is known before the stage that says that the service has it: read
 // after that, no row has the stage without the id. A download is at its place before it says that it has arrived: no row
 // says so and still names the partial file, or what stood there before.
-QVector<int> inReadingOrder(QVector<int> fields, bool isDownload) {
+QVector<int> inReadingOrder(QVector<int> fields, const CloudFileBase& task) {
+    const auto* const file = dynamic_cast<const CloudFile*>(&task);
+    const bool isDownload = file && file->operType == OperDownload;
     if (fields.removeOne(CloudDiskDb::transferUrl)) {
         fields.prepend(CloudDiskDb::transferUrl);
+        const bool isOnItsWay = file && !file->gettransferUrl().isEmpty();
         for (const int field : {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error})
-            if (!fields.contains(field)) fields.append(field);
+            if (!isOnItsWay && !fields.contains(field)) fields.append(field);
     }
     if (fields.contains(CloudDiskDb::status2)) {
         fields.removeOne(CloudDiskDb::sid);
@@ -34,15 +37,6 @@ QVector<int> inReadingOrder(QVector<int> fields, bool isDownload) {
             fields.append(field);
         }
     return fields;
-}
-
-// Whatever finds no room is left for later.
-template <class Row, class Write, class Later>
-void writeNow(const QVector<Row>& all, Write write, Later later) {
-    for (int first = 0; first < all.size(); first += TasksInAWrite) {
-        const QVector<Row> rows = all.mid(first, TasksInAWrite);
-        if (!write(rows)) later(rows);
-    }
 }
 
 // Only the state of a file: a click brings many into the same one.
@@ -57,8 +51,7 @@ bool isStateAlone(const TaskRows::Due& row) {
 }  // namespace
 
 bool TaskRows::store(const Due& row) {
-    const bool isDownload = row.task->operType == OperDownload && row.task->nodeType == NodeFile;
-    const QVector<int> fields = inReadingOrder(row.fields, isDownload);
+    const QVector<int> fields = inReadingOrder(row.fields, *row.task);
     const auto folder = row.fields.contains(CloudDiskDb::status) ? row.task.dynamicCast<CloudFolder>() : nullptr;
     const int status = folder ? m_store.book().rowStatus(*folder) : row.task->status.loadAcquire();
     if (!folder || status == folder->status) return m_store.storeRow(*row.task, fields);
@@ -103,9 +96,10 @@ bool TaskRows::hasRow(const CloudFileBasePtr& task, int id) {
     return true;
 }
 
-void TaskRows::note(const CloudFileBasePtr& task, const QVector<int>& fields) {
+void TaskRows::note(const QVector<Due>& due) {
+    if (due.isEmpty()) return;
     QMutexLocker lock(&m_mutex);
-    add(task, fields);
+    for (const Due& row : due) add(row.task, row.fields);
 }
 
 void TaskRows::withNext(const Due& row) {
@@ -116,13 +110,14 @@ void TaskRows::withNext(const Due& row) {
 
 void TaskRows::add(const CloudFileBasePtr& task, const QVector<int>& wanted) {
     const QVector<int> fields = m_withNext.isEmpty() ? wanted : wanted + m_withNext.take(task.data()).fields;
-    const auto known = m_places.constFind(task.data());
-    if (known == m_places.constEnd()) {
-        m_places[task.data()] = m_noted.size();
+    const int known = m_places.size();
+    int& place = m_places[task.data()];
+    if (m_places.size() > known) {
+        place = m_noted.size();
         m_noted.append({task, fields});
         return;
     }
-    QVector<int>& due = m_noted[*known].fields;
+    QVector<int>& due = m_noted[place].fields;
     if (due == fields) return;
     for (int field : fields)
         if (!due.contains(field)) due.append(field);
@@ -195,14 +190,14 @@ QVector<TaskRows::Due> TaskRows::takeNoted(const QVector<CloudFileBasePtr>& task
 }
 
 void TaskRows::later(const QVector<Due>& due) {
-    for (const Due& row : due) note(row.task, row.fields);
+    note(due);
     deliver();
 }
 
 void TaskRows::now(const QVector<Due>& due) {
-    writeNow(
-        due, [this](const QVector<Due>& rows) { return store(rows); },
-        [this](const QVector<Due>& rows) { later(rows); });
+    inParts(due, [this](const QVector<Due>& rows) {
+        if (!store(rows)) later(rows);
+    });
 }
 
 void TaskRows::nowNoted(const QVector<CloudFileBasePtr>& tasks) {
@@ -210,7 +205,8 @@ void TaskRows::nowNoted(const QVector<CloudFileBasePtr>& tasks) {
     const auto write = [this](const QVector<CloudFileBasePtr>& noted) {
         inParts(noted, [this](const QVector<CloudFileBasePtr>& part) {
             const auto lock = CloudDiskDb::instance()->hold();
-            now(takeNoted(part));
+            const QVector<Due> rows = takeNoted(part);
+            if (!rows.isEmpty() && !store(rows)) later(rows);
         });
     };
     if (CloudDiskDb::instance()->isHeldHere()) return write(tasks);  // others may be waiting for this thread
@@ -271,11 +267,11 @@ void TaskRows::removeLater(const QVector<QString>& lsids) {
 
 void TaskRows::removeNow(const QVector<int>& ids) {
     const auto remove = [this](int id) { return m_store.removeRow(id); };
-    const auto removeAll = [remove](const QVector<int>& rows) {
-        return rows.size() == 1 ? remove(rows.first()) : writeEach(*CloudDiskDb::instance(), rows, remove);
-    };
-    writeNow(ids, removeAll, [remove](const QVector<int>& rows) {
-        CloudDiskDb::instance()->addTask([rows, remove] { std::for_each(rows.begin(), rows.end(), remove); });
+    inParts(ids, [remove](const QVector<int>& rows) {
+        const bool areGone =
+            rows.size() == 1 ? remove(rows.first()) : writeEach(*CloudDiskDb::instance(), rows, remove);
+        if (!areGone)
+            CloudDiskDb::instance()->addTask([rows, remove] { std::for_each(rows.begin(), rows.end(), remove); });
     });
 }
 

@@ -67,35 +67,42 @@ void TaskStore::addDelRecord(const QVector<int>& ids) {
         if (id != -1) m_deleted->insert(id);
 }
 
-int TaskStore::modify(const QString& key, CloudDiskDb::Field field, const QVariant& value, bool write, bool immediate) {
-    const CloudFileBasePtr task = at(key);
-    if (!task || isFixed(field)) return 1;
+TaskStore::Put TaskStore::put(CloudFileBase& task, CloudDiskDb::Field field, const QVariant& value) {
+    if (isFixed(field)) return Put::Refused;
+    const QString key = task.getlsid();
     const qint64 number = value.toLongLong();
     switch (field) {
         case Db::status:
-            if (task->status == int(number)) return 0;
+            if (task.status == int(number)) return Put::Same;
             m_book.setStatus({key}, int(number));
             break;
         case Db::error:
-            if (task->error == number) return 0;
+            if (task.error == number) return Put::Same;
             m_book.setError({key}, number);
             break;
         case Db::size:
-            if (task->size == number) return 0;
+            if (task.size == number) return Put::Same;
             m_book.setSize(key, number);
             break;
         case Db::currentSize:
-            if (clampToLimit(task->currentSize, task->size) == number) return 0;
-            m_book.setCurrentSize(key, clampToLimit(number, task->size));
+            if (clampToLimit(task.currentSize, task.size) == number) return Put::Same;
+            m_book.setCurrentSize(key, clampToLimit(number, task.size));
             break;
         default: {
-            const Assigned assigned = downUpTasks().table().assign(*task, field, value);
-            if (assigned != Assigned::Changed) return assigned == Assigned::Same ? 0 : 1;
+            const Assigned assigned = downUpTasks().table().assign(task, field, value);
+            if (assigned != Assigned::Changed) return assigned == Assigned::Same ? Put::Same : Put::Refused;
             if (isCounted(field)) m_book.recount(key);
             if (isCopiedByBook(field)) m_book.touched(key);
         }
     }
-    if (!write) return 0;
+    return Put::Changed;
+}
+
+int TaskStore::modify(const QString& key, CloudDiskDb::Field field, const QVariant& value, bool write, bool immediate) {
+    const CloudFileBasePtr task = at(key);
+    const Put done = task ? put(*task, field, value) : Put::Refused;
+    if (done == Put::Refused) return 1;
+    if (done == Put::Same || !write) return 0;
     if (immediate)
         m_rows.now({{task, {field}}});
     else

@@ -8,6 +8,8 @@
 #include "net/businesstype.h"
 
 namespace {
+constexpr int EntriesAtOnce = 250;  // others may use the store before the next ones are loaded
+
 // The same column in the table of the tree, or NoSelector.
 int treeField(int taskField) {
     if (taskField == CloudDiskDb::thumbnailUrl) return NoSelector;  // a column of that name keeps another address
@@ -55,6 +57,7 @@ void TreeEntries::List::take(CloudFileBase& entry) const {
 }
 
 bool TreeEntries::load(int node) {
+    tree.getUploadListFolder(node);  // long lists are read bit by bit, as others wait for the store
     {
         const auto step = treeStore().hold();  // the disk's façade asks under it whose the lists are
         const int account = tree.accountId(node);
@@ -65,20 +68,15 @@ bool TreeEntries::load(int node) {
             const bool isNoted = treeStore().fetchField(up->pid, CloudDb::flags) == 1;
             if (!isNoted && !treeStore().modify(up->pid, CloudDb::flags, 1)) return false;
             loaded << account;
-            const auto list = [&](const QSharedPointer<CloudFolder>& folder, Direction direction) {
-                if (!folder) return;
-                tree.relist(folder->id);  // what the disk's façade has taken over before is gone from the table
-                inParts(tree.entriesOf(folder), [&](const QVector<int>& ids) {
-                    unread.enqueue({{folder->id, account, direction}, ids});
-                });
-            };
-            list(up, Direction::Up);
-            list(down, Direction::Down);
-            list(tree.getTransferListFolder(account, stoppedListName), Direction::Up);
+            unread.enqueue({{up->id, account, Direction::Up}, {}});
+            unread.enqueue({{down->id, account, Direction::Down}, {}});
+            if (const auto stopped = tree.getTransferListFolder(account, stoppedListName))
+                unread.enqueue({{stopped->id, account, Direction::Up}, {}});
         }
     }
     // Whoever comes meanwhile helps: he may hold the store.
-    while (loadPart()) treeStore().letOthersIn();
+    while (loadPart()) {
+    }
     return true;
 }
 
@@ -86,6 +84,14 @@ bool TreeEntries::loadPart() {
     const auto step = treeStore().hold();
     if (unread.isEmpty()) return false;
     const auto [list, ids] = unread.dequeue();
+    if (ids.isEmpty()) {       // the whole list
+        tree.relist(list.id);  // what the disk's façade has taken over before is gone from the table
+        const QVector<int> all = tree.entriesOf(tree.getCloudFolderById(list.id));
+        book().expect(all.size());
+        for (int first = 0; first < all.size(); first += EntriesAtOnce)
+            unread.enqueue({list, all.mid(first, EntriesAtOnce)});
+        return true;
+    }
     TaskBook::Keys toStart;
     Nodes tasks, finished;
     for (const CloudFileBasePtr& entry : tree.at(ids)) {
@@ -101,7 +107,7 @@ bool TreeEntries::loadPart() {
         tasks << entry;
         if (state != task::State::Held && state != task::State::Stopped) toStart << entry->getlsid();
     }
-    leave(finished);
+    for (const CloudFileBasePtr& entry : leave(finished)) tree.write(entry, {CloudDb::pid});
     book().load(tasks);
     book().start(toStart);
     return true;
@@ -122,18 +128,13 @@ void TreeEntries::clear() {
 // ---- ends ----
 
 Ending TreeEntries::end(const TaskRunPtr& run, qint64 code) {
-    End end{run, code, Ending::Over};
-    if (treeStore().isHeldHere())  // others may be waiting for this thread
-        endAll({&end});
-    else
-        m_together.add(&end, [this](const std::vector<End*>& all) { endAll(all); });
-    return end.ending;
+    return m_ends.end(treeStore(), run, code, [this](const auto& all) { endAll(all); });
 }
 
-void TreeEntries::endAll(const std::vector<End*>& all) {
+void TreeEntries::endAll(const std::vector<CommonEnds::End*>& all) {
     DbTransaction transaction(treeStore());  // no kill leaves a finished entry among the others
     Nodes finished;
-    for (End* each : all) {
+    for (CommonEnds::End* each : all) {
         each->ending = each->run->end(each->code);
         if (each->ending == Ending::Finished) finished << each->run->task();
     }
@@ -143,7 +144,7 @@ void TreeEntries::endAll(const std::vector<End*>& all) {
         tree.write(entry, {});  // also what had found no room before: the next record is read from the row
     }
     if (transaction.commit()) return;
-    for (const End* each : all)
+    for (const CommonEnds::End* each : all)
         tree.m_state->addDue(each->run->task(), {});  // it took back what was still to be written
 }
 
@@ -161,7 +162,7 @@ TreeEntries::Nodes TreeEntries::leave(const Nodes& finished) {
     }
     for (auto list = ids.cbegin(); list != ids.cend(); ++list) {
         book().remove(keys(*list));
-        tree.move(*list, list.key());
+        tree.relink(tree.at(*list), list.key());
     }
     return kept;
 }

@@ -188,10 +188,12 @@ bool CloudDb::fetchLists(SqlQuery& rows, const NodesById& nodes) {
         if (nodes[id].dynamicCast<CloudFolder>()) folderIds << id;
 
     QHash<int, QVector<int>> downloads, children, folderChildren;
-    runForIds(rows, "SELECT realDownloadId, id FROM CloudFile WHERE realDownloadId", ids, " ORDER BY id");
+    runForIds(rows, "SELECT realDownloadId, id FROM CloudFile WHERE realDownloadId", ids,
+              " ORDER BY realDownloadId, id");
     while (rows.next()) downloads[rows.intValue(0)] << rows.intValue(1);
     if (rows.hasFailed()) return false;
-    if (!folderIds.isEmpty()) runForIds(rows, "SELECT pid, id, type FROM CloudFile WHERE pid", folderIds, inOrder);
+    if (!folderIds.isEmpty())
+        runForIds(rows, "SELECT pid, id, type FROM CloudFile WHERE pid", folderIds, " ORDER BY pid, taskStartTime, id");
     while (rows.next()) {
         children[rows.intValue(0)] << rows.intValue(1);
         if (nodeTypeOf(rows.intValue(2)) != NodeFile) folderChildren[rows.intValue(0)] << rows.intValue(1);

@@ -44,7 +44,8 @@ const TaskTable& downUpTasks() {
                 {"idx_unique_lsid", "lsid", Index::EveryStart, true},
                 {"idxDownUpSourceLsidTransfer", "accountId, sourceLsid, operType, nodeType, status, taskStartTime"},
                 {"idx_account_taskstart", "accountId, taskStartTime DESC"},
-                {"idx_seqno_sid", "seqNo, sid"},
+                // With the others in it, each file that gets its id would change a page somewhere in it.
+                {"idx_seqno_sid", "seqNo, sid", Index::EveryStart, false, "sid IS NULL OR sid=''"},
             },
             {
                 all + ofFolders + QStringList{"error", "askedAt"},

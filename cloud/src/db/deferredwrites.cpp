@@ -11,6 +11,7 @@ using std::chrono::milliseconds;
 
 namespace {
 constexpr int writesInATransaction = 1000;
+constexpr milliseconds longestTransaction{20};  // or that of a single write: others wait for the file meanwhile
 constexpr int attempts = 3;
 constexpr milliseconds pauseAfterFailure{50};
 constexpr int rounds = 10;  // of writes that queue further ones
@@ -118,7 +119,6 @@ bool DeferredWrites::runAccepted() {
             return false;
         }
         start += size;
-        store->letOthersIn();
     }
     store->flush();
     return true;
@@ -127,8 +127,8 @@ bool DeferredWrites::runAccepted() {
 bool DeferredWrites::writeBatch(Writes& batch, int start) {
     for (int attempt = 0; attempt < attempts;) {
         const Outcome outcome = tryBatch(batch, start);
-        if (outcome == Outcome::Written) return true;
-        if (outcome == Outcome::Repeat) continue;
+        if (batch.empty()) return true;
+        if (outcome != Outcome::Failed) continue;
         ++attempt;
         std::this_thread::sleep_for(pauseAfterFailure);
     }
@@ -142,14 +142,13 @@ bool DeferredWrites::writeInSteps(Writes& batch, int start) {
     for (std::size_t step = smaller(batch.size()); !batch.empty();) {
         const auto end = batch.begin() + std::ptrdiff_t(std::min(step, batch.size()));
         Writes some(std::make_move_iterator(batch.begin()), std::make_move_iterator(end));
-        Outcome outcome = Outcome::Repeat;
-        while (outcome == Outcome::Repeat) outcome = tryBatch(some, start);
-        if (outcome == Outcome::Written) {
-            batch.erase(batch.begin(), end);
-            start += int(some.size());
-            continue;
+        batch.erase(batch.begin(), end);
+        const int size = int(some.size());
+        while (!some.empty() && tryBatch(some, start) != Outcome::Failed) {
         }
-        std::move(some.begin(), some.end(), batch.begin());
+        start += size - int(some.size());
+        if (some.empty()) continue;
+        std::move(some.rbegin(), some.rend(), std::front_inserter(batch));
         if (step == 1) return false;
         step = smaller(step);
     }
@@ -162,7 +161,10 @@ bool DeferredWrites::writeInSteps(Writes& batch, int start) {
 DeferredWrites::Outcome DeferredWrites::tryBatch(Writes& batch, int start) {
     DbTransaction transaction(*store);
     if (!transaction.hasBegun()) return Outcome::Failed;
-    for (Write& write : batch) {
+    const auto end = std::chrono::steady_clock::now() + longestTransaction;
+    auto next = batch.begin();
+    while (next != batch.end() && (next == batch.begin() || std::chrono::steady_clock::now() < end)) {
+        Write& write = *next++;
         if (!write) continue;
         const int changesBefore = store->totalChanges();
         const std::optional<std::string> failure = failureOf(write);
@@ -173,5 +175,7 @@ DeferredWrites::Outcome DeferredWrites::tryBatch(Writes& batch, int start) {
         write = nullptr;
         if (store->totalChanges() != changesBefore) return Outcome::Repeat;
     }
-    return transaction.commit() ? Outcome::Written : Outcome::Failed;
+    if (!transaction.commit()) return Outcome::Failed;
+    batch.erase(batch.begin(), next);
+    return Outcome::Written;
 }

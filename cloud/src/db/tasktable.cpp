@@ -134,7 +134,7 @@ QSharedPointer<CloudFolder> TaskTable::findFolderOfBatch(DbBase& db, const QStri
 QVector<CloudFileBasePtr> TaskTable::ofAccount(DbBase& db, int accountId) const {
     constexpr int AtOnce = 1000;  // by the ids themselves: an index would have all the rest sorted for each part
     QVector<CloudFileBasePtr> all;
-    for (int last = -1;; db.letOthersIn()) {
+    for (int last = -1;;) {
         SqlQuery rows(db.db());
         rows.run(columns.select() + "NOT INDEXED WHERE accountId=? AND id>? ORDER BY id LIMIT ?", accountId, last,
                  AtOnce);

@@ -74,6 +74,7 @@ const Table<CloudFileBase>& treeNodes() {
             {"idxRealDownloadId", "realDownloadId"},
             {"idxUpdateTime", "updateTime", Index::WithTable},
             {"idxPidType", "pid, type, name"},
+            {"idxPidOrder", "pid, taskStartTime, id, type"},  // all that a list of children needs
             {"idxMD5", "MD5"},
         });
     return table;

@@ -148,7 +148,7 @@ void ClassicUpload::keepOffer(const QString& digest) {
     const TaskRows::Due row =
         putFacts(store(), m_file, {{CloudDiskDb::MD5, digest}, {CloudDiskDb::askedAt, ServiceClock::instance().now()}});
     if (!row.task) return;
-    store().rows().note(row.task, row.fields);
+    store().rows().note({row});
     store().rows().nowNoted({row.task});  // with those of others: many files begin at a time
 }
 
@@ -175,7 +175,7 @@ void ClassicUpload::keepUpload(const CloudNetUploadResponse& response) {
     if (!known) return;
     same::noteStamp(*known, m_stamp);
     row.fields.append(CloudDiskDb::localStamp);
-    store().rows().note(known, row.fields);
+    store().rows().note({{known, row.fields}});
     store().rows().nowNoted({known});  // with those of others: many files begin at a time
     m_furthest = 0;
 }

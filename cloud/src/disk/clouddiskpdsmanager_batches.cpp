@@ -88,7 +88,7 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
     const auto client = clientForBatch(tasks, code);
     if (!client) return code;
     Copies copies(tasks);
-    const QStringList locked = lockedByOthers(pathsOf(tasks));
+    const QStringList locked = lockedByOthers(pathsOf(tasks), std::chrono::milliseconds(100));
     Files asked, created, refused;
     for (const CloudFileBasePtr& copy : qAsConst(copies.all)) {
         const auto file = copy.staticCast<CloudFile>();
@@ -123,7 +123,7 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
             const bool canBeFound =
                 !isSharedSpace(file->businessType) && copy.getname() == QFileInfo(file->getlocalPath()).fileName();
             if (!canBeFound) kept.append(known);
-            canBeFound&& copy.size <= largestQuickSend ? rows.withNext(row) : rows.note(known, row.fields);
+            canBeFound&& copy.size <= largestQuickSend ? rows.withNext(row) : rows.note({row});
         }
     });
     if (!kept.isEmpty()) rows.nowNoted(kept);  // else it would wait for what others write

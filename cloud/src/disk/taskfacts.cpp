@@ -6,11 +6,10 @@
 #include "net/serviceclock.h"
 
 TaskRows::Due putFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& facts) {
-    const QString lsid = task->getlsid();
-    TaskRows::Due row{store.at(lsid), {}};
+    TaskRows::Due row{store.at(task->getlsid()), {}};
     if (!row.task) return row;
     for (const auto& [field, value] : facts)
-        if (store.modify(lsid, field, value, false, false) == 0) row.fields.append(field);
+        if (store.put(*row.task, field, value) != TaskStore::Put::Refused) row.fields.append(field);
     return row;
 }
 
@@ -46,7 +45,7 @@ QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload
         const bool isFirst = file->askedAt == 0 || file->getHASH() != upload->contentHash;
         if (isFirst) file->askedAt = ServiceClock::instance().now();
         file->setHASH(upload->contentHash);
-        store.rows().note(file, {CloudDiskDb::HASH, CloudDiskDb::localStamp, CloudDiskDb::askedAt});
+        store.rows().note({{file, {CloudDiskDb::HASH, CloudDiskDb::localStamp, CloudDiskDb::askedAt}}});
         noted.append(file);
     }
     if (!noted.isEmpty()) store.rows().nowNoted(noted);

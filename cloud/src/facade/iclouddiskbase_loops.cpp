@@ -176,7 +176,7 @@ bool ICloudDiskBase::awaitTransferThreads() {
     haveEnded = m_bulk->end(timeForOnePool()) && haveEnded;
     haveEnded = queues().stopAllPools() && haveEnded;  // with the queues, at which loops may be waiting for a key
     for (ThreadPool* pool : {&m_transThreadPool, &m_nonUpDownThreadPool, &m_scanThreadPool})
-        haveEnded = pool->waitForIdle(timeForOnePool()) && haveEnded;
+        haveEnded = pool->stop(timeForOnePool()) && haveEnded;
     CLOUD_LOG(level::critical) << "transfer threads stop signaled and drained(bounded).";
     return haveEnded;
 }

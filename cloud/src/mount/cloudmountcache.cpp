@@ -153,6 +153,7 @@ void CloudMountCache::load(int accountId, quint64 clearing) {
     for (const FilePtr& task : rows) (isSpent(*task, inUse) ? spent : tasks).append(task);
     removeForgottenPartialFiles(rows);
     deleteAll(spent);
+    m_book.expect(tasks.size());
     inParts(tasks, [&](const QVector<FilePtr>& part) { m_book.load(part, clearing); });
     QMutexLocker lock(&m_mutex);
     m_wholeSince = std::max(m_wholeSince, clearing);
@@ -192,15 +193,27 @@ int CloudMountCache::modifyAll(QVector<int> ids, CloudDiskDb::Field field, const
 }
 
 Ending CloudMountCache::end(const TaskRunPtr& run, qint64 code) {
-    const FilePtr task = run->task();
+    return m_ends.end(db(), run, code, [this](const auto& all) { endAll(all); });
+}
+
+void CloudMountCache::endAll(const std::vector<CommonEnds::End*>& all) {
     DbTransaction transaction(db());  // a kill between the two would leave it at the wrong place
-    const Ending ending = run->end(code);
-    const bool isForOthers = !isFile(*task) && task->operType == OperDownload;  // since when its files are wanted
-    if (ending == Ending::Finished && !isForOthers)
-        modify(task->getlsid(), CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, true);
-    // What had found no room before was in it, too.
-    if (!transaction.commit()) m_rows.later({{task, isFile(*task) ? EndColumns + LearntColumns : EndColumns}});
-    return ending;
+    for (CommonEnds::End* each : all) {
+        const FilePtr task = each->run->task();
+        each->ending = each->run->end(each->code);
+        if (each->ending != Ending::Finished) continue;
+        const bool isForOthers = !isFile(*task) && task->operType == OperDownload;  // since when its files are wanted
+        if (!isForOthers)
+            modify(task->getlsid(), CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, true);
+        if (isFile(*task) && task->operType == OperUpload) db().deleteSliceUploadInfo(task->getlsid());
+    }
+    if (transaction.commit()) return;
+    QVector<TaskRows::Due> due;  // what had found no room before was in it, too
+    for (const CommonEnds::End* each : all) {
+        const FilePtr task = each->run->task();
+        due.append({task, isFile(*task) ? EndColumns + LearntColumns : EndColumns});
+    }
+    m_rows.later(due);
 }
 
 // ---- making tasks ----
@@ -404,13 +417,12 @@ int CloudMountCache::remove(int id) {
 }
 int CloudMountCache::delFinishList(int id) { return delFinishList(QVector<int>{id}); }
 int CloudMountCache::delFinishList(const QVector<int>& ids) {
-    const QSet<int> inUse = requestsInUse(m_book.all());
-    QVector<FilePtr> finished;
-    for (const int id : ids) {
-        const FilePtr task = at(id);
-        if (task && task::isOver(task->status) && (isFile(*task) || isSpent(*task, inUse))) finished.append(task);
-    }
-    deleteAll(finished);
+    const auto isFolder = [](const FilePtr& task) { return !isFile(*task); };
+    const QVector<FilePtr> over = filtered(gathered<QVector<FilePtr>>(ids, [this](int id) { return at(id); }),
+                                           [](const FilePtr& task) { return task::isOver(task->status); });
+    const bool hasFolders = std::any_of(over.begin(), over.end(), isFolder);  // only they need a look at all tasks
+    const QSet<int> inUse = hasFolders ? requestsInUse(m_book.all()) : QSet<int>();
+    deleteAll(filtered(over, [&](const FilePtr& task) { return isFile(*task) || isSpent(*task, inUse); }));
     return 0;
 }
 int CloudMountCache::delDownloadList(int id) { return delDownloadList(QVector<int>{id}); }

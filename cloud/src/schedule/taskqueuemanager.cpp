@@ -56,7 +56,10 @@ void TaskQueueManager::installRunners() {
             bells.downloads.ring();
         });
         uploadPool(fast).setRunner(upload);
-        uploadPool(fast).setAfterEach([this] { bells.uploads.ring(); });
+        uploadPool(fast).setAfterEach([this, fast] {
+            constexpr int SomeEnds = 8;  // as long as files wait for a worker, their loop needn't wake for each
+            if (uploadPoolWaiting(fast) % SomeEnds == 0) bells.uploads.ring();
+        });
         for (TransferPool* pool : {&downloadPool(fast), &uploadPool(fast)}) pool->setLabels(labelOf);
     }
     m_batchCreatePool->setRunner([](UploadBatch batch) {

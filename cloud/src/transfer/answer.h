@@ -1,7 +1,8 @@
 #pragma once
 // The head of a server's answer, and what it says about the bytes that follow.
 #include <QByteArray>
-#include <QMap>
+#include <QPair>
+#include <QVarLengthArray>
 #include <optional>
 
 class AnswerHead {
@@ -12,8 +13,8 @@ public:
     bool parse(const QByteArray& text);
 
     int status() const { return code; }
-    bool has(const char* name) const { return fields.contains(name); }  // names in lower case
-    QByteArray field(const char* name) const { return fields.value(name); }
+    bool has(const char* name) const { return !field(name).isNull(); }
+    QByteArray field(const char* name) const;  // null: there is none
 
     qint64 bodySize() const;  // -1 when the answer doesn't tell it, or sends the body in another form
     bool keepsConnection() const;
@@ -22,8 +23,9 @@ public:
 
 private:
     int code = -1;
+    QByteArray text;  // the others look into it: most fields are never asked for
     QByteArray version;
-    QMap<QByteArray, QByteArray> fields;
+    QVarLengthArray<QPair<QByteArray, QByteArray>, 16> fields;
 };
 
 // Bytes of the remote file. A last one of -1 stands for its end.

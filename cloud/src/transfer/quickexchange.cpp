@@ -39,7 +39,7 @@ public:
         isWaiting = more == 0;
         return bodyBegin >= 0 || readHead();
     }
-    bool isWaiting = false;
+    bool isWaiting = true;  // for the server, which has only just got the request
 
 private:
     bool readHead() {
@@ -68,24 +68,26 @@ std::optional<QByteArray> QuickExchange::run(const QUrl& target) const {
     connection->setWakeSize(1);
     connection->write(request);
     const int patienceMs = SocketExchange::timing().inactivityMs;
-    qint64 unsent = 0;
+    qint64 unsent = request.size();
     for (WholeAnswer answer(*connection, *this);;) {
         const qint64 flushed = connection->flush();
-        if (flushed == Connection::Ended || !answer.read()) break;
+        if (flushed == Connection::Ended) break;
+        if (answer.isWaiting) {
+            if (sinceBytes.hasExpired(askEveryMs)) {
+                const qint64 unsentBefore = std::exchange(unsent, connection->unsentBytes());
+                if (unsent < unsentBefore) sinceBytes.start();  // the server has taken some
+            }
+            if (!goesOn(answer.received()) || sinceBytes.hasExpired(patienceMs)) break;
+            tcpstream::awaitNews(connection->socket(), flushed == 0, askEveryMs);
+        }
+        if (!answer.read()) break;
         if (const std::optional<QByteArray> body = answer.body()) {
             if (flushed != 1) break;  // an answer to what the server hasn't got yet
             if (answer.keepsConnection()) idleconnections::give(std::move(connection));
             StdSingleton<NetworkMonitor>::getInstance().reportRequestFinished(sinceRequest.elapsed());
             return body;
         }
-        if (!answer.isWaiting) {
-            sinceBytes.start();
-            continue;
-        }
-        const qint64 unsentBefore = std::exchange(unsent, connection->unsentBytes());
-        if (unsent < unsentBefore) sinceBytes.start();  // the server has taken some
-        if (!goesOn(answer.received()) || sinceBytes.hasExpired(patienceMs)) break;
-        tcpstream::awaitNews(connection->socket(), flushed == 0, askEveryMs);
+        if (!answer.isWaiting) sinceBytes.start();
     }
     CLOUD_LOG(level::info) << " not exchanged at once, url = " << target.path();
     return {};

@@ -45,7 +45,7 @@ protected:
 private:
     static HashKind sharedHash(const QString& name);  // families and groups name their own
     // False when the local file can't be sent.
-    bool describeForBatch(CloudFile&, const HashKind&, bool keepsName, QJsonObject& body, struct CreatedUpload&) const;
+    bool describeForBatch(CloudFile&, const HashKind&, bool keepsName, QByteArray& body, struct CreatedUpload&) const;
     net::Endpoint groupRoute() const;
     void addUserRegion(QJsonObject& body) const;
     Call inBatch(Call call) const;

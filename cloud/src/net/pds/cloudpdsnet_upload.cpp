@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/records/namedmembers.h"
 #include "base/text/errorcodemanagement.h"
+#include "jsontext.h"
 #include "net/pds/answers.h"
 #include "net/pds/cloudpdsnet.h"
 #include "net/pds/pdsrequests.h"
@@ -126,7 +127,7 @@ void CloudPDSNet::describeParts(int businessType, const Params& params, QJsonObj
 
 // ---- many files ----
 
-bool CloudPDSNet::describeForBatch(CloudFile& file, const HashKind& hash, bool keepsName, QJsonObject& body,
+bool CloudPDSNet::describeForBatch(CloudFile& file, const HashKind& hash, bool keepsName, QByteArray& body,
                                    CreatedUpload& facts) const {
     const QString path = file.getlocalPath();
     const QString name = CXFileInfo(path).fileName();
@@ -140,22 +141,39 @@ bool CloudPDSNet::describeForBatch(CloudFile& file, const HashKind& hash, bool k
     facts.source = digest.source;
     facts.contentHash = digest.text;
     file.size = facts.source.size;
-    body = {{"parentFileId", pds::parentId(file.getpsid())},
-            {"contentHashAlgorithm", hash.name},
-            {"contentHash", facts.contentHash},
-            {"name", name},
-            {"type", "file"},
-            {"size", facts.source.size},
-            {"parallelUpload", true},
-            {"partInfos", pds::onePart(facts.source.size)},
-            {"fileRenameMode", keepsName && file.error == 0 ? "force_rename" : "auto_rename"}};
-    facts.localUpdateTime = pds::addLocalTimes(path, facts.source, body);
+    const pds::LocalTimes times = pds::localTimes(path, facts.source);
+    facts.localUpdateTime = times.modified;
+    const QByteArray part = JsonText(6).number("partNumber", 1).number("partSize", facts.source.size).object();
+    JsonText text(4);
+    text.text("parentFileId", pds::parentId(file.getpsid()))
+        .text("contentHashAlgorithm", hash.name)
+        .text("contentHash", facts.contentHash)
+        .text("name", name)
+        .text("type", "file")
+        .number("size", facts.source.size)
+        .json("parallelUpload", "true")
+        .json("partInfos", '[' + part + ']')
+        .text("fileRenameMode", keepsName && file.error == 0 ? "force_rename" : "auto_rename")
+        .text("localCreatedAt", times.createdAt)
+        .text("localUpdatedAt", times.updatedAt);
     if (request.withMd5) {
         file.setMD5(digest.md5);
-        body["contentMd5"] = digest.md5;
+        text.text("contentMd5", digest.md5);
     }
-    if (!file.getsid().isEmpty()) body["fileId"] = file.getsid();
+    if (!file.getsid().isEmpty()) text.text("fileId", file.getsid());
+    body = text.object();
     return true;
+}
+
+// The body of a request for many files, each by its id there.
+static Call callForMany(const QByteArrayList& files, QJsonObject others = {}) {
+    Call call(others);
+    const QByteArray list = JsonText(1).json("subRequestList", '[' + files.join(',') + ']').object();
+    call.body.replace(0, 1, list.chopped(1) + (others.isEmpty() ? "" : ","));
+    return call;
+}
+static QByteArray oneOfMany(const QString& id, const QByteArray& body) {
+    return JsonText(3).text("id", id).json("body", body).object();
 }
 
 qint64 CloudPDSNet::uploadBatchCreateFiles(FileList& files, FileList& created, FileList& failed) {
@@ -163,7 +181,7 @@ qint64 CloudPDSNet::uploadBatchCreateFiles(FileList& files, FileList& created, F
     const int businessType = files.first() ? files.first()->businessType.loadAcquire() : int(PersonalSpace);
     struct Sent {
         QSharedPointer<CloudFile> file;
-        QJsonObject body;
+        QByteArray body;
         CreatedUpload facts;
     };
     QMap<QString, Sent> sent;  // by local id
@@ -187,17 +205,18 @@ qint64 CloudPDSNet::uploadBatchCreateFiles(FileList& files, FileList& created, F
     if (!announced.isEmpty())
         for (const QString& lsid : tasks->announcing(announced)) failed.append(sent.take(lsid).file);
     if (sent.isEmpty()) return NothingToCreate;
-    QJsonArray requests;
+    QByteArrayList requests;
     for (const FilePtr& node : qAsConst(files)) {
         const auto entry = sent.find(node ? node->getlsid() : QString());
         if (entry != sent.end() && entry->file == node && !entry->body.isEmpty())  // a file may be named twice
-            requests.append(QJsonObject{{"id", entry.key()}, {"body", std::exchange(entry->body, {})}});
+            requests.append(oneOfMany(entry.key(), std::exchange(entry->body, {})));
     }
 
-    QJsonObject body{{"subRequestList", requests}};
-    addUserRegion(body);
+    QJsonObject region;
+    addUserRegion(region);
     const bool shared = isSharedSpace(businessType);
-    const Call call = shared ? Call(body) : inSafeBox(inBatch(Call(body)), businessType == SafeBoxSpace);
+    Call call = callForMany(requests, region);
+    if (!shared) call = inSafeBox(inBatch(call), businessType == SafeBoxSpace);
     Reply reply;
     const qint64 code = send(shared ? BatchCreateShared : BatchCreate, call, reply);
     if (code != net::Success) return reply.sent && !reply.answered ? qint64(BatchNotAnswered) : code;
@@ -221,19 +240,20 @@ qint64 CloudPDSNet::uploadBatchCreateFiles(FileList& files, FileList& created, F
 }
 
 qint64 CloudPDSNet::batchUploadComplete(FileList& files) {
-    QJsonArray requests;
+    QByteArrayList requests;
     for (int i = 0; i < files.size(); ++i) {
         const auto file = files[i].dynamicCast<CloudFile>();
         if (!file) continue;
-        const QJsonObject body{{"fileId", file->getsid()},
-                               {"uploadId", file->gettaskId()},
-                               {"contentHashAlgorithm", m_hashName},
-                               {"contentHash", file->getHASH()}};
-        requests.append(QJsonObject{{"id", QString::number(i + 1)}, {"body", body}});
+        JsonText body(4);
+        body.text("fileId", file->getsid())
+            .text("uploadId", file->gettaskId())
+            .text("contentHashAlgorithm", m_hashName)
+            .text("contentHash", file->getHASH());
+        requests.append(oneOfMany(QString::number(i + 1), body.object()));
     }
     if (requests.isEmpty()) return net::Success;
     const int businessType = files.first() ? files.first()->businessType.loadAcquire() : int(PersonalSpace);
-    Call call = inSafeBox(inBatch(Call(QJsonObject{{"subRequestList", requests}})), businessType == SafeBoxSpace);
+    Call call = inSafeBox(inBatch(callForMany(requests)), businessType == SafeBoxSpace);
     if (isSharedSpace(businessType)) call.to(groupRoute());  // with the headers of any other batch
     Reply reply;
     const qint64 code = send(BatchComplete, call, reply);

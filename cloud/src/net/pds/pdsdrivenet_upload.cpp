@@ -60,7 +60,11 @@ QJsonObject PdsDriveNet::fileBody(const CloudNetUploadRequestPDSParam& request, 
     if (saysParallel(response.sliceQueue)) body["parallelUpload"] = true;
     if (!md5.isEmpty()) body["contentMd5"] = md5;
     const bool isFile = request.type.compare("file", Qt::CaseInsensitive) == 0;
-    if (isFile) pds::addLocalTimes(request.localPath, fileStamp(request.localPath), body);
+    if (isFile) {
+        const pds::LocalTimes times = pds::localTimes(request.localPath, fileStamp(request.localPath));
+        body["localCreatedAt"] = times.createdAt;
+        body["localUpdatedAt"] = times.updatedAt;
+    }
     describePlace(request, body);
     if (!isFile) return body;
 

@@ -3,14 +3,11 @@
 #include "base/text/convert.h"
 #include "base/text/errorcodemanagement.h"
 #include "net/pds/answers.h"
-#include "net/pds/cloudnetpdsbase.h"
 #include "net/pds/pdsrequests.h"
 
 namespace pds {
-static QString utcText(const QDateTime& time) {
-    QString text;
-    CloudNetPDSBase::DateTimeConvertsToUTC(time, text);
-    return text;
+static QString utcText(qint64 ns) {
+    return QDateTime::fromMSecsSinceEpoch(ns / 1000000, Qt::UTC).toString(Qt::ISODateWithMs);
 }
 
 Request creationRequest(const char* name, const char* path) {
@@ -25,13 +22,10 @@ Request partUrlsRequest(const char* name, const char* path) {
     return Request(name, path).attempts(Tries, PauseMs).needsData().giveUpOn(result::isLasting);
 }
 
-QDateTime addLocalTimes(const QString& path, const FileStamp& file, QJsonObject& body) {
-    const QDateTime modified = file.exists() ? localTime(file.modifiedNs / 1000000) : QDateTime::currentDateTime();
-    QDateTime created;
-    CloudNetPDSBase::getFileCreateTime(path, created);
-    body["localCreatedAt"] = utcText(created);
-    body["localUpdatedAt"] = utcText(modified);
-    return modified;
+LocalTimes localTimes(const QString& path, const FileStamp& file) {
+    const qint64 modified = file.exists() ? file.modifiedNs : QDateTime::currentMSecsSinceEpoch() * 1000000;
+    const qint64 created = createdNs(path);
+    return {localTime(modified / 1000000), utcText(created ? created : modified), utcText(modified)};
 }
 
 QJsonArray onePart(qint64 size) { return {QJsonObject{{"partNumber", 1}, {"partSize", size}}}; }

@@ -14,8 +14,11 @@ constexpr int WantsMd5 = 2;  // the account's asset flag
 Request creationRequest(const char* name, const char* path);
 Request partUrlsRequest(const char* name, const char* path);
 
-// Gives the time of the last change.
-QDateTime addLocalTimes(const QString& path, const FileStamp& file, QJsonObject& body);
+struct LocalTimes {
+    QDateTime modified;
+    QString createdAt, updatedAt;  // as the service reads them
+};
+LocalTimes localTimes(const QString& path, const FileStamp& file);
 QJsonArray onePart(qint64 size);
 
 }  // namespace pds

@@ -1,0 +1,32 @@
+#pragma once
+// The JSON text of an object, member by member: it costs a tenth of a QJsonObject, where a request tells of many files.
+#include <QByteArray>
+#include <QString>
+
+class JsonText {
+public:
+    explicit JsonText(int depth) : m_newLine('\n' + QByteArray(4 * depth, ' ')) {}
+
+    JsonText& text(const char* name, const QString& value) { return json(name, quoted(value)); }
+    JsonText& number(const char* name, qint64 value) { return json(name, QByteArray::number(value)); }
+    JsonText& json(const char* name, const QByteArray& value) {
+        if (!m_members.isEmpty()) m_members += ',';
+        m_members.append(m_newLine).append('"').append(name).append("\": ").append(value);
+        return *this;
+    }
+    QByteArray object() const { return '{' + m_members + '}'; }
+
+private:
+    static QByteArray quoted(const QString& value) {
+        QByteArray text = value.toUtf8();
+        for (int at = text.size() - 1; at >= 0; --at) {
+            const char c = text.at(at);
+            if (c == '"' || c == '\\') text.insert(at, '\\');
+            if (uchar(c) < ' ') text.replace(at, 1, "\\u00" + QByteArray(1, c).toHex());
+        }
+        return '"' + text + '"';
+    }
+
+    const QByteArray m_newLine;
+    QByteArray m_members;
+};

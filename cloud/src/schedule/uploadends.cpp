@@ -33,8 +33,10 @@ static void forgetParts(const QVector<TaskRunPtr>& runs) {
 
 void UploadEnds::end(const QVector<TaskRunPtr>& runs, qint64 code) {
     for (const TaskRunPtr& run : runs) {
-        cache().modify(run->task()->getlsid(), CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true,
-                       false);
+        if (const CloudFileBasePtr task = cache().at(run->task()->getlsid())) {
+            cache().put(*task, CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc());
+            cache().rows().withNext({task, {CloudDiskDb::taskStartTime}});
+        }
         run->task()->recordTimestamp("afterUploadComplete<bf>");
     }
     const QVector<Ending> endings = TaskRun::endAll(runs, code, STAGE_BEGUN);

@@ -71,7 +71,8 @@ void UploadEnds::sendAgain(const TaskRunPtr& run) {
 }
 
 UploadEnds::~UploadEnds() {
-    QStringList folders;  // whose listings have changed
+    QStringList folders;                      // whose listings have changed
+    QHash<QString, CloudFileBasePtr> ofRoot;  // one of each: its folder's state is looked at once for all
     for (const Ended& ended : qAsConst(m_ended)) {
         CloudFileBase& task = *ended.task;
         if (const QString psid = task.getpsid(); !psid.isEmpty() && !folders.contains(psid)) folders.append(psid);
@@ -81,7 +82,9 @@ UploadEnds::~UploadEnds() {
             CLOUD_LOG_PLAIN(level::info) << task.stageTimeToString();
         task.clearStageTimestamp();
         tellResult(task, ended.code);
+        ofRoot[task.getsourceLsid()] = ended.task;
     }
+    for (const CloudFileBasePtr& task : qAsConst(ofRoot)) cache().updateUploadStatus(task);
     if (folders.isEmpty()) return;
     TransferFacade::current().noticeH5PushListModify(m_ended.first().task->accountId, -1, folders);
     TransferFacade::current().h5PushTransferCount();

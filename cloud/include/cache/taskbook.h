@@ -139,6 +139,7 @@ public:
     // below a held or stopped root takes its state. Nothing is queued before somebody starts it.
     // False: the book has been cleared again since the given time, and takes nothing of the account before.
     bool load(const Tasks& tasks, quint64 clearing = 0);
+    void expect(int tasks);  // that come part by part: none of them has to wait while the book's tables grow
 
     // ---- commands: with all below, and the roots above; what they change has its rows when they return ----
     void start(const Keys& keys);

@@ -28,7 +28,7 @@ template <class List, class Step>
 void inParts(const List& all, Step step) {
     constexpr qint64 Smallest = 100, Largest = 1000, Moment = 20'000'000;  // in nanoseconds
     QElapsedTimer clock;
-    for (int first = 0, size = Smallest, next; first < all.size(); first += size, size = next) {
+    for (int first = 0, size = 250, next; first < all.size(); first += size, size = next) {
         clock.start();
         step(all.mid(first, size));
         next = int(qBound(Smallest, size * Moment / qMax<qint64>(clock.nsecsElapsed(), 1), Largest));

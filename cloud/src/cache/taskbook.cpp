@@ -213,6 +213,15 @@ bool TaskBook::load(const Tasks& tasks, quint64 clearing) {
     return step.s.clearings == clearing;
 }
 
+void TaskBook::expect(int tasks) {
+    std::lock_guard lock(m_core->mutex);
+    const int all = int(m_core->entries.size()) + tasks;
+    m_core->byLsid.reserve(all);
+    m_core->byId.reserve(all);
+    m_core->byPath.reserve(all);
+    m_core->byContent.reserve(all);
+}
+
 // ---- commands ----
 
 void TaskBook::start(const Keys& keys) {

@@ -8,6 +8,8 @@
 #include "net/businesstype.h"
 
 namespace {
+constexpr int EntriesAtOnce = 250;  // others may use the store before the next ones are loaded
+
 // The same column in the table of the tree, or NoSelector.
 int treeField(int taskField) {
     if (taskField == CloudDiskDb::thumbnailUrl) return NoSelector;  // a column of that name keeps another address
@@ -84,9 +86,10 @@ bool TreeEntries::loadPart() {
     const auto [list, ids] = unread.dequeue();
     if (ids.isEmpty()) {       // the whole list
         tree.relist(list.id);  // what the disk's façade has taken over before is gone from the table
-        inParts(tree.getCloudFolderById(list.id)->getChildren(), [&, list = list](const QVector<int>& part) {
-            unread.enqueue({list, part});
-        });
+        const QVector<int> all = tree.entriesOf(tree.getCloudFolderById(list.id));
+        book().expect(all.size());
+        for (int first = 0; first < all.size(); first += EntriesAtOnce)
+            unread.enqueue({list, all.mid(first, EntriesAtOnce)});
         return true;
     }
     TaskBook::Keys toStart;
@@ -104,7 +107,7 @@ bool TreeEntries::loadPart() {
         tasks << entry;
         if (state != task::State::Held && state != task::State::Stopped) toStart << entry->getlsid();
     }
-    leave(finished);
+    for (const CloudFileBasePtr& entry : leave(finished)) tree.write(entry, {CloudDb::pid});
     book().load(tasks);
     book().start(toStart);
     return true;
@@ -125,18 +128,13 @@ void TreeEntries::clear() {
 // ---- ends ----
 
 Ending TreeEntries::end(const TaskRunPtr& run, qint64 code) {
-    End end{run, code, Ending::Over};
-    if (treeStore().isHeldHere())  // others may be waiting for this thread
-        endAll({&end});
-    else
-        m_together.add(&end, [this](const std::vector<End*>& all) { endAll(all); });
-    return end.ending;
+    return m_ends.end(treeStore(), run, code, [this](const auto& all) { endAll(all); });
 }
 
-void TreeEntries::endAll(const std::vector<End*>& all) {
+void TreeEntries::endAll(const std::vector<CommonEnds::End*>& all) {
     DbTransaction transaction(treeStore());  // no kill leaves a finished entry among the others
     Nodes finished;
-    for (End* each : all) {
+    for (CommonEnds::End* each : all) {
         each->ending = each->run->end(each->code);
         if (each->ending == Ending::Finished) finished << each->run->task();
     }
@@ -146,7 +144,7 @@ void TreeEntries::endAll(const std::vector<End*>& all) {
         tree.write(entry, {});  // also what had found no room before: the next record is read from the row
     }
     if (transaction.commit()) return;
-    for (const End* each : all)
+    for (const CommonEnds::End* each : all)
         tree.m_state->addDue(each->run->task(), {});  // it took back what was still to be written
 }
 
@@ -164,7 +162,7 @@ TreeEntries::Nodes TreeEntries::leave(const Nodes& finished) {
     }
     for (auto list = ids.cbegin(); list != ids.cend(); ++list) {
         book().remove(keys(*list));
-        tree.move(*list, list.key());
+        tree.relink(tree.at(*list), list.key());
     }
     return kept;
 }

@@ -23,7 +23,7 @@ using std::chrono::milliseconds;
 
 namespace {
 
-constexpr int NodesAtOnce = 3000, PauseBetweenMs = 300;
+constexpr int NodesAtOnce = 1000, PauseBetweenMs = 100;
 
 TaskBook& book() { return tree().entries().book(); }
 

@@ -82,7 +82,7 @@ UploadEnds::~UploadEnds() {
             CLOUD_LOG_PLAIN(level::info) << task.stageTimeToString();
         task.clearStageTimestamp();
         tellResult(task, ended.code);
-        ofRoot[task.getsourceLsid()] = ended.task;
+        ofRoot[TaskProcessThread::uploadRootKey(ended.task)] = ended.task;
     }
     for (const CloudFileBasePtr& task : qAsConst(ofRoot)) cache().updateUploadStatus(task);
     if (folders.isEmpty()) return;

@@ -34,21 +34,17 @@ bool CloudDiskCache::deleteCache(const QString& lsid) {
 
 void CloudDiskCache::deleteDB(int id) { deleteDB(QVector<int>{id}); }
 void CloudDiskCache::deleteDB(const QVector<int>& ids) {
-    inParts(ids, [this](const QVector<int>& part) {
-        QVector<int> idle;
-        QVector<QString> lsids, busy;
-        for (int id : part) {
-            if (id == -1) continue;
-            lsids.append(lsidById(id));
-            if (m_book.hasRun(lsids.last()))
-                busy.append(lsids.last());
-            else
-                idle.append(id);
-        }
-        m_book.remove(lsids);
-        m_rows.removeNow(idle);
-        m_rows.removeLater(busy);
-    });
+    QVector<QString> lsids;
+    QVector<int> rows;  // without a task
+    for (const int id : ids) {
+        const QString lsid = lsidById(id);
+        if (!lsid.isEmpty())
+            lsids.append(lsid);
+        else if (id != -1)
+            rows.append(id);
+    }
+    deleteDB(lsids);
+    m_rows.removeNow(rows);
 }
 void CloudDiskCache::deleteDB(const QString& lsid) { deleteDB(QVector<QString>{lsid}); }
 void CloudDiskCache::deleteDB(const QVector<QString>& lsids) {

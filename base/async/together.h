@@ -22,7 +22,7 @@ public:
         m_next.push_back(std::move(item));
         const quint64 mine = m_begun + 1;
         m_hasCome.notify_one();
-        m_isServed.wait(lock, [&] { return m_ended >= mine || !m_isServing; });
+        m_isServed[mine % 2].wait(lock, [&] { return m_ended >= mine || !m_isServing; });
         if (m_ended >= mine) return;
         m_isServing = true;
         m_hasCome.wait_for(lock, LongestWait, [this] { return m_next.size() >= m_lastSize; });
@@ -35,14 +35,15 @@ public:
         m_ended = mine;
         m_isServing = false;
         lock.unlock();
-        m_isServed.notify_all();
+        m_isServed[mine % 2].notify_all();
+        m_isServed[(mine + 1) % 2].notify_one();  // who serves the next; the others would only go to sleep again
     }
 
 private:
     static constexpr std::chrono::milliseconds LongestWait{1};
 
-    std::mutex m_mutex;  // guards the rest
-    std::condition_variable m_isServed, m_hasCome;
+    std::mutex m_mutex;                                // guards the rest
+    std::condition_variable m_isServed[2], m_hasCome;  // the first: of the round under way, and of the next
     std::vector<Item> m_next;
     size_t m_lastSize = 1;
     quint64 m_begun = 0, m_ended = 0;

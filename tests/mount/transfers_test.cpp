@@ -2,6 +2,7 @@
 #include <QJsonDocument>
 #include <thread>
 
+#include "base/mapped.h"
 #include "base/results.h"
 #include "cache/sameness.h"
 #include "mount/mounttaskqueuemanager.h"
@@ -92,6 +93,44 @@ TEST_F(MountTransfers, AFolderGoesUpAndComesBackThroughCutConnections) {
     service.cutAfter(3_MiB, {{}, {}, 1, 2});
     fetchAll(service.mounted().id("up"), "up", dir.filePath("down"));
     EXPECT_EQ(localTree(dir.filePath("down/up")), localTree(dir.filePath("up")));
+}
+
+TEST_F(MountTransfers, AFileArrivesOnceWhateverRequestWasTheLastBeforeAKill) {
+    const int creation = 1, completion = 3;
+    const auto files = [this] {
+        const QDir data(dir.filePath("data"));
+        return mapped<QStringList>(data.entryList({"*.db", "*-wal"}, QDir::Files),
+                                   [&](const QString& name) { return data.filePath(name); });
+    };
+    FileTree expected;
+    for (int request = creation; request <= completion; ++request) {
+        for (const bool isServed : {false, true}) {
+            const QString name = QString("%1%2.bin").arg(isServed ? "heard" : "asked").arg(request);
+            SCOPED_TRACE(name.toStdString());
+            const QString path = put(name, noise(100'000, quint32(expected.size()) + 1));
+            const CloudFileBasePtr task = addUpload(path);
+            QMap<QString, QByteArray> left;  // what the process does from now on never happened to its tables
+            service.before({"/", {}, request}, [&] {
+                const auto step = CloudDiskDb::instance()->hold();
+                for (const QString& file : files()) left[file] = readFile(file);
+                cache().book().pause({task->getlsid()});
+            });
+            if (isServed) service.loseAnswer({"/", {}, request});
+            service.fail(503, {"/", {}, request + isServed, Requests::Always});
+            disk().uploadEx(task->id);
+            service.clearFaults();
+            ASSERT_FALSE(left.isEmpty());
+
+            cache().refreshAccount(-1, {});
+            CloudDiskDb::destroy();
+            for (const QString& file : files()) QFile::remove(file);
+            for (auto file = left.begin(); file != left.end(); ++file) writeFile(file.key(), *file);
+            cache().refreshAccount(User, Cloud::Account);
+            EXPECT_EQ(disk().uploadEx(task->id), 0);
+            expected[name.toStdString()] = localContent(path);
+            EXPECT_EQ(service.mounted().tree(), expected);
+        }
+    }
 }
 
 TEST_F(MountTransfers, WhatWasPausedGoesOnWhereItStood) {

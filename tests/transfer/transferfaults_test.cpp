@@ -325,6 +325,16 @@ INSTANTIATE_TEST_SUITE_P(Everywhere, Faults,
                                          std::tuple(DiskKind::Rotating, Cloud::Http)));
 
 // Whoever stops a download removes its file, and wouldn't hear of another one.
+TEST(TransferFaults, TheHeadOfAnAnswerStaysAsItCame) {
+    auto* downloader = new FileDownloader("http://127.0.0.1/a", "a", 0, nullptr, nullptr);
+    downloader->addRef();
+    const QByteArray answer("HTTP/1.1 200 OK\r\n Content-Length: 5\r\nContent-Length:  5\r\n");
+    const QByteArray before(answer.constData(), answer.size());
+    EXPECT_EQ(downloader->getHeader(answer), 0) << "twice the same length";
+    EXPECT_EQ(answer, before);
+    downloader->release();
+}
+
 TEST(TransferFaults, AStopRightBeforeTheFileIsOpenedLeavesNone) {
     TransferKit kit;
     kit.cloud.put("a.bin", noise(1000));

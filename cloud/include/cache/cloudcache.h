@@ -183,6 +183,7 @@ private:
     void link(const CloudFileBase& node, Place place);
     void unlink(const CloudFileBase& node);
     void unlink(const QSet<int>& ids);
+    void relink(const QList<NodePtr>& nodes, int newParentId);  // the caller writes their rows
     QHash<int, int> parentsOf(const QVector<int>& ids) const;
     void drop(const QVector<int>& ids);
     void undo(const QVector<NodePtr>& added);

@@ -7,6 +7,7 @@
 #include <QQueue>
 
 #include "base/async/producequeue.h"
+#include "cache/commonends.h"
 #include "cache/taskstore.h"
 
 class CloudCache;
@@ -46,12 +47,7 @@ private:
         void take(CloudFileBase& entry) const;
     };
     void clear();
-    struct End {
-        TaskRunPtr run;
-        qint64 code;
-        Ending ending;
-    };
-    void endAll(const std::vector<End*>& all);
+    void endAll(const std::vector<CommonEnds::End*>& all);
     bool loadPart();                     // false: all are here
     Nodes leave(const Nodes& finished);  // gives those that a list keeps: not what belongs to the safe box
 
@@ -62,7 +58,7 @@ private:
     void queue(const TaskQueues::Ready& ready) override;
 
     CloudCache& tree;
-    Together<End*> m_together;  // what several workers end at a time
+    CommonEnds m_ends;
     // Guarded by the store's lock:
     QSet<int> loaded;  // accounts
     QQueue<QPair<List, QVector<int>>> unread;

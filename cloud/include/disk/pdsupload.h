@@ -50,6 +50,7 @@ private:
     qint64 findOutcome(const QString& folder, QString& sid);
     qint64 lookAtBegun(bool& isOurs);
     QString listedDigest();
+    bool isAnnounced() const;
     void keepUpload();
     void finishWithoutTransfer(int stage);
     qint64 fetchAddresses(bool allExpired);

@@ -11,6 +11,7 @@
 #include "base/api.h"
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
+#include "cache/commonends.h"
 #include "cache/taskstore.h"
 #include "core/singleton.h"
 
@@ -35,7 +36,7 @@ public:
     int modify(int id, CloudDiskDb::Field field, const QVariant& value, bool persist, bool immediately);
     int modifyAll(QVector<int> ids, CloudDiskDb::Field field, const QVariant& value);  // 1: all of them are stored
     using TaskStore::modify;  // for drivers, which may change more
-    // The run's end, and with a success the time by which lists are in order.
+    // The run's end, and with a success the time by which lists are in order. Several workers share a transaction.
     Ending end(const TaskRunPtr& run, qint64 code);
 
     // ---- making tasks; null: there is no such file. Without a row (the disk is full) a task's id stays -1 ----
@@ -101,6 +102,7 @@ private:
     QVector<FilePtr> tasksOf(int accountId);
     void load(int accountId, quint64 clearing);
     void deleteAll(const QVector<FilePtr>& tasks);
+    void endAll(const std::vector<CommonEnds::End*>& all);
 
     int addRow(const CloudFileBasePtr& task) override;
     bool storeRow(const CloudFileBase& task, const QVector<int>& fields) override;
@@ -118,4 +120,5 @@ private:
         FilePtr open;  // a download that was under way when somebody asked last
     };
     mutable QHash<QString, Batch> m_batchesUnderWay;
+    CommonEnds m_ends;
 };

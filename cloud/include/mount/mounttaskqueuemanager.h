@@ -5,6 +5,7 @@
 // Every queue and list has a lock of its own, a leaf. The stop flags are the task book's gates: what is at work lets go,
 // too, and whoever makes many tasks asks the flag in between.
 #include <QList>
+#include <QSet>
 #include <QVector>
 
 #include "base/api.h"
@@ -63,6 +64,8 @@ public:
     int takeUploadNow() { return m_uploads.takeNow().toInt(); }
     int takeDownloadNow() { return m_downloads.takeNow().toInt(); }
     int takeFolderNow() { return m_folders.takeNow().toInt(); }
+
+    Guarded<QSet<int>> aside;  // small files that go up beside the loops
 
     struct Bells {
         Bell uploads, downloads, folders, repairs;

@@ -52,6 +52,7 @@ public:
 private:
     Duty duty() override;
     void work(int id);
+    void upHandleAside();
     void park(const TaskRunPtr& run);  // until the folder above it is there
     bool waitsForNewFolder(const TaskRunPtr& run, qint64 code);
 

@@ -263,7 +263,8 @@ TaskBook::Way TaskBook::Step::wayOf(Entry& e, qint64& code) {
     if (path.isEmpty() && (space == GroupSpace || space == FamilySpace)) return Way::Waits;
     e.record->setpsid(sid);
     if (!path.isEmpty()) e.record->setserverParentPath(path);
-    due(e, {CloudDiskDb::psid, CloudDiskDb::serverParentPath}, false);
+    const TaskRows::Due row{e.record, {CloudDiskDb::psid, CloudDiskDb::serverParentPath}};
+    e.folder ? due(e, row.fields, false) : s.store.rows().withNext(row);  // a restart looks at the folder again
     return Way::Open;
 }
 

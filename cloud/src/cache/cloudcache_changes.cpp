@@ -1,4 +1,5 @@
 // Changing, adding, moving and removing nodes.
+#include "base/mapped.h"
 #include "cache/taskkeys.h"
 #include "cloudcache_state.h"
 #include "db/treenodes.h"
@@ -209,17 +210,22 @@ void CloudCache::undo(const QVector<NodePtr>& added) {
     for (const int parent : parents) relist(parent);
 }
 
+void CloudCache::relink(const QList<NodePtr>& nodes, int newParentId) {
+    const auto ids = mapped<QSet<int>>(nodes, [](const NodePtr& node) { return node->id.loadAcquire(); });
+    unlink(ids);
+    for (const NodePtr& node : nodes) {
+        node->pid = newParentId;
+        link(*node, Place::First);
+    }
+}
+
 bool CloudCache::move(const QVector<int>& ids, int newParentId) {
     if (ids.isEmpty()) return true;
     if (!at(ids.first())) return false;
     DbTransaction transaction(treeStore());
     const QList<NodePtr> nodes = at(ids);
-    unlink(QSet<int>(ids.begin(), ids.end()));
-    for (const NodePtr& node : nodes) {
-        node->pid = newParentId;
-        link(*node, Place::First);
-        write(node, {CloudDb::pid});
-    }
+    relink(nodes, newParentId);
+    for (const NodePtr& node : nodes) write(node, {CloudDb::pid});
     if (!transaction.commit())
         for (const NodePtr& node : nodes) m_state->addDue(node, {CloudDb::pid});
     return true;

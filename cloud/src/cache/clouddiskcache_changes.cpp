@@ -48,7 +48,8 @@ void CloudDiskCache::deleteDB(const QVector<int>& ids) {
 }
 void CloudDiskCache::deleteDB(const QString& lsid) { deleteDB(QVector<QString>{lsid}); }
 void CloudDiskCache::deleteDB(const QVector<QString>& lsids) {
-    inParts(lsids, [this](const QVector<QString>& part) {
+    QVector<int> folders;  // their rows go last: after a kill in the middle nothing is left that no list shows
+    inParts(lsids, [&](const QVector<QString>& part) {
         QVector<int> idle;
         QVector<QString> known, others;  // without a row yet, or in work
         for (const QString& lsid : part) {
@@ -56,7 +57,7 @@ void CloudDiskCache::deleteDB(const QVector<QString>& lsids) {
             const FilePtr task = at(lsid);
             known.append(lsid);
             if (task && task->id != -1 && !m_book.hasRun(lsid))
-                idle.append(task->id);
+                (task->nodeType == NodeFolder ? folders : idle).append(task->id);
             else
                 others.append(lsid);
         }
@@ -64,6 +65,8 @@ void CloudDiskCache::deleteDB(const QVector<QString>& lsids) {
         m_rows.removeNow(idle);
         m_rows.removeLater(others);
     });
+    std::reverse(folders.begin(), folders.end());
+    m_rows.removeNow(folders);
 }
 
 int CloudDiskCache::remove(int id) {

@@ -15,14 +15,17 @@ namespace {
 constexpr int TasksInAWrite = 250;  // others may use the database between two of them
 
 // An upload loses its address when it has finished. With the state read after it, no row lacks the address and still
-// waits: that file would be sent once more. Its id is known before the stage that says that the service has it: read
+// waits: that file would be sent once more. One that has an address is on its way, of which a restart needs no row. Its id is known before the stage that says that the service has it: read
 // after that, no row has the stage without the id. A download is at its place before it says that it has arrived: no row
 // says so and still names the partial file, or what stood there before.
-QVector<int> inReadingOrder(QVector<int> fields, bool isDownload) {
+QVector<int> inReadingOrder(QVector<int> fields, const CloudFileBase& task) {
+    const auto* const file = dynamic_cast<const CloudFile*>(&task);
+    const bool isDownload = file && file->operType == OperDownload;
     if (fields.removeOne(CloudDiskDb::transferUrl)) {
         fields.prepend(CloudDiskDb::transferUrl);
+        const bool isOnItsWay = file && !file->gettransferUrl().isEmpty();
         for (const int field : {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error})
-            if (!fields.contains(field)) fields.append(field);
+            if (!isOnItsWay && !fields.contains(field)) fields.append(field);
     }
     if (fields.contains(CloudDiskDb::status2)) {
         fields.removeOne(CloudDiskDb::sid);
@@ -48,8 +51,7 @@ bool isStateAlone(const TaskRows::Due& row) {
 }  // namespace
 
 bool TaskRows::store(const Due& row) {
-    const bool isDownload = row.task->operType == OperDownload && row.task->nodeType == NodeFile;
-    const QVector<int> fields = inReadingOrder(row.fields, isDownload);
+    const QVector<int> fields = inReadingOrder(row.fields, *row.task);
     const auto folder = row.fields.contains(CloudDiskDb::status) ? row.task.dynamicCast<CloudFolder>() : nullptr;
     const int status = folder ? m_store.book().rowStatus(*folder) : row.task->status.loadAcquire();
     if (!folder || status == folder->status) return m_store.storeRow(*row.task, fields);

@@ -107,7 +107,7 @@ bool TreeEntries::loadPart() {
         tasks << entry;
         if (state != task::State::Held && state != task::State::Stopped) toStart << entry->getlsid();
     }
-    leave(finished);
+    for (const CloudFileBasePtr& entry : leave(finished)) tree.write(entry, {CloudDb::pid});
     book().load(tasks);
     book().start(toStart);
     return true;
@@ -128,18 +128,13 @@ void TreeEntries::clear() {
 // ---- ends ----
 
 Ending TreeEntries::end(const TaskRunPtr& run, qint64 code) {
-    End end{run, code, Ending::Over};
-    if (treeStore().isHeldHere())  // others may be waiting for this thread
-        endAll({&end});
-    else
-        m_together.add(&end, [this](const std::vector<End*>& all) { endAll(all); });
-    return end.ending;
+    return m_ends.end(treeStore(), run, code, [this](const auto& all) { endAll(all); });
 }
 
-void TreeEntries::endAll(const std::vector<End*>& all) {
+void TreeEntries::endAll(const std::vector<CommonEnds::End*>& all) {
     DbTransaction transaction(treeStore());  // no kill leaves a finished entry among the others
     Nodes finished;
-    for (End* each : all) {
+    for (CommonEnds::End* each : all) {
         each->ending = each->run->end(each->code);
         if (each->ending == Ending::Finished) finished << each->run->task();
     }
@@ -149,7 +144,7 @@ void TreeEntries::endAll(const std::vector<End*>& all) {
         tree.write(entry, {});  // also what had found no room before: the next record is read from the row
     }
     if (transaction.commit()) return;
-    for (const End* each : all)
+    for (const CommonEnds::End* each : all)
         tree.m_state->addDue(each->run->task(), {});  // it took back what was still to be written
 }
 
@@ -167,7 +162,7 @@ TreeEntries::Nodes TreeEntries::leave(const Nodes& finished) {
     }
     for (auto list = ids.cbegin(); list != ids.cend(); ++list) {
         book().remove(keys(*list));
-        tree.move(*list, list.key());
+        tree.relink(tree.at(*list), list.key());
     }
     return kept;
 }

@@ -18,6 +18,7 @@
 #include "net/spaces/groupdynamicpublish.h"
 #include "net/uploadhashpermits.h"
 #include "schedule/taskprocessthread.h"
+#include "transfer/quicksend.h"
 #include "transfer/transferprogress.h"
 
 namespace {
@@ -340,8 +341,15 @@ qint64 PdsUpload::makeFolderAnew() {
     return code;
 }
 
+// Its row has the hash already, by which the file would be found again under its own name.
+bool PdsUpload::isAnnounced() const {
+    return !isSharedSpace(m_space) && m_file->askedAt != 0 && m_file->getHASH() == m_response.m_strContentHash &&
+           m_response.m_strFileName == CXFileInfo(m_path).fileName();
+}
+
 // Task and parts in one transaction, so that after a kill they belong together.
 void PdsUpload::keepUpload() {
+    const bool canBeFound = isAnnounced();
     for (SliceUploadInfo& part : m_parts.slices) {
         part.sid = m_response.m_strFileId;
         part.lsid = m_lsid;
@@ -358,6 +366,7 @@ void PdsUpload::keepUpload() {
     same::noteStamp(*known, m_stamp);
     row.fields.append(CloudDiskDb::localStamp);
     TaskRows& rows = store().rows();
+    if (canBeFound && !m_isSliced && m_stamp.size <= largestQuickSend) return rows.withNext(row);
     CloudDiskDb& database = *CloudDiskDb::instance();
     DbTransaction transaction(database);
     database.deleteSliceUploadInfo(m_lsid);

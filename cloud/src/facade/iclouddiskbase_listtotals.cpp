@@ -1,8 +1,10 @@
+#include "base/mapped.h"
 #include "cache/cache.h"
 #include "cache/taskidsets.h"
 #include "facade/iclouddiskbase.h"
 #include "listtests.h"
 #include "mount/cloudmountcache.h"
+#include "mount/mounttaskqueuemanager.h"
 #include "mount/taskmountprocessthread.h"
 #include "pages/sleepcontrol.h"
 #include "schedule/taskqueuemanager.h"
@@ -55,11 +57,10 @@ int ICloudDiskBase::calcuSpeed(QSharedPointer<CloudFileBase> task, QString& spee
 }
 
 QVector<FilePtr> ICloudDiskBase::mountedInHand() {
-    QVector<FilePtr> files;
+    QSet<int> ids = MountTaskQueueManager::instance()->aside.get();
     std::lock_guard<std::mutex> lock(m_mountLoopLock);
-    for (const TaskMountProcessThread* loop : m_mountTaskProcess)
-        if (const auto file = CloudMountCache::instance()->getCloudFileById(loop->currentTaskId())) files.append(file);
-    return files;
+    for (const TaskMountProcessThread* loop : m_mountTaskProcess) ids.insert(loop->currentTaskId());
+    return gathered<QVector<FilePtr>>(ids, [](int id) { return CloudMountCache::instance()->getCloudFileById(id); });
 }
 
 int ICloudDiskBase::groupH5transferListGetAll(int userId, int type, qint64& speedSum, qint64& remainingBytes,

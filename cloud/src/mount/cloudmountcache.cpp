@@ -193,15 +193,27 @@ int CloudMountCache::modifyAll(QVector<int> ids, CloudDiskDb::Field field, const
 }
 
 Ending CloudMountCache::end(const TaskRunPtr& run, qint64 code) {
-    const FilePtr task = run->task();
+    return m_ends.end(db(), run, code, [this](const auto& all) { endAll(all); });
+}
+
+void CloudMountCache::endAll(const std::vector<CommonEnds::End*>& all) {
     DbTransaction transaction(db());  // a kill between the two would leave it at the wrong place
-    const Ending ending = run->end(code);
-    const bool isForOthers = !isFile(*task) && task->operType == OperDownload;  // since when its files are wanted
-    if (ending == Ending::Finished && !isForOthers)
-        modify(task->getlsid(), CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, true);
-    // What had found no room before was in it, too.
-    if (!transaction.commit()) m_rows.later({{task, isFile(*task) ? EndColumns + LearntColumns : EndColumns}});
-    return ending;
+    for (CommonEnds::End* each : all) {
+        const FilePtr task = each->run->task();
+        each->ending = each->run->end(each->code);
+        if (each->ending != Ending::Finished) continue;
+        const bool isForOthers = !isFile(*task) && task->operType == OperDownload;  // since when its files are wanted
+        if (!isForOthers)
+            modify(task->getlsid(), CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, true);
+        if (isFile(*task) && task->operType == OperUpload) db().deleteSliceUploadInfo(task->getlsid());
+    }
+    if (transaction.commit()) return;
+    QVector<TaskRows::Due> due;  // what had found no room before was in it, too
+    for (const CommonEnds::End* each : all) {
+        const FilePtr task = each->run->task();
+        due.append({task, isFile(*task) ? EndColumns + LearntColumns : EndColumns});
+    }
+    m_rows.later(due);
 }
 
 // ---- making tasks ----

@@ -17,10 +17,7 @@ qint64 MountUpload::goAndComplete() {
         if (code == task::Ok && now.exists() && now != m_stamp) return result::FileChanged;
     }
     if (code == task::ParentNotRepaired) code = task::ParentMissing;  // as the service has said
-    if (code != task::Ok && code != task::RapidUpload) return code;
-    CloudDiskDb::instance()->deleteSliceUploadInfo(m_lsid);
-    keepFacts(store(), m_file, {{CloudDiskDb::transferUrl, QString()}});
-    return task::Ok;
+    return code == task::RapidUpload ? qint64(task::Ok) : code;
 }
 
 // A lost answer is no reason to send anything again: the service knows which upload is meant.

@@ -31,7 +31,7 @@ WorkerLoop::Duty TaskMountProcessThread::duty() {
             return duty(&TaskMountProcessThread::nonUpDownHandle, bells.folders,
                         [] { return !queues().isNonUpDownQueueEmpty(); });
         case Uploads:
-            return duty(&TaskMountProcessThread::upHandle, bells.uploads,
+            return duty(&TaskMountProcessThread::upHandleAside, bells.uploads,
                         [] { return !queues().isUploadQueueEmpty(); });
         case Downloads:
             return duty(&TaskMountProcessThread::downHandle, bells.downloads,

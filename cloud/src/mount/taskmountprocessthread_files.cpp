@@ -11,8 +11,10 @@
 #include "mounteddownloads.h"
 #include "net/businesstype.h"
 #include "schedule/downloadplace.h"
+#include "schedule/taskqueuemanager.h"
 #include "schedule/transferfacade.h"
 #include "schedule/transfernotices.h"
+#include "transfer/quicksend.h"
 #include "transfer/targetfolder.h"
 
 namespace {
@@ -44,6 +46,20 @@ void logFailure(const char* what, const CloudFileBase& file, qint64 code) {
 
 void TaskMountProcessThread::upHandle() {
     if (const int id = MountTaskQueueManager::instance()->takeUploadNow()) work(id);
+}
+
+// Small files hardly do more than wait for the service's answers, so more of them are under way than there are loops.
+void TaskMountProcessThread::upHandleAside() {
+    constexpr int MostAside = 6;  // others need the threads, too
+    Guarded<QSet<int>>& aside = MountTaskQueueManager::instance()->aside;
+    const int id = MountTaskQueueManager::instance()->takeUploadNow();
+    const auto file = drive().getCloudFileById(id);
+    const int limit = std::min(MostAside, TaskQueueManager::instance()->uploadPoolSize(false));
+    if (!file || file->size > largestQuickSend || aside->size() >= limit) return work(id);
+    aside->insert(id);
+    const std::shared_ptr<void> place(&aside, [&aside, id](void*) { aside->remove(id); });
+    TaskQueueManager::instance()->scheduleGenericTask([id, place] { TaskMountProcessThread(Uploads).work(id); },
+                                                      "smallMountedUpload");
 }
 
 int TaskMountProcessThread::upload(QSharedPointer<CloudFileBase> task) {

@@ -56,9 +56,9 @@ void TaskQueueManager::installRunners() {
             bells.downloads.ring();
         });
         uploadPool(fast).setRunner(upload);
-        uploadPool(fast).setAfterEach([this] {
+        uploadPool(fast).setAfterEach([this, fast] {
             constexpr int SomeEnds = 8;  // as long as files wait for a worker, their loop needn't wake for each
-            if (waitingUploads() % SomeEnds == 0) bells.uploads.ring();
+            if (uploadPoolWaiting(fast) % SomeEnds == 0) bells.uploads.ring();
         });
         for (TransferPool* pool : {&downloadPool(fast), &uploadPool(fast)}) pool->setLabels(labelOf);
     }

@@ -59,14 +59,16 @@ bool AnswerHead::parse(const QByteArray& head) {
     *this = AnswerHead();
     text = head;
     const auto part = [this](int begin, int end) {
-        return QByteArray::fromRawData(text.constData() + begin, end - begin).trimmed();
+        const QByteArray all = QByteArray::fromRawData(text.constData() + begin, end - begin);
+        return all.trimmed();  // a temporary one would be trimmed where it is: in the text
     };
     const auto endOfLine = [this](int begin) {
         const int end = text.indexOf('\n', begin);
         return end < 0 ? text.size() : end;
     };
     int end = endOfLine(0);
-    const QList<QByteArray> words = part(0, end).simplified().split(' ');
+    const QByteArray firstLine = part(0, end);
+    const QList<QByteArray> words = firstLine.simplified().split(' ');
     const auto status = number(words.value(1));
     if (!words.first().startsWith("HTTP/") || !status || *status < 100 || *status > 999) return false;
     version = words.first().mid(5);

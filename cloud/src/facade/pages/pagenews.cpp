@@ -44,7 +44,8 @@ struct PageNews::State : std::enable_shared_from_this<PageNews::State> {
     const QAtomicInt& pageUser;
     QMutex mutex;  // guards everything below
     Pace counts{std::chrono::milliseconds(200)}, listings{std::chrono::seconds(3)};
-    QMap<int, QStringList> folders;  // by user
+    QMap<int, QStringList> folders;                         // by user
+    QMap<QPair<int, QString>, Clock::time_point> changing;  // since when the last change is in the service's list
 
     void deliverCounts() { pages::sendMessage(pageUser, pages::CountsChanged); }
     void deliverListings() {
@@ -64,6 +65,22 @@ struct PageNews::State : std::enable_shared_from_this<PageNews::State> {
             if (!changed.contains(folderSid)) changed.append(folderSid);
         }
         tell(&State::listings, &State::deliverListings);
+    }
+
+    static constexpr std::chrono::milliseconds TimeToAppear{2000};
+    void tellWhenListed(int userId, const QString& folderSid, std::chrono::milliseconds wait) {
+        TimerManager::instance()->addTask(wait, [weak = weak_from_this(), userId, folderSid] {
+            const auto state = weak.lock();
+            if (!state) return;
+            QMutexLocker lock(&state->mutex);
+            const auto last = state->changing.find({userId, folderSid});
+            if (last == state->changing.end()) return;  // forgotten
+            const auto left = std::chrono::ceil<std::chrono::milliseconds>(*last - Clock::now());
+            if (left.count() <= 0) state->changing.erase(last);
+            lock.unlock();
+            state->listingChanged(userId, folderSid);
+            if (left.count() > 0) state->tellWhenListed(userId, folderSid, left);
+        });
     }
 
     // Delivers such news now or when its pause is over, together with what comes until then.
@@ -91,15 +108,19 @@ void PageNews::countsChanged() { m_state->tell(&State::counts, &State::deliverCo
 
 void PageNews::listingChanged(int userId, const QString& folderSid) { m_state->listingChanged(userId, folderSid); }
 
+// Thousands of files may come into a folder: it has one timer.
 void PageNews::listingChanges(int userId, const QString& folderSid) {
-    constexpr std::chrono::seconds Moment{2};
-    TimerManager::instance()->addTask(Moment, [weak = std::weak_ptr<State>(m_state), userId, folderSid] {
-        if (const auto state = weak.lock()) state->listingChanged(userId, folderSid);
-    });
+    QMutexLocker lock(&m_state->mutex);
+    const auto due = Clock::now() + State::TimeToAppear;
+    const bool isAwaited = m_state->changing.contains({userId, folderSid});
+    m_state->changing[{userId, folderSid}] = due;
+    lock.unlock();
+    if (!isAwaited) m_state->tellWhenListed(userId, folderSid, State::TimeToAppear);
 }
 
 void PageNews::forget() {
     QMutexLocker lock(&m_state->mutex);
     m_state->counts.isPending = m_state->listings.isPending = false;
     m_state->folders.clear();
+    m_state->changing.clear();
 }

@@ -175,6 +175,29 @@ TEST_F(CloudDiskCacheTest, AClickHasWrittenAllThatItChanged) {
     EXPECT_EQ(rows(), "5");
 }
 
+// A process may be killed at any moment of it.
+TEST_F(CloudDiskCacheTest, AFolderLeavesTheTableAfterAllThatWasInIt) {
+    addRoot();
+    QVector<QString> lsids{"root"};
+    DbTransaction transaction(db());
+    for (int i = 1; i <= 1500; i++) lsids << add(QString::number(i), STATUS_UP_FINISH)->getlsid();
+    ASSERT_TRUE(transaction.commit());
+    std::atomic<bool> isOver{false};
+    int looks = 0;
+    std::string forsaken;
+    std::thread other([&] {
+        const File file;
+        for (; !isOver && forsaken.empty(); ++looks)
+            forsaken =
+                answer("SELECT lsid FROM DownUpTasks WHERE 'root' NOT IN (SELECT lsid FROM DownUpTasks) LIMIT 1", file);
+    });
+    cache().delTransferList(lsids);
+    isOver = true;
+    other.join();
+    EXPECT_EQ(forsaken, "") << "rows, seen at look " << looks;
+    EXPECT_EQ(answer("SELECT COUNT(*) FROM DownUpTasks"), "0");
+}
+
 // A login reads the account's tasks anew while a request is still making some.
 TEST_F(CloudDiskCacheTest, ARequestGoesOnWhenItsAccountsTasksAreLoadedMeanwhile) {
     for (const bool isSame : {true, false}) {

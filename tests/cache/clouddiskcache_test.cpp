@@ -221,6 +221,19 @@ TEST_F(CloudDiskCacheParts, AFolderIsFinishedAfterAllThatIsInIt) {
     EXPECT_EQ(answer("SELECT " + count + ")"), "1501");
 }
 
+// Else it would be made anew without them.
+TEST_F(CloudDiskCacheParts, AFolderIsGoneAfterAllThatHadArrivedInIt) {
+    QVector<TaskRunPtr> runs;
+    for (const QString& lsid : lsids.mid(2)) runs << TaskRun::take(lsid);
+    TaskRun::endAll(runs, 0);
+    const QString finished = QString("SELECT lsid FROM DownUpTasks WHERE status=%1").arg(STATUS_UP_FINISH);
+    EXPECT_NE(answer(finished + " LIMIT 1"), "");
+    EXPECT_EQ(seenDuring([] { cache().book().folderIsGone("root", "sid"); },
+                         finished + " AND (SELECT sid FROM DownUpTasks WHERE lsid='root')='' LIMIT 1"),
+              "");
+    EXPECT_EQ(answer(finished), "");
+}
+
 // A login reads the account's tasks anew while a request is still making some.
 TEST_F(CloudDiskCacheTest, ARequestGoesOnWhenItsAccountsTasksAreLoadedMeanwhile) {
     for (const bool isSame : {true, false}) {

@@ -359,7 +359,7 @@ void TaskBook::Step::beginAnew(Entry& e) {
     }
     if (e.isOver()) backToWaiting(e);
     s.count(e);
-    due(e, LostColumns, false);
+    due(e, LostColumns, true);  // a row that says it has arrived would leave it out
     if (e.direction == Direction::Up)
         park(e);
     else if (e.state() == State::Waiting)

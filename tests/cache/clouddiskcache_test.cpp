@@ -175,6 +175,65 @@ TEST_F(CloudDiskCacheTest, AClickHasWrittenAllThatItChanged) {
     EXPECT_EQ(rows(), "5");
 }
 
+// What another store sees of a long change, part by part. A process may be killed after each.
+class CloudDiskCacheParts : public CloudDiskCacheTest {
+protected:
+    void SetUp() override {
+        CloudDiskCacheTest::SetUp();
+        const auto root = addRoot();
+        root->status2 = STAGE_DONE;
+        lsids << "root";
+        DbTransaction transaction(db());
+        for (int i = 1; i <= 1500; i++) lsids << add(QString::number(i), STATUS_UP_WAIT)->getlsid();
+        ASSERT_TRUE(transaction.commit());
+    }
+    // What the statement finds first; it is never to find anything.
+    std::string seenDuring(const std::function<void()>& change, const QString& statement) {
+        std::atomic<bool> isOver{false};
+        std::string found;
+        std::thread other([&] {
+            const File file;
+            while (!isOver && found.empty()) found = answer(statement, file);
+        });
+        change();
+        isOver = true;
+        other.join();
+        return found;
+    }
+    QVector<QString> lsids;
+};
+
+TEST_F(CloudDiskCacheParts, AFolderLeavesTheTableAfterAllThatWasInIt) {
+    EXPECT_EQ(seenDuring([this] { cache().delTransferList(lsids); },
+                         "SELECT lsid FROM DownUpTasks WHERE 'root' NOT IN (SELECT lsid FROM DownUpTasks) LIMIT 1"),
+              "");
+    EXPECT_EQ(answer("SELECT COUNT(*) FROM DownUpTasks"), "0");
+}
+
+TEST_F(CloudDiskCacheParts, AFolderIsFinishedAfterAllThatIsInIt) {
+    QVector<TaskRunPtr> runs;
+    for (const QString& lsid : lsids.mid(1)) runs << TaskRun::take(lsid);
+    ASSERT_FALSE(runs.contains(nullptr));
+    const QString count = QString("(SELECT COUNT(*) FROM DownUpTasks WHERE status=%1").arg(STATUS_UP_FINISH);
+    EXPECT_EQ(seenDuring([&] { TaskRun::endAll(runs, 0); },
+                         "SELECT 'root' WHERE " + count + " AND lsid='root')=1 AND " + count + ")<1501"),
+              "");
+    EXPECT_EQ(answer("SELECT " + count + ")"), "1501");
+}
+
+// Else it would be made anew without them.
+TEST_F(CloudDiskCacheParts, AFolderIsGoneAfterAllThatHadArrivedInIt) {
+    QVector<TaskRunPtr> runs;
+    for (const QString& lsid : lsids.mid(2)) runs << TaskRun::take(lsid);
+    TaskRun::endAll(runs, 0);
+    const QString finished = QString("SELECT lsid FROM DownUpTasks WHERE status=%1").arg(STATUS_UP_FINISH);
+    EXPECT_NE(answer(finished + " LIMIT 1"), "");
+    EXPECT_EQ(seenDuring([] { cache().book().folderIsGone("root", "sid"); },
+                         finished + " AND (SELECT sid FROM DownUpTasks WHERE lsid='root')='' LIMIT 1"),
+              "");
+    EXPECT_EQ(answer(finished), "");
+}
+
 // A login reads the account's tasks anew while a request is still making some.
 TEST_F(CloudDiskCacheTest, ARequestGoesOnWhenItsAccountsTasksAreLoadedMeanwhile) {
     for (const bool isSame : {true, false}) {

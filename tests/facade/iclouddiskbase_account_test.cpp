@@ -307,6 +307,22 @@ TEST_F(AccountTasks, AStoppedDownloadsPartialFileGoesAtTheNextStart) {
     EXPECT_TRUE(QFile::exists(taken));
 }
 
+// The process ended after the folder's row had gone, and before that of a file in work.
+TEST_F(AccountTasks, WhatIsLeftOfAStoppedFolderGoesAtTheNextStart) {
+    const auto file = QSharedPointer<CloudFile>::create();
+    file->setlsid("file");
+    file->setplsid("folder");
+    file->setsourceLsid("folder");
+    file->nodeType = NodeFile;
+    file->accountId = user();
+    file->status = STATUS_UP_STOP;
+    CloudDiskDb& db = *CloudDiskDb::instance();
+    db.add(file);
+    ASSERT_EQ(db.getDownUpTaskCount(user()), 1);
+    disk().loadListData();
+    EXPECT_TRUE(eventually([&] { return writeRows() && db.getDownUpTaskCount(user()) == 0; }));
+}
+
 // Older versions kept a task in the tree of the classic disk, below its account's row.
 TEST_F(AccountTasks, ThoseOfAnOlderVersionGoOn) {
     CloudDb& tree = *CloudDb::instance();

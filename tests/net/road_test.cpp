@@ -330,6 +330,11 @@ TEST_F(Road, FamiliesAndGroupsTakeFilesByTheirOwnRoute) {
 }
 
 TEST_F(Road, EachFileOfABatchGoesItsOwnWay) {
+    service.changeAccount(Cloud::Account, [](AccountDetails& details) {
+        details.provinceCode = "1";
+        details.areaCode = "2";
+    });
+    logIn();
     const auto client = pds();
     const auto good = task(put("good.txt", "good"), Root), late = task(put("late.txt", "late"), Root),
                nowhere = task(put("nowhere.txt", "nowhere"), "no such folder"),
@@ -337,8 +342,9 @@ TEST_F(Road, EachFileOfABatchGoesItsOwnWay) {
                missing = task(dir.filePath("missing.txt"), Root);
     CloudNetPDSBase::FileList batch{good, late, nowhere, badName, missing, {}, good}, created, failed;
     ASSERT_EQ(client->uploadBatchCreateFiles(batch, created, failed), 0);
-    const auto asked =
-        QJsonDocument::fromJson(service.seen("/file/batchCreate").last().body)["subRequestList"].toArray();
+    const QJsonDocument body = QJsonDocument::fromJson(service.seen("/file/batchCreate").last().body);
+    EXPECT_EQ(body["userRegion"]["cityCode"], "2");
+    const auto asked = body["subRequestList"].toArray();
     EXPECT_EQ(mapped<QStringList>(asked, [](const QJsonValue& one) { return one["body"]["name"].toString(); }),
               QStringList({"good.txt", "late.txt", "nowhere.txt", "what?\"\\\n\u00e4.txt"}));
     EXPECT_EQ(created, CloudNetPDSBase::FileList({good, late}));

@@ -34,8 +34,10 @@ TaskBook::Step::~Step() {
     TaskStore& store = s.store;
     store.rows().note(m_notes);  // before others get at the book: a flush may come at once
     m_lock.unlock();
-    // Of a long list the folders come first: after a kill in the middle they tell what was to become of the rest.
-    std::stable_partition(m_now.begin(), m_now.end(), [](const auto& task) { return task->nodeType == NodeFolder; });
+    // Of a long list that a person changes the folders come first: after a kill in the middle they tell what was to become
+    // of the rest. One that has come to its end follows what is in it, of which nobody would look after the rest.
+    const auto isFolder = [](const CloudFileBasePtr& task) { return task->nodeType == NodeFolder; };
+    if (m_isByPerson) std::stable_partition(m_now.begin(), m_now.end(), isFolder);
     if (!m_now.isEmpty()) store.rows().nowNoted(m_now);
     if (!m_notes.isEmpty()) store.rows().deliver();
     if (!m_ready.isEmpty()) store.queue(m_ready);
@@ -357,7 +359,7 @@ void TaskBook::Step::beginAnew(Entry& e) {
     }
     if (e.isOver()) backToWaiting(e);
     s.count(e);
-    due(e, LostColumns, false);
+    due(e, LostColumns, true);  // a row that says it has arrived would leave it out
     if (e.direction == Direction::Up)
         park(e);
     else if (e.state() == State::Waiting)

@@ -34,25 +34,22 @@ bool CloudDiskCache::deleteCache(const QString& lsid) {
 
 void CloudDiskCache::deleteDB(int id) { deleteDB(QVector<int>{id}); }
 void CloudDiskCache::deleteDB(const QVector<int>& ids) {
-    inParts(ids, [this](const QVector<int>& part) {
-        QVector<int> idle;
-        QVector<QString> lsids, busy;
-        for (int id : part) {
-            if (id == -1) continue;
-            lsids.append(lsidById(id));
-            if (m_book.hasRun(lsids.last()))
-                busy.append(lsids.last());
-            else
-                idle.append(id);
-        }
-        m_book.remove(lsids);
-        m_rows.removeNow(idle);
-        m_rows.removeLater(busy);
-    });
+    QVector<QString> lsids;
+    QVector<int> rows;  // without a task
+    for (const int id : ids) {
+        const QString lsid = lsidById(id);
+        if (!lsid.isEmpty())
+            lsids.append(lsid);
+        else if (id != -1)
+            rows.append(id);
+    }
+    deleteDB(lsids);
+    m_rows.removeNow(rows);
 }
 void CloudDiskCache::deleteDB(const QString& lsid) { deleteDB(QVector<QString>{lsid}); }
 void CloudDiskCache::deleteDB(const QVector<QString>& lsids) {
-    inParts(lsids, [this](const QVector<QString>& part) {
+    QVector<int> folders;  // their rows go last: after a kill in the middle nothing is left that no list shows
+    inParts(lsids, [&](const QVector<QString>& part) {
         QVector<int> idle;
         QVector<QString> known, others;  // without a row yet, or in work
         for (const QString& lsid : part) {
@@ -60,7 +57,7 @@ void CloudDiskCache::deleteDB(const QVector<QString>& lsids) {
             const FilePtr task = at(lsid);
             known.append(lsid);
             if (task && task->id != -1 && !m_book.hasRun(lsid))
-                idle.append(task->id);
+                (task->nodeType == NodeFolder ? folders : idle).append(task->id);
             else
                 others.append(lsid);
         }
@@ -68,6 +65,8 @@ void CloudDiskCache::deleteDB(const QVector<QString>& lsids) {
         m_rows.removeNow(idle);
         m_rows.removeLater(others);
     });
+    std::reverse(folders.begin(), folders.end());
+    m_rows.removeNow(folders);
 }
 
 int CloudDiskCache::remove(int id) {

@@ -34,13 +34,16 @@ QSharedPointer<CloudFileBase> CloudDiskCache::makeUploadNode(
     task->setDynamicId(dynamicId);
     task->setsourceLsid(sourceLsid);
     task->notifyFlag = notifyFlag;
-    if (const CloudFileBasePtr folder = at(plsid)) {  // now, since the row may be written as soon as it is added
+    const CloudFileBasePtr folder = at(plsid);
+    if (folder) {  // now, since the row may be written as soon as it is added
         task->h5CatalogType = folder->h5CatalogType.loadAcquire();
         task->netCatalogType = folder->netCatalogType.loadAcquire();
         task->setSessionId(folder->getSessionId());
     }
-    const bool isKnown = flag ? add(task, true, false, era) == 0 : addCache(task, era);
-    return isKnown ? task : nullptr;
+    if (!TaskBook::isIn(m_book.add(task, era))) return nullptr;
+    if (const auto parent = folder.dynamicCast<CloudFolder>()) parent->appendChildrenLsid(task->getlsid());
+    if (flag) m_rows.addLater({task});
+    return task;
 }
 
 QSharedPointer<CloudFileBase> CloudDiskCache::makeBlockUploadNode(int pid, const QString& lsid, const QString& plsid,

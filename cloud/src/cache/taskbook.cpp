@@ -355,8 +355,9 @@ void TaskBook::folderIsGone(const QString& lsid, const QString& sid) {
     if (e->record->status2 == STAGE_DONE) e->record->status2 = STAGE_BEGUN;  // else its id would count as lost only
     if (!e->isRoot() && e->state() == task::State::Finished) step.backToWaiting(*e);
     step.s.count(*e);
-    step.due(*e, {CloudDiskDb::sid, CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::askedAt}, true);
     if (!step.s.topOf(*e).isOver()) step.loseBelow(*e);
+    // At last: after a kill in the middle the service says once more that the folder is gone.
+    step.due(*e, {CloudDiskDb::sid, CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::askedAt}, true);
     step.changed(*e);
 }
 

@@ -15,9 +15,10 @@ namespace {
 constexpr int TasksInAWrite = 250;  // others may use the database between two of them
 
 // An upload loses its address when it has finished. With the state read after it, no row lacks the address and still
-// waits: that file would be sent once more. One that has an address is on its way, of which a restart needs no row. Its id is known before the stage that says that the service has it: read
-// after that, no row has the stage without the id. A download is at its place before it says that it has arrived: no row
-// says so and still names the partial file, or what stood there before.
+// waits: that file would be sent once more. One that has an address is on its way, of which a restart needs no row. Its id
+// is known before the stage that says that the service has it: read after that, no row has the stage without the id. A
+// download is at its place before it says that it has arrived: no row says so and still names the partial file, or what
+// stood there before.
 QVector<int> inReadingOrder(QVector<int> fields, const CloudFileBase& task) {
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
     const bool isDownload = file && file->operType == OperDownload;

@@ -177,10 +177,17 @@ QVector<FilePtr> ICloudDiskBase::unfinishedRoots(Direction direction) {
     return filtered(cache().book().roots(direction), [](const FilePtr& task) { return !task::isOver(task->status); });
 }
 
+// A kill came when the row of its folder had gone, and its own was held by somebody who worked on it.
+static bool isForsaken(const FilePtr& task) {
+    const QString root = task->getsourceLsid();
+    return task::isOver(task->status) && !root.isEmpty() && !cache().at(root);
+}
+
 void ICloudDiskBase::loadTask() {
     forgetTransferLists();
-    removeForgottenPartialFiles(cache().book().all());
-    const QVector<FilePtr> unlisted = unlistedTasks();
+    const QVector<FilePtr> all = cache().book().all();
+    removeForgottenPartialFiles(all);
+    const QVector<FilePtr> unlisted = unlistedTasks() + filtered(all, isForsaken);
     forgetSlicesLater(unlisted);
     cache().delTransferList(lsidsOf(unlisted));
     const QVector<FilePtr> uploads = unfinishedRoots(Direction::Up);

@@ -134,6 +134,7 @@ void TaskProcessThread::afterUploadComplete(QSharedPointer<CloudFileBase> task, 
     cache().modify(task->getlsid(), CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, false);
     const TaskRunPtr run = TaskRun::take(task->getlsid());
     tellEndedUpload(task, error, run ? run->end(error, STAGE_BEGUN) : Ending::Over, skipH5Push);
+    cache().updateUploadStatus(task);
 }
 
 void TaskProcessThread::tellEndedUpload(const QSharedPointer<CloudFileBase>& task, qint64 error, Ending ending,
@@ -156,5 +157,4 @@ void TaskProcessThread::tellEndedUpload(const QSharedPointer<CloudFileBase>& tas
     }
     if (ending == Ending::Finished) RetryTaskRegistry::instance().Remove(lsid);
     if (ending != Ending::Released) tellEndOfUpload(task, error, lsid, m_isClassic);
-    cache().updateUploadStatus(task);
 }

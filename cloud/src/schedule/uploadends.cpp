@@ -33,8 +33,10 @@ static void forgetParts(const QVector<TaskRunPtr>& runs) {
 
 void UploadEnds::end(const QVector<TaskRunPtr>& runs, qint64 code) {
     for (const TaskRunPtr& run : runs) {
-        cache().modify(run->task()->getlsid(), CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true,
-                       false);
+        if (const CloudFileBasePtr task = cache().at(run->task()->getlsid())) {
+            cache().put(*task, CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc());
+            cache().rows().withNext({task, {CloudDiskDb::taskStartTime}});
+        }
         run->task()->recordTimestamp("afterUploadComplete<bf>");
     }
     const QVector<Ending> endings = TaskRun::endAll(runs, code, STAGE_BEGUN);
@@ -69,7 +71,8 @@ void UploadEnds::sendAgain(const TaskRunPtr& run) {
 }
 
 UploadEnds::~UploadEnds() {
-    QStringList folders;  // whose listings have changed
+    QStringList folders;                      // whose listings have changed
+    QHash<QString, CloudFileBasePtr> ofRoot;  // one of each: its folder's state is looked at once for all
     for (const Ended& ended : qAsConst(m_ended)) {
         CloudFileBase& task = *ended.task;
         if (const QString psid = task.getpsid(); !psid.isEmpty() && !folders.contains(psid)) folders.append(psid);
@@ -79,7 +82,9 @@ UploadEnds::~UploadEnds() {
             CLOUD_LOG_PLAIN(level::info) << task.stageTimeToString();
         task.clearStageTimestamp();
         tellResult(task, ended.code);
+        ofRoot[TaskProcessThread::uploadRootKey(ended.task)] = ended.task;
     }
+    for (const CloudFileBasePtr& task : qAsConst(ofRoot)) cache().updateUploadStatus(task);
     if (folders.isEmpty()) return;
     TransferFacade::current().noticeH5PushListModify(m_ended.first().task->accountId, -1, folders);
     TransferFacade::current().h5PushTransferCount();

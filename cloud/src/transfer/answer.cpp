@@ -1,7 +1,5 @@
 #include "answer.h"
 
-#include <QList>
-
 namespace {
 // Digits only: no sign, no blank, nothing that doesn't fit.
 std::optional<qint64> number(const QByteArray& text) {
@@ -55,44 +53,26 @@ RangeMatch matchWholeFile(qint64 size, const ByteRange& wanted) {
 }
 }  // namespace
 
-bool AnswerHead::parse(const QByteArray& head) {
+bool AnswerHead::parse(const QByteArray& text) {
     *this = AnswerHead();
-    text = head;
-    const auto part = [this](int begin, int end) {
-        const QByteArray all = QByteArray::fromRawData(text.constData() + begin, end - begin);
-        return all.trimmed();  // a temporary one would be trimmed where it is: in the text
-    };
-    const auto endOfLine = [this](int begin) {
-        const int end = text.indexOf('\n', begin);
-        return end < 0 ? text.size() : end;
-    };
-    int end = endOfLine(0);
-    const QByteArray firstLine = part(0, end);
-    const QList<QByteArray> words = firstLine.simplified().split(' ');
+    const QList<QByteArray> lines = text.split('\n');
+    const QList<QByteArray> words = lines.first().simplified().split(' ');
     const auto status = number(words.value(1));
     if (!words.first().startsWith("HTTP/") || !status || *status < 100 || *status > 999) return false;
     version = words.first().mid(5);
-    while (end < text.size()) {
-        const int begin = end + 1;
-        end = endOfLine(begin);
-        if (part(begin, end).isEmpty()) break;
-        const int colon = text.indexOf(':', begin);
-        if (colon < 0 || colon > end) return false;
-        const QByteArray name = part(begin, colon);
-        const QByteArray value = part(colon + 1, end);
+    for (int i = 1; i < lines.size(); ++i) {
+        const QByteArray line = lines[i].trimmed();
+        if (line.isEmpty()) break;
+        const int colon = line.indexOf(':');
+        if (colon < 0) return false;
+        const QByteArray name = line.left(colon).trimmed().toLower();
+        const QByteArray value = line.mid(colon + 1).trimmed();
         if (name.isEmpty()) continue;
-        const bool isLength = name.compare("content-length", Qt::CaseInsensitive) == 0;
-        if (isLength && has("content-length") && field("content-length") != value) return false;
-        fields.append({name, value.isNull() ? QByteArray("") : value});
+        if (name == "content-length" && fields.value(name, value) != value) return false;
+        fields[name] = value;
     }
     code = int(*status);
     return true;
-}
-
-QByteArray AnswerHead::field(const char* name) const {
-    for (int i = fields.size() - 1; i >= 0; --i)
-        if (fields[i].first.compare(name, Qt::CaseInsensitive) == 0) return fields[i].second;
-    return {};
 }
 
 qint64 AnswerHead::bodySize() const {

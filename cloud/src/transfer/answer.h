@@ -1,8 +1,7 @@
 #pragma once
 // The head of a server's answer, and what it says about the bytes that follow.
 #include <QByteArray>
-#include <QPair>
-#include <QVarLengthArray>
+#include <QMap>
 #include <optional>
 
 class AnswerHead {
@@ -13,8 +12,8 @@ public:
     bool parse(const QByteArray& text);
 
     int status() const { return code; }
-    bool has(const char* name) const { return !field(name).isNull(); }
-    QByteArray field(const char* name) const;  // null: there is none
+    bool has(const char* name) const { return fields.contains(name); }  // names in lower case
+    QByteArray field(const char* name) const { return fields.value(name); }
 
     qint64 bodySize() const;  // -1 when the answer doesn't tell it, or sends the body in another form
     bool keepsConnection() const;
@@ -23,9 +22,8 @@ public:
 
 private:
     int code = -1;
-    QByteArray text;  // the others look into it: most fields are never asked for
     QByteArray version;
-    QVarLengthArray<QPair<QByteArray, QByteArray>, 16> fields;
+    QMap<QByteArray, QByteArray> fields;
 };
 
 // Bytes of the remote file. A last one of -1 stands for its end.

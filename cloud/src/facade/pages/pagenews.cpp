@@ -45,7 +45,7 @@ struct PageNews::State : std::enable_shared_from_this<PageNews::State> {
     QMutex mutex;  // guards everything below
     Pace counts{std::chrono::milliseconds(200)}, listings{std::chrono::seconds(3)};
     QMap<int, QStringList> folders;                         // by user
-    QMap<QPair<int, QString>, Clock::time_point> changing;  // since when the last change is in the service's list
+    QMap<QPair<int, QString>, Clock::time_point> changing;  // when it got its last timer
 
     void deliverCounts() { pages::sendMessage(pageUser, pages::CountsChanged); }
     void deliverListings() {
@@ -65,22 +65,6 @@ struct PageNews::State : std::enable_shared_from_this<PageNews::State> {
             if (!changed.contains(folderSid)) changed.append(folderSid);
         }
         tell(&State::listings, &State::deliverListings);
-    }
-
-    static constexpr std::chrono::milliseconds TimeToAppear{2000};
-    void tellWhenListed(int userId, const QString& folderSid, std::chrono::milliseconds wait) {
-        TimerManager::instance()->addTask(wait, [weak = weak_from_this(), userId, folderSid] {
-            const auto state = weak.lock();
-            if (!state) return;
-            QMutexLocker lock(&state->mutex);
-            const auto last = state->changing.find({userId, folderSid});
-            if (last == state->changing.end()) return;  // forgotten
-            const auto left = std::chrono::ceil<std::chrono::milliseconds>(*last - Clock::now());
-            if (left.count() <= 0) state->changing.erase(last);
-            lock.unlock();
-            state->listingChanged(userId, folderSid);
-            if (left.count() > 0) state->tellWhenListed(userId, folderSid, left);
-        });
     }
 
     // Delivers such news now or when its pause is over, together with what comes until then.
@@ -108,14 +92,17 @@ void PageNews::countsChanged() { m_state->tell(&State::counts, &State::deliverCo
 
 void PageNews::listingChanged(int userId, const QString& folderSid) { m_state->listingChanged(userId, folderSid); }
 
-// Thousands of files may come into a folder: it has one timer.
 void PageNews::listingChanges(int userId, const QString& folderSid) {
+    constexpr std::chrono::milliseconds Moment{2000}, Together{200};
     QMutexLocker lock(&m_state->mutex);
-    const auto due = Clock::now() + State::TimeToAppear;
-    const bool isAwaited = m_state->changing.contains({userId, folderSid});
-    m_state->changing[{userId, folderSid}] = due;
+    Clock::time_point& last = m_state->changing[{userId, folderSid}];
+    const auto now = Clock::now();
+    if (now < last + Together) return;  // that one's news is late enough for this, too: thousands of files may come
+    last = now;
     lock.unlock();
-    if (!isAwaited) m_state->tellWhenListed(userId, folderSid, State::TimeToAppear);
+    TimerManager::instance()->addTask(Moment + Together, [weak = std::weak_ptr<State>(m_state), userId, folderSid] {
+        if (const auto state = weak.lock()) state->listingChanged(userId, folderSid);
+    });
 }
 
 void PageNews::forget() {

@@ -29,8 +29,8 @@ FileTree treeAt(const std::string& name, const FileTree& all) {
 }
 
 static std::string withoutNumber(const std::string& path) {
-    static const QRegularExpression number("\\([1-9]\\)(\\.[^./]*)?$");
-    return QString::fromStdString(path).replace(number, "\\1").toStdString();
+    static const QRegularExpression number("\\([1-9]\\)(?=(\\.[^./]*)?(/|$))");
+    return QString::fromStdString(path).remove(number).toStdString();
 }
 
 void Expected::want(const std::string& folder, const FileTree& tree) {

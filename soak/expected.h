@@ -26,7 +26,7 @@ public:
     void mayBeDoubled(const std::vector<std::string>& names);
     // Was there before, and stays with one of these contents, whatever else may be missing.
     void keep(const std::string& path, const std::set<std::string>& contents);
-    // Files may also lie there as copies with a number: a request for a new one may be carried out long after its
+    // Files and folders may also lie there as copies with a number: a request for a new one may be carried out long after its
     // connection has broken, when it was looked for in vain and asked for again.
     void allowCopies() { m_mayHaveCopies = true; }
     // One line for each difference.

@@ -372,7 +372,7 @@ void Game::kill() {
     for (const auto& wish : m_wishes) {
         if (!m_isDiskFull || wish->list != Uploads) continue;
         wish->hasNamesakes = true;
-        if (wish->space->entry == MountedEntry) expectedOf(*wish).allowCopies();  // of what had arrived unnoted
+        expectedOf(*wish).allowCopies();  // of what had arrived unnoted, and of folders in it
         for (const QString& name : wish->names)
             expectedOf(*wish).mayBeDoubled(namesOf(wish->place + name.toStdString()));
     }

@@ -197,7 +197,7 @@ TEST_P(Faults, LeaveAQuickFetchRightOrEmpty) {
     const QByteArray remote = noise(fileSize);
     kit.cloud.put("a.bin", remote);
     const auto fetch = [&](qint64 size) {
-        return quickFetch(kit.cloud.downloadAddress("a.bin", scheme), size, [](qint64) { return true; });
+        return quickFetch(kit.cloud.downloadAddress("a.bin", scheme), {}, size, [](qint64) { return true; });
     };
     const auto leaveAConnection = [&] {
         ASSERT_EQ(0, downloadWhole(kit.cloud.downloadAddress("a.bin", scheme), kit.path("a")).code);

@@ -6,6 +6,8 @@
 // size, a connection that breaks or falls silent. FileDownloader is the one to try then; it connects, repeats, goes
 // on where the bytes stood, and knows what an answer means.
 #include <QByteArray>
+#include <QMap>
+#include <QString>
 #include <functional>
 #include <optional>
 
@@ -14,5 +16,5 @@
 constexpr qint64 largestQuickFetch = 256 * 1024;
 
 // Goes on is asked with the bytes that have come, whenever there is something to wait for; a few times a second.
-CLOUD_API std::optional<QByteArray> quickFetch(const QString& url, qint64 size,
+CLOUD_API std::optional<QByteArray> quickFetch(const QString& url, const QMap<QString, QString>& headers, qint64 size,
                                                const std::function<bool(qint64 received)>& goesOn);

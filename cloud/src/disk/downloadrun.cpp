@@ -211,13 +211,13 @@ void DownloadRun::beginTransfer(qint64 alreadyThere) {
 
 // What a disk takes while one looks is worth neither a stream nor its progress.
 bool DownloadRun::receiveAtOnce(DownloadInProgress& download) {
-    if (m_file->currentSize != 0 || !m_origin.headers(m_url).isEmpty()) return false;
+    if (m_file->currentSize != 0) return false;
     beginTransfer(0);
     const auto goesOn = [this](qint64 received) {
         reach(received);
         return !isStopped();
     };
-    const std::optional<QByteArray> content = quickFetch(m_url, m_source.size, goesOn);
+    const std::optional<QByteArray> content = quickFetch(m_url, m_origin.headers(m_url), m_source.size, goesOn);
     if (!content || download.takeWhole(*content) != TransferResult::Success) return false;
     reach(m_source.size);
     return true;

@@ -3,10 +3,11 @@
 #include "quickexchange.h"
 #include "transferrequest.h"
 
-std::optional<QByteArray> quickFetch(const QString& url, qint64 size, const std::function<bool(qint64)>& goesOn) {
+std::optional<QByteArray> quickFetch(const QString& url, const QMap<QString, QString>& headers, qint64 size,
+                                     const std::function<bool(qint64)>& goesOn) {
     const QUrl target = transferUrl(url);
     const auto isWholeFile = [size](const AnswerHead& head) {
         return head.status() == 200 && matchRange(head, {0, -1}).size == size;
     };
-    return QuickExchange{downloadHead(target, {}).toUtf8(), size, isWholeFile, goesOn}.run(target);
+    return QuickExchange{downloadHead(target, headers).toUtf8(), size, isWholeFile, goesOn}.run(target);
 }

@@ -278,6 +278,7 @@ TEST_P(LocalCopies, TheChosenFolderIsNeverMadeAnew) {
     } else {
         disk().pauseAll(2);
     }
+    EXPECT_TRUE(book().awaitRuns(Direction::Down, std::chrono::seconds(30)));  // one may just be making a folder in it
     ASSERT_TRUE(QDir().rename(path("down"), path("elsewhere")));
     service.clearFaults();
     logInAgain();

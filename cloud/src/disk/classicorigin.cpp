@@ -45,7 +45,9 @@ qint64 ClassicOrigin::connect() {
 // gone on with later, and after a failure. Those bytes are thrown away only if the service says clearly that it doesn't have
 // that file any more.
 qint64 ClassicOrigin::lookAnew(const CloudFile& file, DownloadSource& source) const {
-    const bool isBegun = QFile::exists(partialDownloadPath(QFileInfo(file.getlocalPath()).absolutePath(), file));
+    const bool isInMemory = m_attempt == 1 && !m_url.isEmpty();  // a small one, which somebody has asked for again
+    const bool isBegun =
+        isInMemory || QFile::exists(partialDownloadPath(QFileInfo(file.getlocalPath()).absolutePath(), file));
     const bool isKnown = !source.contentHash.isEmpty() || !source.revision.isEmpty();
     if (m_attempt == 1 && !isBegun && (isKnown || source.size < defaultDownloadSliceSize)) return task::Ok;
     auto now = QSharedPointer<CloudFile>::create();

@@ -80,7 +80,7 @@ TEST_F(Deferred, ADueFieldIsWrittenAsItIsThen) {
 }
 
 TEST_F(Deferred, NothingOfAnotherThreadFallsIntoABatch) {
-    // Each batch and each transaction raises both numbers; a reader that sees them differ saw half a change.
+    // Each write and each transaction raises both numbers; a reader that sees them differ saw half a change.
     db().add(task("a"));
     const auto raise = [](const char* column) {
         db().run(QString("UPDATE DownUpTasks SET %1=%1+1 WHERE lsid='a'").arg(column));
@@ -100,8 +100,10 @@ TEST_F(Deferred, NothingOfAnotherThreadFallsIntoABatch) {
     });
     for (int i = 0; i < 20; ++i) {
         for (int write = 0; write < 50; ++write) {
-            db().addTask([&] { raise("status"); });
-            db().addTask([&] { raise("status2"); });
+            db().addTask([&] {  // a long batch may be written in several transactions
+                raise("status");
+                raise("status2");
+            });
         }
         db().excTask();
     }

@@ -149,9 +149,10 @@ void TableSchema::makeIndex(DbBase& db, const Index& index) const {
 }
 
 bool TableSchema::hasOtherRows(DbBase& db, const QString& index, const QString& rows) {
+    if (rows.isEmpty()) return false;
     SqlQuery known(db.db());
     known.run("SELECT 1 FROM sqlite_master WHERE type='index' AND name=? AND instr(sql,?)=0", index, rows);
-    return !rows.isEmpty() && known.next();
+    return known.next();
 }
 
 // The names of indexes belong to the whole file. Where another table has one, ours gets this table's name in

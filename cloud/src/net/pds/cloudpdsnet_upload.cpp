@@ -5,7 +5,7 @@
 #include "base/log.h"
 #include "base/records/namedmembers.h"
 #include "base/text/errorcodemanagement.h"
-#include "jsontext.h"
+#include "jsonwriter.h"
 #include "net/pds/answers.h"
 #include "net/pds/cloudpdsnet.h"
 #include "net/pds/pdsrequests.h"
@@ -143,8 +143,8 @@ bool CloudPDSNet::describeForBatch(CloudFile& file, const HashKind& hash, bool k
     file.size = facts.source.size;
     const pds::LocalTimes times = pds::localTimes(path, facts.source);
     facts.localUpdateTime = times.modified;
-    const QByteArray part = JsonText(6).number("partNumber", 1).number("partSize", facts.source.size).object();
-    JsonText text(4);
+    const QByteArray part = JsonWriter(6).number("partNumber", 1).number("partSize", facts.source.size).object();
+    JsonWriter text(4);
     text.text("parentFileId", pds::parentId(file.getpsid()))
         .text("contentHashAlgorithm", hash.name)
         .text("contentHash", facts.contentHash)
@@ -168,12 +168,12 @@ bool CloudPDSNet::describeForBatch(CloudFile& file, const HashKind& hash, bool k
 // The body of a request for many files, each by its id there.
 static Call callForMany(const QByteArrayList& files, QJsonObject others = {}) {
     Call call(others);
-    const QByteArray list = JsonText(1).json("subRequestList", '[' + files.join(',') + ']').object();
+    const QByteArray list = JsonWriter(1).json("subRequestList", '[' + files.join(',') + ']').object();
     call.body.replace(0, 1, list.chopped(1) + (others.isEmpty() ? "" : ","));
     return call;
 }
 static QByteArray oneOfMany(const QString& id, const QByteArray& body) {
-    return JsonText(3).text("id", id).json("body", body).object();
+    return JsonWriter(3).text("id", id).json("body", body).object();
 }
 
 qint64 CloudPDSNet::uploadBatchCreateFiles(FileList& files, FileList& created, FileList& failed) {
@@ -244,7 +244,7 @@ qint64 CloudPDSNet::batchUploadComplete(FileList& files) {
     for (int i = 0; i < files.size(); ++i) {
         const auto file = files[i].dynamicCast<CloudFile>();
         if (!file) continue;
-        JsonText body(4);
+        JsonWriter body(4);
         body.text("fileId", file->getsid())
             .text("uploadId", file->gettaskId())
             .text("contentHashAlgorithm", m_hashName)

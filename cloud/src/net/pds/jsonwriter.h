@@ -3,13 +3,13 @@
 #include <QByteArray>
 #include <QString>
 
-class JsonText {
+class JsonWriter {
 public:
-    explicit JsonText(int depth) : m_newLine('\n' + QByteArray(4 * depth, ' ')) {}
+    explicit JsonWriter(int depth) : m_newLine('\n' + QByteArray(4 * depth, ' ')) {}
 
-    JsonText& text(const char* name, const QString& value) { return json(name, quoted(value)); }
-    JsonText& number(const char* name, qint64 value) { return json(name, QByteArray::number(value)); }
-    JsonText& json(const char* name, const QByteArray& value) {
+    JsonWriter& text(const char* name, const QString& value) { return json(name, quoted(value)); }
+    JsonWriter& number(const char* name, qint64 value) { return json(name, QByteArray::number(value)); }
+    JsonWriter& json(const char* name, const QByteArray& value) {
         if (!m_members.isEmpty()) m_members += ',';
         m_members.append(m_newLine).append('"').append(name).append("\": ").append(value);
         return *this;

@@ -67,6 +67,15 @@ struct PageNews::State : std::enable_shared_from_this<PageNews::State> {
         tell(&State::listings, &State::deliverListings);
     }
 
+    void listingHasChanged(int userId, const QString& folderSid, Clock::time_point since) {
+        {
+            QMutexLocker lock(&mutex);
+            const auto last = changing.find({userId, folderSid});
+            if (last != changing.end() && *last == since) changing.erase(last);
+        }
+        listingChanged(userId, folderSid);
+    }
+
     // Delivers such news now or when its pause is over, together with what comes until then.
     void tell(Pace State::*kind, void (State::*deliver)()) {
         QMutexLocker lock(&mutex);
@@ -100,8 +109,9 @@ void PageNews::listingChanges(int userId, const QString& folderSid) {
     if (now < last + Together) return;  // that one's news is late enough for this, too: thousands of files may come
     last = now;
     lock.unlock();
-    TimerManager::instance()->addTask(Moment + Together, [weak = std::weak_ptr<State>(m_state), userId, folderSid] {
-        if (const auto state = weak.lock()) state->listingChanged(userId, folderSid);
+    const std::weak_ptr<State> weak = m_state;
+    TimerManager::instance()->addTask(Moment + Together, [weak, userId, folderSid, now] {
+        if (const auto state = weak.lock()) state->listingHasChanged(userId, folderSid, now);
     });
 }
 

@@ -724,7 +724,7 @@ TEST_F(ClassicFacade, AFileThatIsSavedAnewRightAfterItsLastByteGoesUpOnceMore) {
     };
     ASSERT_TRUE(eventually(isSent));
     ASSERT_EQ(upload({put("up/file", "new")}), 0);
-    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_TRUE(eventually([&] { return isIdle() && service.drive().has("file(1)"); }));
     EXPECT_EQ(service.drive().read("file"), "old");
     EXPECT_EQ(service.drive().read("file(1)"), "new");
 }

@@ -7,9 +7,11 @@
 #include "base/files/filedigest.h"
 #include "base/files/freelocalname.h"
 #include "base/refused.h"
+#include "platform/directory.h"
 #include "platform/fileattributes.h"
 #include "platform/filebytes.h"
 #include "platform/filetruth.h"
+#include "platform/namelessfile.h"
 #include "platform/privacy.h"
 #include "platform/systemerror.h"
 #include "transfer/slicecheckpoints.h"
@@ -66,6 +68,10 @@ DownloadInProgress::DownloadInProgress(const QString& partialPath, const QString
       partialPath(partialPath.constData(), partialPath.size()) {
     file.setFileName(this->partialPath);
 }
+
+DownloadInProgress::~DownloadInProgress() = default;
+
+int DownloadInProgress::handle() const { return nameless ? nameless->handle() : file.handle(); }
 
 int DownloadInProgress::prepareSlices(SliceDownloadQueue& queue, qint64 sliceSize) {
     int code = open();
@@ -201,9 +207,19 @@ int DownloadInProgress::takeWhole(const QByteArray& content) {
     return TransferResult::Success;
 }
 
-// What came whole gets its file only now.
-int DownloadInProgress::write() {
+// What came whole gets its file only now. As a rule that needs no name until it is complete.
+int DownloadInProgress::write(const QString& finalPath) {
     if (!unwritten) return TransferResult::Success;
+    const FileBytes bytes{unwritten->constData(), unwritten->size()};
+    if (isGone(finalPath) && isGone(partialPath))
+        nameless = std::make_unique<NamelessFile>(partialPath.left(partialPath.lastIndexOf('/') + 1));
+    const bool isWritten = nameless && nameless->handle() >= 0 && takesLength(nameless->handle(), bytes.size) &&
+                           writeFileAt(nameless->handle(), &bytes, 1, 0);
+    return isWritten ? int(TransferResult::Success) : writeNamed();
+}
+
+int DownloadInProgress::writeNamed() {
+    nameless.reset();
     int code = open();
     if (code == TransferResult::Success && file.size() > 0) code = beginAnew(0);
     if (code != TransferResult::Success) return code;
@@ -217,22 +233,22 @@ int DownloadInProgress::write() {
 
 int DownloadInProgress::finish(const QString& finalPath) {
     int code = check();
-    if (code == TransferResult::Success) code = write();
-    return code == TransferResult::Success ? place(finalPath, moveTries, writeThrough(file)) : code;
+    if (code == TransferResult::Success) code = write(finalPath);
+    return code == TransferResult::Success ? place(finalPath, moveTries, writeThrough(handle())) : code;
 }
 
 QVector<int> DownloadInProgress::finishAll(const QVector<DownloadInProgress*>& downloads,
                                            const QStringList& finalPaths) {
     QVector<int> codes;
-    for (DownloadInProgress* download : downloads) {
-        codes.append(download->write());
-        if (codes.last() == TransferResult::Success) beginWriteThrough(download->file);
+    for (int i = 0; i < downloads.size(); i++) {
+        codes.append(downloads[i]->write(finalPaths[i]));
+        if (codes.last() == TransferResult::Success) beginWriteThrough(downloads[i]->handle());
     }
     // All of them before the first gets its name: a folder that has changed may be written again with each
     // file in it.
     QVector<bool> onDisk;
     for (int i = 0; i < downloads.size(); i++)
-        onDisk.append(codes[i] == TransferResult::Success && writeThrough(downloads[i]->file));
+        onDisk.append(codes[i] == TransferResult::Success && writeThrough(downloads[i]->handle()));
     for (int i = 0; i < downloads.size(); i++)
         if (codes[i] == TransferResult::Success) codes[i] = downloads[i]->place(finalPaths[i], 1, onDisk[i]);
     return codes;
@@ -255,6 +271,21 @@ int DownloadInProgress::check(const std::function<bool()>& isStopped) {
 }
 
 int DownloadInProgress::place(const QString& finalPath, int tries, bool isOnDisk) {
+    if (!nameless) return placeNamed(finalPath, tries, isOnDisk);
+    const std::unique_ptr<NamelessFile> written = std::move(nameless);
+    if (!isOnDisk) return TransferResult::DiskWriteFailed;
+    if (isGivenUp && isGivenUp()) return TransferResult::StopRequested;
+    if (!written->takeName(finalPath)) {  // something has got it meanwhile: until that is settled, this one has another
+        const int code = writeNamed();
+        return code == TransferResult::Success ? placeNamed(finalPath, tries, writeThrough(file)) : code;
+    }
+    placedAt = finalPath;
+    placedAs = fileStamp(written->handle());
+    unwritten.reset();
+    return TransferResult::Success;
+}
+
+int DownloadInProgress::placeNamed(const QString& finalPath, int tries, bool isOnDisk) {
     const QString partialPath = file.fileName();
     if (!isOnDisk) {
         discard();  // some of it is lost, and a later call wouldn't say so

@@ -66,6 +66,13 @@ bool writeNote(const QFile& file, const char* name, const QByteArray& note) {
 
 void beginWriteThrough(int file) { ::sync_file_range(file, 0, 0, SYNC_FILE_RANGE_WRITE); }
 
+void writeNamesThrough(const QString& folder) {
+    const int names = ::open(QFile::encodeName(folder).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (names < 0) return;
+    ::fsync(names);
+    ::close(names);
+}
+
 QByteArray readNote(const QFile& file, const char* name) {
     QByteArray note(1024, Qt::Uninitialized);
     const ssize_t length = ::fgetxattr(file.handle(), attribute(name).constData(), note.data(), size_t(note.size()));

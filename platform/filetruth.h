@@ -41,6 +41,8 @@ bool writeThrough(int file);
 CLOUD_API bool writeThrough(const QFileDevice& file);
 // Has the system begin with that. For many files, each before the first is waited for.
 void beginWriteThrough(int file);
+// The same for the names that a folder's files have now.
+void writeNamesThrough(const QString& folder);
 
 // A few bytes kept with an open file, gone when it is gone. Not every file system can: then false, and an
 // empty note.

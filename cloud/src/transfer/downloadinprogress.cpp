@@ -1,6 +1,7 @@
 #include "transfer/downloadinprogress.h"
 
 #include <QFileInfo>
+#include <QSet>
 #include <QThread>
 
 #include "base/files/cxfileinfo.h"
@@ -29,6 +30,8 @@ QByteArray noteOf(const DownloadSource& source) {
     return QByteArray::number(source.size) + '\n' + source.contentHashAlgorithm.toLower().toUtf8() + '\n' +
            source.contentHash.toLower().toUtf8() + '\n' + source.revision.toUtf8();
 }
+
+QString folderOf(const QString& path) { return path.left(path.lastIndexOf('/') + 1); }
 
 // Nothing for a name that says none of them.
 std::optional<QCryptographicHash::Algorithm> knownAlgorithm(const DownloadSource& source) {
@@ -211,8 +214,7 @@ int DownloadInProgress::takeWhole(const QByteArray& content) {
 int DownloadInProgress::write(const QString& finalPath) {
     if (!unwritten) return TransferResult::Success;
     const FileBytes bytes{unwritten->constData(), unwritten->size()};
-    if (isGone(finalPath) && isGone(partialPath))
-        nameless = std::make_unique<NamelessFile>(partialPath.left(partialPath.lastIndexOf('/') + 1));
+    if (isGone(finalPath) && isGone(partialPath)) nameless = std::make_unique<NamelessFile>(folderOf(partialPath));
     const bool isWritten = nameless && nameless->handle() >= 0 && takesLength(nameless->handle(), bytes.size) &&
                            writeFileAt(nameless->handle(), &bytes, 1, 0);
     return isWritten ? int(TransferResult::Success) : writeNamed();
@@ -234,7 +236,9 @@ int DownloadInProgress::writeNamed() {
 int DownloadInProgress::finish(const QString& finalPath) {
     int code = check();
     if (code == TransferResult::Success) code = write(finalPath);
-    return code == TransferResult::Success ? place(finalPath, moveTries, writeThrough(handle())) : code;
+    if (code == TransferResult::Success) code = place(finalPath, moveTries, writeThrough(handle()));
+    if (code == TransferResult::Success) writeNamesThrough(folderOf(placedAt));
+    return code;
 }
 
 QVector<int> DownloadInProgress::finishAll(const QVector<DownloadInProgress*>& downloads,
@@ -249,8 +253,13 @@ QVector<int> DownloadInProgress::finishAll(const QVector<DownloadInProgress*>& d
     QVector<bool> onDisk;
     for (int i = 0; i < downloads.size(); i++)
         onDisk.append(codes[i] == TransferResult::Success && writeThrough(downloads[i]->handle()));
-    for (int i = 0; i < downloads.size(); i++)
+    QSet<QString> folders;
+    for (int i = 0; i < downloads.size(); i++) {
         if (codes[i] == TransferResult::Success) codes[i] = downloads[i]->place(finalPaths[i], 1, onDisk[i]);
+        if (codes[i] == TransferResult::Success) folders.insert(folderOf(downloads[i]->placedAt));
+    }
+    // A file without a name would be gone after a loss of power, although its task says that it has come.
+    for (const QString& folder : qAsConst(folders)) writeNamesThrough(folder);
     return codes;
 }
 

@@ -284,12 +284,12 @@ int DownloadInProgress::place(const QString& finalPath, int tries, bool isOnDisk
     const std::unique_ptr<NamelessFile> written = std::move(nameless);
     if (!isOnDisk) return TransferResult::DiskWriteFailed;
     if (isGivenUp && isGivenUp()) return TransferResult::StopRequested;
+    placedAs = fileStamp(written->handle());  // before anybody can write to it
     if (!written->takeName(finalPath)) {  // something has got it meanwhile: until that is settled, this one has another
         const int code = writeNamed();
         return code == TransferResult::Success ? placeNamed(finalPath, tries, writeThrough(file)) : code;
     }
     placedAt = finalPath;
-    placedAs = fileStamp(written->handle());
     unwritten.reset();
     return TransferResult::Success;
 }

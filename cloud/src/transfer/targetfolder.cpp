@@ -48,14 +48,12 @@ bool isWithoutItsDisk(const QString& folder) {
 bool takesSmallFiles(const QString& folder) {
     static QBasicMutex mutex;  // guards the folders; no disk is asked under it
     static auto& known = *new QHash<QString, QElapsedTimer>;
-    if (isWithoutItsDisk(folder)) return false;
+    if (!CXDir::exists(folder) || isWithoutItsDisk(folder)) return false;
     {
         QMutexLocker lock(&mutex);
         const auto found = known.constFind(folder);
-        // If it has gone since, the file finds no place there, and its task is called again.
         if (found != known.constEnd() && !found->hasExpired(rememberedMs)) return true;
     }
-    if (!CXDir::exists(folder)) return false;
     const DiskKind kind = diskOf(folder).kind;
     const bool isOwnDisk = kind == DiskKind::SolidState || kind == DiskKind::Rotating || kind == DiskKind::Memory;
     const bool does = isOwnDisk && isDownloadPathWritable(folder) && CheckClass::getDiskFreeSpace(folder) > spareMiB;

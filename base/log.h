@@ -5,7 +5,7 @@
 //     CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload") << "|lsid=" << lsid;
 //
 // A line is collected in a stream object and written when that object dies at the end of the statement.
-// At a disabled level nothing is converted. Any thread may log at any time; a stream belongs to one thread.
+// At a disabled level the values aren't even looked at. Any thread may log at any time; a stream belongs to one thread.
 // Never pass a token, password, session or key; see base/text/redact.h for what masks them.
 #include <QAtomicInteger>
 #include <QByteArray>
@@ -128,6 +128,13 @@ private:
     std::unique_ptr<Sinks> sinks;
 };
 
-#define CLOUD_LOG_PLAIN(lineLevel) SpdlogBridge::getInstance().stream(lineLevel).at(__FILE__, __LINE__)
+// A line that is put together in several steps, or elsewhere.
+#define CLOUD_LOG_LINE(lineLevel) SpdlogBridge::getInstance().stream(lineLevel).at(__FILE__, __LINE__)
+
+struct LogStatement {  // its operator takes all that is shifted into the stream
+    void operator&(const SpdlogStream&) const {}
+};
+#define CLOUD_LOG_PLAIN(lineLevel) \
+    !SpdlogBridge::getInstance().isWritten(lineLevel) ? void() : LogStatement() & CLOUD_LOG_LINE(lineLevel)
 #define CLOUD_LOG(lineLevel) CLOUD_LOG_PLAIN(lineLevel).cloud(__PRETTY_FUNCTION__)
 #define CLOUD_LOG_BAR(lineLevel, category, module) CLOUD_LOG_PLAIN(lineLevel).bar(__PRETTY_FUNCTION__, category, module)

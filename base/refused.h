@@ -26,4 +26,4 @@ private:
     SpdlogStream m_line;
 };
 
-#define REFUSED(code) RefusedWith(code, CLOUD_LOG(level::critical))
+#define REFUSED(code) RefusedWith(code, CLOUD_LOG_LINE(level::critical).cloud(__PRETTY_FUNCTION__))

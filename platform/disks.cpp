@@ -106,7 +106,7 @@ KnownDisk examine(const QString& path, int depth = 0) {
     return beneath.isEmpty() || depth == deepest ? KnownDisk() : examine(beneath, depth + 1);
 }
 
-KnownDisk knownDisk(const QString& path) {
+KnownDisk findDisk(const QString& path) {
     dev_t device = 0;
     QString part = path;
     if (!readDevice(part, device)) {
@@ -124,6 +124,23 @@ KnownDisk knownDisk(const QString& path) {
     const Lock lock(memory().mutex);
     memory().disks.insert(key, disk);
     return disk;
+}
+
+// Who asks for a folder's disk mostly asks for it again at once, for the next file.
+KnownDisk knownDisk(const QString& path) {
+    constexpr qint64 momentMs = 1000;
+    struct Latest {
+        QString path;
+        KnownDisk disk;
+        QElapsedTimer age;
+    };
+    thread_local Latest latest;
+    const QString place = systemPath(path);
+    if (!latest.age.isValid() || latest.age.hasExpired(momentMs) || latest.path != place) {
+        latest = {place, findDisk(path), {}};
+        latest.age.start();
+    }
+    return latest.disk;
 }
 
 DiskKind assumedKind(const QString& path) {

@@ -2,9 +2,12 @@
 
 #include <fcntl.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/uio.h>
 #include <unistd.h>
 
+#include <QFile>
+#include <QFileInfo>
 #include <algorithm>
 #include <cerrno>
 
@@ -22,6 +25,19 @@ qint64 readFileAt(int file, char* data, qint64 size, qint64 offset) {
         done += count;
     }
     return done;
+}
+
+bool readFile(const QString& path, char* data, qint64 size) {
+    constexpr int mode = O_RDONLY | O_CLOEXEC | O_NOCTTY;
+    const QByteArray name = QFile::encodeName(path);
+    int file = ::open(name.constData(), mode | O_NONBLOCK);
+    // Another program has a lease on it, as file servers do, and has just been asked to give it back.
+    if (file < 0 && errno == EWOULDBLOCK && QFileInfo(path).isFile()) file = ::open(name.constData(), mode);
+    if (file < 0) return false;
+    struct stat facts;
+    const bool isRead = ::fstat(file, &facts) == 0 && S_ISREG(facts.st_mode) && readFileAt(file, data, size, 0) == size;
+    ::close(file);
+    return isRead;
 }
 
 bool writeFileAt(int file, const FileBytes* pieces, int count, qint64 offset) {
@@ -57,8 +73,10 @@ bool reserveFileSpace(int file, qint64 offset, qint64 size) {
 }
 
 bool takesLength(int file, qint64 size) {
+    constexpr qint64 TakenEverywhere = 1 << 30;
     rlimit allowed;
     if (getrlimit(RLIMIT_FSIZE, &allowed) == 0 && rlim_t(size) > allowed.rlim_cur) return false;
+    if (size <= TakenEverywhere) return true;
     const off_t position = ::lseek(file, 0, SEEK_CUR);
     const bool isPlace = ::lseek(file, size, SEEK_SET) == size;
     ::lseek(file, position, SEEK_SET);

@@ -1,7 +1,7 @@
 #pragma once
 // Bytes at a place of an open file, whose own position stays as it is: any number of threads may use one
 // handle.
-#include <QtGlobal>
+#include <QString>
 
 struct FileBytes {
     const char* data;
@@ -10,6 +10,8 @@ struct FileBytes {
 
 qint64 readFileAt(int file, char* data, qint64 size,
                   qint64 offset);  // less only at the file's end; -1: error
+// A file's first bytes, all of them or false. Waits for no pipe, and takes nothing of a device.
+bool readFile(const QString& path, char* data, qint64 size);
 // One piece behind the other from offset on. All of it or false.
 bool writeFileAt(int file, const FileBytes* pieces, int count, qint64 offset);
 

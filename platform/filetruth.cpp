@@ -26,6 +26,10 @@ FileStamp fileStamp(const QString& path) {
     const bool isFile = ::stat(QFile::encodeName(path).constData(), &facts) == 0 && !S_ISDIR(facts.st_mode);
     return isFile ? stampOf(facts) : FileStamp();
 }
+FileStamp fileStamp(int open) {
+    struct stat facts;
+    return ::fstat(open, &facts) == 0 ? stampOf(facts) : FileStamp();
+}
 
 qint64 createdNs(const QString& path) {
     struct statx facts;
@@ -53,13 +57,21 @@ bool takeForMyself(const QFile& file) { return ::flock(file.handle(), LOCK_EX | 
 
 bool commitWhole(QSaveFile& file) { return file.flush() && writeThrough(file) && file.commit(); }
 
-bool writeThrough(const QFileDevice& file) { return ::fdatasync(file.handle()) == 0; }
+bool writeThrough(int file) { return ::fdatasync(file) == 0; }
+bool writeThrough(const QFileDevice& file) { return writeThrough(file.handle()); }
 
 bool writeNote(const QFile& file, const char* name, const QByteArray& note) {
     return ::fsetxattr(file.handle(), attribute(name).constData(), note.constData(), size_t(note.size()), 0) == 0;
 }
 
-void beginWriteThrough(const QFileDevice& file) { ::sync_file_range(file.handle(), 0, 0, SYNC_FILE_RANGE_WRITE); }
+void beginWriteThrough(int file) { ::sync_file_range(file, 0, 0, SYNC_FILE_RANGE_WRITE); }
+
+void writeNamesThrough(const QString& folder) {
+    const int names = ::open(QFile::encodeName(folder).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (names < 0) return;
+    ::fsync(names);
+    ::close(names);
+}
 
 QByteArray readNote(const QFile& file, const char* name) {
     QByteArray note(1024, Qt::Uninitialized);

@@ -19,6 +19,7 @@ struct CLOUD_API FileStamp {
     bool operator!=(const FileStamp& other) const { return !(*this == other); }
 };
 CLOUD_API FileStamp fileStamp(const QString& path);
+FileStamp fileStamp(int open);
 CLOUD_API qint64 createdNs(const QString& path);  // when the file was made; 0 where its file system can't tell
 // When somebody last wrote to the file, changed its facts or gave it its name; 0 without one.
 CLOUD_API qint64 touchedNs(const QString& path);
@@ -36,9 +37,12 @@ CLOUD_API bool takeForMyself(const QFile& file);
 CLOUD_API bool commitWhole(QSaveFile& file);
 
 // Returns when everything written to the open file so far, by whomever, would outlive a loss of power.
+bool writeThrough(int file);
 CLOUD_API bool writeThrough(const QFileDevice& file);
 // Has the system begin with that. For many files, each before the first is waited for.
-CLOUD_API void beginWriteThrough(const QFileDevice& file);
+void beginWriteThrough(int file);
+// The same for the names that a folder's files have now.
+void writeNamesThrough(const QString& folder);
 
 // A few bytes kept with an open file, gone when it is gone. Not every file system can: then false, and an
 // empty note.

@@ -55,6 +55,11 @@ mode_t usualPermissions() {
     return permissions;
 }
 
+// As one that people share may.
+bool saysWhatFilesGet(const QByteArray& folder) {
+    return getxattr(folder.constData(), "system.posix_acl_default", nullptr, 0) > 0;
+}
+
 }  // namespace
 
 bool isSomebodyElses(const QString& path) {
@@ -139,11 +144,11 @@ bool makeMissingFolder(const QString& path) {
     return mkdir(QFile::encodeName(folder.filePath()).constData(), S_IRWXU) == 0 || QFileInfo(path).isDir();
 }
 
-// A folder that people share may say what its new files get; then one is made to see that.
+// Where the folder says what they are, a file is made to see that.
 void makeUsual(const QFile& file) {
     const QByteArray folder = folderOf(QFile::encodeName(file.fileName()));
     mode_t permissions = usualPermissions();
-    if (getxattr(folder.constData(), "system.posix_acl_default", nullptr, 0) > 0) {
+    if (saysWhatFilesGet(folder)) {
         const QByteArray name = folder + "/." + QUuid::createUuid().toByteArray(QUuid::Id128);
         const int usual = ::open(name.constData(), O_CREAT | O_EXCL | O_RDONLY | O_CLOEXEC, 0666);
         struct stat facts {};
@@ -152,4 +157,8 @@ void makeUsual(const QFile& file) {
         if (usual >= 0) close(usual);
     }
     fchmod(file.handle(), permissions);
+}
+
+int usualPermissions(const QString& folder) {
+    return saysWhatFilesGet(QFile::encodeName(folder)) ? 0666 : int(usualPermissions());
 }

@@ -30,3 +30,5 @@ bool makeMissingFolder(const QString& path);  // the same, but one that is there
 
 // An open file gets the permissions that the user's new files have.
 void makeUsual(const QFile& file);
+// With what one is to be made in the folder to have them at once.
+int usualPermissions(const QString& folder);

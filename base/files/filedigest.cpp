@@ -11,6 +11,7 @@
 #include "base/async/threadretries.h"
 #include "base/files/readahead.h"
 #include "base/log.h"
+#include "platform/filebytes.h"
 
 namespace {
 constexpr int StopPatienceMs = 200;
@@ -108,11 +109,7 @@ public:
     FileDigest run() {
         const FileStamp before = fileStamp(request.path);
         size = request.size == FileDigestRequest::WholeFile ? before.size : request.size;
-        // A pipe or a device would be opened, and wait for ever.
-        const bool isOpen = timed(result.times.open, [&] {
-            return QFileInfo(request.path).isFile() && file.open(QIODevice::ReadOnly | QIODevice::Unbuffered);
-        });
-        if (!isOpen || size < 0 || size > before.size) return {};
+        if (size < 0 || size > before.size) return {};
         if (!request.isOwnFile) awaitClock(before);
 
         result.outcome = size <= SmallFile ? hashSmall() : hashLarge();
@@ -145,8 +142,9 @@ private:
 
     FileDigest::Outcome hashSmall() {
         if (isStopped()) return FileDigest::Stopped;
-        const QByteArray bytes = timed(result.times.read, [&] { return file.read(size); });
-        if (bytes.size() != size) return FileDigest::Failed;
+        QByteArray bytes(int(size), Qt::Uninitialized);
+        if (!timed(result.times.read, [&] { return readFile(request.path, bytes.data(), size); }))
+            return FileDigest::Failed;
         if (size > 0) take(bytes.constData(), size);
         if (request.withMd5) {
             ChainedHash md5(QCryptographicHash::Md5);
@@ -157,6 +155,11 @@ private:
     }
 
     FileDigest::Outcome hashLarge() {
+        // A pipe or a device would be opened, and wait for ever.
+        const bool isOpen = timed(result.times.open, [&] {
+            return QFileInfo(request.path).isFile() && file.open(QIODevice::ReadOnly | QIODevice::Unbuffered);
+        });
+        if (!isOpen) return FileDigest::Failed;
         std::optional<ReadAhead> source;
         std::optional<Md5Beside> md5;
         timed(result.times.prepare, [&] {

@@ -1,11 +1,15 @@
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/inotify.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <QDir>
 #include <QTemporaryDir>
+#include <QThread>
+#include <csignal>
 #include <iostream>
+#include <thread>
 
 #include "fulldisk.h"
 #include "peer.h"
@@ -13,6 +17,7 @@
 #include "platform/fileattributes.h"
 #include "platform/filebytes.h"
 #include "platform/movefile.h"
+#include "platform/namelessfile.h"
 #include "wholefiles.h"
 
 namespace {
@@ -90,6 +95,39 @@ TEST(FileBytes, NoRoomIsSetAsideForMoreThanAFileCanHold) {
     ASSERT_TRUE(file.open(QIODevice::ReadWrite));
     EXPECT_TRUE(reserveFileSpace(file.handle(), 0, 4096));
     EXPECT_FALSE(reserveFileSpace(file.handle(), 1, std::numeric_limits<qint64>::max()));
+}
+
+TEST(NamelessFile, WhoeverWatchesItsFolderHearsThatItIsWritten) {
+    QTemporaryDir dir;
+    NamelessFile file(dir.path());
+    if (file.handle() < 0) GTEST_SKIP() << "this disk knows no such files";
+    const int watch = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
+    inotify_add_watch(watch, qPrintable(dir.path()), IN_CLOSE_WRITE);
+    EXPECT_TRUE(file.takeName(dir.filePath("final")));
+    EXPECT_FALSE(file.takeName(dir.filePath("final")));
+    QByteArray news(1000, ' ');
+    news.truncate(int(qMax<ssize_t>(0, read(watch, news.data(), size_t(news.size())))));
+    close(watch);
+    EXPECT_TRUE(news.contains("final"));
+}
+
+// As a file server does for its clients.
+TEST(FileBytes, AFileOnLeaseIsReadOnceItHasBeenGivenBack) {
+    QTemporaryDir dir;
+    QFile file(dir.filePath("file"));
+    writeFile(file.fileName(), "content");
+    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+    const int lease = file.handle();
+    fcntl(lease, F_SETSIG, SIGURG);  // which does nothing
+    if (fcntl(lease, F_SETLEASE, F_WRLCK) != 0) GTEST_SKIP() << "this disk knows no leases";
+    std::thread holder([lease] {
+        while (fcntl(lease, F_GETLEASE) == F_WRLCK) QThread::msleep(1);
+        fcntl(lease, F_SETLEASE, F_UNLCK);
+    });
+    QByteArray bytes(7, ' ');
+    EXPECT_TRUE(readFile(file.fileName(), bytes.data(), bytes.size()));
+    EXPECT_EQ(bytes, "content");
+    holder.join();
 }
 
 TEST(FileAttributes, ASparseLengthTakesNoSpace) {

@@ -7,6 +7,7 @@
 #include <QDir>
 #include <QTemporaryDir>
 
+#include "platform/namelessfile.h"
 #include "wholefiles.h"
 
 namespace {
@@ -93,6 +94,9 @@ TEST(Privacy, AFolderThatIsSharedSaysWhoMayUseItsFiles) {
     makeUsual(file);
     EXPECT_EQ(permissionsOf(file.fileName()), 0660);
     EXPECT_EQ(QDir(dir.path()).entryList(QDir::Files | QDir::Hidden).size(), 1);
+    NamelessFile nameless(dir.path());
+    const bool isNamed = nameless.takeName(dir.filePath("other"));
+    EXPECT_EQ(permissionsOf(dir.filePath("other")), isNamed ? 0660 : -1);
 }
 
 TEST(Privacy, FoldersAreMadeForThisUserAlone) {

@@ -316,6 +316,27 @@ TEST_F(InProgress, aWholeContentThatIsStoppedBeforeItHasItsFileLeavesNothing) {
     EXPECT_TRUE(QDir(folder.path()).isEmpty());
 }
 
+// It is complete, and about to get its name.
+TEST_F(InProgress, aWholeContentLeavesANameToWhomeverHasGotItMeanwhile) {
+    writeFile(folder.filePath("usual"), "");
+    DownloadInProgress run = download();
+    run.setStopTest([this] {
+        if (!QFile::exists(target)) writeFile(target, "somebody's");
+        return false;
+    });
+    EXPECT_EQ(0, run.takeWhole(content));
+    EXPECT_EQ(0, run.finish(target));
+    EXPECT_EQ("somebody's", readFile(target));
+    EXPECT_EQ(content, readFile(folder.filePath("file (1).txt")));
+    EXPECT_EQ(0, run.takeWhole(content));
+    run.setStopTest({});
+    const QString free = folder.filePath("free.txt");
+    EXPECT_EQ(0, run.finish(free));
+    EXPECT_EQ(fileStamp(free), run.placedStamp());
+    EXPECT_EQ(QFile::permissions(folder.filePath("usual")), QFile::permissions(free));
+    EXPECT_FALSE(QFile::exists(partial));
+}
+
 TEST_F(InProgress, whatMayNotBeReplacedKeepsItsNameAndStaysUntouched) {
     const struct {
         const char* what;

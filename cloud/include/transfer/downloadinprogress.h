@@ -24,6 +24,7 @@
 #include "transfer/slicequeue.h"
 
 struct FileBytes;
+class NamelessFile;
 
 // What tells one remote file, and one version of it, from another. All but the size may be unknown.
 struct CLOUD_API DownloadSource {
@@ -43,6 +44,7 @@ class CLOUD_API DownloadInProgress {
 public:
     DownloadInProgress(const QString& partialPath, const QString& sid, const QString& lsid,
                        const DownloadSource& source);
+    ~DownloadInProgress();
     // Which files it may replace; none, unless somebody says so.
     using Replaceable = std::function<bool(const FileStamp&)>;
     void setReplaceable(Replaceable test) { isReplaceable = std::move(test); }
@@ -86,13 +88,16 @@ public:
 
 private:
     int open();
-    int write();
+    int write(const QString& finalPath);
+    int writeNamed();
+    int handle() const;
     bool mayResume();
     QByteArray note() const;
     bool restoreSlices(const QVector<SliceDownloadInfo>& rows, SliceDownloadQueue& queue);
     int beginAnew(qint64 length);
     int compareHash(const std::function<bool()>& isStopped);  // like the next one a TransferResult::Code
     int place(const QString& finalPath, int tries, bool isOnDisk);
+    int placeNamed(const QString& finalPath, int tries, bool isOnDisk);
     bool takeName(const QString& wanted);
     bool isThereAlready(const QString& path);
 
@@ -105,6 +110,7 @@ private:
     bool isOld = false;
     QString digest;                           // to compare it with what has its name
     const QString partialPath;                // as the task has it
+    std::unique_ptr<NamelessFile> nameless;   // of what came whole, until it's placed
     QFile file;                               // held open to know it again; elsewhere when that name is somebody else's
     bool isSliced = false;                    // and has rows
     bool isVouchedFor = true;                 // the earlier bytes are known to be of this source

@@ -19,7 +19,7 @@ void logRollUp(const CloudFileBase& task, const CloudFolder& root) {
     const auto fast = isUpload ? queues.uploadPool(true) : queues.downloadPool(true);
     const auto normal = isUpload ? queues.uploadPool(false) : queues.downloadPool(false);
     const auto line = [&](const char* member) -> SpdlogStream {
-        SpdlogStream stream = CLOUD_LOG_PLAIN(level::info);
+        SpdlogStream stream = CLOUD_LOG_LINE(level::info);
         stream << member << " |task lsid=" << task.getlsid() << "|task localpath" << task.getlocalPath()
                << "  |root lsid=" << root.getlsid() << "|root name" << root.getname()
                << " |finished=" << root.finishedChildCount;

@@ -2,17 +2,20 @@
 
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
+#include "base/text/convert.h"
 #include "cache/taskstatus.h"
+#include "platform/filetruth.h"
 
 CloudFileBasePtr newUpload(const QFileInfo& local, int accountId) {
     CloudFileBasePtr task;
-    if (local.isDir()) {
+    const FileStamp file = fileStamp(local.filePath());
+    if (!file.exists() && local.isDir()) {
         task = QSharedPointer<CloudFolder>::create();
     } else {
         task = QSharedPointer<CloudFile>::create();
-        task->size = local.size();
-        task->setlocalupdateTime(
-            local.lastModified());  // else its row's place in an index would change when it goes up
+        task->size = qMax<qint64>(file.size, 0);
+        // Now, or its row's place in an index would change when it goes up.
+        if (file.exists()) task->setlocalupdateTime(localTime(file.modifiedNs / 1000000));
     }
     task->operType = OperUpload;
     task->accountId = accountId;

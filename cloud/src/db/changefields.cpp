@@ -13,7 +13,7 @@ bool changeFields(const char* caller, DbBase& db, const TableSchema& table, cons
     const bool areKnown = unknown == values.end();
     if (areKnown && table.change(db, values, keyColumn, key)) return true;
 
-    SpdlogStream line = CLOUD_LOG_PLAIN(level::critical).bar(caller, "CLOUD", "modify");
+    SpdlogStream line = CLOUD_LOG_LINE(level::critical).bar(caller, "CLOUD", "modify");
     line << (areKnown ? " blockExec is error, " : " field is error,  ") << keyColumn << " = " << key;
     if (areKnown && values.size() > 1) {
         line << "| field count = " << values.size();

@@ -8,7 +8,7 @@ namespace {
 template <class Slice, class Write>
 bool writeAll(DbBase& db, const QVector<Slice>& slices, const char* name, const char* verb, Write write) {
     const auto log = [name] {
-        SpdlogStream line = CLOUD_LOG_PLAIN(level::critical).cloud(name);
+        SpdlogStream line = CLOUD_LOG_LINE(level::critical).cloud(name);
         line << name;
         return line;
     };

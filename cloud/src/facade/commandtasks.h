@@ -47,7 +47,7 @@ public:
         line() << " begin";
     }
     ~Log() { line() << " end, elapsed=" << m_clock.elapsed() << "ms"; }
-    SpdlogStream line() const { return CLOUD_LOG_PLAIN(level::critical).cloud(m_member); }
+    SpdlogStream line() const { return CLOUD_LOG_LINE(level::critical).cloud(m_member); }
 
 private:
     const char* const m_member;

@@ -29,7 +29,7 @@ static void callWaiting(const QVector<FilePtr>& tasks, OperType direction) {
 static void callChosen(const QVector<FilePtr>& tasks, OperType direction) {
     const bool isUpload = direction == OperUpload, isWritten = SpdlogBridge::getInstance().isWritten(level::info);
     const auto line = [isUpload](level::Level importance) {
-        return CLOUD_LOG_PLAIN(importance)
+        return CLOUD_LOG_LINE(importance)
             .bar(isUpload ? "ICloudDiskBase::addToUploadQueue" : "ICloudDiskBase::addToDownQueue", "CLOUD",
                  isUpload ? "Upload" : "Down");
     };

@@ -10,7 +10,12 @@ namespace {
 
 constexpr int MaxDepth = 100;  // answers have about ten; Qt drops a document's tree recursively
 
-void parseJson(Reply& reply) { reply.json = QJsonDocument::fromJson(wellFormedJson(reply.text.toUtf8())).object(); }
+void parseJson(Reply& reply) {
+    // What came is as good as the text, unless some of it could not be read as one.
+    const bool isWhole = !reply.bytes.isEmpty() && !reply.text.contains(QChar::ReplacementCharacter);
+    const QByteArray json = isWhole ? reply.bytes : reply.text.toUtf8();
+    reply.json = QJsonDocument::fromJson(wellFormedJson(json)).object();
+}
 
 qint64 readPds(const RequestOptions& type, Reply& reply) {
     parseJson(reply);

@@ -50,7 +50,7 @@ int TaskProcessThread::handleTask(QSharedPointer<CloudFileBase> task) {
                               : (isFolder ? createLocalDir(task) : download(task));
     if (stage) {
         task->recordTimestamp(QString(stage) + "<AF>");
-        if (SpdlogBridge::getInstance().isWritten(level::info)) CLOUD_LOG(level::info) << task->stageTimeToString();
+        CLOUD_LOG(level::info) << task->stageTimeToString();
         task->clearStageTimestamp();
     }
     if (!m_hasNoResult) tellResult(*task, code);

@@ -87,8 +87,7 @@ public:
         const QString root = task.getsourceLsid();
         if (root.isEmpty()) return;
         moveTo(root);
-        if (SpdlogBridge::getInstance().isWritten(level::info))
-            CLOUD_LOG_PLAIN(level::info) << " currentUploadRootLsid waitCount:" << waiting() << describe(task);
+        CLOUD_LOG_PLAIN(level::info) << " currentUploadRootLsid waitCount:" << waiting() << describe(task);
     }
 
     // The queue has only files of other folders.

@@ -78,8 +78,7 @@ UploadEnds::~UploadEnds() {
         if (const QString psid = task.getpsid(); !psid.isEmpty() && !folders.contains(psid)) folders.append(psid);
         TaskProcessThread(TaskProcessThread::Uploads).tellEndedUpload(ended.task, ended.code, ended.ending, true);
         task.recordTimestamp("afterUploadComplete<af>");
-        if (SpdlogBridge::getInstance().isWritten(level::info))
-            CLOUD_LOG_PLAIN(level::info) << task.stageTimeToString();
+        CLOUD_LOG_PLAIN(level::info) << task.stageTimeToString();
         task.clearStageTimestamp();
         tellResult(task, ended.code);
         ofRoot[TaskProcessThread::uploadRootKey(ended.task)] = ended.task;

@@ -28,6 +28,13 @@ std::optional<ContentRange> contentRange(const QByteArray& text) {
     return ContentRange{*first, *last, total};
 }
 
+QByteArray trimmedPart(const QByteArray& text, int begin, int end) {
+    const auto isBlank = [&text](int at) { return text.at(at) == ' ' || (text.at(at) >= '\t' && text.at(at) <= '\r'); };
+    while (begin < end && isBlank(begin)) ++begin;
+    while (begin < end && isBlank(end - 1)) --end;
+    return text.mid(begin, end - begin);
+}
+
 bool isPlain(const QByteArray& coding) { return coding.isEmpty() || coding.toLower() == "identity"; }
 
 std::optional<QByteArray> joinChunks(const QByteArray& text) {
@@ -55,18 +62,19 @@ RangeMatch matchWholeFile(qint64 size, const ByteRange& wanted) {
 
 bool AnswerHead::parse(const QByteArray& text) {
     *this = AnswerHead();
-    const QList<QByteArray> lines = text.split('\n');
-    const QList<QByteArray> words = lines.first().simplified().split(' ');
+    const int firstEnd = text.indexOf('\n');
+    const QList<QByteArray> words = text.left(firstEnd < 0 ? text.size() : firstEnd).simplified().split(' ');
     const auto status = number(words.value(1));
     if (!words.first().startsWith("HTTP/") || !status || *status < 100 || *status > 999) return false;
     version = words.first().mid(5);
-    for (int i = 1; i < lines.size(); ++i) {
-        const QByteArray line = lines[i].trimmed();
+    for (int begin = firstEnd + 1, end = firstEnd; end >= 0; begin = end + 1) {
+        end = text.indexOf('\n', begin);
+        const QByteArray line = trimmedPart(text, begin, end < 0 ? text.size() : end);
         if (line.isEmpty()) break;
         const int colon = line.indexOf(':');
         if (colon < 0) return false;
-        const QByteArray name = line.left(colon).trimmed().toLower();
-        const QByteArray value = line.mid(colon + 1).trimmed();
+        const QByteArray name = trimmedPart(line, 0, colon).toLower();
+        const QByteArray value = trimmedPart(line, colon + 1, line.size());
         if (name.isEmpty()) continue;
         if (name == "content-length" && fields.value(name, value) != value) return false;
         fields[name] = value;

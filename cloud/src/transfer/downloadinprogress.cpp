@@ -1,15 +1,18 @@
 #include "transfer/downloadinprogress.h"
 
 #include <QFileInfo>
+#include <QSet>
 #include <QThread>
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/filedigest.h"
 #include "base/files/freelocalname.h"
 #include "base/refused.h"
+#include "platform/directory.h"
 #include "platform/fileattributes.h"
 #include "platform/filebytes.h"
 #include "platform/filetruth.h"
+#include "platform/namelessfile.h"
 #include "platform/privacy.h"
 #include "platform/systemerror.h"
 #include "transfer/slicecheckpoints.h"
@@ -27,6 +30,8 @@ QByteArray noteOf(const DownloadSource& source) {
     return QByteArray::number(source.size) + '\n' + source.contentHashAlgorithm.toLower().toUtf8() + '\n' +
            source.contentHash.toLower().toUtf8() + '\n' + source.revision.toUtf8();
 }
+
+QString folderOf(const QString& path) { return path.left(path.lastIndexOf('/') + 1); }
 
 // Nothing for a name that says none of them.
 std::optional<QCryptographicHash::Algorithm> knownAlgorithm(const DownloadSource& source) {
@@ -66,6 +71,10 @@ DownloadInProgress::DownloadInProgress(const QString& partialPath, const QString
       partialPath(partialPath.constData(), partialPath.size()) {
     file.setFileName(this->partialPath);
 }
+
+DownloadInProgress::~DownloadInProgress() = default;
+
+int DownloadInProgress::handle() const { return nameless ? nameless->handle() : file.handle(); }
 
 int DownloadInProgress::prepareSlices(SliceDownloadQueue& queue, qint64 sliceSize) {
     int code = open();
@@ -201,9 +210,18 @@ int DownloadInProgress::takeWhole(const QByteArray& content) {
     return TransferResult::Success;
 }
 
-// What came whole gets its file only now.
-int DownloadInProgress::write() {
+// What came whole gets its file only now. As a rule that needs no name until it is complete.
+int DownloadInProgress::write(const QString& finalPath) {
     if (!unwritten) return TransferResult::Success;
+    const FileBytes bytes{unwritten->constData(), unwritten->size()};
+    if (isGone(finalPath) && isGone(partialPath)) nameless = std::make_unique<NamelessFile>(folderOf(partialPath));
+    const bool isWritten = nameless && nameless->handle() >= 0 && takesLength(nameless->handle(), bytes.size) &&
+                           writeFileAt(nameless->handle(), &bytes, 1, 0);
+    return isWritten ? int(TransferResult::Success) : writeNamed();
+}
+
+int DownloadInProgress::writeNamed() {
+    nameless.reset();
     int code = open();
     if (code == TransferResult::Success && file.size() > 0) code = beginAnew(0);
     if (code != TransferResult::Success) return code;
@@ -217,24 +235,31 @@ int DownloadInProgress::write() {
 
 int DownloadInProgress::finish(const QString& finalPath) {
     int code = check();
-    if (code == TransferResult::Success) code = write();
-    return code == TransferResult::Success ? place(finalPath, moveTries, writeThrough(file)) : code;
+    if (code == TransferResult::Success) code = write(finalPath);
+    if (code == TransferResult::Success) code = place(finalPath, moveTries, writeThrough(handle()));
+    if (code == TransferResult::Success) writeNamesThrough(folderOf(placedAt));
+    return code;
 }
 
 QVector<int> DownloadInProgress::finishAll(const QVector<DownloadInProgress*>& downloads,
                                            const QStringList& finalPaths) {
     QVector<int> codes;
-    for (DownloadInProgress* download : downloads) {
-        codes.append(download->write());
-        if (codes.last() == TransferResult::Success) beginWriteThrough(download->file);
+    for (int i = 0; i < downloads.size(); i++) {
+        codes.append(downloads[i]->write(finalPaths[i]));
+        if (codes.last() == TransferResult::Success) beginWriteThrough(downloads[i]->handle());
     }
     // All of them before the first gets its name: a folder that has changed may be written again with each
     // file in it.
     QVector<bool> onDisk;
     for (int i = 0; i < downloads.size(); i++)
-        onDisk.append(codes[i] == TransferResult::Success && writeThrough(downloads[i]->file));
-    for (int i = 0; i < downloads.size(); i++)
+        onDisk.append(codes[i] == TransferResult::Success && writeThrough(downloads[i]->handle()));
+    QSet<QString> folders;
+    for (int i = 0; i < downloads.size(); i++) {
         if (codes[i] == TransferResult::Success) codes[i] = downloads[i]->place(finalPaths[i], 1, onDisk[i]);
+        if (codes[i] == TransferResult::Success) folders.insert(folderOf(downloads[i]->placedAt));
+    }
+    // A file without a name would be gone after a loss of power, although its task says that it has come.
+    for (const QString& folder : qAsConst(folders)) writeNamesThrough(folder);
     return codes;
 }
 
@@ -255,6 +280,21 @@ int DownloadInProgress::check(const std::function<bool()>& isStopped) {
 }
 
 int DownloadInProgress::place(const QString& finalPath, int tries, bool isOnDisk) {
+    if (!nameless) return placeNamed(finalPath, tries, isOnDisk);
+    const std::unique_ptr<NamelessFile> written = std::move(nameless);
+    if (!isOnDisk) return TransferResult::DiskWriteFailed;
+    if (isGivenUp && isGivenUp()) return TransferResult::StopRequested;
+    placedAs = fileStamp(written->handle());  // before anybody can write to it
+    if (!written->takeName(finalPath)) {  // something has got it meanwhile: until that is settled, this one has another
+        const int code = writeNamed();
+        return code == TransferResult::Success ? placeNamed(finalPath, tries, writeThrough(file)) : code;
+    }
+    placedAt = finalPath;
+    unwritten.reset();
+    return TransferResult::Success;
+}
+
+int DownloadInProgress::placeNamed(const QString& finalPath, int tries, bool isOnDisk) {
     const QString partialPath = file.fileName();
     if (!isOnDisk) {
         discard();  // some of it is lost, and a later call wouldn't say so

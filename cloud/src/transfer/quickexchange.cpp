@@ -24,10 +24,14 @@ public:
 
     qint64 received() const { return bodyBegin < 0 ? 0 : count - bodyBegin; }
     bool keepsConnection() const { return head.keepsConnection() && head.bodySize() == received(); }
-    std::optional<QByteArray> body() const {
+    std::optional<QByteArray> takeBody() {
         if (bodyBegin < 0) return {};
-        const auto whole = head.body(QByteArray::fromRawData(bytes.constData() + bodyBegin, int(received())), false);
-        return whole ? std::optional(QByteArray(whole->constData(), whole->size())) : std::nullopt;
+        const char* const begin = bytes.constData() + bodyBegin;
+        const auto whole = head.body(QByteArray::fromRawData(begin, int(received())), false);
+        if (!whole) return {};
+        if (whole->constData() != begin) return QByteArray(whole->constData(), whole->size());  // it came in pieces
+        bytes.truncate(bodyBegin + whole->size());
+        return std::move(bytes.remove(0, bodyBegin));
     }
 
     // False: this isn't the answer that was hoped for, or the connection has ended.
@@ -81,7 +85,7 @@ std::optional<QByteArray> QuickExchange::run(const QUrl& target) const {
             tcpstream::awaitNews(connection->socket(), flushed == 0, askEveryMs);
         }
         if (!answer.read()) break;
-        if (const std::optional<QByteArray> body = answer.body()) {
+        if (const std::optional<QByteArray> body = answer.takeBody()) {
             if (flushed != 1) break;  // an answer to what the server hasn't got yet
             if (answer.keepsConnection()) idleconnections::give(std::move(connection));
             StdSingleton<NetworkMonitor>::getInstance().reportRequestFinished(sinceRequest.elapsed());

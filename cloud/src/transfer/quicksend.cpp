@@ -1,6 +1,5 @@
 #include "transfer/quicksend.h"
 
-#include "base/files/cxfileinfo.h"
 #include "net/filetransfer.h"
 #include "net/resultcodes.h"
 #include "platform/filebytes.h"
@@ -10,14 +9,12 @@
 static bool sendWhole(const char* method, const QString& url, const QString& path, qint64 size,
                       const std::function<bool()>& goesOn, QMap<QString, QString> headers) {
     constexpr qint64 mostToSay = 16 * 1024;
-    QFile file;
-    if (!CXFileInfo::CXOpenFile(file, path, QIODevice::ReadOnly | QIODevice::Unbuffered)) return false;
     const QUrl target = transferUrl(url);
     if (!headers.isEmpty()) headers["Accept-Encoding"] = "identity";  // what the answer says is read
     QByteArray request = uploadHead(method, target, size, headers).toUtf8();
     const int headSize = request.size();
     request.resize(headSize + int(size));
-    if (readFileAt(file.handle(), request.data() + headSize, size, 0) != size) return false;
+    if (!readFile(path, request.data() + headSize, size)) return false;
 
     const auto isTaken = [](const AnswerHead& head) { return head.status() == 200 || head.status() == 206; };
     const std::optional<QByteArray> answer =

@@ -168,8 +168,13 @@ bool CloudPDSNet::describeForBatch(CloudFile& file, const HashKind& hash, bool k
 // The body of a request for many files, each by its id there.
 static Call callForMany(const QByteArrayList& files, QJsonObject others = {}) {
     Call call(others);
-    const QByteArray list = JsonWriter(1).json("subRequestList", '[' + files.join(',') + ']').object();
-    call.body.replace(0, 1, list.chopped(1) + (others.isEmpty() ? "" : ","));
+    QByteArray text = JsonWriter(1).json("subRequestList", "[").object().chopped(1);
+    int size = text.size() + 2 + call.body.size();
+    for (const QByteArray& file : files) size += file.size() + 1;
+    text.reserve(size);
+    for (const QByteArray& file : files) text.append(file).append(',');
+    text.replace(text.size() - 1, 1, others.isEmpty() ? "]" : "],");
+    call.body = text += call.body.mid(1);
     return call;
 }
 static QByteArray oneOfMany(const QString& id, const QByteArray& body) {

@@ -5,7 +5,7 @@
 
 class JsonWriter {
 public:
-    explicit JsonWriter(int depth) : m_newLine('\n' + QByteArray(4 * depth, ' ')) {}
+    explicit JsonWriter(int depth) : m_newLine('\n' + QByteArray(4 * depth, ' ')) { m_members.reserve(UsualSize); }
 
     JsonWriter& text(const char* name, const QString& value) { return json(name, quoted(value)); }
     JsonWriter& number(const char* name, qint64 value) { return json(name, QByteArray::number(value)); }
@@ -17,6 +17,8 @@ public:
     QByteArray object() const { return '{' + m_members + '}'; }
 
 private:
+    static constexpr int UsualSize = 1000;
+
     static QByteArray quoted(const QString& value) {
         QByteArray text = value.toUtf8();
         for (int at = text.size() - 1; at >= 0; --at) {

@@ -1,0 +1,23 @@
+#include "platform/namelessfile.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "platform/privacy.h"
+
+// Older systems don't always apply the user's mask to such a file.
+NamelessFile::NamelessFile(const QString& folder)
+    : file(::open(QFile::encodeName(folder).constData(), O_TMPFILE | O_RDWR | O_CLOEXEC, usualPermissions(folder))) {}
+
+NamelessFile::~NamelessFile() {
+    if (file >= 0) ::close(file);
+}
+
+bool NamelessFile::takeName(const QString& path) {
+    const QByteArray self = "/proc/self/fd/" + QByteArray::number(file), name = QFile::encodeName(path);
+    if (::linkat(AT_FDCWD, self.constData(), AT_FDCWD, name.constData(), AT_SYMLINK_FOLLOW) != 0) return false;
+    // Indexes and others that watch the folder take a new file when one of its name has been closed.
+    const int named = ::open(name.constData(), O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+    if (named >= 0) ::close(named);
+    return true;
+}

@@ -19,7 +19,7 @@ TEST_F(Migration, ANewFileHasEveryTableAndASecondStartChangesNothing) {
     db();
     const std::string first = answer(schema);
     EXPECT_EQ(answer("SELECT tbl_name, COUNT(*) FROM sqlite_master WHERE type='index' GROUP BY tbl_name"),
-              "DownUpTasks,8;DownUpTasksDelHistory,3;HistoryVideoList,2;MountDownUpTasks,4;SliceDownloadInfo,1;"
+              "DownUpTasks,5;DownUpTasksDelHistory,3;HistoryVideoList,2;MountDownUpTasks,3;SliceDownloadInfo,1;"
               "SliceUploadInfo,2");
     close();
     db();
@@ -27,9 +27,12 @@ TEST_F(Migration, ANewFileHasEveryTableAndASecondStartChangesNothing) {
 
     close();
     File file;
-    make(file, {"DROP INDEX idx_seqno_sid", "CREATE INDEX idx_seqno_sid ON DownUpTasks (seqNo, sid)"});
+    make(file,
+         {"DROP INDEX idx_seqno_sid", "CREATE INDEX idx_seqno_sid ON DownUpTasks (seqNo, sid)", "DROP INDEX idxSidPid",
+          "CREATE INDEX idxSidPid ON DownUpTasks (localPath, seqNo)", "CREATE INDEX idxPid ON DownUpTasks (pid)"});
     db();
-    EXPECT_EQ(answer(schema), first) << "the index of an older version has every file";
+    EXPECT_EQ(answer(schema), first)
+        << "the indexes of an older version have every file, and nobody needs some of them";
 }
 
 TEST_F(Migration, IndexNamesThatTheClassicTreeTookStayWithIt) {
@@ -40,7 +43,7 @@ TEST_F(Migration, IndexNamesThatTheClassicTreeTookStayWithIt) {
     db();
     EXPECT_EQ(answer("SELECT tbl_name, COUNT(*) FROM sqlite_master WHERE type='index' AND tbl_name IN "
                      "('CloudFile', 'DownUpTasks') GROUP BY tbl_name"),
-              "CloudFile,3;DownUpTasks,8");
+              "CloudFile,3;DownUpTasks,5");
 }
 
 TEST_F(Migration, AnOlderTaskTableKeepsItsRowsAndLearnsTheirFolders) {

@@ -11,8 +11,6 @@ CloudFileBasePtr newUpload(const QFileInfo& local, int accountId) {
     } else {
         task = QSharedPointer<CloudFile>::create();
         task->size = local.size();
-        task->setlocalupdateTime(
-            local.lastModified());  // else its row's place in an index would change when it goes up
     }
     task->operType = OperUpload;
     task->accountId = accountId;

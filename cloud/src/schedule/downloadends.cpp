@@ -36,8 +36,10 @@ void afterFailure(CloudFile& file, qint64 code) {
 QVector<Ending> endDownloads(const QVector<TaskRunPtr>& runs, qint64 code) {
     if (code == task::Ok) {
         const QDateTime now = QDateTime::currentDateTimeUtc();
-        for (const TaskRunPtr& run : runs)
-            run->store().modify(run->task()->getlsid(), CloudDiskDb::taskStartTime, now, true, false);
+        for (const TaskRunPtr& run : runs) {
+            run->store().modify(run->task()->getlsid(), CloudDiskDb::taskStartTime, now, false, false);
+            run->store().rows().withNext({run->task(), {CloudDiskDb::taskStartTime}});
+        }
     }
     return TaskRun::endAll(runs, code, STAGE_BEGUN);
 }

@@ -142,7 +142,7 @@ void TableSchema::makeIndexes(DbBase& db) const {
     const int before = schemaVersion(db);
     for (const Index& index : indexes) {
         if (index.when == Index::EveryStart) makeIndex(db, index);
-        if (index.when == Index::NoMore) db.run("DROP INDEX IF EXISTS " + freeName(db, index.name));
+        if (index.when == Index::NoMore) dropOlder(db, freeName(db, index.name), {});
     }
     if (schemaVersion(db) != before) db.emptyLog();  // it has grown by all that was indexed
 }
@@ -152,7 +152,7 @@ void TableSchema::makeIndex(DbBase& db, const Index& index) const {
     const QString rows = index.rows.isEmpty() ? QString() : " WHERE " + index.rows;
     const QString place = " ON " + tableName + " (" + index.columns + ")" + rows;
     if (!index.unique) {
-        if (hasOtherRows(db, name, rows)) db.run("DROP INDEX " + name);  // an older version's
+        if (!rows.isEmpty()) dropOlder(db, name, rows);
         db.run("CREATE INDEX IF NOT EXISTS " + name + place);
         return;
     }
@@ -163,11 +163,14 @@ void TableSchema::makeIndex(DbBase& db, const Index& index) const {
     db.run(isUnique ? "DROP INDEX IF EXISTS " + substitute : "CREATE INDEX IF NOT EXISTS " + substitute + place);
 }
 
-bool TableSchema::hasOtherRows(DbBase& db, const QString& index, const QString& rows) {
-    if (rows.isEmpty()) return false;
+// Unless it has these rows. Never another table's, whatever freeName() could find out.
+void TableSchema::dropOlder(DbBase& db, const QString& index, const QString& rows) const {
     SqlQuery known(db.db());
-    known.run("SELECT 1 FROM sqlite_master WHERE type='index' AND name=? AND instr(sql,?)=0", index, rows);
-    return known.next();
+    known.run("SELECT 1 FROM sqlite_master WHERE type='index' AND name=? AND tbl_name=? AND (? OR instr(sql,?)=0)", index,
+              tableName, int(rows.isEmpty()), rows);
+    const bool isThere = known.next();
+    known.finish();
+    if (isThere) db.run("DROP INDEX " + index);
 }
 
 // The names of indexes belong to the whole file. Where another table has one, ours gets this table's name in

@@ -166,8 +166,8 @@ void TableSchema::makeIndex(DbBase& db, const Index& index) const {
 // Unless it has these rows. Never another table's, whatever freeName() could find out.
 void TableSchema::dropOlder(DbBase& db, const QString& index, const QString& rows) const {
     SqlQuery known(db.db());
-    known.run("SELECT 1 FROM sqlite_master WHERE type='index' AND name=? AND tbl_name=? AND (? OR instr(sql,?)=0)", index,
-              tableName, int(rows.isEmpty()), rows);
+    known.run("SELECT 1 FROM sqlite_master WHERE type='index' AND name=? AND tbl_name=? AND (? OR instr(sql,?)=0)",
+              index, tableName, int(rows.isEmpty()), rows);
     const bool isThere = known.next();
     known.finish();
     if (isThere) db.run("DROP INDEX " + index);

@@ -171,12 +171,9 @@ TEST_F(ClassicTree, AnOlderTableKeepsItsRowsAndShortensItsAccounts) {
 
 // Both stores name an index of theirs "idxSidPid", "idxPid" and "idxUpdateTime".
 TEST_F(ClassicTree, LookUpsSearchAnIndexWhicheverStoreMadeTheFile) {
-    const QString searches[] = {"CloudFile WHERE sid='a'",
-                                "CloudFile WHERE pid=1",
-                                "CloudFile WHERE realDownloadId=1",
-                                "CloudFile WHERE MD5='a'",
-                                "DownUpTasks WHERE localPath='a' AND nodeType=2",
-                                "DownUpTasks WHERE seqNo='a' AND sid=''"};
+    const QString searches[] = {"CloudFile WHERE sid='a'",          "CloudFile WHERE pid=1",
+                                "CloudFile WHERE realDownloadId=1", "CloudFile WHERE MD5='a'",
+                                "DownUpTasks WHERE localPath='a'",  "DownUpTasks WHERE seqNo='a' AND sid=''"};
     for (const bool treeFirst : {true, false}) {
         QTemporaryDir other;
         DbBase::setDataFolder(other.path());

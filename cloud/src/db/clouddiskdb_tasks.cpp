@@ -168,6 +168,5 @@ QSharedPointer<CloudFolder> CloudDiskDb::getFolderByLocalePath(const QString& pa
 }
 
 QSharedPointer<CloudFolder> CloudDiskDb::getFolderByLocalePathWithSid(const QString& path) {
-    return downUpTasks().findFolder(*this, "WHERE localPath=? AND nodeType=2 AND sid<>''", "status2 DESC, id DESC",
-                                    path);
+    return downUpTasks().findFolder(*this, "WHERE localPath=? AND sid<>''", "status2 DESC, id DESC", path);
 }

@@ -14,9 +14,6 @@ TaskColumn taskColumn(const QString& name) {
     qFatal("no task column %s", qPrintable(name));
 }
 
-// Nobody looks for a file's row by its path. That of a download changes twice, and each time another page of the index.
-const char* const onlyFolders = "nodeType=2";
-
 QStringList sideFolderInsert() { return commonTaskColumns() + QStringList{"taskStartTime", "serverFilePath"}; }
 QStringList sideFileInsert() {
     return sideFolderInsert() + QStringList{"size", "error", "transferUrl", "upSrvFilePath"};
@@ -42,7 +39,7 @@ const TaskTable& downUpTasks() {
             {
                 {"idId", "id", Index::NoMore},
                 {"idxPid", "pid", Index::NoMore},
-                {"idxSidPid", "localPath, seqNo", Index::EveryStart, false, onlyFolders},
+                {"idxSidPid", "localPath, seqNo"},
                 {"idxUpdateTime", "localUpdateTime", Index::NoMore},
                 {"idx_unique_lsid", "lsid", Index::EveryStart, true},
                 {"idxDownUpSourceLsidTransfer", "accountId, sourceLsid, operType, nodeType, status, taskStartTime"},
@@ -74,7 +71,7 @@ const TaskTable& mountTasks() {
                        {
                            {"idx_mount_account_taskstart", "accountId, taskStartTime DESC"},
                            {"idx_mount_pid_name", "pid, name"},
-                           {"idx_mount_path", "localPath, seqNo", Index::EveryStart, false, onlyFolders},
+                           {"idx_mount_path", "localPath, seqNo"},
                            {"idx_mount_update", "localUpdateTime", Index::NoMore},
                        },
                        {

@@ -127,9 +127,8 @@ int TaskTable::countWithoutSid(DbBase& db, const QString& seqNo) const {
 QSharedPointer<CloudFolder> TaskTable::findFolderOfBatch(DbBase& db, const QString& localPath,
                                                          const QString& seqNo) const {
     const auto lock = db.hold();
-    const QString condition = "WHERE localPath=? AND nodeType=2";
-    const auto folder = findFolder(db, condition + " AND seqNo=?", "id DESC", localPath, seqNo);
-    return folder->id != -1 ? folder : findFolder(db, condition, "id DESC", localPath);
+    const auto folder = findFolder(db, "WHERE localPath=? AND seqNo=?", "id DESC", localPath, seqNo);
+    return folder->id != -1 ? folder : findFolder(db, "WHERE localPath=?", "id DESC", localPath);
 }
 
 QVector<CloudFileBasePtr> TaskTable::ofAccount(DbBase& db, int accountId) const {

@@ -40,7 +40,7 @@ public:
     }
 
 private:
-    static constexpr std::chrono::milliseconds LongestWait{8};
+    static constexpr std::chrono::milliseconds LongestWait{1};
 
     std::mutex m_mutex;                                // guards the rest
     std::condition_variable m_isServed[2], m_hasCome;  // the first: of the round under way, and of the next

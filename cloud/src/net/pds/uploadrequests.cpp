@@ -25,8 +25,7 @@ Request partUrlsRequest(const char* name, const char* path) {
 LocalTimes localTimes(const QString& path, const FileStamp& file) {
     const qint64 modified = file.exists() ? file.modifiedNs : QDateTime::currentMSecsSinceEpoch() * 1000000;
     const qint64 created = createdNs(path);
-    return {QDateTime::fromMSecsSinceEpoch(modified / 1000000, Qt::UTC), utcText(created ? created : modified),
-            utcText(modified)};
+    return {localTime(modified / 1000000), utcText(created ? created : modified), utcText(modified)};
 }
 
 QJsonArray onePart(qint64 size) { return {QJsonObject{{"partNumber", 1}, {"partSize", size}}}; }

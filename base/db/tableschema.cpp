@@ -13,9 +13,11 @@ static int schemaVersion(DbBase& db) {
 TableSchema::TableSchema(const QString& name, const QVector<ColumnSchema>& columns, const QVector<Index>& indexes)
     : tableName(name), columns(columns), indexes(indexes) {
     for (const ColumnSchema& column : columns) names << column.name;
+    // One with a condition is written with each change of its rows, whatever has changed.
     for (const Index& index : indexes)
-        for (const QString& column : index.columns.split(", "))
-            indexedPlaces.insert(placeOf(column.section(' ', 0, 0)));
+        if (index.rows.isEmpty() && index.when != Index::NoMore)
+            for (const QString& column : index.columns.split(", "))
+                indexedPlaces.insert(placeOf(column.section(' ', 0, 0)));
     selectText = "SELECT " + names.join(',') + " FROM " + name + ' ';
 }
 
@@ -72,16 +74,26 @@ bool TableSchema::update(DbBase& db, const QVector<int>& places, const SqlQuery&
                          const QString& keyColumn) const {
     const auto lock = db.hold();
     const QVector<int> changed = worthWriting(db, places, values, keyColumn);
-    // OR FAIL: a row that would repeat a unique value stays as it was, and nothing else has to be taken back. Else
-    // SQLite would keep, and encrypt, a copy of every page that each statement is about to change.
-    QString text = "UPDATE OR FAIL " + tableName + " SET ";
-    for (const int i : changed) text += names[places[i]] + "=?,";
-    text.chop(1);
+    QVector<int> written;
+    written.reserve(changed.size() + 1);
+    for (const int i : changed) written << places[i];
     SqlQuery query(db.db());
-    query.prepare(text + " WHERE " + keyColumn + "=?");
+    query.prepare(updateText(written, keyColumn));
     for (const int i : changed) query.addValueOf(values, i);
     query.addValueOf(values, places.size());
     return query.blockExec();
+}
+
+QString TableSchema::updateText(const QVector<int>& places, const QString& keyColumn) const {
+    const auto known = updateTexts.hold();
+    QString& text = known.value[places + QVector<int>{placeOf(keyColumn)}];
+    if (!text.isEmpty()) return text;
+    // OR FAIL: a row that would repeat a unique value stays as it was, and nothing else has to be taken back. Else
+    // SQLite would keep, and encrypt, a copy of every page that each statement is about to change.
+    text = "UPDATE OR FAIL " + tableName + " SET ";
+    for (const int place : places) text += names[place] + "=?,";
+    text.chop(1);
+    return text += " WHERE " + keyColumn + "=?";
 }
 
 bool TableSchema::change(DbBase& db, const QVector<QPair<int, QVariant>>& values, const QString& keyColumn,
@@ -121,14 +133,17 @@ void TableSchema::create(DbBase& db) const {
     QStringList definitions;
     for (const ColumnSchema& column : columns) definitions << column.name + ' ' + column.definition;
     if (!db.run("CREATE TABLE " + tableName + " (" + definitions.join(", ") + ")")) return;
-    for (const Index& index : indexes) makeIndex(db, index);
+    for (const Index& index : indexes)
+        if (index.when != Index::NoMore) makeIndex(db, index);
 }
 
 void TableSchema::makeIndexes(DbBase& db) const {
     const auto lock = db.hold();
     const int before = schemaVersion(db);
-    for (const Index& index : indexes)
+    for (const Index& index : indexes) {
         if (index.when == Index::EveryStart) makeIndex(db, index);
+        if (index.when == Index::NoMore) dropOlder(db, freeName(db, index.name), {});
+    }
     if (schemaVersion(db) != before) db.emptyLog();  // it has grown by all that was indexed
 }
 
@@ -137,7 +152,7 @@ void TableSchema::makeIndex(DbBase& db, const Index& index) const {
     const QString rows = index.rows.isEmpty() ? QString() : " WHERE " + index.rows;
     const QString place = " ON " + tableName + " (" + index.columns + ")" + rows;
     if (!index.unique) {
-        if (hasOtherRows(db, name, rows)) db.run("DROP INDEX " + name);  // an older version's
+        if (!rows.isEmpty()) dropOlder(db, name, rows);
         db.run("CREATE INDEX IF NOT EXISTS " + name + place);
         return;
     }
@@ -148,11 +163,14 @@ void TableSchema::makeIndex(DbBase& db, const Index& index) const {
     db.run(isUnique ? "DROP INDEX IF EXISTS " + substitute : "CREATE INDEX IF NOT EXISTS " + substitute + place);
 }
 
-bool TableSchema::hasOtherRows(DbBase& db, const QString& index, const QString& rows) {
-    if (rows.isEmpty()) return false;
+// Unless it has these rows. Never another table's, whatever freeName() could find out.
+void TableSchema::dropOlder(DbBase& db, const QString& index, const QString& rows) const {
     SqlQuery known(db.db());
-    known.run("SELECT 1 FROM sqlite_master WHERE type='index' AND name=? AND instr(sql,?)=0", index, rows);
-    return known.next();
+    known.run("SELECT 1 FROM sqlite_master WHERE type='index' AND name=? AND tbl_name=? AND (? OR instr(sql,?)=0)",
+              index, tableName, int(rows.isEmpty()), rows);
+    const bool isThere = known.next();
+    known.finish();
+    if (isThere) db.run("DROP INDEX " + index);
 }
 
 // The names of indexes belong to the whole file. Where another table has one, ours gets this table's name in

@@ -1,10 +1,12 @@
 #pragma once
 // What a table is without its records: names, types, indexes, and the statements that need no more. Stores
 // describe their tables with base/db/table.h, which builds on this.
+#include <QHash>
 #include <QSet>
 #include <QStringList>
 #include <QVector>
 
+#include "base/async/guarded.h"
 #include "base/db/dbbase.h"
 
 constexpr int NoSelector = -1;
@@ -19,7 +21,7 @@ struct ColumnSchema {
 };
 
 struct Index {
-    enum When { EveryStart, WithTable };  // or only when the table is made
+    enum When { EveryStart, WithTable, NoMore };  // WithTable: only when that is made; NoMore: older versions made it
     QString name;
     QString columns;
     When when = EveryStart;
@@ -62,16 +64,18 @@ protected:
 private:
     QVector<int> worthWriting(DbBase& db, const QVector<int>& places, const SqlQuery& values,
                               const QString& keyColumn) const;
+    QString updateText(const QVector<int>& places, const QString& keyColumn) const;
     bool writeColumns(DbBase& db) const;
     void create(DbBase& db) const;
     void makeIndex(DbBase& db, const Index& index) const;
     QString freeName(DbBase& db, const QString& index) const;
-    static bool hasOtherRows(DbBase& db, const QString& index, const QString& rows);
+    void dropOlder(DbBase& db, const QString& index, const QString& rows) const;
 
     const QString tableName;
     const QVector<ColumnSchema> columns;
     const QVector<Index> indexes;
     QStringList names;
-    QSet<int> indexedPlaces;
+    QSet<int> indexedPlaces;                                    // of indexes that have all rows
+    mutable Guarded<QHash<QVector<int>, QString>> updateTexts;  // by the places that each writes, and that of its key
     QString selectText;
 };

@@ -19,7 +19,7 @@ TEST_F(Migration, ANewFileHasEveryTableAndASecondStartChangesNothing) {
     db();
     const std::string first = answer(schema);
     EXPECT_EQ(answer("SELECT tbl_name, COUNT(*) FROM sqlite_master WHERE type='index' GROUP BY tbl_name"),
-              "DownUpTasks,8;DownUpTasksDelHistory,3;HistoryVideoList,2;MountDownUpTasks,4;SliceDownloadInfo,1;"
+              "DownUpTasks,5;DownUpTasksDelHistory,3;HistoryVideoList,2;MountDownUpTasks,3;SliceDownloadInfo,1;"
               "SliceUploadInfo,2");
     close();
     db();
@@ -27,9 +27,10 @@ TEST_F(Migration, ANewFileHasEveryTableAndASecondStartChangesNothing) {
 
     close();
     File file;
-    make(file, {"DROP INDEX idx_seqno_sid", "CREATE INDEX idx_seqno_sid ON DownUpTasks (seqNo, sid)"});
+    make(file, {"DROP INDEX idx_seqno_sid", "CREATE INDEX idx_seqno_sid ON DownUpTasks (seqNo, sid)",
+                "CREATE INDEX idxPid ON DownUpTasks (pid)"});
     db();
-    EXPECT_EQ(answer(schema), first) << "the index of an older version has every file";
+    EXPECT_EQ(answer(schema), first) << "an index of an older version has every file, and nobody needs the other";
 }
 
 TEST_F(Migration, IndexNamesThatTheClassicTreeTookStayWithIt) {
@@ -40,7 +41,32 @@ TEST_F(Migration, IndexNamesThatTheClassicTreeTookStayWithIt) {
     db();
     EXPECT_EQ(answer("SELECT tbl_name, COUNT(*) FROM sqlite_master WHERE type='index' AND tbl_name IN "
                      "('CloudFile', 'DownUpTasks') GROUP BY tbl_name"),
-              "CloudFile,3;DownUpTasks,8");
+              "CloudFile,3;DownUpTasks,5");
+}
+
+// Older versions gave both tables indexes of the same names: whoever came second had them with its table's in front.
+TEST_F(Migration, IndexesThatNobodyNeedsGoAndTheClassicTreesStay) {
+    const QString tables[] = {"CloudFile", "DownUpTasks"};
+    for (const bool isTreeFirst : {true, false}) {
+        const QString& first = tables[isTreeFirst ? 0 : 1];
+        const QString& second = tables[isTreeFirst ? 1 : 0];
+        db();
+        tree();
+        {
+            File file;
+            for (const QString index : {"idxPid", "idxUpdateTime"}) {
+                for (const QString& name : {index, "CloudFile_" + index}) file.run("DROP INDEX IF EXISTS " + name);
+                EXPECT_TRUE(file.run("CREATE INDEX " + index + " ON " + first + " (pid)"));
+                EXPECT_TRUE(file.run("CREATE INDEX " + second + '_' + index + " ON " + second + " (pid)"));
+            }
+        }
+        close();
+        db();
+        EXPECT_EQ(answer("SELECT tbl_name, COUNT(*) FROM sqlite_master WHERE type='index' AND "
+                         "(name LIKE '%idxPid' OR name LIKE '%idxUpdateTime') GROUP BY tbl_name"),
+                  "CloudFile,2")
+            << first.toStdString() << " came first";
+    }
 }
 
 TEST_F(Migration, AnOlderTaskTableKeepsItsRowsAndLearnsTheirFolders) {

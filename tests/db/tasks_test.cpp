@@ -249,6 +249,10 @@ TEST_F(Tasks, AFolderIsFoundByItsPathOwnRowsFirst) {
     AccountManager::instance()->setCurrentUserID(2);
     EXPECT_EQ(db().getFolderByLocalePathWithSid(path)->getlsid(), "a stranger's");
     EXPECT_EQ(db().getFolderByLocalePathWithSid("/home")->id, -1);
+    const auto file = task("a file");
+    file->setlocalPath("/home");
+    db().add(file);
+    EXPECT_EQ(db().getFolderByLocalePath("/home", "1")->getlsid(), "a file");
     AccountManager::instance()->setCurrentUserID(-1);
 }
 

@@ -1,15 +1,20 @@
 #include "cache/clouddiskcache.h"
 
-#include <QCryptographicHash>
 #include <QUuid>
 #include <algorithm>
+#include <chrono>
 
 #include "cache/taskkeys.h"
 #include "clouddiskcache_state.h"
 
+// The time comes first: tasks that are made together are neighbours in the indexes of their tables, too. 72 bits of chance
+// follow, less the two that an UUID has fixed there.
 QString newTaskLsid() {
-    const QByteArray uuid = QUuid::createUuid().toString().toUtf8();
-    return QString::fromLatin1(QCryptographicHash::hash(uuid, QCryptographicHash::Md5).toHex());
+    constexpr int Digits = 32, DigitsOfTime = 14;
+    const auto time = std::chrono::system_clock::now().time_since_epoch();
+    const qint64 microseconds = std::chrono::duration_cast<std::chrono::microseconds>(time).count();
+    return QString::number(microseconds, 16).rightJustified(DigitsOfTime, '0') +
+           QUuid::createUuid().toString(QUuid::Id128).right(Digits - DigitsOfTime);
 }
 
 CloudDiskCache::CloudDiskCache() : TaskStore(TaskBook::Shape::Tree), m_state(std::make_unique<State>()) {}

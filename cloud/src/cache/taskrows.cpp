@@ -49,6 +49,12 @@ bool isStateAlone(const TaskRows::Due& row) {
            });
 }
 
+// Each once: the place of a field among them tells when it is read.
+void unite(QVector<int>& fields, const QVector<int>& others) {
+    for (const int field : others)
+        if (!fields.contains(field)) fields.append(field);
+}
+
 }  // namespace
 
 bool TaskRows::store(const Due& row) {
@@ -106,11 +112,13 @@ void TaskRows::note(const QVector<Due>& due) {
 void TaskRows::withNext(const Due& row) {
     QMutexLocker lock(&m_mutex);
     Due& known = m_withNext[row.task.data()];
-    known = {row.task, known.fields + row.fields};
+    known.task = row.task;
+    unite(known.fields, row.fields);
 }
 
 void TaskRows::add(const CloudFileBasePtr& task, const QVector<int>& wanted) {
-    const QVector<int> fields = m_withNext.isEmpty() ? wanted : wanted + m_withNext.take(task.data()).fields;
+    QVector<int> fields = wanted;
+    if (!m_withNext.isEmpty()) unite(fields, m_withNext.take(task.data()).fields);
     const int known = m_places.size();
     int& place = m_places[task.data()];
     if (m_places.size() > known) {
@@ -118,10 +126,7 @@ void TaskRows::add(const CloudFileBasePtr& task, const QVector<int>& wanted) {
         m_noted.append({task, fields});
         return;
     }
-    QVector<int>& due = m_noted[place].fields;
-    if (due == fields) return;
-    for (int field : fields)
-        if (!due.contains(field)) due.append(field);
+    unite(m_noted[place].fields, fields);
 }
 
 // One of the deferred writes. Its transaction may have to be repeated; then it writes the same tasks again.
@@ -183,8 +188,7 @@ QVector<TaskRows::Due> TaskRows::takeNoted(const QVector<CloudFileBasePtr>& task
         if (noted == m_places.constEnd()) continue;
         QVector<int> fields = std::exchange(m_noted[*noted].fields, {});
         if (fields.isEmpty()) continue;
-        for (const int field : begun.value(task.data()))
-            if (!fields.contains(field)) fields.append(field);
+        unite(fields, begun.value(task.data()));
         taken.append({task, fields});
     }
     return taken;

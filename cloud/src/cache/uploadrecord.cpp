@@ -2,7 +2,6 @@
 
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
-#include "base/text/convert.h"
 #include "cache/taskstatus.h"
 #include "platform/filetruth.h"
 
@@ -14,8 +13,6 @@ CloudFileBasePtr newUpload(const QFileInfo& local, int accountId) {
     } else {
         task = QSharedPointer<CloudFile>::create();
         task->size = qMax<qint64>(file.size, 0);
-        // Now, or its row's place in an index would change when it goes up.
-        if (file.exists()) task->setlocalupdateTime(localTime(file.modifiedNs / 1000000));
     }
     task->operType = OperUpload;
     task->accountId = accountId;

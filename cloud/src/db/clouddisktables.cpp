@@ -37,10 +37,10 @@ const TaskTable& downUpTasks() {
         return *new TaskTable(
             "DownUpTasks", taskColumns(),
             {
-                {"idId", "id", Index::WithTable},
-                {"idxPid", "pid", Index::WithTable},
+                {"idId", "id", Index::NoMore},
+                {"idxPid", "pid", Index::NoMore},
                 {"idxSidPid", "localPath, seqNo"},
-                {"idxUpdateTime", "localUpdateTime", Index::WithTable},
+                {"idxUpdateTime", "localUpdateTime", Index::NoMore},
                 {"idx_unique_lsid", "lsid", Index::EveryStart, true},
                 {"idxDownUpSourceLsidTransfer", "accountId, sourceLsid, operType, nodeType, status, taskStartTime"},
                 {"idx_account_taskstart", "accountId, taskStartTime DESC"},
@@ -72,7 +72,7 @@ const TaskTable& mountTasks() {
                            {"idx_mount_account_taskstart", "accountId, taskStartTime DESC"},
                            {"idx_mount_pid_name", "pid, name"},
                            {"idx_mount_path", "localPath, seqNo"},
-                           {"idx_mount_update", "localUpdateTime"},
+                           {"idx_mount_update", "localUpdateTime", Index::NoMore},
                        },
                        {
                            sideFolderInsert() + QStringList{"scanFinished", "error"},

@@ -73,6 +73,6 @@ void keepPlace(TaskStore& store, const QSharedPointer<CloudFile>& file, const Do
     // What a person has written since is open already. This comes beside it, unless it's the same.
     if (const int mode = file->openMode; mode < 0) file->openMode = download.wasThere() ? 0 : -mode;
     same::noteStamp(*file, download.placedStamp());
-    store.rows().later({{file, {CloudDiskDb::localStamp}}});
-    store.modify(file->getlsid(), CloudDiskDb::localPath, download.placedPath(), true, false);
+    store.modify(file->getlsid(), CloudDiskDb::localPath, download.placedPath(), false, false);
+    store.rows().withNext({file, {CloudDiskDb::localStamp, CloudDiskDb::localPath}});  // its end comes now
 }

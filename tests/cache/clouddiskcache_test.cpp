@@ -221,6 +221,33 @@ TEST_F(CloudDiskCacheParts, AFolderIsFinishedAfterAllThatIsInIt) {
     EXPECT_EQ(answer("SELECT " + count + ")"), "1501");
 }
 
+// Others get at the book while a long list is worked on.
+TEST_F(CloudDiskCacheParts, ANewerClickCountsThoughTheOneBeforeIsStillWorkedOn) {
+    TaskBook& book = cache().book();
+    const auto addFile = [](const QString& lsid) {
+        const auto file = task(lsid);
+        file->status = STATUS_UP_WAIT;
+        file->setplsid("root");
+        file->setsourceLsid("root");
+        return cache().addCache(file);
+    };
+    for (int i = 0; i < 20'000; i++) ASSERT_TRUE(addFile("more" + QString::number(i)));
+    const auto root = cache().at("root");
+    const auto clickDuring = [&](void (TaskBook::*command)(const TaskBook::Keys&), int status) {
+        std::thread first([&] { (book.*command)({"root"}); });
+        while (book.rowStatus(*root) != status) std::this_thread::yield();
+        const bool isTaken = addFile(newTaskLsid());
+        book.start({"root"});
+        first.join();
+        book.check();
+        return isTaken;
+    };
+    EXPECT_TRUE(clickDuring(&TaskBook::pause, STATUS_UP_PAUSE));
+    EXPECT_EQ(book.sumsBelow("root").waiting, 21'501);
+    EXPECT_FALSE(clickDuring(&TaskBook::stop, STATUS_UP_STOP)) << "a stop is final";
+    EXPECT_EQ(book.sumsBelow("root").unfinished, 0);
+}
+
 // Else it would be made anew without them.
 TEST_F(CloudDiskCacheParts, AFolderIsGoneAfterAllThatHadArrivedInIt) {
     QVector<TaskRunPtr> runs;

@@ -94,6 +94,8 @@ struct TaskBook::Entry {
     Entry *previous = nullptr, *next = nullptr;  // in its parent's list
     Stretch* stretch = nullptr;                  // of that list
     quint64 calledIn = 0;                        // the step that queued it last
+    quint64 commandedIn = 0;                     // that of the last command that means it
+    bool isStopDue = false;                      // a stop, which is about to come to it
 
     bool isFolder() const { return folder; }
     bool isRoot() const { return own && isAtTop; }
@@ -181,6 +183,7 @@ struct TaskBook::Core {
     bool uploadsArePaused = false;
     bool isLoading = false;
     quint64 steps = 0, clearings = 0, exchanges = 0;  // the last counts how often all entries have become others
+    QSet<QString> commanded;                          // folders with so much in them that a command is still at it
 
     Entry* find(const QString& lsid) const { return byLsid.value(lsid); }
     Tasks recordsOf(Direction direction) const;  // at the top
@@ -193,6 +196,7 @@ struct TaskBook::Core {
     // ---- coming and going ----
     enum class Show { Now, Later };  // a folder's counters, in its record
     Entry& insert(const CloudFileBasePtr& task, Show show = Show::Now);
+    void growInTurn();
     void erase(Entry& e);
     void swapTasks(Core& other);
     void indexAgain(Entry& e);  // its path, parent or root may have changed

@@ -427,6 +427,29 @@ TEST_F(MountedTransfers, AnUploadGoesOnWhenItsAccountsTasksAreLoadedMeanwhile) {
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && drive.tree() == localTree(path("up/a")); }));
 }
 
+TEST_F(MountedTransfers, AKillBetweenTheTasksOfAFolderBringsNoneOfThemTwice) {
+    for (int i = 0; i < 6; i++) put(QString("up/a/%1").arg(i), QByteArray::number(i));
+    put("up/a/in/deep", "text");
+    ASSERT_EQ(upload({path("up/a")}), 0);
+    ASSERT_TRUE(eventually(haveAllEnded));
+    QDir().mkpath(path("down"));
+    ASSERT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    ASSERT_TRUE(eventually(haveAllEnded));
+    // As it leaves them: the folder hasn't been gone through, and some of its files have no tasks yet.
+    const QSet<QString> missing{"1", "4"};
+    for (const QString& name : missing) QFile::remove(path("down/a/" + name));
+    for (const CloudFileBasePtr& task : tasks().book().all()) {
+        if (missing.contains(task->getname())) tasks().deleteDB(task->id);
+        if (task->getname() == "a") tasks().modify(task->getlsid(), CloudDiskDb::scanFinished, 0, true, true);
+    }
+    for (const QString& name : missing) drive.remove("a/" + name);
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    disk().loadListData();
+    const auto isWhole = [&] { return all(Direction::Up).size() == 9 && haveAllEnded(); };
+    EXPECT_TRUE(eventually([&] { return isWhole() && tasks().unwalkedFolders().isEmpty(); }));
+    EXPECT_EQ(drive.tree(), localTree(path("up")));
+}
+
 // What a person has paused stays so; everything else goes on, also what hadn't got its tasks yet.
 TEST_F(MountedTransfers, ALoginGoesOnWithWhatWasUnderWay) {
     makeFolder(60);

@@ -163,6 +163,11 @@ qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr
         fail({folder}, code);
         return code;
     }
+    found = filtered(found, [&](const CloudFileBasePtr& task) {
+        const CloudFileBasePtr known = drive().belowAlready(*folder, *task);
+        if (const auto next = known.dynamicCast<CloudFolder>()) below.append(next);
+        return !known;
+    });
     if (const qint64 refusal = drive().addBelow(folder, found, walk.era)) {
         if (refusal != task::StopRequested) fail({folder}, refusal);
         return refusal;

@@ -233,18 +233,21 @@ TEST_F(CloudDiskCacheParts, ANewerClickCountsThoughTheOneBeforeIsStillWorkedOn) 
     };
     for (int i = 0; i < 20'000; i++) ASSERT_TRUE(addFile("more" + QString::number(i)));
     const auto root = cache().at("root");
-    const auto clickDuring = [&](void (TaskBook::*command)(const TaskBook::Keys&), int status) {
+    using Command = void (TaskBook::*)(const TaskBook::Keys&);
+    const auto clickDuring = [&](Command command, int status, Command next) {
         std::thread first([&] { (book.*command)({"root"}); });
         while (book.rowStatus(*root) != status) std::this_thread::yield();
         const bool isTaken = addFile(newTaskLsid());
-        book.start({"root"});
+        (book.*next)({"root"});
         first.join();
         book.check();
         return isTaken;
     };
-    EXPECT_TRUE(clickDuring(&TaskBook::pause, STATUS_UP_PAUSE));
+    EXPECT_TRUE(clickDuring(&TaskBook::pause, STATUS_UP_PAUSE, &TaskBook::start));
     EXPECT_EQ(book.sumsBelow("root").waiting, 21'501);
-    EXPECT_FALSE(clickDuring(&TaskBook::stop, STATUS_UP_STOP)) << "a stop is final";
+    EXPECT_TRUE(clickDuring(&TaskBook::pause, STATUS_UP_PAUSE, &TaskBook::goOn));
+    EXPECT_EQ(book.sumsBelow("root").waiting, 0) << "nobody has clicked since";
+    EXPECT_FALSE(clickDuring(&TaskBook::stop, STATUS_UP_STOP, &TaskBook::start)) << "a stop is final";
     EXPECT_EQ(book.sumsBelow("root").unfinished, 0);
 }
 

@@ -68,6 +68,9 @@ struct Tally {
 // How many tasks stand at each place of a page.
 using Places = std::array<int, Counted::Places>;
 
+// What a command wants of a task; a weaker one doesn't take the place of a stronger.
+enum class Pending : quint8 { None, GoOn, Click, Stop };
+
 struct TaskBook::Entry {
     CloudFileBasePtr record;
     CloudFolder* folder = nullptr;  // the same, null for a file
@@ -95,7 +98,8 @@ struct TaskBook::Entry {
     Stretch* stretch = nullptr;                  // of that list
     quint64 calledIn = 0;                        // the step that queued it last
     quint64 commandedIn = 0;                     // that of the last command that means it
-    bool isStopDue = false;                      // a stop, which is about to come to it
+    Pending pending = Pending::None;             // that command is about to come to it
+    bool isNeeded = false;                       // something in it has been started since that began
 
     bool isFolder() const { return folder; }
     bool isRoot() const { return own && isAtTop; }

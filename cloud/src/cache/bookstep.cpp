@@ -368,11 +368,11 @@ void TaskBook::Step::beginAnew(Entry& e) {
 }
 
 void TaskBook::Step::bringAnew(Entry& e) {
-    e.isStopDue = false;
-    claim(e);
     const auto download = e.direction == Direction::Down ? e.record.dynamicCast<CloudFile>() : nullptr;
     if (download) download->askAgain();
     if (!e.isOver() || s.runs.contains(e.lsid)) return;
+    e.pending = Pending::None;  // an older command that is still at its list doesn't mean it any more
+    e.commandedIn = m_number;
     e.isLeftOut = false;
     if (!e.folder)
         beginAnew(e);
@@ -407,16 +407,17 @@ void TaskBook::Step::letOthersIn(Rows rows) {
 }
 
 bool TaskBook::Step::claim(Entry& e) {
-    if (e.isStopDue) return false;
+    if (e.pending > m_command || e.pending == Pending::Stop) return false;
     e.commandedIn = m_number;
-    e.isStopDue = m_isStop;
+    e.pending = m_command;
+    e.isNeeded = false;
     return true;
 }
 
 // What has come into a folder since the command began shares its fate.
 template <class Work>
 void TaskBook::Step::withNews(Entry& e, Work work) {
-    e.isStopDue = false;
+    e.pending = Pending::None;
     work(e);
     for (Entry* child = e.own ? e.own->first : nullptr; child; child = child->next)
         if (child->commandedIn < m_number && claim(*child)) withNews(*child, work);
@@ -430,7 +431,7 @@ TaskBook::Entry* TaskBook::Step::eachFrom(Entry& folder, Work work) {
     for (Entry* e : below) claim(*e);
     if (below.size() < EntriesAtOnce) {
         for (Entry* e : below) {
-            e->isStopDue = e->isStopDue && e->commandedIn != m_number;
+            if (e->commandedIn == m_number) e->pending = Pending::None;
             work(*e);
         }
         return &folder;
@@ -453,7 +454,8 @@ void TaskBook::Step::hold(Entry& named) {
     changed(named);
     eachFrom(named, [this, lsid = named.lsid](Entry& e) {
         if (e.isOver() || e.state() == State::Held) return;
-        if (e.state() == State::Sent && e.lsid != lsid) return;  // its report goes out
+        // Its report goes out, or a newer click has started what is in it.
+        if (e.lsid != lsid && (e.state() == State::Sent || e.isNeeded)) return;
         const bool isBusy = s.isBusy(e.lsid);
         revoke(e.lsid);
         set(e, isBusy && !s.isFlat ? State::Pausing : State::Held, e.record->error);
@@ -480,10 +482,13 @@ void TaskBook::Step::wake(Entry& e) {
 void TaskBook::Step::start(Entry& named) {
     if (m_commanded.contains(named.lsid)) return;
     if (named.folder) m_commanded.insert(named.lsid);
-    const Entry* const now = eachFrom(named, [this](Entry& e) { wake(e); });
-    if (!now) return;
-    for (Entry* above = s.parentOf(*now); above; above = s.parentOf(*above)) {
-        setHeldByPerson(*above, false);
+    changed(named);
+    // Those above first: what comes into the folder meanwhile isn't held by them, and a newer pause of them stays.
+    for (Entry* above = s.parentOf(named); above; above = s.parentOf(*above)) {
+        if (m_isByPerson) {
+            setHeldByPerson(*above, false);
+            above->isNeeded = true;
+        }
         above->isCalled = true;
         const bool isUnfinished =
             above->isRoot() ? !above->isMade || !above->isScanned() : !above->isMade || above->state() == State::Held;
@@ -492,7 +497,7 @@ void TaskBook::Step::start(Entry& named) {
         else if (above->isRoot() && above->hasFailed())
             set(*above, State::Waiting);  // else it would keep its error
     }
-    changed(*now);
+    eachFrom(named, [this](Entry& e) { wake(e); });
 }
 
 void TaskBook::Step::cancel(Entry& named) {
@@ -548,6 +553,7 @@ rootstate::Verdict TaskBook::Step::judge(const Entry& root) const {
 
 void TaskBook::Step::rollUp(Entry& root) {
     if (!root.isRoot() || root.isOver()) return;
+    if (s.commanded.contains(root.lsid)) return;  // half of it tells nothing, and the command's end does this
     const rootstate::Verdict verdict = judge(root);
     if (root.direction == Direction::Down && (verdict.isFinished || verdict.foundNothing))
         m_downloadEnds.append({root.record.staticCast<CloudFolder>(), root.record->status, root.record->status2,

@@ -8,8 +8,8 @@
 class TaskBook::Step {
 public:
     enum class By { Nobody, Person };
-    explicit Step(TaskBook& book, By by = By::Nobody, bool isStop = false)
-        : s(*book.m_core), m_lock(s.mutex), m_number(++s.steps), m_isByPerson(by == By::Person), m_isStop(isStop) {}
+    explicit Step(TaskBook& book, By by = By::Nobody, Pending command = Pending::Click)
+        : s(*book.m_core), m_lock(s.mutex), m_number(++s.steps), m_isByPerson(by == By::Person), m_command(command) {}
     explicit Step(Core& apart) : s(apart), m_lock(s.mutex), m_number(0), m_isByPerson(false) {}
     ~Step();
 
@@ -77,7 +77,7 @@ private:
         for (const QString& lsid : keys) {
             if (++m_worked % EntriesAtOnce == 0) letOthersIn(Rows::Noted);
             if (Entry* e = s.find(lsid); e && e->commandedIn == m_number) {
-                e->isStopDue = false;
+                e->pending = Pending::None;
                 work(*e);
             }
         }
@@ -93,7 +93,8 @@ private:
 
     std::unique_lock<FairMutex> m_lock;
     const quint64 m_number;
-    const bool m_isByPerson, m_isStop = false;
+    const bool m_isByPerson;
+    const Pending m_command = Pending::None;
     int m_worked = 0;  // entries so far
     QVector<TaskRows::Due> m_notes;
     bool m_hasNoted = false;  // some before those

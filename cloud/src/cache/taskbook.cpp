@@ -235,7 +235,7 @@ void TaskBook::start(const Keys& keys) {
 }
 
 void TaskBook::goOn(const Keys& keys) {
-    Step step(*this);
+    Step step(*this, Step::By::Nobody, Pending::GoOn);
     step.each(keys, [&step](Entry& e) { step.start(e); });
 }
 
@@ -247,7 +247,7 @@ void TaskBook::pause(const Keys& keys) {
 }
 
 void TaskBook::stop(const Keys& keys) {
-    Step step(*this, Step::By::Person, true);
+    Step step(*this, Step::By::Person, Pending::Stop);
     step.each(keys, [&step](Entry& e) {
         if (step.isCommandable(e)) step.cancel(e);
     });
@@ -256,7 +256,7 @@ void TaskBook::stop(const Keys& keys) {
 void TaskBook::wake(const QString& lsid) {
     Step step(*this);
     Entry* e = step.s.find(lsid);
-    if (!e || e->isOver() || step.s.runs.contains(lsid) || step.s.blocker(*e) || e->isStopDue) return;
+    if (!e || e->isOver() || step.s.runs.contains(lsid) || step.s.blocker(*e) || e->pending == Pending::Stop) return;
     if (e->state() == task::State::Held && !e->hasFailed()) return;  // a person holds it
     step.set(*e, task::State::Waiting);
     e->isCalled = true;

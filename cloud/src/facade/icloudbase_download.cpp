@@ -315,14 +315,13 @@ int ICloudBase::addDownloads(const QVector<FilePtr>& entries, OpenRequest& reque
     if (entries.isEmpty()) request.goOn(done, below);
     int code = 0, tried = 0;
     inParts(entries, [&](const QVector<FilePtr>& part) {
-        const bool haveRows = tried == 0 || entries[tried - 1]->id != NoNode;
-        if (!haveRows) return;
+        if (code == task::DiskFull) return;  // the note would leave out what has found no room
         tried += part.size();
         const auto noteRest = [&] {
             tried < entries.size() ? request.reach(done, part.last()->realDownloadId) : request.replace(done, below);
         };
         const int result = request.admit(part, [&] { return addDownloads(part, request.era(), noteRest); });
-        if (code == 0) code = result;
+        if (result != 0) code = result;
     });
     if (code != 0) request.hasFailed(code);
     h5PushTransferCount();

@@ -259,12 +259,10 @@ static qint64 addNews(const FolderPtr& folder, const Tasks& known, const Walk& w
     if (!former.isEmpty()) stop(idsOf(former));
     if (news.isEmpty()) return task::Ok;
     drive().addNodetoDB(news, walk.era);
-    for (const CloudFileBasePtr& task : qAsConst(news)) {
-        if (task->id == -1) return task::DiskFull;
-        if (!drive().at(task->getlsid())) return task::StopRequested;
-    }
-    walk.added(news);
-    return leftOut;
+    const Tasks added = filtered(news, [](const auto& task) { return !drive().at(task->getlsid()).isNull(); });
+    walk.added(added);  // what has found room goes on, whatever becomes of the rest
+    if (std::any_of(news.cbegin(), news.cend(), [](const auto& task) { return task->id == -1; })) return task::DiskFull;
+    return added.size() < news.size() ? qint64(task::StopRequested) : leftOut;
 }
 
 bool goOnWithKnown(const CloudFileBasePtr& known, const Walk& walk, qint64& code) {

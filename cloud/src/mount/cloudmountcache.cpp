@@ -289,6 +289,7 @@ qint64 CloudMountCache::addBelow(const FilePtr& folder, const QVector<QSharedPoi
         isWhole = std::all_of(part.begin(), part.end(), isIn);
         isFull = std::any_of(part.begin(), part.end(), [](const FilePtr& task) { return task->id == -1; });
     });
+    isWhole = isWhole && task::state(folder->status) != State::Stopped;
     // The folder itself may be missing while the account's tasks are loaded anew: then it is gone through again.
     if (isWhole && modify(folder->getlsid(), CloudDiskDb::scanFinished, 1, true, true) == 0) return task::Ok;
     inParts(added, [&](const QVector<FilePtr>& part) {  // fewer than the folder holds: nothing of it remains

@@ -166,7 +166,7 @@ qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr
     found = filtered(found, [&](const CloudFileBasePtr& task) {
         const CloudFileBasePtr known = drive().belowAlready(*folder, *task);
         if (const auto next = known.dynamicCast<CloudFolder>()) below.append(next);
-        return !known;
+        return !known || known->nodeType != task->nodeType;  // it has been replaced since
     });
     if (const qint64 refusal = drive().addBelow(folder, found, walk.era)) {
         if (refusal != task::StopRequested) fail({folder}, refusal);

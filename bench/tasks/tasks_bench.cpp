@@ -313,8 +313,8 @@ private:
 
 // ---- the stores side by side ----
 
-// The longest that anybody waits meanwhile for a task of any store, or for the file of their tables. Other programs make it
-// longer, too.
+// The longest that anybody waits meanwhile for a task of any store, for the file of their tables, or until a row is written.
+// Other programs make it longer, too.
 class Waiting {
 public:
     double end() {
@@ -325,18 +325,30 @@ public:
 
 private:
     void ask() {
+        const CloudFileBasePtr other = makeFile(-1, {}, OperUpload);  // in no list
+        const std::function<void()> steps[] = {
+            [] { book().at(QString()); },
+            [] { CloudMountCache::instance()->book().at(QString()); },
+            [] { CloudCache::instance()->entries().book().at(QString()); },
+            [] { const auto lock = CloudDiskDb::instance()->hold(); },
+            [] { const auto lock = CloudDb::instance()->hold(); },
+            [&] { write(cache(), other); },
+            [&] { write(*CloudMountCache::instance(), other); },
+            [&] { write(CloudCache::instance()->entries(), other); },
+        };
         QElapsedTimer clock;
         while (!m_isOver) {
-            clock.start();
-            book().at(QString());
-            CloudMountCache::instance()->book().at(QString());
-            CloudCache::instance()->entries().book().at(QString());
-            for (DbBase* file :
-                 {static_cast<DbBase*>(CloudDiskDb::instance()), static_cast<DbBase*>(CloudDb::instance())})
-                const auto lock = file->hold();
-            m_longest = std::max(m_longest, double(clock.nsecsElapsed()) / 1e6);
+            for (const auto& step : steps) {
+                clock.start();
+                step();
+                m_longest = std::max(m_longest, double(clock.nsecsElapsed()) / 1e6);
+            }
             QThread::usleep(500);
         }
+    }
+    static void write(TaskStore& store, const CloudFileBasePtr& task) {
+        store.rows().note({{task, {CloudDiskDb::status}}});
+        store.rows().nowNoted({task});
     }
     std::atomic<bool> m_isOver{false};
     double m_longest = 0;  // milliseconds
@@ -355,7 +367,7 @@ public:
         mounted();
         std::printf("  %-30s %22s %22s %22s\n", "microseconds, longest wait in ms", "the disk", "the classic tree",
                     "the mounted drive");
-        for (const char* name : {Load, Page, Stop, Clear, SubFolder, LogOut}) {
+        for (const char* name : {Load, Page, Pause, Start, Stop, Clear, Add, SubFolder, LogOut}) {
             std::printf("  %-30s", name);
             for (const auto& store : m_figures) {
                 const auto figure = store.find(name);
@@ -371,9 +383,10 @@ public:
 
 private:
     static constexpr double LongestWaitMs = 100;
-    static constexpr const char *Load = "loading, an entry", *Page = "a page", *Stop = "stop of all, an entry",
-                                *Clear = "clearing, an entry", *SubFolder = "one of many sub-folders",
-                                *LogOut = "logout, an entry";
+    static constexpr const char *Load = "loading, an entry", *Page = "a page", *Pause = "pause of all, an entry",
+                                *Start = "start of all, an entry", *Stop = "stop of all, an entry",
+                                *Clear = "clearing, an entry", *Add = "a scanned folder, an entry",
+                                *SubFolder = "one of many sub-folders", *LogOut = "logout, an entry";
     struct Figure {
         double microseconds, wait;
     };
@@ -419,13 +432,19 @@ private:
             const QString path = "/home/somebody/" + root[0] + "/" + nameOf(i);
             check(bool(book().byPath(Account, path, "20231114221320", root[0])), "a path");
         });
+        note(figures, Pause, m_count, [&] { ::disk().pause(root, 1, false); });
+        note(figures, Start, m_count, [&] { ::disk().start(root, 1, false); });
         note(figures, Stop, m_count, [&] { ::disk().stop(root, 1, false); });
         note(figures, Clear, m_count, [&] {
             ::disk().stop(root, 3, false);
             cache().rows().flush();
         });
         check(book().all().isEmpty(), "clear");
-        for (const CloudFileBasePtr& file : files(0, STATUS_UP_WAIT)) cache().addCache(file);
+        const auto all = files(0, STATUS_UP_WAIT);
+        note(figures, Add, m_count, [&] {
+            cache().addNodetoDB(all);
+            cache().rows().flush();
+        });
         note(figures, LogOut, m_count, [] { cache().clearAll(); });
     }
 
@@ -452,6 +471,8 @@ private:
             QJsonValue page;
             check(facade.h5transferListEx(account, 1, 1, PageSize, page, 0, {}, 0) == 0, "a page");
         });
+        note(figures, Pause, m_count, [&] { facade.pause(tree.uploadList(account)); });
+        note(figures, Start, m_count, [&] { facade.start(tree.uploadList(account)); });
         note(figures, Stop, m_count, [&] { facade.stop(tree.uploadList(account)); });
         note(figures, Clear, m_count, [&] {
             facade.stop(tree.finishList(account));
@@ -465,7 +486,7 @@ private:
             folders.last()->setname(nameOf(i));
             folders.last()->pid = drive;
         }
-        check(tree.add(folders) == 0, "folders");
+        note(figures, Add, m_count, [&] { check(tree.add(folders) == 0, "folders"); });
         noteEach(figures, SubFolder, 1000,
                  [&](int i) { check(tree.childFolder(drive, nameOf(i)) == folders[i]->id, "a sub-folder"); });
     }
@@ -484,11 +505,16 @@ private:
         });
         const QVector<int> waiting = drive.uploadList(Account, true, false), finished = drive.finishList(Account);
         note(figures, Clear, m_count, [&] { ::disk().stop(finished, 3, true); });
+        note(figures, Pause, m_count, [&] { ::disk().pause(waiting, 1, true); });
         note(figures, Stop, m_count, [&] {
             ::disk().stop(waiting, 1, true);
             while (drive.at(waiting.last())) QThread::msleep(5);  // their rows go in the background
         });
-        drive.addNodetoDB(files(0, STATUS_UP_WAIT));
+        const auto folder = makeRoot("scanned", OperUpload);
+        folder->scanFinished = 0;
+        drive.addNodetoDB({folder});
+        const auto found = files(0, STATUS_UP_WAIT);
+        note(figures, Add, m_count, [&] { check(drive.addBelow(folder, found, {}) == 0, "a scanned folder"); });
         note(figures, LogOut, m_count, [&] { drive.clearAll(); });
     }
 

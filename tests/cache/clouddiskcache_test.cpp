@@ -221,6 +221,36 @@ TEST_F(CloudDiskCacheParts, AFolderIsFinishedAfterAllThatIsInIt) {
     EXPECT_EQ(answer("SELECT " + count + ")"), "1501");
 }
 
+// Others get at the book while a long list is worked on.
+TEST_F(CloudDiskCacheParts, ANewerClickCountsThoughTheOneBeforeIsStillWorkedOn) {
+    TaskBook& book = cache().book();
+    const auto addFile = [](const QString& lsid) {
+        const auto file = task(lsid);
+        file->status = STATUS_UP_WAIT;
+        file->setplsid("root");
+        file->setsourceLsid("root");
+        return cache().addCache(file);
+    };
+    for (int i = 0; i < 20'000; i++) ASSERT_TRUE(addFile("more" + QString::number(i)));
+    const auto root = cache().at("root");
+    using Command = void (TaskBook::*)(const TaskBook::Keys&);
+    const auto clickDuring = [&](Command command, int status, Command next) {
+        std::thread first([&] { (book.*command)({"root"}); });
+        while (book.rowStatus(*root) != status) std::this_thread::yield();
+        const bool isTaken = addFile(newTaskLsid());
+        (book.*next)({"root"});
+        first.join();
+        book.check();
+        return isTaken;
+    };
+    EXPECT_TRUE(clickDuring(&TaskBook::pause, STATUS_UP_PAUSE, &TaskBook::start));
+    EXPECT_EQ(book.sumsBelow("root").waiting, 21'501);
+    EXPECT_TRUE(clickDuring(&TaskBook::pause, STATUS_UP_PAUSE, &TaskBook::goOn));
+    EXPECT_EQ(book.sumsBelow("root").waiting, 0) << "nobody has clicked since";
+    EXPECT_FALSE(clickDuring(&TaskBook::stop, STATUS_UP_STOP, &TaskBook::start)) << "a stop is final";
+    EXPECT_EQ(book.sumsBelow("root").unfinished, 0);
+}
+
 // Else it would be made anew without them.
 TEST_F(CloudDiskCacheParts, AFolderIsGoneAfterAllThatHadArrivedInIt) {
     QVector<TaskRunPtr> runs;

@@ -5,6 +5,7 @@
 
 #include "base/records/notify.h"
 #include "cache/taskcodes.h"
+#include "cloud/src/facade/mountedcommands.h"
 #include "cloud/src/facade/mountedfolders.h"
 #include "mount/cloudmountcache.h"
 #include "service/drive.h"
@@ -427,6 +428,44 @@ TEST_F(MountedTransfers, AnUploadGoesOnWhenItsAccountsTasksAreLoadedMeanwhile) {
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && drive.tree() == localTree(path("up/a")); }));
 }
 
+TEST_F(MountedTransfers, NothingIsLeftOfAFolderThatIsStoppedBetweenItsTasks) {
+    for (int i = 0; i < 3000; i++) put(QString("up/a/%1").arg(i), {});
+    const auto haveTasks = std::make_shared<std::promise<void>>();  // whoever waits may outlast this call
+    service.before({"/file/create"}, [haveTasks] { haveTasks->get_future().wait(); });
+    std::thread stopping([&] {
+        while (all(Direction::Up).size() < 2) std::this_thread::yield();
+        for (const CloudFileBasePtr& task : all(Direction::Up))
+            if (task->getname() == "a") mounted::stop({task->id});
+    });
+    EXPECT_EQ(upload({path("up/a")}), task::StopRequested);
+    haveTasks->set_value();
+    stopping.join();
+    EXPECT_TRUE(eventually([] { return all(Direction::Up).isEmpty(); }));
+}
+
+TEST_F(MountedTransfers, AKillBetweenTheTasksOfAFolderBringsNoneOfThemTwice) {
+    for (int i = 0; i < 6; i++) put(QString("up/a/%1").arg(i), QByteArray::number(i));
+    put("up/a/in/deep", "text");
+    ASSERT_EQ(upload({path("up/a")}), 0);
+    ASSERT_TRUE(eventually(haveAllEnded));
+    QDir().mkpath(path("down"));
+    ASSERT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    ASSERT_TRUE(eventually(haveAllEnded));
+    // As it leaves them: the folder hasn't been gone through, and some of its files have no tasks yet.
+    const QSet<QString> missing{"1", "4"};
+    for (const QString& name : missing) QFile::remove(path("down/a/" + name));
+    for (const CloudFileBasePtr& task : tasks().book().all()) {
+        if (missing.contains(task->getname())) tasks().deleteDB(task->id);
+        if (task->getname() == "a") tasks().modify(task->getlsid(), CloudDiskDb::scanFinished, 0, true, true);
+    }
+    for (const QString& name : missing) drive.remove("a/" + name);
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    disk().loadListData();
+    const auto isWhole = [&] { return all(Direction::Up).size() == 9 && haveAllEnded(); };
+    EXPECT_TRUE(eventually([&] { return isWhole() && tasks().unwalkedFolders().isEmpty(); }));
+    EXPECT_EQ(drive.tree(), localTree(path("up")));
+}
+
 // What a person has paused stays so; everything else goes on, also what hadn't got its tasks yet.
 TEST_F(MountedTransfers, ALoginGoesOnWithWhatWasUnderWay) {
     makeFolder(60);
@@ -541,6 +580,26 @@ TEST_F(MountedTransfers, FilesWithoutRoomForTheirTasksAreTold) {
     const int admitted = all(Direction::Up).size();
     EXPECT_GT(admitted, 0);
     EXPECT_LT(admitted, files.size());
+}
+
+TEST_F(MountedTransfers, WhatHasFoundRoomOfAFoldersNewFilesGoesUp) {
+    put("up/a/ ", "text");  // it can't, so the folder isn't over
+    const auto hasTheRestEnded = [] {
+        const auto isUnfinished = [](const auto& task) { return !task::isOver(task->status); };
+        const auto known = all(Direction::Up);
+        return std::count_if(known.begin(), known.end(), isUnfinished) == 1;
+    };
+    EXPECT_NE(upload({path("up/a")}), 0);
+    ASSERT_TRUE(eventually(hasTheRestEnded));
+    for (int i = 0; i < 3000; i++) put("up/a/" + QString(100, 'n') + QString::number(i), {});
+    {
+        const FullDisk full(rlim_t(QFileInfo(path("data/clouddb.db-wal")).size()) + 1'500'000);
+        EXPECT_EQ(upload({path("up/a")}), task::DiskFull);
+    }
+    const int admitted = all(Direction::Up).size();
+    EXPECT_GT(admitted, 2);
+    EXPECT_LT(admitted, 3002);
+    EXPECT_TRUE(eventually(hasTheRestEnded));
 }
 
 TEST_F(MountedTransfers, AFolderForAFullListComesWhenThereIsRoom) {

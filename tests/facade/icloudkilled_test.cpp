@@ -22,6 +22,14 @@ bool isAllDone(int account) {
            tree.downloadList(account).isEmpty();
 }
 
+// When the first files of a folder have arrived, and others may still have no entry.
+void killInBetween(int account) {
+    const CloudCache& tree = *CloudCache::instance();
+    while (tree.downloadList(account).isEmpty()) std::this_thread::yield();
+    while (tree.finishList(account).isEmpty() && tree.openScanNumber(account) > 0) std::this_thread::yield();
+    ::kill(getpid(), SIGKILL);
+}
+
 }  // namespace
 
 // Not a test: what that process does. It ends when nothing is left to transfer.
@@ -51,9 +59,12 @@ TEST(ClassicProcess, DISABLED_TransfersWhatItIsTold) {
         request.sid = folder;
         request.name = "a";
         request.type = CloudH5DownloadRequest::Folder;
+        if (order["isKilledInBetween"].toBool()) std::thread(killInBetween, account).detach();
         classic.downloadEx({request}, account, local);
     }
     EXPECT_TRUE(eventually([&] { return isAllDone(account); }));
+    const int arrived = CloudCache::instance()->finishList(account).size();
+    EXPECT_EQ(arrived, order["files"].toInt(arrived));
 }
 
 class KilledClassic : public ServiceTest {
@@ -105,4 +116,22 @@ TEST_F(KilledClassic, GoesOnWithTheFoldersThatItHadntLookedInto) {
         service.drive().remove("a");
         QDir(path("down")).removeRecursively();
     }
+}
+
+TEST_F(KilledClassic, BringsEachFileOfALongFolderOnce) {
+    constexpr int Files = 3000;
+    for (int i = 0; i < Files; ++i) service.drive().put(QString("a/%1").arg(i), QByteArray::number(i));
+    QDir().mkpath(path("down"));
+    QDir().mkpath(path("data"));
+    QJsonObject order{{"isDownload", true}, {"folder", service.drive().id("a")}, {"local", path("down")}};
+    order["data"] = path("data");
+    order["isKilledInBetween"] = true;
+    QProcess killed, next;
+    start(killed, order);
+    ASSERT_TRUE(killed.waitForFinished(60'000));
+    EXPECT_EQ(killed.exitStatus(), QProcess::CrashExit);
+    start(next, {{"data", path("data")}, {"files", Files}});
+    ASSERT_TRUE(next.waitForFinished(60'000));
+    EXPECT_EQ(next.exitCode(), 0);
+    EXPECT_EQ(localTree(path("down")), service.tree());
 }

@@ -180,7 +180,7 @@ private:
     void write(const NodePtr& node, const QVector<int>& fields);
     QVector<int> merge(const NodePtr& known, const CloudFileBase& listed);
     bool settle(const NodePtr& node, bool checkName);
-    void link(const CloudFileBase& node, Place place);
+    void link(const QList<NodePtr>& nodes, int parentId, Place place);
     void unlink(const CloudFileBase& node);
     void unlink(const QSet<int>& ids);
     void relink(const QList<NodePtr>& nodes, int newParentId);  // the caller writes their rows

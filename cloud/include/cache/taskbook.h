@@ -1,7 +1,8 @@
 #pragma once
 // The owner of all transfer tasks: their records, who belongs to whom, who may work on what.
 //
-// Each member is one step, one hold of the book's mutex. Nothing foreign is called in a step: no database, host,
+// Each member is one step, one hold of the book's mutex; only a command lets others in when it means thousands of tasks, and
+// what comes meanwhile shares the fate of its folder. Nothing foreign is called in a step: no database, host,
 // log or queue, nor anything that a caller passed in. What a step makes due, rows to write and keys to queue, is
 // delivered when the mutex is free again, on the same thread. A step that makes a task ready queues its key;
 // so nothing waits that nobody will look at.

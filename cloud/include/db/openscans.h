@@ -14,7 +14,8 @@ struct OpenScan {
     QString request = {};
     int accountId = -1;
     int operType = 0;
-    int isHeld = 0;  // everything has been paused since: what is found waits for a person
+    int isHeld = 0;   // everything has been paused since: what is found waits for a person
+    int reached = 0;  // down: the last node in it whose file has got its entry
 };
 
 const Table<OpenScan>& openScans();  // a constant, made on first use

@@ -50,10 +50,12 @@ public:
     QSharedPointer<CloudFileBase> makeBlockUploadNode(int pid, QString lsid, QString plsid, QString localPath,
                                                       QString psid, int businessType, const QString& seqNo,
                                                       const QString& serverParentPath, const QString& businessRootSid);
-    void addNodetoDB(const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era = {});  // in one transaction
+    void addNodetoDB(const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era = {});
     // The same of all that lies directly in a folder, which is noted there: who finds it without that goes through it
-    // again. A code: nothing was stored.
+    // again. A code: nothing is left of it.
     qint64 addBelow(const FilePtr& folder, const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era = {});
+    // The task that somebody had added for it who didn't come to the folder's end, or null.
+    FilePtr belowAlready(const CloudFileBase& folder, const CloudFileBase& found) const;
     int add(QSharedPointer<CloudFileBase> task, bool findExisting, Era era = {});
     bool addCache(QSharedPointer<CloudFileBase> task);
 

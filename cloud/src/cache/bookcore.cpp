@@ -13,6 +13,14 @@ static QString contentOf(const CloudFileBase& task) {
 
 // ---- coming and going ----
 
+// A table of many entries takes its time to grow. Not all do so for the same entry, or others would wait for the sum.
+void TaskBook::Core::growInTurn() {
+    const int size = byLsid.size(), room = byLsid.capacity(), part = room / 8;  // when it has grown, half of it is full
+    if (size == 5 * part) byId.reserve(room + 1);
+    if (size == 6 * part) byPath.reserve(room + 1);
+    if (size == 7 * part) byContent.reserve(room + 1);
+}
+
 TaskBook::Entry& TaskBook::Core::insert(const CloudFileBasePtr& task, Show show) {
     auto entry = std::make_unique<Entry>();
     Entry& e = *entry;
@@ -21,6 +29,7 @@ TaskBook::Entry& TaskBook::Core::insert(const CloudFileBasePtr& task, Show show)
     e.lsid = task->getlsid();
     e.direction = task->operType == OperDownload ? Direction::Down : Direction::Up;
     e.isMade = e.folder && (e.direction == Direction::Up ? !task->getsid().isEmpty() : task->status2 == STAGE_DONE);
+    growInTurn();
     byLsid[e.lsid] = &e;
     entries[e.lsid] = std::move(entry);
     setId(e, task->id);

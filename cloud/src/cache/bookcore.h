@@ -68,6 +68,9 @@ struct Tally {
 // How many tasks stand at each place of a page.
 using Places = std::array<int, Counted::Places>;
 
+// What a command wants of a task; a weaker one doesn't take the place of a stronger.
+enum class Pending : quint8 { None, GoOn, Click, Stop };
+
 struct TaskBook::Entry {
     CloudFileBasePtr record;
     CloudFolder* folder = nullptr;  // the same, null for a file
@@ -94,6 +97,9 @@ struct TaskBook::Entry {
     Entry *previous = nullptr, *next = nullptr;  // in its parent's list
     Stretch* stretch = nullptr;                  // of that list
     quint64 calledIn = 0;                        // the step that queued it last
+    quint64 commandedIn = 0;                     // that of the last command that means it
+    Pending pending = Pending::None;             // that command is about to come to it
+    bool isNeeded = false;                       // something in it has been started since that began
 
     bool isFolder() const { return folder; }
     bool isRoot() const { return own && isAtTop; }
@@ -181,6 +187,7 @@ struct TaskBook::Core {
     bool uploadsArePaused = false;
     bool isLoading = false;
     quint64 steps = 0, clearings = 0, exchanges = 0;  // the last counts how often all entries have become others
+    QSet<QString> commanded;                          // folders with so much in them that a command is still at it
 
     Entry* find(const QString& lsid) const { return byLsid.value(lsid); }
     Tasks recordsOf(Direction direction) const;  // at the top
@@ -193,6 +200,7 @@ struct TaskBook::Core {
     // ---- coming and going ----
     enum class Show { Now, Later };  // a folder's counters, in its record
     Entry& insert(const CloudFileBasePtr& task, Show show = Show::Now);
+    void growInTurn();
     void erase(Entry& e);
     void swapTasks(Core& other);
     void indexAgain(Entry& e);  // its path, parent or root may have changed

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/log.h"
+#include "base/mapped.h"
 #include "net/businesstype.h"
 
 using task::State;
@@ -39,7 +40,7 @@ TaskBook::Step::~Step() {
     const auto isFolder = [](const CloudFileBasePtr& task) { return task->nodeType == NodeFolder; };
     if (m_isByPerson) std::stable_partition(m_now.begin(), m_now.end(), isFolder);
     if (!m_now.isEmpty()) store.rows().nowNoted(m_now);
-    if (!m_notes.isEmpty()) store.rows().deliver();
+    if (m_hasNoted || !m_notes.isEmpty()) store.rows().deliver();
     if (!m_ready.isEmpty()) store.queue(m_ready);
     for (const DownloadEnd& end : qAsConst(m_downloadEnds)) end.log();
 }
@@ -370,6 +371,8 @@ void TaskBook::Step::bringAnew(Entry& e) {
     const auto download = e.direction == Direction::Down ? e.record.dynamicCast<CloudFile>() : nullptr;
     if (download) download->askAgain();
     if (!e.isOver() || s.runs.contains(e.lsid)) return;
+    e.pending = Pending::None;  // an older command that is still at its list doesn't mean it any more
+    e.commandedIn = m_number;
     e.isLeftOut = false;
     if (!e.folder)
         beginAnew(e);
@@ -395,27 +398,75 @@ void TaskBook::Step::revokeAll(Direction direction) {
 
 // ---- commands ----
 
+void TaskBook::Step::letOthersIn(Rows rows) {
+    m_hasNoted = true;
+    s.store.rows().note(std::exchange(m_notes, {}));
+    m_lock.unlock();
+    if (rows == Rows::Written) s.store.rows().nowNoted(std::exchange(m_now, {}));
+    m_lock.lock();
+}
+
+bool TaskBook::Step::claim(Entry& e) {
+    if (e.pending > m_command || e.pending == Pending::Stop) return false;
+    e.commandedIn = m_number;
+    e.pending = m_command;
+    e.isNeeded = false;
+    return true;
+}
+
+// What has come into a folder since the command began shares its fate.
+template <class Work>
+void TaskBook::Step::withNews(Entry& e, Work work) {
+    e.pending = Pending::None;
+    work(e);
+    for (Entry* child = e.own ? e.own->first : nullptr; child; child = child->next)
+        if (child->commandedIn < m_number && claim(*child)) withNews(*child, work);
+}
+
+template <class Work>
+TaskBook::Entry* TaskBook::Step::eachFrom(Entry& folder, Work work) {
+    const QString lsid = folder.lsid;
+    const QVector<Entry*> below = s.below(folder);
+    work(folder);
+    for (Entry* e : below) claim(*e);
+    if (below.size() < EntriesAtOnce) {
+        for (Entry* e : below) {
+            if (e->commandedIn == m_number) e->pending = Pending::None;
+            work(*e);
+        }
+        return &folder;
+    }
+    const Keys keys = mapped<Keys>(below, &Entry::lsid);
+    s.commanded.insert(lsid);
+    if (m_isByPerson)
+        letOthersIn(Rows::Written);  // after a kill in the middle its row tells what was to become of the rest
+    eachClaimed(keys, [&](Entry& e) { withNews(e, work); });
+    s.commanded.remove(lsid);
+    return s.find(lsid);
+}
+
 void TaskBook::Step::hold(Entry& named) {
-    if (m_commanded.contains(&named)) return;
-    if (named.folder) m_commanded.insert(&named);
+    if (m_commanded.contains(named.lsid)) return;
+    if (named.folder) m_commanded.insert(named.lsid);
     setHeldByPerson(named, true);
     s.askedScans.remove(named.lsid);
-    QVector<Entry*> all = s.below(named);
-    all.append(&named);
-    for (Entry* e : all) {
-        if (e->isOver() || e->state() == State::Held) continue;
-        if (e->state() == State::Sent && e != &named) continue;  // its report goes out
-        const bool isBusy = s.isBusy(e->lsid);
-        revoke(e->lsid);
-        set(*e, isBusy && !s.isFlat ? State::Pausing : State::Held, e->record->error);
-    }
     revoke(named.lsid);
     changed(named);
+    eachFrom(named, [this, lsid = named.lsid](Entry& e) {
+        if (e.isOver() || e.state() == State::Held) return;
+        // Its report goes out, or a newer click has started what is in it.
+        if (e.lsid != lsid && (e.state() == State::Sent || e.isNeeded)) return;
+        const bool isBusy = s.isBusy(e.lsid);
+        revoke(e.lsid);
+        set(e, isBusy && !s.isFlat ? State::Pausing : State::Held, e.record->error);
+    });
 }
 
 void TaskBook::Step::wake(Entry& e) {
     const bool isHeld = e.isHeldByPerson || (e.state() == State::Held && !e.record->error);
-    if (!m_isByPerson && (isHeld || s.blocker(e))) return;
+    const Entry* const above = s.blocker(e);
+    if (!m_isByPerson && (isHeld || above)) return;
+    if (above && above->commandedIn == m_number) return;  // it has been woken before, and has failed since
     setHeldByPerson(e, false);
     if (e.isOver()) return;
     if (e.root && !e.isRoot() && e.folder && e.record->scanFinished == 2) {  // a scan left out what is in it
@@ -429,12 +480,15 @@ void TaskBook::Step::wake(Entry& e) {
 }
 
 void TaskBook::Step::start(Entry& named) {
-    if (m_commanded.contains(&named)) return;
-    if (named.folder) m_commanded.insert(&named);
-    wake(named);
-    for (Entry* e : s.below(named)) wake(*e);
+    if (m_commanded.contains(named.lsid)) return;
+    if (named.folder) m_commanded.insert(named.lsid);
+    changed(named);
+    // Those above first: what comes into the folder meanwhile isn't held by them, and a newer pause of them stays.
     for (Entry* above = s.parentOf(named); above; above = s.parentOf(*above)) {
-        setHeldByPerson(*above, false);
+        if (m_isByPerson) {
+            setHeldByPerson(*above, false);
+            above->isNeeded = true;
+        }
         above->isCalled = true;
         const bool isUnfinished =
             above->isRoot() ? !above->isMade || !above->isScanned() : !above->isMade || above->state() == State::Held;
@@ -443,35 +497,31 @@ void TaskBook::Step::start(Entry& named) {
         else if (above->isRoot() && above->hasFailed())
             set(*above, State::Waiting);  // else it would keep its error
     }
-    changed(named);
+    eachFrom(named, [this](Entry& e) { wake(e); });
 }
 
 void TaskBook::Step::cancel(Entry& named) {
-    if (m_commanded.contains(&named)) return;
-    if (named.folder) m_commanded.insert(&named);
+    if (m_commanded.contains(named.lsid)) return;
+    if (named.folder) m_commanded.insert(named.lsid);
     named.isLeftOut = !named.folder && named.direction == Direction::Up;
-    QVector<Entry*> all = s.below(named);
-    all.append(&named);
     const Entry* top = s.rootOf(named);
     // A folder that has been made on this disk is finished, but a scan may still find files for it.
     const bool isToBeScanned = top && !top->isScanned() && named.direction == Direction::Down;
-    for (Entry* e : all) {
-        if (e->isOver() && !(isToBeScanned && e->folder)) continue;
-        set(*e, State::Stopped);
-        setHeldByPerson(*e, false);
-        s.askedScans.remove(e->lsid);
-        revoke(e->lsid);
-    }
-    Entry* root = s.rootOf(named);  // a root of which nothing remains is closed, too
+    const Entry* const now = eachFrom(named, [this, isToBeScanned](Entry& e) {
+        if (e.isOver() && !(isToBeScanned && e.folder)) return;
+        set(e, State::Stopped);
+        setHeldByPerson(e, false);
+        s.askedScans.remove(e.lsid);
+        revoke(e.lsid);
+    });
+    Entry* root = now ? s.rootOf(*now) : nullptr;  // a root of which nothing remains is closed, too
     if (!root || root->isOver() || !root->isScanned()) return;
     if (!root->own->tally.unfinished()) cancel(*root);
 }
 
-TaskBook::Entry* TaskBook::Step::commandable(const QString& lsid) const {
-    Entry* e = s.find(lsid);
-    if (!e || (e->isOver() && (e->isRoot() || !e->folder))) return nullptr;
-    const Entry* root = s.rootOf(*e);
-    return root && root->isOver() ? nullptr : e;
+bool TaskBook::Step::isCommandable(const Entry& e) const {
+    const Entry* root = s.rootOf(e);
+    return !(e.isOver() && (e.isRoot() || !e.folder)) && !(root && root->isOver());
 }
 
 // ---- roots ----
@@ -503,6 +553,7 @@ rootstate::Verdict TaskBook::Step::judge(const Entry& root) const {
 
 void TaskBook::Step::rollUp(Entry& root) {
     if (!root.isRoot() || root.isOver()) return;
+    if (s.commanded.contains(root.lsid)) return;  // half of it tells nothing, and the command's end does this
     const rootstate::Verdict verdict = judge(root);
     if (root.direction == Direction::Down && (verdict.isFinished || verdict.foundNothing))
         m_downloadEnds.append({root.record.staticCast<CloudFolder>(), root.record->status, root.record->status2,

@@ -8,8 +8,8 @@
 class TaskBook::Step {
 public:
     enum class By { Nobody, Person };
-    explicit Step(TaskBook& book, By by = By::Nobody)
-        : s(*book.m_core), m_lock(s.mutex), m_number(++s.steps), m_isByPerson(by == By::Person) {}
+    explicit Step(TaskBook& book, By by = By::Nobody, Pending command = Pending::Click)
+        : s(*book.m_core), m_lock(s.mutex), m_number(++s.steps), m_isByPerson(by == By::Person), m_command(command) {}
     explicit Step(Core& apart) : s(apart), m_lock(s.mutex), m_number(0), m_isByPerson(false) {}
     ~Step();
 
@@ -47,11 +47,20 @@ public:
     void revokeAll(Direction direction);
 
     // ---- commands: with all below, and the roots above ----
+    // They mean what is there when they begin, unless a newer one has come to mean it since; a stop is final. Of a long list
+    // they do a part at a time, and others get at the book in between: an entry that was known before has to be looked up again.
+    bool claim(Entry& e);
+    template <class Work>
+    void each(const Keys& keys, Work work) {
+        for (const QString& lsid : keys)
+            if (Entry* e = s.find(lsid)) claim(*e);
+        eachClaimed(keys, work);
+    }
     void hold(Entry& e);
     void start(Entry& e);
     void cancel(Entry& e);
     // Finished roots and files are left alone; below a finished folder there may be work.
-    Entry* commandable(const QString& lsid) const;
+    bool isCommandable(const Entry& e) const;
 
     // ---- roots ----
     rootstate::Verdict judge(const Entry& root) const;
@@ -60,6 +69,23 @@ public:
     Core& s;
 
 private:
+    static constexpr int EntriesAtOnce = 5000;
+    enum class Rows { Noted, Written };
+    void letOthersIn(Rows rows);
+    template <class Work>
+    void eachClaimed(const Keys& keys, Work work) {
+        for (const QString& lsid : keys) {
+            if (++m_worked % EntriesAtOnce == 0) letOthersIn(Rows::Noted);
+            if (Entry* e = s.find(lsid); e && e->commandedIn == m_number) {
+                e->pending = Pending::None;
+                work(*e);
+            }
+        }
+    }
+    template <class Work>
+    Entry* eachFrom(Entry& folder, Work work);  // itself first; gives it as it is then, or null
+    template <class Work>
+    void withNews(Entry& e, Work work);
     void beginAnew(Entry& e);  // with all of its bytes
     void wake(Entry& e);
     void queue(Entry& e);
@@ -68,7 +94,10 @@ private:
     std::unique_lock<FairMutex> m_lock;
     const quint64 m_number;
     const bool m_isByPerson;
+    const Pending m_command = Pending::None;
+    int m_worked = 0;  // entries so far
     QVector<TaskRows::Due> m_notes;
+    bool m_hasNoted = false;  // some before those
     QVector<CloudFileBasePtr> m_now;
     TaskQueues::Ready m_ready;
     struct DownloadEnd {  // of a folder, for the log
@@ -79,6 +108,6 @@ private:
     };
     QVector<DownloadEnd> m_downloadEnds;
     QSet<QString> m_roots;
-    QSet<QString> m_rescans;         // roots that have to be scanned once more
-    QSet<const Entry*> m_commanded;  // folders that this step has dealt with, and all below them
+    QSet<QString> m_rescans;    // roots that have to be scanned once more
+    QSet<QString> m_commanded;  // folders that this step has dealt with, and all below them
 };

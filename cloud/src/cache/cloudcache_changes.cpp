@@ -179,18 +179,26 @@ int CloudCache::add(NodePtr node, bool link, bool checkName) {
     const auto parent = link ? getCloudFolderById(node->pid) : nullptr;
     if (link && !parent) return 1;
     if (!settle(node, checkName)) return 1;
-    if (link) this->link(*node, isNewestFirst(*parent) ? Place::First : Place::Last);
+    if (link) this->link({node}, node->pid, isNewestFirst(*parent) ? Place::First : Place::Last);
     return 0;
 }
 
+// Part by part, as others want to use the table, too.
 int CloudCache::add(const QVector<NodePtr>& nodes) {
-    DbTransaction transaction(treeStore());
-    QVector<NodePtr> added;
-    for (const NodePtr& node : nodes)
-        if (add(node, true, true) == 0) added << node;
-    if (transaction.commit()) return 0;
-    undo(added);
-    return 1;
+    bool areStored = true;
+    inParts(nodes, [&](const QVector<NodePtr>& part) {
+        DbTransaction transaction(treeStore());
+        QMap<int, QList<NodePtr>> added;  // by their folder
+        for (const NodePtr& node : part)
+            if (node && node->id == NoNode && getCloudFolderById(node->pid) && settle(node, true))
+                added[node->pid] << node;
+        for (auto folder = added.cbegin(); folder != added.cend(); ++folder)
+            link(*folder, folder.key(), isNewestFirst(*at(folder.key())) ? Place::First : Place::Last);
+        if (transaction.commit()) return;
+        for (const QList<NodePtr>& lost : qAsConst(added)) undo(lost.toVector());
+        areStored = false;
+    });
+    return areStored ? 0 : 1;
 }
 
 int CloudCache::add(int parentId, const QVector<NodePtr>& nodes) {
@@ -213,10 +221,8 @@ void CloudCache::undo(const QVector<NodePtr>& added) {
 void CloudCache::relink(const QList<NodePtr>& nodes, int newParentId) {
     const auto ids = mapped<QSet<int>>(nodes, [](const NodePtr& node) { return node->id.loadAcquire(); });
     unlink(ids);
-    for (const NodePtr& node : nodes) {
-        node->pid = newParentId;
-        link(*node, Place::First);
-    }
+    for (const NodePtr& node : nodes) node->pid = newParentId;
+    link(nodes, newParentId, Place::First);
 }
 
 bool CloudCache::move(const QVector<int>& ids, int newParentId) {

@@ -14,21 +14,30 @@ void CloudCache::relist(int id) {
     known->setfolderChildren(now->getfolderChildren());
 }
 
-// When the parent isn't in memory, its row will tell.
-void CloudCache::link(const CloudFileBase& node, Place place) {
-    const auto parent = m_state->find(node.pid).dynamicCast<CloudFolder>();
+// All into one folder, in one pass through its lists. When it isn't in memory, its row will tell.
+void CloudCache::link(const QList<NodePtr>& nodes, int parentId, Place place) {
+    const auto parent = m_state->find(parentId).dynamicCast<CloudFolder>();
     if (!parent) return;
-    const int id = node.id;
-    const auto put = [id, place](QVector<int> children) {
-        if (place == Place::First)
-            children.removeAll(id);
-        else if (children.contains(id))
-            return children;
-        children.insert(place == Place::First ? 0 : children.size(), id);
-        return children;
+    const auto put = [place](QVector<int> children, QVector<int> ids) {
+        QSet<int> coming(ids.begin(), ids.end());
+        const auto isComing = [&coming](int id) { return coming.contains(id); };
+        if (place == Place::First) {
+            children.erase(std::remove_if(children.begin(), children.end(), isComing), children.end());
+            std::reverse(ids.begin(), ids.end());
+        } else {
+            for (const int id : qAsConst(children)) coming.remove(id);
+        }
+        const auto isThere = [&coming](int id) { return !coming.remove(id); };
+        ids.erase(std::remove_if(ids.begin(), ids.end(), isThere), ids.end());
+        return place == Place::First ? ids + children : children + ids;
     };
-    parent->setChildren(put(parent->getChildren()));
-    if (dynamic_cast<const CloudFolder*>(&node)) parent->setfolderChildren(put(parent->getfolderChildren()));
+    QVector<int> ids, folders;
+    for (const NodePtr& node : nodes) {
+        ids << node->id;
+        if (node.dynamicCast<CloudFolder>()) folders << node->id;
+    }
+    parent->setChildren(put(parent->getChildren(), ids));
+    if (!folders.isEmpty()) parent->setfolderChildren(put(parent->getfolderChildren(), folders));
 }
 
 void CloudCache::unlink(const CloudFileBase& node) {

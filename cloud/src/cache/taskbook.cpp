@@ -130,7 +130,10 @@ TaskBook::Added TaskBook::add(const CloudFileBasePtr& task, Era era) {
     Entry& e = step.s.insert(task);
     e.isCalled = parent;
     if (e.isRoot() && e.state() == task::State::Waiting) e.record->scanFinished = 0;
-    if (const Entry* above = step.s.blocker(e); above && e.state() == task::State::Waiting) {
+    const Entry* above = step.s.blocker(e);
+    // One that was paused with all in it, before a start of something else let the folders above it go.
+    if (!above && parent && !parent->isRoot() && parent->state() == task::State::Held) above = parent;
+    if (above && e.state() == task::State::Waiting) {
         e.record->status = task::status(task::State::Held, direction);
         e.record->error = above->record->error.loadAcquire();
         step.s.count(e);
@@ -214,44 +217,46 @@ bool TaskBook::load(const Tasks& tasks, quint64 clearing) {
 }
 
 void TaskBook::expect(int tasks) {
-    std::lock_guard lock(m_core->mutex);
-    const int all = int(m_core->entries.size()) + tasks;
-    m_core->byLsid.reserve(all);
-    m_core->byId.reserve(all);
-    m_core->byPath.reserve(all);
-    m_core->byContent.reserve(all);
+    const auto grow = [&](auto& table) {
+        std::lock_guard lock(m_core->mutex);
+        if (const int all = int(m_core->entries.size()) + tasks; all > table.capacity()) table.reserve(all);
+    };
+    grow(m_core->byLsid);
+    grow(m_core->byId);
+    grow(m_core->byPath);
+    grow(m_core->byContent);
 }
 
 // ---- commands ----
 
 void TaskBook::start(const Keys& keys) {
     Step step(*this, Step::By::Person);
-    for (const QString& lsid : keys)
-        if (Entry* e = step.s.find(lsid)) step.start(*e);
+    step.each(keys, [&step](Entry& e) { step.start(e); });
 }
 
 void TaskBook::goOn(const Keys& keys) {
-    Step step(*this);
-    for (const QString& lsid : keys)
-        if (Entry* e = step.s.find(lsid)) step.start(*e);
+    Step step(*this, Step::By::Nobody, Pending::GoOn);
+    step.each(keys, [&step](Entry& e) { step.start(e); });
 }
 
 void TaskBook::pause(const Keys& keys) {
     Step step(*this, Step::By::Person);
-    for (const QString& lsid : keys)
-        if (Entry* e = step.commandable(lsid)) step.hold(*e);
+    step.each(keys, [&step](Entry& e) {
+        if (step.isCommandable(e)) step.hold(e);
+    });
 }
 
 void TaskBook::stop(const Keys& keys) {
-    Step step(*this, Step::By::Person);
-    for (const QString& lsid : keys)
-        if (Entry* e = step.commandable(lsid)) step.cancel(*e);
+    Step step(*this, Step::By::Person, Pending::Stop);
+    step.each(keys, [&step](Entry& e) {
+        if (step.isCommandable(e)) step.cancel(e);
+    });
 }
 
 void TaskBook::wake(const QString& lsid) {
     Step step(*this);
     Entry* e = step.s.find(lsid);
-    if (!e || e->isOver() || step.s.runs.contains(lsid) || step.s.blocker(*e)) return;
+    if (!e || e->isOver() || step.s.runs.contains(lsid) || step.s.blocker(*e) || e->pending == Pending::Stop) return;
     if (e->state() == task::State::Held && !e->hasFailed()) return;  // a person holds it
     step.set(*e, task::State::Waiting);
     e->isCalled = true;
@@ -390,6 +395,7 @@ int TaskBook::holdStrays(const QString& root) {
     Step step(*this);
     const Entry* folder = step.s.find(root);
     if (!folder || !folder->isHeldByPerson || folder->state() != task::State::Pausing) return 0;
+    if (step.s.commanded.contains(root)) return 0;  // the pause is about to come to those that still wait
     if (!folder->own->tally.files[FolderStatsCounter::Waiting]) return 0;
     int count = 0;
     for (Entry* e : step.s.below(*folder)) {

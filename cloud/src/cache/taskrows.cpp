@@ -215,22 +215,25 @@ void TaskRows::nowNoted(const QVector<CloudFileBasePtr>& tasks) {
         });
     };
     if (CloudDiskDb::instance()->isHeldHere()) return write(tasks);  // others may be waiting for this thread
-    m_together.add(tasks, [&write](const std::vector<QVector<CloudFileBasePtr>>& all) {
+    const auto writeAll = [&write](const std::vector<QVector<CloudFileBasePtr>>& all) {
         QVector<CloudFileBasePtr> ofAll;
         for (const QVector<CloudFileBasePtr>& each : all) ofAll += each;
         write(ofAll);
-    });
+    };
+    // Who comes with a single task doesn't wait for the end of a long list.
+    inParts(tasks, [&](const QVector<CloudFileBasePtr>& part) { m_together.add(part, writeAll); });
 }
 
-void TaskRows::addLater(const QVector<CloudFileBasePtr>& tasks) {
-    if (tasks.isEmpty()) return;
-    CloudDiskDb::instance()->addTask([this, tasks = tasks, isFirstRun = true]() mutable {
-        // Their rows may even be gone again. A repeated run can't tell: the one before it has given ids, too.
-        if (std::exchange(isFirstRun, false))
-            tasks.erase(std::remove_if(tasks.begin(), tasks.end(), [](const auto& task) { return task->id != -1; }),
-                        tasks.end());
-        for (const CloudFileBasePtr& task : qAsConst(tasks)) addNow(task);
-    });
+void TaskRows::addLater(const QVector<CloudFileBasePtr>& all) {
+    const auto hasRow = [](const CloudFileBasePtr& task) { return task->id != -1; };
+    for (int first = 0; first < all.size(); first += TasksInAWrite)
+        CloudDiskDb::instance()->addTask(
+            [this, hasRow, tasks = all.mid(first, TasksInAWrite), isFirst = true]() mutable {
+                // Their rows may even be gone again. A repeated run can't tell: the one before it has given ids, too.
+                if (std::exchange(isFirst, false))
+                    tasks.erase(std::remove_if(tasks.begin(), tasks.end(), hasRow), tasks.end());
+                for (const CloudFileBasePtr& task : qAsConst(tasks)) addNow(task);
+            });
 }
 
 bool TaskRows::addNow(const CloudFileBasePtr& task) { return hasRow(task, m_store.addRow(task)); }
@@ -255,19 +258,19 @@ QVector<CloudFileBasePtr> TaskRows::addForGood(const QVector<CloudFileBasePtr>& 
     return added;
 }
 
-void TaskRows::removeLater(const QVector<QString>& lsids) {
-    if (lsids.isEmpty()) return;
-    CloudDiskDb::instance()->addTask([this, lsids] {
-        // A worker that hasn't heard of a stop yet may just be making a partial file: only the row tells whose it is.
-        QVector<QString> busy;
-        for (const QString& lsid : lsids) {
-            if (m_store.book().hasRun(lsid))
-                busy.append(lsid);
-            else
-                m_store.removeRow(lsid);
-        }
-        removeLater(busy);
-    });
+void TaskRows::removeLater(const QVector<QString>& all) {
+    for (int first = 0; first < all.size(); first += TasksInAWrite)
+        CloudDiskDb::instance()->addTask([this, lsids = all.mid(first, TasksInAWrite)] {
+            // A worker that hasn't heard of a stop yet may just be making a partial file: only the row tells whose it is.
+            QVector<QString> busy;
+            for (const QString& lsid : lsids) {
+                if (m_store.book().hasRun(lsid))
+                    busy.append(lsid);
+                else
+                    m_store.removeRow(lsid);
+            }
+            removeLater(busy);
+        });
 }
 
 void TaskRows::removeNow(const QVector<int>& ids) {

@@ -15,6 +15,7 @@ const Table<OpenScan>& openScans() {
                              {"root", "TEXT", NoSelector, field<&Scan::root>()},
                              {"asked", "INTEGER", NoSelector, field<&Scan::asked>()},
                              {"isHeld", "INTEGER DEFAULT 0", NoSelector, field<&Scan::isHeld>()},
+                             {"reached", "INTEGER DEFAULT 0", NoSelector, field<&Scan::reached>()},
                          },
                          {{"idxOpenScansRequest", "request"}});
     return table;

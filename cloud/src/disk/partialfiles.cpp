@@ -3,6 +3,7 @@
 #include <QSet>
 
 #include "base/files/cxfileinfo.h"
+#include "cache/taskkeys.h"
 #include "cache/taskstatus.h"
 #include "db/clouddiskdb.h"
 #include "platform/privacy.h"
@@ -16,17 +17,20 @@ void removePartialFile(const CloudFileBase& download) {
 }
 
 void forgetSlicesLater(const QVector<CloudFileBasePtr>& files) {
-    QVector<QString> downloads, uploads;
-    for (const CloudFileBasePtr& task : files) {
-        const auto file = task.dynamicCast<CloudFile>();
-        if (!file) continue;
-        if (file->operType == OperDownload && file->size >= defaultDownloadSliceSize) downloads.append(file->getlsid());
-        if (file->operType == OperUpload && !file->gettaskId().isEmpty()) uploads.append(file->getlsid());
-    }
-    if (downloads.isEmpty() && uploads.isEmpty()) return;
-    CloudDiskDb::instance()->addTask([downloads, uploads] {
-        for (const QString& lsid : downloads) CloudDiskDb::instance()->deleteSliceDownloadInfo(lsid);
-        for (const QString& lsid : uploads) CloudDiskDb::instance()->deleteSliceUploadInfo(lsid);
+    inParts(files, [](const QVector<CloudFileBasePtr>& part) {
+        QVector<QString> downloads, uploads;
+        for (const CloudFileBasePtr& task : part) {
+            const auto file = task.dynamicCast<CloudFile>();
+            if (!file) continue;
+            const QString lsid = file->getlsid();
+            if (file->operType == OperDownload && file->size >= defaultDownloadSliceSize) downloads.append(lsid);
+            if (file->operType == OperUpload && !file->gettaskId().isEmpty()) uploads.append(lsid);
+        }
+        if (downloads.isEmpty() && uploads.isEmpty()) return;
+        CloudDiskDb::instance()->addTask([downloads, uploads] {
+            for (const QString& lsid : downloads) CloudDiskDb::instance()->deleteSliceDownloadInfo(lsid);
+            for (const QString& lsid : uploads) CloudDiskDb::instance()->deleteSliceUploadInfo(lsid);
+        });
     });
 }
 

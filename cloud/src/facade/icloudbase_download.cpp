@@ -10,6 +10,7 @@
 #include "cache/clouddiskcache.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
+#include "cache/taskkeys.h"
 #include "classictree.h"
 #include "downloadtasks.h"
 #include "facade/icloudbase.h"
@@ -198,8 +199,8 @@ static qint64 whyRefused(const CloudFolder& folder, const QString& path) {
     return std::any_of(above.begin(), above.end(), isIt) ? qint64(task::TooDeep) : 0;  // it contains itself
 }
 
-// One listing and one transaction a folder. Its files are on their way before its folders are looked at. Only a folder
-// with nothing in it is a task itself: others come into being with their files.
+// One listing a folder. Its files are on their way before its folders are looked at. Only a folder with nothing in it is a
+// task itself: others come into being with their files.
 int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
     const auto folder = tree().getCloudFolderById(due.nodeId);
     const QString path = placeIn(due.localPath, due.name), rootDir = due.root;
@@ -232,8 +233,12 @@ int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
         FilePtr entry;
         if (child->nodeType == NodeFolder) {
             folders << OpenScan{child->id, path, name, rootDir, due.asked};
+        } else if (child->id <= due.reached) {
+            continue;  // before the process was killed
         } else if (entries.size() >= room || makeDownload(child, path, rootDir, 0, entry) != 0) {
-            addDownloads(entries, request.era());
+            OpenRequest::Scans rest{due};
+            if (!entries.isEmpty()) rest.first().reached = entries.last()->realDownloadId;
+            addDownloads(entries, request, due, rest);
             return download::ListFull;
         } else {
             entry->setname(name);
@@ -304,11 +309,20 @@ int ICloudBase::makeDownload(const FilePtr& node, const QString& dir, const QStr
     return download::Admitted;
 }
 
+// In parts, so that others can use the tables meanwhile.
 int ICloudBase::addDownloads(const QVector<FilePtr>& entries, OpenRequest& request, const OpenScan& done,
                              QVector<OpenScan>& below) {
     if (entries.isEmpty()) request.goOn(done, below);
-    const auto writeRest = [&] { request.replace(done, below); };
-    const int code = request.admit(entries, [&] { return addDownloads(entries, request.era(), writeRest); });
+    int code = 0, tried = 0;
+    inParts(entries, [&](const QVector<FilePtr>& part) {
+        if (code == task::DiskFull) return;  // the note would leave out what has found no room
+        tried += part.size();
+        const auto noteRest = [&] {
+            tried < entries.size() ? request.reach(done, part.last()->realDownloadId) : request.replace(done, below);
+        };
+        const int result = request.admit(part, [&] { return addDownloads(part, request.era(), noteRest); });
+        if (result != 0) code = result;
+    });
     if (code != 0) request.hasFailed(code);
     h5PushTransferCount();
     return code;

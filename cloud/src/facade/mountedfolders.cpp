@@ -163,6 +163,11 @@ qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr
         fail({folder}, code);
         return code;
     }
+    found = filtered(found, [&](const CloudFileBasePtr& task) {
+        const CloudFileBasePtr known = drive().belowAlready(*folder, *task);
+        if (const auto next = known.dynamicCast<CloudFolder>()) below.append(next);
+        return !known || known->nodeType != task->nodeType;  // it has been replaced since
+    });
     if (const qint64 refusal = drive().addBelow(folder, found, walk.era)) {
         if (refusal != task::StopRequested) fail({folder}, refusal);
         return refusal;
@@ -254,12 +259,10 @@ static qint64 addNews(const FolderPtr& folder, const Tasks& known, const Walk& w
     if (!former.isEmpty()) stop(idsOf(former));
     if (news.isEmpty()) return task::Ok;
     drive().addNodetoDB(news, walk.era);
-    for (const CloudFileBasePtr& task : qAsConst(news)) {
-        if (task->id == -1) return task::DiskFull;
-        if (!drive().at(task->getlsid())) return task::StopRequested;
-    }
-    walk.added(news);
-    return leftOut;
+    const Tasks added = filtered(news, [](const auto& task) { return !drive().at(task->getlsid()).isNull(); });
+    walk.added(added);  // what has found room goes on, whatever becomes of the rest
+    if (std::any_of(news.cbegin(), news.cend(), [](const auto& task) { return task->id == -1; })) return task::DiskFull;
+    return added.size() < news.size() ? qint64(task::StopRequested) : leftOut;
 }
 
 bool goOnWithKnown(const CloudFileBasePtr& known, const Walk& walk, qint64& code) {

@@ -139,6 +139,10 @@ void OpenRequest::goOn(const OpenScan& done, Scans& found) {
     if (isWanted()) replace(done, found);
 }
 
+void OpenRequest::reach(const OpenScan& due, int node) {
+    if (due.id != -1) store().run("UPDATE OpenScans SET reached=? WHERE id=?", node, due.id);
+}
+
 void OpenRequest::replace(const OpenScan& done, Scans& found) {
     DbTransaction transaction(store());
     const bool isHeld = this->isHeld();

@@ -79,7 +79,7 @@ QSet<int> requestsInUse(const QVector<FilePtr>& tasks) {
     QSet<int> inUse;
     for (const FilePtr& task : tasks) {
         if (isDone(*task)) continue;
-        for (int id = task->pid; above.contains(id) && !inUse.contains(id); id = above[id]) inUse.insert(id);
+        for (int id = task->id; above.contains(id) && !inUse.contains(id); id = above[id]) inUse.insert(id);
     }
     QVector<int> left(inUse.cbegin(), inUse.cend());
     while (!left.isEmpty()) {
@@ -266,26 +266,47 @@ QSharedPointer<CloudFileBase> CloudMountCache::makeBlockUploadNode(int pid, QStr
 
 // Under the database's lock: a login that comes between must not load a row that is refused here, and is about to go.
 void CloudMountCache::addNodetoDB(const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era) {
-    const auto step = db().hold();
-    addFlat(filtered(tasks, [](const FilePtr& task) { return !task.isNull(); }), era);
+    inParts(tasks, [&](const QVector<FilePtr>& part) {
+        const auto step = db().hold();
+        addFlat(filtered(part, [](const FilePtr& task) { return !task.isNull(); }), era);
+    });
 }
 
+// Part by part, as others use the tables, too. A kill in between leaves a folder that hasn't been gone through; whoever does
+// that finds those that are there by belowAlready().
 qint64 CloudMountCache::addBelow(const FilePtr& folder, const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era) {
-    DbTransaction transaction(db());
-    const QVector<FilePtr> added = addFlat(tasks, era);
-    bool isWhole = std::all_of(tasks.begin(), tasks.end(), [this](const FilePtr& task) {
+    const quint64 clearing = m_book.clearings();
+    const auto isIn = [this](const FilePtr& task) {
         const bool isDownload = task->operType == OperDownload;  // somebody may have asked for it at the same moment
         return m_book.at(task->getlsid()) || (isDownload && m_book.onItsWay(*task));
+    };
+    QVector<FilePtr> added;
+    bool isWhole = true, isFull = false;
+    inParts(tasks, [&](const QVector<FilePtr>& part) {
+        if (!isWhole) return;
+        const auto step = db().hold();  // as below
+        added += addFlat(part, era);
+        isWhole = std::all_of(part.begin(), part.end(), isIn);
+        isFull = std::any_of(part.begin(), part.end(), [](const FilePtr& task) { return task->id == -1; });
     });
+    isWhole = isWhole && task::state(folder->status) != State::Stopped;
     // The folder itself may be missing while the account's tasks are loaded anew: then it is gone through again.
-    isWhole = isWhole && modify(folder->getlsid(), CloudDiskDb::scanFinished, 1, true, true) == 0;
-    if (isWhole && transaction.commit()) return task::Ok;
-    TaskBook::Keys keys;  // fewer than the folder holds, or their rows are gone: nothing of it remains
-    for (const FilePtr& task : added) keys << task->getlsid();
-    m_book.remove(keys);
-    if (isWhole) folder->scanFinished = 0;
-    const bool haveRows = std::none_of(tasks.begin(), tasks.end(), [](const FilePtr& task) { return task->id == -1; });
-    return isWhole || !haveRows ? task::DiskFull : task::StopRequested;
+    if (isWhole && modify(folder->getlsid(), CloudDiskDb::scanFinished, 1, true, true) == 0) return task::Ok;
+    inParts(added, [&](const QVector<FilePtr>& part) {  // fewer than the folder holds: nothing of it remains
+        const auto step = db().hold();                  // those that have been loaded again belong to the next one
+        if (m_book.clearings() == clearing) deleteAll(part);
+    });
+    return isFull ? task::DiskFull : task::StopRequested;
+}
+
+CloudFileBasePtr CloudMountCache::belowAlready(const CloudFileBase& folder, const CloudFileBase& found) const {
+    const QString lsid = folder.getlsid();
+    if (found.operType == OperUpload)
+        return m_book.byPath(found.accountId, found.getlocalPath(), found.getseqNo(), lsid);
+    const QVector<FilePtr> same = m_book.downloadsOf(found.getsid());
+    const auto known =
+        std::find_if(same.begin(), same.end(), [&](const FilePtr& task) { return task->getplsid() == lsid; });
+    return known == same.end() ? nullptr : *known;
 }
 
 int CloudMountCache::add(QSharedPointer<CloudFileBase> task, bool findExisting, Era era) {

@@ -33,6 +33,7 @@ public:
     // The end of a transfer. With code 0 its entry goes to the list of finished ones, or altogether if it belongs to
     // the safe box.
     Ending end(const TaskRunPtr& run, qint64 code);
+    QVector<Ending> endDownloads(const QVector<TaskRunPtr>& runs, qint64 code) override;
 
     bool isDeleted(int id) const override;
     QVector<CloudFileBasePtr> downloadsOf(const QString& sid) const override;

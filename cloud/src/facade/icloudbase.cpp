@@ -116,6 +116,7 @@ void ICloudBase::init() {
     if (!working.compare_exchange_strong(nobody, this)) return;
     isEnding = false;
     isLoading = true;
+    m_use.reset(this, [](void*) { bell().ring(); });
     startConsumers(Uploaders, m_uploadProducer, m_uploadConsumers, [this](int id) { doUpload(id); });
     startConsumers(Downloaders, m_downProducer, m_downConsumers, [this](int id) { doDownload(id); });
     m_workers = m_uploadConsumers + m_downConsumers;
@@ -146,6 +147,10 @@ bool ICloudBase::endWork(milliseconds limit) {
     };
     bool haveEnded = jobs().waitForIdle(timeLeft());
     for (Consumer* consumer : consumers) haveEnded = consumer->wait(ulong(timeLeft().count())) && haveEnded;
+    if (haveEnded) {  // else a worker may take one more share
+        const std::weak_ptr<void> use = std::exchange(m_use, nullptr);
+        haveEnded = bell().await([&use] { return use.expired(); }, timeLeft());
+    }
     m_uploadConsumers.clear();
     m_downConsumers.clear();
     if (haveEnded) qDeleteAll(consumers);

@@ -1,6 +1,5 @@
 #include "schedule/downloadends.h"
 
-#include <QDateTime>
 #include <QThread>
 
 #include "base/host/hooks.h"
@@ -32,15 +31,6 @@ void afterFailure(CloudFile& file, qint64 code) {
 }
 
 }  // namespace
-
-QVector<Ending> endDownloads(const QVector<TaskRunPtr>& runs, qint64 code) {
-    if (code == task::Ok) {
-        const QDateTime now = QDateTime::currentDateTimeUtc();
-        for (const TaskRunPtr& run : runs)
-            run->store().modify(run->task()->getlsid(), CloudDiskDb::taskStartTime, now, true, false);
-    }
-    return TaskRun::endAll(runs, code, STAGE_BEGUN);
-}
 
 void tellDownloadEnds(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings, qint64 code) {
     for (int i = 0; i < runs.size(); i++) {

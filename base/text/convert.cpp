@@ -2,6 +2,7 @@
 
 #include <QCalendar>
 #include <QLocale>
+#include <algorithm>
 #include <cmath>
 #include <ctime>
 
@@ -24,3 +25,16 @@ QDateTime localTime(qint64 msSinceEpoch) {
 QString DateTimeToUtcString(const QDateTime& time) { return time.toUTC().toString(Qt::ISODateWithMs); }
 
 QString DateTimeToCompactString(const QDateTime& time) { return QLocale::c().toString(time, "yyyyMMddHHmmss"); }
+
+// Lists hold several for each file, for which Qt's own way takes longer than for all the rest.
+QDateTime fromCompactString(const QString& text) {
+    const auto isDigit = [](QChar c) { return c >= '0' && c <= '9'; };
+    if (text.size() != 14 || !std::all_of(text.begin(), text.end(), isDigit)) return {};
+    const auto part = [&text](int from, int size) { return text.midRef(from, size).toInt(); };
+    const QDate day(part(0, 4), part(4, 2), part(6, 2));
+    const QTime time(part(8, 2), part(10, 2), part(12, 2));
+    if (!day.isValid() || !time.isValid()) return {};
+    const qint64 asUtc = QDateTime(day, time, Qt::UTC).toMSecsSinceEpoch();
+    const auto offsetAt = [](qint64 ms) { return localTime(ms).offsetFromUtc() * qint64(1000); };
+    return localTime(asUtc - offsetAt(asUtc - offsetAt(asUtc)));  // the clocks may change between the first two
+}

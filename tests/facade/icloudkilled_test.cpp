@@ -67,14 +67,14 @@ protected:
         process.start("/proc/self/exe", {"--gtest_filter=ClassicProcess.*", "--gtest_also_run_disabled_tests"});
         ASSERT_TRUE(process.waitForStarted());
     }
-    // The process ends when this request for a folder has come, and before it is served; the next one gets no order.
-    void killAndGoOn(int request, QJsonObject order) {
-        const QString data = path(QString("data%1").arg(++m_runs));
+    // The process ends when this request has come, and before it is served; the next one gets no order.
+    void killAndGoOn(int request, QJsonObject order, const char* path = "/ICatalog") {
+        const QString data = dir.filePath(QString("data%1").arg(++m_runs));
         QDir().mkpath(data);
         order["data"] = data;
         QProcess killed, next;
         std::atomic<qint64> id{0};
-        service.before({"/ICatalog", {}, request}, [&] {
+        service.before({path, {}, request}, [&] {
             while (!id) std::this_thread::yield();
             ::kill(pid_t(id.load()), SIGKILL);
         });
@@ -103,6 +103,21 @@ TEST_F(KilledClassic, GoesOnWithTheFoldersThatItHadntLookedInto) {
         killAndGoOn(request, {{"isDownload", true}, {"folder", service.drive().id("a")}, {"local", path("down")}});
         EXPECT_EQ(localTree(path("down")), localTree(path("up"))) << "killed at request " << request;
         service.drive().remove("a");
+        QDir(path("down")).removeRecursively();
+    }
+}
+
+// Some have their names by then, some wait for the disk, and some for their end.
+TEST_F(KilledClassic, FilesThatWereBeingPlacedTogetherArriveOnce) {
+    for (int i = 0; i < 150; ++i) {
+        put(QString("up/a/f%1").arg(i), QByteArray::number(i));
+        service.put(QString("a/f%1").arg(i), QByteArray::number(i));
+    }
+    for (const int request : {20, 110}) {
+        QDir().mkpath(path("down"));
+        const QJsonObject order{{"isDownload", true}, {"folder", service.drive().id("a")}, {"local", path("down")}};
+        killAndGoOn(request, order, "/download/");
+        EXPECT_EQ(localTree(path("down")), localTree(path("up"))) << "killed at request " << request;
         QDir(path("down")).removeRecursively();
     }
 }

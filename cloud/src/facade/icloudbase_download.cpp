@@ -333,17 +333,15 @@ int ICloudBase::addDownloads(const QVector<FilePtr>& entries, Era era, const std
 
 void ICloudBase::addToDownQueue(const QVector<int>& ids) { book().call(TreeEntries::keys(ids)); }
 
-bool ICloudBase::isDownloading(int id) {
-    return std::any_of(m_downConsumers.cbegin(), m_downConsumers.cend(),
-                       [id](const Consumer* consumer) { return consumer->consuming() == id; });
-}
+bool ICloudBase::isDownloading(int id) { return book().hasRun(TreeEntries::key(id)); }
 
 // ---- the workers ----
 
 void ICloudBase::tellDownloads(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings) {
     for (int i = 0; i < runs.size(); i++) {
         const auto file = runs[i]->task().staticCast<CloudFile>();
-        if (endings[i] == Ending::Failed) file->openMode = 0;  // by the time it has come down, nobody waits for it any more
+        if (endings[i] == Ending::Failed)
+            file->openMode = 0;  // by the time it has come down, nobody waits for it any more
         if (endings[i] == Ending::Finished && !hasOwnerLeft(file->id))
             notifyOpenFile(file->openMode.fetchAndStoreOrdered(0), file->getlocalPath());
     }

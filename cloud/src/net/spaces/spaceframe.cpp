@@ -274,7 +274,7 @@ void addIds(QJsonObject& body, const char* key, const QStringList& ids) {
 }
 
 QDateTime time(const QJsonValue& fourteenDigits) {
-    return QDateTime::fromString(fourteenDigits.toString(), "yyyyMMddHHmmss");
+    return fromCompactString(fourteenDigits.toString());
 }
 
 qint64 number(const QJsonValue& value) { return value.toVariant().toLongLong(); }

@@ -166,8 +166,9 @@ bool ICloudBase::endWork(milliseconds limit) {
     };
     bool haveEnded = true;
     for (Consumer* consumer : consumers) haveEnded = consumer->wait(ulong(timeLeft().count())) && haveEnded;
-    haveEnded = jobs().waitForIdle(timeLeft()) && haveEnded;  // workers pass some on to them
-    if (haveEnded) {                                          // else a worker may take one more share
+    haveEnded = jobs().waitForIdle(timeLeft()) && haveEnded;  // after the workers, who pass files on to them
+    // Nobody takes another share now.
+    if (haveEnded) {
         const std::weak_ptr<void> use = std::exchange(m_use, nullptr);
         haveEnded = bell().await([&use] { return use.expired(); }, timeLeft());
     }

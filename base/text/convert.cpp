@@ -35,6 +35,11 @@ QDateTime fromCompactString(const QString& text) {
     const QTime time(part(8, 2), part(10, 2), part(12, 2));
     if (!day.isValid() || !time.isValid()) return {};
     const qint64 asUtc = QDateTime(day, time, Qt::UTC).toMSecsSinceEpoch();
-    const auto offsetAt = [](qint64 ms) { return localTime(ms).offsetFromUtc() * qint64(1000); };
-    return localTime(asUtc - offsetAt(asUtc - offsetAt(asUtc)));  // the clocks may change between the first two
+    // As Qt has it: of a time that the clocks show twice the first is meant, and one that they leave out is invalid.
+    for (const qint64 dayBeside : {-86'400'000, 86'400'000}) {
+        const int offset = localTime(asUtc + dayBeside).offsetFromUtc();
+        const QDateTime found = localTime(asUtc - offset * qint64(1000));
+        if (found.date() == day && found.time() == time) return found;
+    }
+    return {};
 }

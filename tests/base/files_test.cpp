@@ -164,8 +164,11 @@ TEST(Texts, TimesOfTheServiceAreReadAsTheClocksHere) {
         qputenv("TZ", zone);
         tzset();
         for (qint64 hour = 473'352; hour < 473'352 + 366 * 24; ++hour) {  // of 2024
-            const QString text = DateTimeToCompactString(localTime(hour * 3'600'000 + 61'000));
-            ASSERT_EQ(DateTimeToCompactString(fromCompactString(text)), text) << zone;
+            // Also those that the clocks show twice, or leave out.
+            const QString text = DateTimeToCompactString(QDateTime::fromSecsSinceEpoch(hour * 3600 + 61, Qt::UTC));
+            const QDateTime time = fromCompactString(text), asQt = QDateTime::fromString(text, "yyyyMMddHHmmss");
+            ASSERT_EQ(time.isValid(), asQt.isValid()) << zone << ' ' << qPrintable(text);
+            ASSERT_EQ(time, asQt) << zone << ' ' << qPrintable(text);
         }
     }
     before.isNull() ? qunsetenv("TZ") : qputenv("TZ", before);

@@ -8,6 +8,7 @@
 #include "account/mailaccount.h"
 #include "cache/cloudcache.h"
 #include "facade/icloud.h"
+#include "schedule/taskqueuemanager.h"
 #include "tests/base/application.h"
 #include "tests/net/servicetest.h"
 #include "wiring/connectrooms.h"
@@ -53,6 +54,7 @@ TEST(ClassicProcess, DISABLED_TransfersWhatItIsTold) {
         request.type = CloudH5DownloadRequest::Folder;
         classic.downloadEx({request}, account, local);
     }
+    if (order["endsDisk"].toBool()) TaskQueueManager::instance()->stopAllPools();
     EXPECT_TRUE(eventually([&] { return isAllDone(account); }));
 }
 
@@ -120,4 +122,22 @@ TEST_F(KilledClassic, FilesThatWereBeingPlacedTogetherArriveOnce) {
         EXPECT_EQ(localTree(path("down")), localTree(path("up"))) << "killed at request " << request;
         QDir(path("down")).removeRecursively();
     }
+}
+
+TEST_F(KilledClassic, FilesStillComeWhenTheDisksFacadeHasEnded) {
+    for (int i = 0; i < 300; ++i) {
+        put(QString("up/a/f%1").arg(i), QByteArray::number(i));
+        service.put(QString("a/f%1").arg(i), QByteArray::number(i));
+    }
+    const QJsonObject order{{"isDownload", true},
+                            {"folder", service.drive().id("a")},
+                            {"local", path("down")},
+                            {"endsDisk", true},
+                            {"data", path("data")}};
+    for (const char* folder : {"down", "data"}) QDir().mkpath(path(folder));
+    QProcess process;
+    start(process, order);
+    ASSERT_TRUE(process.waitForFinished(60'000));
+    EXPECT_EQ(process.exitCode(), 0);
+    EXPECT_EQ(localTree(path("down")), localTree(path("up")));
 }

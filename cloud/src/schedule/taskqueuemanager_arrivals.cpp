@@ -74,7 +74,11 @@ void end(Arrivals arrivals, qint64 code) {
 
 void TaskQueueManager::scheduleDownloadEnd(const ArrivalPtr& arrival) {
     arrival->run->handOver();
-    if (m_arrivalPool->waitingCount() < MostWaiting) return m_arrivalPool->enqueue(arrival);
+    if (m_arrivalPool->waitingCount() < MostWaiting) {
+        m_arrivalPool->enqueue(arrival);
+        if (m_arrivalPool->isStopped()) returnArrivals();
+        return;
+    }
     // The worker helps with some of the same folder. One by one all workers would wait there for each other, and those of
     // another disk may have to wait for that.
     int open = 0;
@@ -134,10 +138,15 @@ Arrivals TaskQueueManager::placeOnce(const Arrivals& arrivals, bool isRepeated) 
         }
     }
     if (!placed->empty()) m_placedPool->enqueue(placed);
+    if (m_placedPool->isStopped()) endPlaced({});
     return blocked;
 }
 
 void TaskQueueManager::endPlaced(Arrivals all) {
     for (const auto& more : m_placedPool->takeWaiting()) all.insert(all.end(), more->begin(), more->end());
     if (!all.empty()) end(all, task::Ok);
+}
+
+void TaskQueueManager::returnArrivals() {
+    for (const ArrivalPtr& arrival : m_arrivalPool->takeWaiting()) beginAgain(*arrival);
 }

@@ -342,7 +342,7 @@ void ICloudBase::tellDownloads(const QVector<TaskRunPtr>& runs, const QVector<En
         const auto file = runs[i]->task().staticCast<CloudFile>();
         if (endings[i] == Ending::Failed)
             file->openMode = 0;  // by the time it has come down, nobody waits for it any more
-        if (endings[i] == Ending::Finished && !hasOwnerLeft(file->id))
+        if (endings[i] == Ending::Finished && !hasOwnerLeft(file->accountId))  // one of the safe box has left the tree
             notifyOpenFile(file->openMode.fetchAndStoreOrdered(0), file->getlocalPath());
     }
     if (endings.contains(Ending::Failed)) return RefreshListUI(41, 7);

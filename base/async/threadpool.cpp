@@ -80,9 +80,6 @@ ThreadPool::ThreadPool(unsigned minNumThreads, unsigned maxNumThreads, int idleW
 ThreadPool::~ThreadPool() {
     stopUntil(steady_clock::time_point::max(), WaitFor::Everyone);
     ThreadRetries::instance().forget(*this);
-    std::deque<std::function<void()>> discarded;  // outlives the lock: what the jobs hold is foreign code
-    std::lock_guard lock(mutex);
-    discarded.swap(queue);
 }
 
 int ThreadPool::enqueue(std::function<void()> task) {
@@ -90,6 +87,7 @@ int ThreadPool::enqueue(std::function<void()> task) {
     std::string failure;
     {
         std::lock_guard lock(mutex);
+        if (stopping) return NoWorkerNeeded;
         queue.push_back(std::move(task));
         if (needsWorker()) result = addWorker(failure);
         // Under the lock: once the job has run, the pool's owner may destroy it.
@@ -229,8 +227,10 @@ bool ThreadPool::stop(milliseconds limit) { return stopUntil(steady_clock::now()
 
 bool ThreadPool::stopUntil(steady_clock::time_point deadline, WaitFor whom) {
     {
+        std::deque<std::function<void()>> discarded;  // outlives the lock: what the jobs hold is foreign code
         std::lock_guard lock(mutex);
         stopping = true;
+        discarded.swap(queue);
         jobQueued.notify_all();
         becameIdle.notify_all();
     }

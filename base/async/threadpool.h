@@ -32,7 +32,7 @@ public:
     ThreadPool(const ThreadPool&) = delete;
     ThreadPool& operator=(const ThreadPool&) = delete;
 
-    // The job is queued in every case; the result only tells what became of the workers.
+    // The job is queued unless the pool has stopped; the result only tells what became of the workers.
     enum Enqueued { WorkerStarted = 0, NoWorkerNeeded = 1, CreationBacksOff = 2 };
     int enqueue(std::function<void()> task);
 

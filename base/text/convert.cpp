@@ -2,6 +2,7 @@
 
 #include <QCalendar>
 #include <QLocale>
+#include <algorithm>
 #include <cmath>
 #include <ctime>
 
@@ -24,3 +25,21 @@ QDateTime localTime(qint64 msSinceEpoch) {
 QString DateTimeToUtcString(const QDateTime& time) { return time.toUTC().toString(Qt::ISODateWithMs); }
 
 QString DateTimeToCompactString(const QDateTime& time) { return QLocale::c().toString(time, "yyyyMMddHHmmss"); }
+
+// Lists hold several for each file, for which Qt's own way takes longer than for all the rest.
+QDateTime fromCompactString(const QString& text) {
+    const auto isDigit = [](QChar c) { return c >= '0' && c <= '9'; };
+    if (text.size() != 14 || !std::all_of(text.begin(), text.end(), isDigit)) return {};
+    const auto part = [&text](int from, int size) { return text.midRef(from, size).toInt(); };
+    const QDate day(part(0, 4), part(4, 2), part(6, 2));
+    const QTime time(part(8, 2), part(10, 2), part(12, 2));
+    if (!day.isValid() || !time.isValid()) return {};
+    const qint64 asUtc = QDateTime(day, time, Qt::UTC).toMSecsSinceEpoch();
+    // As Qt has it: of a time that the clocks show twice the first is meant, and one that they leave out is invalid.
+    for (const qint64 dayBeside : {-86'400'000, 86'400'000}) {
+        const int offset = localTime(asUtc + dayBeside).offsetFromUtc();
+        const QDateTime found = localTime(asUtc - offset * qint64(1000));
+        if (found.date() == day && found.time() == time) return found;
+    }
+    return {};
+}

@@ -16,3 +16,4 @@ CLOUD_API QDateTime localTime(qint64 msSinceEpoch);
 // time.
 CLOUD_API QString DateTimeToUtcString(const QDateTime& time);      // 2024-05-01T12:30:00.000Z
 CLOUD_API QString DateTimeToCompactString(const QDateTime& time);  // 20240501143000, in the time's own zone
+CLOUD_API QDateTime fromCompactString(const QString& text);  // in this machine's; of any other text an invalid one

@@ -106,7 +106,7 @@ qint64 get(const Place& place, const QString& target, int user) {
 bool awaitEnd(const Place& place, Direction direction) {
     if (place.isClassic) {
         TaskBook& book = CloudCache::instance()->entries().book();
-        while (!book.all().isEmpty()) QThread::msleep(LookEveryMs);
+        while (book.hasUnfinished(direction) || !book.all().isEmpty()) QThread::msleep(LookEveryMs);
         return true;
     }
     const TaskBook& book = place.isMounted ? CloudMountCache::instance()->book() : CloudDiskCache::instance()->book();

@@ -158,6 +158,26 @@ TEST(Texts, ConvertBothWays) {
     EXPECT_EQ(regUtil::accountKey("13800001234"), "Software\\sorvelbrinta\\Quelby\\MTM4MDAwMDEyMzQ=");
 }
 
+TEST(Texts, TimesOfTheServiceAreReadAsTheClocksHere) {
+    const QByteArray before = qgetenv("TZ");
+    for (const char* zone : {"CET-1CEST,M3.5.0,M10.5.0/3", "EST5EDT,M3.2.0,M11.1.0", "CST-8", "UTC0"}) {
+        qputenv("TZ", zone);
+        tzset();
+        for (qint64 hour = 473'352; hour < 473'352 + 366 * 24; ++hour) {  // of 2024
+            // Also those that the clocks show twice, or leave out.
+            const QString text = DateTimeToCompactString(QDateTime::fromSecsSinceEpoch(hour * 3600 + 61, Qt::UTC));
+            const QDateTime time = fromCompactString(text), asQt = QDateTime::fromString(text, "yyyyMMddHHmmss");
+            ASSERT_EQ(time.isValid(), asQt.isValid()) << zone << ' ' << qPrintable(text);
+            ASSERT_EQ(time, asQt) << zone << ' ' << qPrintable(text);
+        }
+    }
+    before.isNull() ? qunsetenv("TZ") : qputenv("TZ", before);
+    tzset();
+    for (const char* wrong :
+         {"", "2024050114300", "202405011430000", "20240230143000", "20240501246000", "2024-5-1 14:30"})
+        EXPECT_FALSE(fromCompactString(wrong).isValid()) << wrong;
+}
+
 TEST(Texts, TimesForTheServiceDontSpeakTheUsersLanguage) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";  // a process of its own, which reads the language
     const QByteArray before = qgetenv("LC_ALL");

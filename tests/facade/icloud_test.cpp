@@ -900,6 +900,40 @@ TEST_F(ClassicFacade, AStopLeavesNoPartialFile) {
     }
 }
 
+// Its worker has left it to those who see small files through to the disk, and they can't place it yet.
+TEST_F(ClassicFacade, WhatHappensToASmallFileThatHasNoPlaceYetHolds) {
+    service.put("f", "text");
+    service.put("before", "x");  // only over an open connection a file comes at once
+    ASSERT_EQ(download({"before"}), 0);
+    ASSERT_TRUE(eventually([&] { return isIdle(); }));
+    QFile::remove(path("down/before"));
+    const std::function<void(int id)> steps[] = {
+        [&](int id) { EXPECT_EQ(classic().stop(id), 0); },
+        [&](int id) { EXPECT_EQ(classic().pause(id), 0); },
+        [&](int) { restart(); },
+        [&](int) {
+            EXPECT_EQ(classic().accountLoginOut(), 0);
+            classic().refreshAccount(Cloud::Account);
+        },
+    };
+    for (const auto& step : steps) {
+        const bool isStop = &step == &steps[0];
+        service.before({"/download/"}, [&] { QDir().mkpath(path("down/f")); });  // a folder takes the name
+        ASSERT_EQ(download({"f"}), 0);
+        const int id = tree().downloadList(account).value(0);
+        const auto hasCome = [&] { return !QDir(path("down")).entryList(QDir::Files | QDir::Hidden).isEmpty(); };
+        ASSERT_TRUE(eventually([&] { return QFile::exists(path("down/f")) && hasCome(); }));
+        step(id);
+        EXPECT_TRUE(QDir().rmdir(path("down/f")));
+        ASSERT_TRUE(tree().entries().book().awaitRuns(Direction::Down, std::chrono::seconds(30)));
+        classic().startAll(2);
+        EXPECT_TRUE(eventually([&] { return isIdle(); }));
+        EXPECT_EQ(localTree(path("down")).size(), isStop ? 0u : 1u);
+        EXPECT_EQ(readFile(path("down/f")), isStop ? QByteArray() : QByteArray("text"));
+        QDir(path("down")).removeRecursively();
+    }
+}
+
 TEST_F(ClassicFacade, SecondThoughtsAndTroubleLoseNothing) {
     std::mt19937 dice(testing::UnitTest::GetInstance()->random_seed());
     makeFolder(60);

@@ -8,6 +8,7 @@
 #include "account/mailaccount.h"
 #include "cache/cloudcache.h"
 #include "facade/icloud.h"
+#include "schedule/taskqueuemanager.h"
 #include "tests/base/application.h"
 #include "tests/net/servicetest.h"
 #include "wiring/connectrooms.h"
@@ -62,6 +63,7 @@ TEST(ClassicProcess, DISABLED_TransfersWhatItIsTold) {
         if (order["isKilledInBetween"].toBool()) std::thread(killInBetween, account).detach();
         classic.downloadEx({request}, account, local);
     }
+    if (order["endsDisk"].toBool()) TaskQueueManager::instance()->stopAllPools();
     EXPECT_TRUE(eventually([&] { return isAllDone(account); }));
     const int arrived = CloudCache::instance()->finishList(account).size();
     EXPECT_EQ(arrived, order["files"].toInt(arrived));
@@ -78,14 +80,14 @@ protected:
         process.start("/proc/self/exe", {"--gtest_filter=ClassicProcess.*", "--gtest_also_run_disabled_tests"});
         ASSERT_TRUE(process.waitForStarted());
     }
-    // The process ends when this request for a folder has come, and before it is served; the next one gets no order.
-    void killAndGoOn(int request, QJsonObject order) {
-        const QString data = path(QString("data%1").arg(++m_runs));
+    // The process ends when this request has come, and before it is served; the next one gets no order.
+    void killAndGoOn(int request, QJsonObject order, const char* path = "/ICatalog") {
+        const QString data = dir.filePath(QString("data%1").arg(++m_runs));
         QDir().mkpath(data);
         order["data"] = data;
         QProcess killed, next;
         std::atomic<qint64> id{0};
-        service.before({"/ICatalog", {}, request}, [&] {
+        service.before({path, {}, request}, [&] {
             while (!id) std::this_thread::yield();
             ::kill(pid_t(id.load()), SIGKILL);
         });
@@ -134,4 +136,37 @@ TEST_F(KilledClassic, BringsEachFileOfALongFolderOnce) {
     ASSERT_TRUE(next.waitForFinished(60'000));
     EXPECT_EQ(next.exitCode(), 0);
     EXPECT_EQ(localTree(path("down")), service.tree());
+}
+
+// Some have their names by then, some wait for the disk, and some for their end.
+TEST_F(KilledClassic, FilesThatWereBeingPlacedTogetherArriveOnce) {
+    for (int i = 0; i < 150; ++i) {
+        put(QString("up/a/f%1").arg(i), QByteArray::number(i));
+        service.put(QString("a/f%1").arg(i), QByteArray::number(i));
+    }
+    for (const int request : {20, 110}) {
+        QDir().mkpath(path("down"));
+        const QJsonObject order{{"isDownload", true}, {"folder", service.drive().id("a")}, {"local", path("down")}};
+        killAndGoOn(request, order, "/download/");
+        EXPECT_EQ(localTree(path("down")), localTree(path("up"))) << "killed at request " << request;
+        QDir(path("down")).removeRecursively();
+    }
+}
+
+TEST_F(KilledClassic, FilesStillComeWhenTheDisksFacadeHasEnded) {
+    for (int i = 0; i < 300; ++i) {
+        put(QString("up/a/f%1").arg(i), QByteArray::number(i));
+        service.put(QString("a/f%1").arg(i), QByteArray::number(i));
+    }
+    const QJsonObject order{{"isDownload", true},
+                            {"folder", service.drive().id("a")},
+                            {"local", path("down")},
+                            {"endsDisk", true},
+                            {"data", path("data")}};
+    for (const char* folder : {"down", "data"}) QDir().mkpath(path(folder));
+    QProcess process;
+    start(process, order);
+    ASSERT_TRUE(process.waitForFinished(60'000));
+    EXPECT_EQ(process.exitCode(), 0);
+    EXPECT_EQ(localTree(path("down")), localTree(path("up")));
 }

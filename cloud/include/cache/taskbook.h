@@ -85,6 +85,7 @@ public:
     Tasks downloadsOf(const QString& sid) const;
     Tasks downloadsOf(const QString& name, const QString& sid) const;
     bool hasRun(const QString& lsid) const;
+    Tasks inWork(Direction direction) const;  // those that have one
 
     // ---- sums and pages, which cost the same however many tasks there are ----
     struct Sums {                   // of what was made for a folder at the top

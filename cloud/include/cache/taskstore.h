@@ -61,6 +61,8 @@ public:
     void forgetDeleted(int id) { m_deleted->remove(id); }                     // a new task has got the number
     // Where a task's requests go (net/businesstype.h). Pages write a type of their own into the record.
     virtual int spaceOf(const CloudFileBase& task) const { return task.businessType; }
+    // Those whose files have got their places, or can't, in one step.
+    QVector<Ending> endDownloads(const QVector<TaskRunPtr>& runs, qint64 code);
     // Also those that have ended, as long as a list keeps them.
     virtual QVector<CloudFileBasePtr> downloadsOf(const QString& sid) const { return m_book.downloadsOf(sid); }
 
@@ -83,6 +85,7 @@ protected:
     virtual bool removeRow(const QString& key) = 0;
     virtual bool removeRow(int id) = 0;
 
+    virtual QVector<Ending> endAll(const QVector<TaskRunPtr>& runs, qint64 code);  // with what its lists need
     virtual void queue(const TaskQueues::Ready& ready) = 0;  // the keys of what is ready; called without a lock
 
     TaskRows m_rows;

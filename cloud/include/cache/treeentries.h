@@ -48,6 +48,7 @@ private:
     };
     void clear();
     void endAll(const std::vector<CommonEnds::End*>& all);
+    QVector<Ending> endAll(const QVector<TaskRunPtr>& runs, qint64 code) override;
     bool loadPart();                     // false: all are here
     Nodes leave(const Nodes& finished);  // gives those that a list keeps: not what belongs to the safe box
 

@@ -6,6 +6,7 @@
 // that a host starts takes it itself. What both classic managers offer stands in disk/classicmanager.h.
 #include "core/singleton.h"
 #include "disk/classicmanager.h"
+#include "schedule/arrival.h"
 
 class CLOUD_API CloudManager : public Singleton<CloudManager>, public ClassicManager {
     friend class Singleton<CloudManager>;
@@ -18,6 +19,8 @@ public:
     qint64 uploadEx(int id);                  // ends when the service lists the file
     qint64 uploadOnly(int id, bool& isSent);  // with its last byte, if any had to go
     qint64 download(int id, std::function<void(unsigned int, unsigned int)> progress);
+    // For a worker, who needn't wait for the disk with each small file. Whoever ends the transfer tells how that went.
+    qint64 fetch(int id, const TellEnds& tellEnds);
     qint64 deleteUploadTask(int id, bool removeTask);
     // Folders on the way of an upload: found or made, level by level.
     qint64 UploadcreateDir(const QString name, int parentId, int* id);
@@ -53,7 +56,7 @@ private:
 
     // The run of a file's entry: taken, used and ended.
     using Transfer = std::function<qint64(const TaskRunPtr&, const QSharedPointer<CloudFile>&)>;
-    qint64 transfer(int id, const Transfer& work);
+    qint64 transfer(int id, const Transfer& work, const TellEnds& tellEnds = {});
     qint64 sendToItsFolder(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file);
     // The folder that an upload has made of a local one isn't at the service any more, where it was known by this sid.
     qint64 makeAnew(int id, const QString& goneSid, const QString& localFolder, Era era, bool isAboveNew = false);

@@ -29,7 +29,7 @@ class DownloadRun {
 public:
     // With somebody to tell, the end of a small file's run may be left to the queue that waits for the disk.
     DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, DownloadOrigin& origin,
-                TellEnds tellEnds = nullptr);
+                const TellEnds& tellEnds = {});
 
     // 0: it stands in its place, and the task says where; whoever has the run ends it.
     qint64 go();

@@ -313,6 +313,7 @@ private:
     int addDownloads(const QVector<FilePtr>& entries, Era era, const std::function<void()>& writeRest = {});
     int openLocalExistFile(QSharedPointer<CloudFile> file, const QString& path);
     void notifyOpenFile(int notifyFlag, QString path);
+    void tellDownloads(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings);
 
     // ---- commands and pages ----
     void deleteSetAside();  // uploads that have been stopped, but the service has kept
@@ -328,5 +329,7 @@ private:
     mutable QMutex m_textLock;  // guards the account's name
     const std::shared_ptr<PageNews> m_news = newsForPages();
 
+    // Whoever has a share may still call this object: small files are seen through to the disk by others than the workers.
+    std::shared_ptr<void> m_use;
     QVector<Consumer*> m_workers;  // both kinds; these live on at a process's end, when the lists for all are gone
 };

@@ -2,6 +2,7 @@
 // A download whose bytes have all arrived, but aren't safe on the disk yet. It carries the task's run, so that one
 // that is dropped ends like any other.
 #include <QVector>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -9,11 +10,11 @@
 #include "transfer/downloadinprogress.h"
 
 // Tells the host how downloads of one drive have ended.
-using TellEnds = void (*)(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings, qint64 code);
+using TellEnds = std::function<void(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings, qint64 code)>;
 
 struct Arrival {
+    TellEnds tell;  // goes after the run: whoever has made it may wait for that, and destroy the run's store
     TaskRunPtr run;
-    TellEnds tell;
     std::unique_ptr<DownloadInProgress> file;
     QString finalPath;
 };

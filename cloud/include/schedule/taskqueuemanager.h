@@ -204,6 +204,7 @@ private:
     void placeArrivals(Arrivals arrivals);
     Arrivals placeOnce(const Arrivals& arrivals, bool isRepeated);
     void endPlaced(Arrivals all);  // with those that wait
+    void returnArrivals();  // once the pools have stopped: others than the disk's may still come down without them
     template <class Visit>
     bool visitPools(Visit visit);  // each before those that it gives work to; false when one visit gave that
     void scheduleNamed(ThreadPool& pool, const char* name, std::function<void()> job, const QString& source);

@@ -123,6 +123,7 @@ public:
     int maxThreads() const { return int(m_pool.maxThreads()); }
     void setMaxThreads(int count) { m_pool.setMaxThreads(count); }
     void stop() { m_pool.stop(); }
+    bool isStopped() const { return m_pool.isStopped(); }                      // nobody runs what waits
     bool stop(std::chrono::milliseconds limit) { return m_pool.stop(limit); }  // false: an item still runs
     bool waitForIdle(std::chrono::milliseconds limit) { return m_pool.waitForIdle(limit); }  // the same
 

@@ -108,6 +108,18 @@ bool TaskBook::hasRun(const QString& lsid) const {
     return m_core->runs.contains(lsid);
 }
 
+static bool isOf(Direction direction, const CloudFileBasePtr& task) {
+    return (task->operType == OperDownload) == (direction == Direction::Down);
+}
+
+TaskBook::Tasks TaskBook::inWork(Direction direction) const {
+    std::lock_guard lock(m_core->mutex);
+    Tasks tasks;
+    for (const TaskRun* run : qAsConst(m_core->runs))
+        if (isOf(direction, run->task())) tasks << run->task();
+    return tasks;
+}
+
 // ---- coming and going ----
 
 TaskBook::Added TaskBook::add(const CloudFileBasePtr& task, Era era) {
@@ -610,14 +622,12 @@ bool TaskBook::awaitRuns(Direction direction, std::chrono::milliseconds limit) c
     const Qt::HANDLE self = QThread::currentThreadId();
     waiting[self]++;
     m_core->runEnded.notify_all();
-    const auto isMeant = [direction](const CloudFileBasePtr& task) {
-        return (task->operType == OperDownload) == (direction == Direction::Down);
-    };
     const bool haveEnded = m_core->runEnded.wait_for(lock, limit, [&] {
         for (const TaskRun* run : qAsConst(m_core->runs))
-            if (isMeant(run->task()) && !waiting.contains(run->m_thread)) return false;
+            if (isOf(direction, run->task()) && !waiting.contains(run->m_thread)) return false;
         for (auto scan = m_core->scans.cbegin(); scan != m_core->scans.cend(); ++scan)
-            if (isMeant((*scan)->folder()) && !waiting.contains(m_core->scanThreads.value(scan.key()))) return false;
+            if (isOf(direction, (*scan)->folder()) && !waiting.contains(m_core->scanThreads.value(scan.key())))
+                return false;
         return true;
     });
     if (--waiting[self] == 0) waiting.remove(self);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "account/mailaccount.h"
+#include "cache/taskcodes.h"
 #include "db/clouddisktables.h"
 
 namespace {
@@ -65,6 +66,25 @@ QSharedPointer<CloudFolder> TaskStore::getCloudFolderById(int id) const { return
 void TaskStore::addDelRecord(const QVector<int>& ids) {
     for (const int id : ids)
         if (id != -1) m_deleted->insert(id);
+}
+
+QVector<Ending> TaskStore::endDownloads(const QVector<TaskRunPtr>& runs, qint64 code) {
+    if (code == task::Ok) {
+        const QDateTime now = QDateTime::currentDateTimeUtc();
+        for (const TaskRunPtr& run : runs) {
+            modify(run->task()->getlsid(), Db::taskStartTime, now, false, false);
+            m_rows.withNext({run->task(), {Db::taskStartTime}});
+        }
+    }
+    const QVector<Ending> endings = endAll(runs, code);
+    // That one waits once more has no write of its own. After a kill its file would be a stranger's, and get a second one.
+    for (int i = 0; i < runs.size(); i++)
+        if (code == task::Ok && endings[i] == Ending::Released) m_rows.later({{runs[i]->task(), {}}});
+    return endings;
+}
+
+QVector<Ending> TaskStore::endAll(const QVector<TaskRunPtr>& runs, qint64 code) {
+    return TaskRun::endAll(runs, code, STAGE_BEGUN);
 }
 
 TaskStore::Put TaskStore::put(CloudFileBase& task, CloudDiskDb::Field field, const QVariant& value) {

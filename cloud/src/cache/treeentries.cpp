@@ -131,6 +131,15 @@ Ending TreeEntries::end(const TaskRunPtr& run, qint64 code) {
     return m_ends.end(treeStore(), run, code, [this](const auto& all) { endAll(all); });
 }
 
+QVector<Ending> TreeEntries::endAll(const QVector<TaskRunPtr>& runs, qint64 code) {
+    std::vector<CommonEnds::End> ends;
+    for (const TaskRunPtr& run : runs) ends.push_back({run, code, Ending::Over});
+    std::vector<CommonEnds::End*> all;
+    for (CommonEnds::End& end : ends) all.push_back(&end);
+    endAll(all);
+    return mapped<QVector<Ending>>(ends, &CommonEnds::End::ending);
+}
+
 void TreeEntries::endAll(const std::vector<CommonEnds::End*>& all) {
     DbTransaction transaction(treeStore());  // no kill leaves a finished entry among the others
     Nodes finished;

@@ -38,7 +38,7 @@ bool isFolderGone(qint64 code) { return code == task::ParentMissing || code == t
 
 }  // namespace
 
-qint64 CloudManager::transfer(int id, const Transfer& work) {
+qint64 CloudManager::transfer(int id, const Transfer& work, const TellEnds& tellEnds) {
     const TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(id));
     const auto file = run ? run->task().dynamicCast<CloudFile>() : nullptr;
     if (!file) {
@@ -47,7 +47,10 @@ qint64 CloudManager::transfer(int id, const Transfer& work) {
     }
     if (!run->begin()) return net::Success;  // somebody holds it
     const qint64 code = work(run, file);
-    if (tree().entries().end(run, code) != Ending::Failed) return net::Success;
+    if (!run->isMine()) return net::Success;  // handed over to those who see it through to the disk
+    const Ending ending = tree().entries().end(run, code);
+    if (tellEnds) tellEnds({run}, {ending}, code);
+    if (ending != Ending::Failed) return net::Success;
     CLOUD_LOG(level::critical) << " name = " << file->getname() << ", sid = " << file->getsid() << ", err = " << code;
     return code;
 }
@@ -147,8 +150,10 @@ qint64 CloudManager::uploadEx(int id) {
 }
 
 // Its progress stands in the entry.
-qint64 CloudManager::download(int id, std::function<void(unsigned int, unsigned int)>) {
-    return transfer(id, [this](const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) -> qint64 {
+qint64 CloudManager::download(int id, std::function<void(unsigned int, unsigned int)>) { return fetch(id, {}); }
+
+qint64 CloudManager::fetch(int id, const TellEnds& tellEnds) {
+    const auto work = [&](const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) -> qint64 {
         const QString chosen = file->getdownRootDir();
         if (!CXDir::exists(chosen))
             return REFUSED(task::Failed) << " sid = " << file->getsid() << ", name = " << file->getname()
@@ -156,8 +161,9 @@ qint64 CloudManager::download(int id, std::function<void(unsigned int, unsigned 
                                          << "downRootDir already was delete, user quited download.";
         file->netCatalogType = file->type.loadAcquire();  // which the request for an address names
         const auto origin = originOf(file);
-        return DownloadRun(run, file, *origin).go();
-    });
+        return DownloadRun(run, file, *origin, tellEnds).go();
+    };
+    return transfer(id, work, tellEnds);
 }
 
 qint64 CloudManager::deleteUploadTask(int id, bool removeTask) {

@@ -39,7 +39,7 @@ static qint64 sliceSize() {
 }
 
 DownloadRun::DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, DownloadOrigin& origin,
-                         TellEnds tellEnds)
+                         const TellEnds& tellEnds)
     : m_run(run),
       m_file(file),
       m_origin(origin),
@@ -180,7 +180,7 @@ qint64 DownloadRun::receive() {
     if (placed == TransferResult::SizeMismatch) download.discard();
     if (placed == task::StopRequested) saveProgress(m_file->currentSize);
     if (placed == task::Ok && m_isSmall && m_tellEnds) {
-        const auto arrival = std::make_shared<Arrival>(Arrival{m_run, m_tellEnds, std::move(file), m_finalPath});
+        const auto arrival = std::make_shared<Arrival>(Arrival{m_tellEnds, m_run, std::move(file), m_finalPath});
         TaskQueueManager::instance()->scheduleDownloadEnd(arrival);
         return code;
     }

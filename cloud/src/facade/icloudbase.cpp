@@ -19,6 +19,8 @@
 #include "pages/pagenews.h"
 #include "pages/sleepcontrol.h"
 #include "platform/keepawake.h"
+#include "schedule/taskqueuemanager.h"
+#include "transfer/quickfetch.h"
 
 using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
@@ -58,10 +60,24 @@ Bell& bell() {
     return *only;
 }
 
+// Small files hardly do more than wait for the service's answers, so more of them are on their way down than there are
+// workers.
+constexpr int MostAside = 10;
+std::atomic<int> aside{0};
+
 // Whoever destroys the façade awaits them.
 ThreadPool& jobs() {
-    static ThreadPool& only = ThreadPool::ofProcess(0, 12, 1000, "classicTree");
+    static ThreadPool& only = ThreadPool::ofProcess(0, 12 + MostAside, 1000, "classicTree");
     return only;
+}
+
+// Null: the worker himself sees to it.
+std::shared_ptr<void> placeAside(int id) {
+    const auto file = CloudCache::instance()->getCloudFileById(id);
+    if (!file || file->size > largestQuickFetch) return {};
+    const int limit = std::min(MostAside, TaskQueueManager::instance()->downloadPoolSize(false));
+    const std::shared_ptr<void> place(&aside, [](void*) { --aside; });
+    return ++aside <= limit ? place : nullptr;
 }
 
 template <class Work>
@@ -116,8 +132,12 @@ void ICloudBase::init() {
     if (!working.compare_exchange_strong(nobody, this)) return;
     isEnding = false;
     isLoading = true;
+    m_use.reset(this, [](void*) { bell().ring(); });
     startConsumers(Uploaders, m_uploadProducer, m_uploadConsumers, [this](int id) { doUpload(id); });
-    startConsumers(Downloaders, m_downProducer, m_downConsumers, [this](int id) { doDownload(id); });
+    startConsumers(Downloaders, m_downProducer, m_downConsumers, [this](int id) {
+        const std::shared_ptr<void> place = placeAside(id);
+        place ? inBackground([this, id, place] { doDownload(id); }) : void(doDownload(id));
+    });
     m_workers = m_uploadConsumers + m_downConsumers;
     inBackground([this] {
         loadListData();
@@ -144,8 +164,14 @@ bool ICloudBase::endWork(milliseconds limit) {
     const auto timeLeft = [end] {
         return std::max(milliseconds(0), std::chrono::duration_cast<milliseconds>(end - Clock::now()));
     };
-    bool haveEnded = jobs().waitForIdle(timeLeft());
+    bool haveEnded = true;
     for (Consumer* consumer : consumers) haveEnded = consumer->wait(ulong(timeLeft().count())) && haveEnded;
+    haveEnded = jobs().waitForIdle(timeLeft()) && haveEnded;  // after the workers, who pass files on to them
+    // Nobody takes another share now.
+    if (haveEnded) {
+        const std::weak_ptr<void> use = std::exchange(m_use, nullptr);
+        haveEnded = bell().await([&use] { return use.expired(); }, timeLeft());
+    }
     m_uploadConsumers.clear();
     m_downConsumers.clear();
     if (haveEnded) qDeleteAll(consumers);

@@ -347,32 +347,34 @@ int ICloudBase::addDownloads(const QVector<FilePtr>& entries, Era era, const std
 
 void ICloudBase::addToDownQueue(const QVector<int>& ids) { book().call(TreeEntries::keys(ids)); }
 
-bool ICloudBase::isDownloading(int id) {
-    return std::any_of(m_downConsumers.cbegin(), m_downConsumers.cend(),
-                       [id](const Consumer* consumer) { return consumer->consuming() == id; });
-}
+bool ICloudBase::isDownloading(int id) { return book().hasRun(TreeEntries::key(id)); }
 
 // ---- the workers ----
 
-// The manager ends the task; here the host is told.
+void ICloudBase::tellDownloads(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings) {
+    for (int i = 0; i < runs.size(); i++) {
+        const auto file = runs[i]->task().staticCast<CloudFile>();
+        if (endings[i] == Ending::Failed)
+            file->openMode = 0;  // by the time it has come down, nobody waits for it any more
+        if (endings[i] == Ending::Finished && !hasOwnerLeft(file->accountId))  // one of the safe box has left the tree
+            notifyOpenFile(file->openMode.fetchAndStoreOrdered(0), file->getlocalPath());
+    }
+    if (endings.contains(Ending::Failed)) return RefreshListUI(41, 7);
+    pages::resetLists();
+    h5PushTransferCount();
+}
+
+// The manager ends the task, or has it ended with others; here the host is told.
 int ICloudBase::doDownload(int id) {
     const FilePtr node = tree().at(id);
     if (!node) return REFUSED(1) << " id = " << id << ", cache not found";
     const task::State state = task::state(node->status);
     if (state != task::State::Waiting || book().hasRun(TreeEntries::key(id))) return 0;  // its id came late, or twice
     if (const auto folder = node.dynamicCast<CloudFolder>()) return doDownloadFolder(folder);
-    const auto file = node.staticCast<CloudFile>();
-    const int code = int(manager().download(id, {}));
-    if (code != 0) {
-        file->openMode = 0;
-        RefreshListUI(41, 7);
-        return code;
-    }
-    pages::resetLists();
-    h5PushTransferCount();
-    if (file->status == STATUS_DOWN_FINISH && !hasOwnerLeft(id))
-        notifyOpenFile(file->openMode.fetchAndStoreOrdered(0), file->getlocalPath());
-    return 0;
+    const auto tell = [this, use = m_use](const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings, qint64) {
+        tellDownloads(runs, endings);
+    };
+    return int(manager().fetch(id, tell));
 }
 
 int ICloudBase::listAgain(const QSharedPointer<CloudFolder>& entry) {

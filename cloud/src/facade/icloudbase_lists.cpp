@@ -2,6 +2,7 @@
 #include <QJsonObject>
 
 #include "account/mailaccount.h"
+#include "base/mapped.h"
 #include "base/refused.h"
 #include "base/text/errorcodemanagement.h"
 #include "cache/taskstatus.h"
@@ -21,14 +22,11 @@ constexpr int SyncList = 4;
 
 QString speedTextOf(qint64 speed) { return pages::speedText(speed, QStringLiteral("0Byte/s")); }
 
-// Asks the workers instead of walking through a list that may be long.
-QVector<QSharedPointer<CloudFile>> inWork(const QVector<Consumer*>& consumers) {
-    QVector<QSharedPointer<CloudFile>> files;
-    for (const Consumer* consumer : consumers) {
-        const int id = consumer->consuming();
-        if (const auto file = id == Tree::NoNode ? nullptr : tree().getCloudFileById(id)) files.append(file);
-    }
-    return files;
+// Also those that no worker has in hand, since they wait for the disk.
+QVector<QSharedPointer<CloudFile>> inWork(Direction direction) {
+    return gathered<QVector<QSharedPointer<CloudFile>>>(
+        tree().entries().book().inWork(direction),
+        [](const auto& task) { return task.template dynamicCast<CloudFile>(); });
 }
 
 int unknownStatus(const CloudFileBase& task, int shown) {
@@ -112,7 +110,7 @@ QVector<int> ICloudBase::finishedList(int accountId) { return tree().finishList(
 
 void ICloudBase::transferListSort(QVector<int>& ids, bool isUpload) {
     QSet<int> running;
-    for (const auto& file : inWork(isUpload ? m_uploadConsumers : m_downConsumers))
+    for (const auto& file : inWork(isUpload ? Direction::Up : Direction::Down))
         if (file->status == (isUpload ? STATUS_UP_RUN : STATUS_DOWN_RUN)) running.insert(file->id);
     if (running.isEmpty()) return;
     runningFirst(ids, isUpload ? MostFrontUploads : MostFrontDownloads, [&](int id) { return running.contains(id); });
@@ -245,7 +243,7 @@ int ICloudBase::calcuSpeed(QSharedPointer<CloudFile> file, QString& text, qint64
 }
 
 void ICloudBase::getSpeedAll(int, qint64& uploadSpeed, qint64& downloadSpeed) {
-    const auto uploads = inWork(m_uploadConsumers), downloads = inWork(m_downConsumers);
+    const auto uploads = inWork(Direction::Up), downloads = inWork(Direction::Down);
     uploadSpeed = downloadSpeed = 0;
     for (const auto& file : uploads) uploadSpeed += file->speed;
     for (const auto& file : downloads) downloadSpeed += file->speed;

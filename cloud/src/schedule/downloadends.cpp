@@ -1,6 +1,5 @@
 #include "schedule/downloadends.h"
 
-#include <QDateTime>
 #include <QThread>
 
 #include "base/host/hooks.h"
@@ -32,21 +31,6 @@ void afterFailure(CloudFile& file, qint64 code) {
 }
 
 }  // namespace
-
-QVector<Ending> endDownloads(const QVector<TaskRunPtr>& runs, qint64 code) {
-    if (code == task::Ok) {
-        const QDateTime now = QDateTime::currentDateTimeUtc();
-        for (const TaskRunPtr& run : runs) {
-            run->store().modify(run->task()->getlsid(), CloudDiskDb::taskStartTime, now, false, false);
-            run->store().rows().withNext({run->task(), {CloudDiskDb::taskStartTime}});
-        }
-    }
-    const QVector<Ending> endings = TaskRun::endAll(runs, code, STAGE_BEGUN);
-    // That one waits once more has no write of its own. After a kill its file would be a stranger's, and get a second one.
-    for (int i = 0; i < runs.size(); i++)
-        if (code == task::Ok && endings[i] == Ending::Released) runs[i]->store().rows().later({{runs[i]->task(), {}}});
-    return endings;
-}
 
 void tellDownloadEnds(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings, qint64 code) {
     for (int i = 0; i < runs.size(); i++) {

@@ -43,7 +43,7 @@ int TaskProcessThread::download(QSharedPointer<CloudFileBase> task) {
                            << " |sid=" << file->getsid() << "|psid=" << file->getpsid() << "|err=" << code;
     const int result = code == int(code) ? int(code) : int(task::Failed);  // never cut to a success
 
-    const QVector<Ending> endings = endDownloads({run}, code);
+    const QVector<Ending> endings = cache().endDownloads({run}, code);
     m_hasNoResult = code == task::Ok && endings.first() == Ending::Released;  // it has been asked for again
     tellDownloadEnds({run}, endings, code);
     return result;

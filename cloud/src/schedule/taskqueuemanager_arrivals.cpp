@@ -2,9 +2,9 @@
 #include <functional>
 
 #include "base/async/processend.h"
+#include "base/mapped.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
-#include "schedule/downloadends.h"
 #include "schedule/downloadplace.h"
 #include "schedule/taskqueuemanager.h"
 #include "schedule/transfernotices.h"
@@ -32,8 +32,11 @@ void beginAgain(Arrival& arrival) {
     arrival.run->callAgain();
 }
 
+QVector<TaskRunPtr> runsOf(const Arrivals& arrivals) {
+    return mapped<QVector<TaskRunPtr>>(arrivals, [](const ArrivalPtr& arrival) { return arrival->run; });
+}
+
 void endOfOneDrive(const Arrivals& arrivals, qint64 code) {
-    QVector<TaskRunPtr> runs;
     for (const ArrivalPtr& arrival : arrivals) {
         arrival->run->adopt();
         const auto file = arrival->run->task().staticCast<CloudFile>();
@@ -42,12 +45,12 @@ void endOfOneDrive(const Arrivals& arrivals, qint64 code) {
         else if (code != TransferResult::MoveFailed)
             arrival->run->store().modify(file->getlsid(), CloudDiskDb::currentSize, 0, true, false);
         arrival->file.reset();  // whoever starts the task again needs the partial file
-        runs.append(arrival->run);
     }
-    const QVector<Ending> endings = endDownloads(runs, code);
+    const QVector<Ending> endings = arrivals.front()->run->store().endDownloads(runsOf(arrivals), code);
     // Elsewhere, since the ends of others need this thread.
-    const auto tell = [runs, endings, code, tellEnds = arrivals.front()->tell] {
-        tellEnds(runs, endings, code);
+    const auto tell = [arrivals, endings, code] {
+        const QVector<TaskRunPtr> runs = runsOf(arrivals);
+        arrivals.front()->tell(runs, endings, code);
         for (int i = 0; i < runs.size(); i++) {
             const bool goesOn = code == task::Ok && endings[i] == Ending::Released;  // it has been asked for again
             if (!goesOn) tellResult(*runs[i]->task(), int(code));
@@ -71,7 +74,11 @@ void end(Arrivals arrivals, qint64 code) {
 
 void TaskQueueManager::scheduleDownloadEnd(const ArrivalPtr& arrival) {
     arrival->run->handOver();
-    if (m_arrivalPool->waitingCount() < MostWaiting) return m_arrivalPool->enqueue(arrival);
+    if (m_arrivalPool->waitingCount() < MostWaiting) {
+        m_arrivalPool->enqueue(arrival);
+        if (m_arrivalPool->isStopped()) returnArrivals();
+        return;
+    }
     // The worker helps with some of the same folder. One by one all workers would wait there for each other, and those of
     // another disk may have to wait for that.
     int open = 0;
@@ -131,10 +138,15 @@ Arrivals TaskQueueManager::placeOnce(const Arrivals& arrivals, bool isRepeated) 
         }
     }
     if (!placed->empty()) m_placedPool->enqueue(placed);
+    if (m_placedPool->isStopped()) endPlaced({});
     return blocked;
 }
 
 void TaskQueueManager::endPlaced(Arrivals all) {
     for (const auto& more : m_placedPool->takeWaiting()) all.insert(all.end(), more->begin(), more->end());
     if (!all.empty()) end(all, task::Ok);
+}
+
+void TaskQueueManager::returnArrivals() {
+    for (const ArrivalPtr& arrival : m_arrivalPool->takeWaiting()) beginAgain(*arrival);
 }

@@ -23,6 +23,7 @@ bool TaskQueueManager::stopAllPools() {
         const milliseconds most = std::chrono::seconds(3);
         return pool.stop(ProcessEnd::hasBegun() ? std::min(most, ProcessEnd::timeLeft()) : most);
     });
+    returnArrivals();
     endPlaced({});  // else the next start would fetch once more what is there
     return haveEnded;
 }

@@ -2,6 +2,7 @@
 
 #include <QXmlStreamReader>
 
+#include "base/text/convert.h"
 #include "base/text/errorcodemanagement.h"
 #include "elements.h"
 #include "net/classic/cloudnetbase.h"
@@ -36,7 +37,7 @@ QVector<CloudFile> readVersions(const QDomElement& answer) {
                      {{"contentID", [&](const QString& text) { file.setsid(text); }},
                       {"fileVersion", [&](const QString& text) { file.setversion(text); }},
                       {"contentName", [&](const QString& text) { file.setname(text); }},
-                      {"updateTime", [&](const QString& text) { file.setupdateTime(timeOf(text)); }},
+                      {"updateTime", [&](const QString& text) { file.setupdateTime(fromCompactString(text)); }},
                       {"contentSize", numberInto(file.size, 0)},
                       {"digest", [&](const QString& text) { file.setMD5(text); }},
                       {"path", [&](const QString& text) { file.setserverFilePath(text); }}});

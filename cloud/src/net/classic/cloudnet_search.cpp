@@ -3,6 +3,7 @@
 
 #include "account/accountnetconfig.h"
 #include "base/log.h"
+#include "base/text/convert.h"
 #include "net/classic/cloudnet.h"
 #include "net/classic/xmlbody.h"
 #include "net/pds/answers.h"
@@ -103,7 +104,7 @@ const TextField textFields[] = {
 };
 
 QDateTime timeOf(const QString& text, const QString& otherwise = {}) {
-    return QDateTime::fromString(text.isEmpty() ? otherwise : text, "yyyyMMddHHmmss");
+    return fromCompactString(text.isEmpty() ? otherwise : text);
 }
 
 qint64 durationIn(const QDomElement& extInfo) {

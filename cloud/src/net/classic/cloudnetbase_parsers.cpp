@@ -1,5 +1,6 @@
 // Whole answers read by themselves, and the elements that they are made of.
 #include "base/refused.h"
+#include "base/text/convert.h"
 #include "elements.h"
 #include "net/classic/answers.h"
 #include "net/classic/cloudnetbase.h"
@@ -8,7 +9,6 @@
 using classic::numberInto;
 using classic::readChildren;
 using classic::textInto;
-using classic::timeOf;
 
 namespace {
 
@@ -89,8 +89,8 @@ CloudNetBase::FilePtr CloudNetBase::parserGetDiskCataLogInfo(const QDomElement& 
     readChildren(entry, {{"catalogName", [&](const QString& text) { folder->setname(text); }},
                          {"catalogID", [&](const QString& text) { folder->setsid(text); }},
                          {"catalogType", [&](const QString& text) { folder->catalogType = text.toInt(); }},
-                         {"createTime", [&](const QString& text) { folder->setcreateTime(timeOf(text)); }},
-                         {"updateTime", [&](const QString& text) { folder->setupdateTime(timeOf(text)); }},
+                         {"createTime", [&](const QString& text) { folder->setcreateTime(fromCompactString(text)); }},
+                         {"updateTime", [&](const QString& text) { folder->setupdateTime(fromCompactString(text)); }},
                          {"parentCatalogId", parent},
                          {"parentCatalogID", parent},
                          {"isFixedDir",
@@ -119,8 +119,8 @@ CloudNetBase::FilePtr CloudNetBase::parserGetDiskContentInfo(const QDomElement& 
                          {"presentURL", [&](const QString& text) { file->setpresentUrl(text); }},
                          {"presentLURL", [&](const QString& text) { file->setpresentLUrl(text); }},
                          {"presentHURL", [&](const QString& text) { file->setpresentHUrl(text); }},
-                         {"updateTime", [&](const QString& text) { file->setupdateTime(timeOf(text)); }},
-                         {"uploadTime", [&](const QString& text) { file->setcreateTime(timeOf(text)); }},
+                         {"updateTime", [&](const QString& text) { file->setupdateTime(fromCompactString(text)); }},
+                         {"uploadTime", [&](const QString& text) { file->setcreateTime(fromCompactString(text)); }},
                          {"parentCatalogId", [&](const QString& text) { file->setpsid(text); }},
                          {"digest", [&](const QString& text) { file->setMD5(text); }},
                          {"proxyID", textInto(proxyId)}});
@@ -253,7 +253,7 @@ qint64 CloudNetBase::parserQryUploadTaskUploadCtnInfo(const QDomElement& content
     readChildren(content, {{"ctnID", textInto(task.contentID)},
                            {"ctnName", textInto(task.contentName)},
                            {"phyfileId", textInto(task.phyfileId)},
-                           {"timeStamp", [&](const QString& text) { task.timeStamp = timeOf(text); }},
+                           {"timeStamp", [&](const QString& text) { task.timeStamp = fromCompactString(text); }},
                            {"status", numberInto(task.status, -1)},
                            {"origin", numberInto(task.origin, -1)},
                            {"recvSize", numberInto(task.recvSize, -1)},

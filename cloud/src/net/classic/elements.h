@@ -1,6 +1,5 @@
 #pragma once
 // Reads the child elements of a classic answer's element, each by its name.
-#include <QDateTime>
 #include <QDomElement>
 #include <QMap>
 #include <QString>
@@ -18,8 +17,6 @@ inline void readChildren(const QDomElement& parent, const Fields& fields) {
         if (field != fields.constEnd()) (*field)(child.text());
     }
 }
-
-inline QDateTime timeOf(const QString& text) { return QDateTime::fromString(text, "yyyyMMddHHmmss"); }
 
 template <class T>
 Setter numberInto(T& target, qint64 whenWrong) {

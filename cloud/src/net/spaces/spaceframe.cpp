@@ -273,9 +273,7 @@ void addIds(QJsonObject& body, const char* key, const QStringList& ids) {
     if (!list.isEmpty()) body[QLatin1String(key)] = list;
 }
 
-QDateTime time(const QJsonValue& fourteenDigits) {
-    return QDateTime::fromString(fourteenDigits.toString(), "yyyyMMddHHmmss");
-}
+QDateTime time(const QJsonValue& fourteenDigits) { return fromCompactString(fourteenDigits.toString()); }
 
 qint64 number(const QJsonValue& value) { return value.toVariant().toLongLong(); }
 

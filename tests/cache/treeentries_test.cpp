@@ -135,8 +135,11 @@ TEST_F(TransfersOfTheTree, WhatAnEndOnAFullDiskTakesBackIsWrittenWhenThereIsRoom
     entries().rows().later({{run->task(), {CloudDiskDb::sid}}});
     EXPECT_EQ(entries().end(run, 0), Ending::Finished);
     run.reset();
+    cache().relist(cache().getDownloadList(account));
+    EXPECT_EQ(cache().downloadNumber(account), 0) << "its row still says otherwise";
     cache().clearAll();
-    EXPECT_EQ(cache().at(id)->getsid(), "learnt") << "after a logout";
+    EXPECT_EQ(cache().downloadNumber(account), 0) << "after a logout";
+    EXPECT_EQ(cache().at(id)->getsid(), "learnt");
     File().run("DROP TRIGGER noRoom");
     closeTree();
     EXPECT_EQ(stored(id, CloudDb::sid), "learnt");

@@ -188,6 +188,8 @@ TEST_F(ClassicFacade, AFullDiskIsSaidAndEverythingWorksWhenThereIsRoom) {
 
 TEST_F(ClassicFacade, WhatADiskThatFillsUpLeavesOutComesAfterTheNextLogin) {
     makeFolder(30);
+    const auto hasFoundAll = [&] { return ICloud::searchOf(account) == ICloud::Search::Over; };
+    ASSERT_TRUE(eventually(hasFoundAll)) << "this login would go on with the rest";
     std::optional<FullDisk> full;
     service.before({"/ICatalog", {}, 3}, [&] { full.emplace(); });
     EXPECT_NE(upload({path("up/a")}), 0);
@@ -197,7 +199,7 @@ TEST_F(ClassicFacade, WhatADiskThatFillsUpLeavesOutComesAfterTheNextLogin) {
     EXPECT_EQ(classic().accountLoginOut(), 0);
     classic().refreshAccount(Cloud::Account);
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
-    EXPECT_EQ(ICloud::searchOf(account), ICloud::Search::Over);
+    EXPECT_TRUE(eventually(hasFoundAll));
 }
 
 TEST_F(ClassicFacade, WhatFoundNoRoomIsWrittenWithoutTheHostsDoing) {

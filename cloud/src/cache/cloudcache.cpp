@@ -77,8 +77,8 @@ void CloudCache::complete(CloudFileBase& node) const {
     node.setdownloadIds(m_state->withoutForgotten(node.getdownloadIds()));
     const auto folder = dynamic_cast<CloudFolder*>(&node);
     if (!folder) return;
-    QVector<int> children = m_state->withoutForgotten(folder->getChildren());
-    QVector<int> folders = m_state->withoutForgotten(folder->getfolderChildren());
+    QVector<int> children = m_state->withoutGone(folder->id, folder->getChildren());
+    QVector<int> folders = m_state->withoutGone(folder->id, folder->getfolderChildren());
     if (folder->type == DriveNode) {
         sortChildren(children);
         sortChildren(folders);

@@ -86,6 +86,17 @@ QVector<int> CloudCache::State::withoutForgotten(const QVector<int>& ids) const 
     return left;
 }
 
+QVector<int> CloudCache::State::withoutGone(int folder, const QVector<int>& children) const {
+    QReadLocker locked(&lock);
+    QVector<int> left;
+    for (const int id : children) {
+        const NodePtr newer = due.changes.value(id).node;
+        const bool hasLeft = newer && newer->id == id && newer->pid != folder;
+        if (!hasLeft && !forgotten.contains(id)) left << id;
+    }
+    return left;
+}
+
 void CloudCache::State::addDue(const NodePtr& node, const QVector<int>& fields) {
     QWriteLocker locked(&lock);
     if (forgotten.contains(node->id)) return;

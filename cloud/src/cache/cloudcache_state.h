@@ -38,6 +38,8 @@ struct CloudCache::State {
     void forget(const QSet<int>& ids);
     bool isForgotten(int id) const;
     QVector<int> withoutForgotten(const QVector<int>& ids) const;
+    // Nor those that have left the folder, which their rows may still name: a full disk keeps the change.
+    QVector<int> withoutGone(int folder, const QVector<int>& children) const;
 
     void addDue(const NodePtr& node, const QVector<int>& fields);
     NodePtr dueNode(int id) const;  // a file or transfer that knows better than its row, or null

@@ -278,7 +278,7 @@ int ICloudBase::addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, cons
 void ICloudBase::sendAgainIfSaved(const FilePtr& node, Era era) {
     const FilePtr known = tree().at(node->id);
     const QString key = TreeEntries::key(node->id);
-    if (!known || known == node || known->currentSize < known->size || !book().hasRun(key)) return;
+    if (!known || known == node || known->currentSize < known->size) return;
     inBackground([this, node, known, key, era] {
         book().awaitRun(key, std::chrono::seconds(30));
         const auto* const file = dynamic_cast<const CloudFile*>(known.data());
@@ -289,6 +289,7 @@ void ICloudBase::sendAgainIfSaved(const FilePtr& node, Era era) {
             if (known->error == result::FileChanged) book().start({key});
             return;
         }
+        if (task::state(known->status) != task::State::Finished) return;  // somebody has stopped it since
         node->id = NoNode;
         if (tree().addUploadNode({node}, era) == 0) addToUploadQueue(QVector<FilePtr>{node});
     });

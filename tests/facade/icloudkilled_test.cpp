@@ -170,3 +170,13 @@ TEST_F(KilledClassic, FilesStillComeWhenTheDisksFacadeHasEnded) {
     EXPECT_EQ(process.exitCode(), 0);
     EXPECT_EQ(localTree(path("down")), localTree(path("up")));
 }
+
+// Some have arrived by then, others have an address or have only been offered.
+TEST_F(KilledClassic, EachSmallFileGoesUpOnceHoweverFarItHadCome) {
+    for (const int request : {30, 110}) {
+        const QString folder = QString("up/%1").arg(request);
+        for (int i = 0; i < 150; ++i) put(QString("%1/f%2").arg(folder).arg(i), QByteArray::number(1000 * request + i));
+        killAndGoOn(request, {{"isUpload", true}, {"folder", Root}, {"local", path(folder)}}, "/upload/");
+        EXPECT_EQ(service.tree(), localTree(path("up"))) << "killed at request " << request;
+    }
+}

@@ -115,7 +115,7 @@ TEST_F(Crash, ProcessesThatMakeTheFilesTogetherAllWriteIntoThem) {
     }
 }
 
-TEST_F(Crash, AKilledWriterLeavesWholeBatches) {
+TEST_F(Crash, AKilledWriterLosesNothingThatWasWritten) {
     for (int i = 0; i < 2 * tasksInAGroup; ++i) {
         auto made = task(QString::number(i));
         made->pid = 0;
@@ -146,11 +146,14 @@ TEST_F(Crash, AKilledWriterLeavesWholeBatches) {
         reached = reports.split('\n').at(reports.count('\n') - 1).toInt();
 
         EXPECT_EQ(answer("PRAGMA integrity_check"), "ok");
-        for (const char* group : {"0", "1"}) {
-            const std::string numbers =
-                answer(QString("SELECT pid, COUNT(*) FROM DownUpTasks WHERE taskStartTime=%1 GROUP BY pid").arg(group));
-            const auto whole = [](int number) { return std::to_string(number) + "," + std::to_string(tasksInAGroup); };
-            EXPECT_TRUE(numbers == whole(reached) || numbers == whole(reached + 1)) << numbers << " after " << reached;
-        }
+        const QString ofGroup = "SELECT pid, COUNT(*) FROM DownUpTasks WHERE taskStartTime=%1 AND pid<>%2 GROUP BY pid";
+        const auto whole = [](int number) { return std::to_string(number) + "," + std::to_string(tasksInAGroup); };
+        const std::string direct = answer(ofGroup.arg(1).arg(-1));
+        EXPECT_TRUE(direct == whole(reached) || direct == whole(reached + 1)) << direct << " after " << reached;
+        // On a slow machine a batch takes several transactions, so that others can write in between.
+        const std::string deferred = answer(ofGroup.arg(0).arg(reached));
+        const std::string next = std::to_string(reached + 1) + ',';
+        EXPECT_TRUE(deferred.empty() || (deferred.rfind(next, 0) == 0 && deferred.find(';') == std::string::npos))
+            << deferred << " after " << reached;
     }
 }

@@ -129,6 +129,7 @@ qint64 ClassicUpload::ask(CloudNetUploadResponse& response) {
         if (isStopped()) return false;
         const bool isSame = m_file->getMD5().compare(offer.fileDigest, Qt::CaseInsensitive) == 0;
         if (!isSame) keepOffer(offer.fileDigest);
+        if (isStopped()) return false;  // a logout may have kept that out of the table
         const bool mayBeThere = isUnheard || (wasOffered && isSame);
         wasOffered = false;
         if (mayBeThere) looked = findCopy(offer.fileDigest);

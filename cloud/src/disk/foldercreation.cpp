@@ -66,6 +66,7 @@ public:
                 if (const qint64 code = chooseName()) return code;
             if (m_isStopped()) return task::StopRequested;  // whoever has the task by now makes it
             noteRequest();
+            if (m_isStopped()) return task::StopRequested;  // a logout may have kept the note out of the table
             bool isThere = false;
             const qint64 code = create(sid, isThere);
             if (!m_isNameFree || code == task::ParentMissing) return code;

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <thread>
 
+#include "cache/taskkeys.h"
 #include "db/clouddiskpdsdb.h"
 #include "tests/db/diskdbtest.h"
 
@@ -249,6 +250,28 @@ TEST_F(CloudDiskCacheParts, ANewerClickCountsThoughTheOneBeforeIsStillWorkedOn) 
     EXPECT_EQ(book.sumsBelow("root").waiting, 0) << "nobody has clicked since";
     EXPECT_FALSE(clickDuring(&TaskBook::stop, STATUS_UP_STOP, &TaskBook::start)) << "a stop is final";
     EXPECT_EQ(book.sumsBelow("root").unfinished, 0);
+}
+
+TEST_F(CloudDiskCacheTest, AClickMeansAllOfALongListAlsoWhenTheAccountLeavesMeanwhile) {
+    constexpr int Count = 12'000;
+    for (const bool isLogout : {true, false}) {
+        SCOPED_TRACE(isLogout);
+        QVector<CloudFileBasePtr> files;
+        for (int i = 0; i < Count; i++) {
+            files << task(newTaskLsid());
+            files.last()->status = STATUS_UP_WAIT;
+        }
+        cache().keepRequested(files, {});
+        ASSERT_EQ(cache().book().roots(Direction::Up).size(), Count);
+        std::thread click([&files] { cache().book().stop(lsidsOf(files)); });
+        while (files.first()->status != STATUS_UP_STOP) std::this_thread::yield();
+        if (isLogout) cache().clearAll();
+        cache().refreshAccount(1, "somebody");
+        click.join();
+        EXPECT_FALSE(cache().book().hasUnfinished(Direction::Up));
+        db().run("DELETE FROM DownUpTasks");
+        cache().refreshAccount(1, "somebody");
+    }
 }
 
 // Else it would be made anew without them.

@@ -128,6 +128,7 @@ private:
             run->end(7001);
         } else {
             if (task->nodeType == NodeFolder) book().folderExists(task->getlsid(), "s" + task->getlsid());
+            if (const auto file = task.dynamicCast<CloudFile>()) file->isAskedAgain = 0;  // it has looked
             run->end(0);
         }
     }
@@ -147,7 +148,10 @@ private:
         const auto all = book().all();
         const TaskBook::Keys some = all.isEmpty() ? TaskBook::Keys{} : TaskBook::Keys{all[dice(all.size())]->getlsid()};
         const Gate gate = std::array{Gate::ClearUp, Gate::ClearDown, Gate::PauseUploads}[size_t(dice(3))];
-        switch (dice(12)) {
+        switch (dice(13)) {
+            case 12:
+                if (!some.isEmpty() && book().at(some[0])->getplsid().isEmpty()) askAgain(some[0]);
+                return;
             case 10:
                 if (!dice(4)) stopEverything(dice(2) ? Direction::Up : Direction::Down);
                 return;
@@ -173,6 +177,14 @@ private:
                 book().call({made});
             }
         }
+    }
+    void askAgain(const QString& folder) {
+        TaskBook::Keys ended;
+        for (const auto& task : book().below(folder, true))
+            if (task::isOver(task->status)) ended.append(task->getlsid());
+        click();  // somebody else, in between
+        book().bringAnew(ended);
+        book().askScan(folder);
     }
     void stopEverything(Direction direction) {
         TaskBook::Keys keys;

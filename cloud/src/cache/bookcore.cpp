@@ -353,6 +353,11 @@ QVector<TaskBook::Entry*> TaskBook::Core::below(const Entry& folder) {
     return found;
 }
 
+bool TaskBook::Core::isStopped(const Entry* folder) {
+    while (folder && folder->state() != task::State::Stopped) folder = parentOf(*folder);
+    return folder;
+}
+
 TaskBook::Entry* TaskBook::Core::blocker(const Entry& e) const {
     for (Entry* p = parentOf(e); p; p = parentOf(*p))
         if (p->isHeldByPerson || (p->direction == Direction::Up && !p->isMade && p->hasFailed())) return p;

@@ -188,6 +188,8 @@ struct TaskBook::Core {
     bool isLoading = false;
     quint64 steps = 0, clearings = 0, exchanges = 0;  // the last counts how often all entries have become others
     QSet<QString> commanded;                          // folders with so much in them that a command is still at it
+    int longCommands = 0;                             // that are at their lists and have let others in
+    std::condition_variable_any commandEnded;
 
     Entry* find(const QString& lsid) const { return byLsid.value(lsid); }
     Tasks recordsOf(Direction direction) const;  // at the top
@@ -217,6 +219,7 @@ struct TaskBook::Core {
     // ---- walks, breadth first ----
     static QVector<const Family*> familiesFrom(const Entry& folder);  // its own, and those of all folders below it
     static QVector<Entry*> below(const Entry& folder);
+    static bool isStopped(const Entry* folder);  // or one above it; null: no
     // The folder above that a person holds, or that couldn't be made.
     Entry* blocker(const Entry& e) const;
 

@@ -34,6 +34,7 @@ TaskBook::Step::~Step() {
         }
     TaskStore& store = s.store;
     store.rows().note(m_notes);  // before others get at the book: a flush may come at once
+    if (m_hasNoted && --s.longCommands == 0) s.commandEnded.notify_all();
     m_lock.unlock();
     // Of a long list that a person changes the folders come first: after a kill in the middle they tell what was to become
     // of the rest. One that has come to its end follows what is in it, of which nobody would look after the rest.
@@ -371,9 +372,12 @@ void TaskBook::Step::bringAnew(Entry& e) {
     const auto download = e.direction == Direction::Down ? e.record.dynamicCast<CloudFile>() : nullptr;
     if (download) download->askAgain();
     if (!e.isOver() || s.runs.contains(e.lsid)) return;
+    const Entry* root = s.rootOf(e);
+    if (s.isStopped(s.parentOf(e)) || (root && root->isOver())) return;  // since: it would wait there for ever
     e.pending = Pending::None;  // an older command that is still at its list doesn't mean it any more
     e.commandedIn = m_number;
     e.isLeftOut = false;
+    e.isCalled = true;  // a folder by the scan that follows
     if (!e.folder)
         beginAnew(e);
     else if (e.state() == State::Stopped)
@@ -399,7 +403,7 @@ void TaskBook::Step::revokeAll(Direction direction) {
 // ---- commands ----
 
 void TaskBook::Step::letOthersIn(Rows rows) {
-    m_hasNoted = true;
+    if (!std::exchange(m_hasNoted, true)) s.longCommands++;
     s.store.rows().note(std::exchange(m_notes, {}));
     m_lock.unlock();
     if (rows == Rows::Written) s.store.rows().nowNoted(std::exchange(m_now, {}));

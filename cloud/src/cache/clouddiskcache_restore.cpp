@@ -171,6 +171,8 @@ int CloudDiskCache::refreshAccount(int accountId, const QString& accountName) {
     clearAll(isSame ? TaskBook::Eras::Stay : TaskBook::Eras::End);
     setAccount(accountId, accountName);
     hands.unlock();
+    m_rows.flush();  // what a long command has changed until then
+
     CloudDiskPDSDb::instance();  // the host expects its file after a login
     importOldTasks(accountId, accountName);
 

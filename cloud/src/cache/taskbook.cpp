@@ -131,8 +131,7 @@ TaskBook::Added TaskBook::add(const CloudFileBasePtr& task, Era era) {
     if (const QString folder = step.s.parentKey(*task); !folder.isEmpty()) {
         parent = step.s.find(folder);
         if (!parent && era.number) return Added::Refused;
-        for (const Entry* above = parent; above; above = step.s.parentOf(*above))
-            if (above->state() == task::State::Stopped) return Added::Refused;
+        if (Core::isStopped(parent)) return Added::Refused;
     }
     Entry* const known = step.s.find(lsid);
     // A host makes its tasks by itself, and the scan of a folder knows what it has found.
@@ -198,7 +197,8 @@ void TaskBook::remove(const Keys& keys) {
 
 std::shared_ptr<void> TaskBook::clear(Eras eras) {
     const auto old = std::make_shared<Core>(m_core->store, m_core->isFlat ? Shape::Flat : Shape::Tree);
-    std::lock_guard lock(m_core->mutex);
+    std::unique_lock lock(m_core->mutex);
+    m_core->commandEnded.wait(lock, [this] { return !m_core->longCommands; });  // else the rest of a list would go on
     m_core->swapTasks(*old);
     m_core->clearings++;
     if (eras == Eras::End)
@@ -497,7 +497,7 @@ void TaskBook::askScan(const QString& folder) {
     Entry* e = step.s.find(folder);
     if (!e || e->isOver()) return;
     step.setScan(*e, 0);
-    step.call(*e);
+    if (!e->isHeldByPerson) step.call(*e);  // else a start does
 }
 
 TaskScanPtr TaskBook::beginScan(const QString& folder) {

@@ -79,13 +79,9 @@ int ICloudBase::stop(const QVector<int>& ids) {
 
 static int give(void (TaskBook::*command)(const TaskBook::Keys&), const QVector<int>& ids, OperType direction,
                 bool (*fits)(State)) {
-    bool isAny = false;
-    inParts(ids, [&](const QVector<int>& part) {
-        const Tasks tasks = among(part, direction, fits);
-        isAny = isAny || !tasks.isEmpty();
-        (book().*command)(lsidsOf(tasks));
-    });
-    if (isAny) ResetListUI(41, 7);
+    const Tasks tasks = among(ids, direction, fits);
+    (book().*command)(lsidsOf(tasks));
+    if (!tasks.isEmpty()) ResetListUI(41, 7);
     return 0;
 }
 
@@ -103,30 +99,24 @@ int ICloudBase::pauseUpload(const QVector<int>& ids) {
 
 int ICloudBase::stopDown(const QVector<int>& ids) {
     m_downProducer.remove(ids);
-    bool isAny = false;
-    inParts(ids, [&](const QVector<int>& part) {
-        const Tasks tasks = among(part, OperDownload, isUnfinished);
-        if (tasks.isEmpty()) return;
-        isAny = true;
-        book().stop(lsidsOf(tasks));
+    const Tasks all = among(ids, OperDownload, isUnfinished);
+    book().stop(lsidsOf(all));  // together: the account may leave before the last part
+    inParts(all, [](const Tasks& tasks) {
         for (const FilePtr& task : tasks) removePartialFile(*task);  // a worker that still has it does the same
         forgetSlicesLater(tasks);
         tree().delDownloadList(idsOf(tasks));
     });
-    if (isAny) pages::resetLists();
+    if (!all.isEmpty()) pages::resetLists();
     return 0;
 }
 
 // What the service knows of already goes there in the background.
 int ICloudBase::stopUpload(const QVector<int>& ids) {
     m_uploadProducer.remove(ids);
-    bool isAny = false;
+    const Tasks all = among(ids, OperUpload, isUnfinished);
+    book().stop(lsidsOf(all));
     QVector<int> allBegun;
-    inParts(ids, [&](const QVector<int>& part) {
-        const Tasks tasks = among(part, OperUpload, isUnfinished);
-        if (tasks.isEmpty()) return;
-        isAny = true;
-        book().stop(lsidsOf(tasks));
+    inParts(all, [&allBegun](const Tasks& tasks) {
         QVector<int> begun, others;
         for (const FilePtr& task : tasks) {
             const auto file = task.dynamicCast<CloudFile>();
@@ -137,7 +127,7 @@ int ICloudBase::stopUpload(const QVector<int>& ids) {
         tree().setAside(begun);
         allBegun += begun;
     });
-    if (isAny) pages::resetLists();
+    if (!all.isEmpty()) pages::resetLists();
     return deleteUploadTask(allBegun);
 }
 

@@ -73,14 +73,14 @@ bool mounted::start(const QVector<int>& ids) {
             if (isWaitedFor && task::state(above->status) == State::Held) held.append(above);
         }
     }
-    inParts(lsidsOf(held), [](const TaskBook::Keys& part) { drive().book().start(part); });
+    drive().book().start(lsidsOf(held));
     return !held.isEmpty();
 }
 
 bool mounted::pause(const QVector<int>& ids) {
     const Tasks tasks = unfinished(ids);
     takeOffQueues(ids);
-    inParts(lsidsOf(tasks), [](const TaskBook::Keys& part) { drive().book().pause(part); });
+    drive().book().pause(lsidsOf(tasks));
     return !tasks.isEmpty();
 }
 
@@ -97,7 +97,7 @@ bool mounted::stop(const QVector<int>& ids) {
     if (ids.size() > 1) noteBatches(tasks);
     takeOffQueues(ids);
     const TaskBook::Keys keys = lsidsOf(tasks);
-    inParts(keys, [](const TaskBook::Keys& part) { drive().book().stop(part); });
+    drive().book().stop(keys);
     AsynOp::run([tasks, keys] {
         // Whoever still works on one may be writing its partial file.
         for (const QString& key : keys) drive().book().awaitRun(key, std::chrono::seconds(10));

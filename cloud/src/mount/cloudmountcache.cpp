@@ -134,6 +134,7 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
     const quint64 clearing = m_book.clearings() + 1;  // another login may come meanwhile
     m_book.clear(isSame ? TaskBook::Eras::Stay : TaskBook::Eras::End);
     hands.unlock();
+    m_rows.flush();  // what a long command has changed until then
     load(accountId, clearing);
     m_book.open(Gate::Loading);
     return 0;

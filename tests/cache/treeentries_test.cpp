@@ -139,6 +139,7 @@ TEST_F(TransfersOfTheTree, WhatAnEndOnAFullDiskTakesBackIsWrittenWhenThereIsRoom
     EXPECT_EQ(cache().downloadNumber(account), 0) << "its row still says otherwise";
     cache().clearAll();
     EXPECT_EQ(cache().downloadNumber(account), 0) << "after a logout";
+    EXPECT_EQ(cache().finishList(account), QVector<int>{id});
     EXPECT_EQ(cache().at(id)->getsid(), "learnt");
     File().run("DROP TRIGGER noRoom");
     closeTree();

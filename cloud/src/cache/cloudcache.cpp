@@ -79,6 +79,7 @@ void CloudCache::complete(CloudFileBase& node) const {
     if (!folder) return;
     QVector<int> children = m_state->withoutGone(folder->id, folder->getChildren());
     QVector<int> folders = m_state->withoutGone(folder->id, folder->getfolderChildren());
+    if (folder->type == TransferListNode) children = m_state->withArrived(folder->id, children);
     if (folder->type == DriveNode) {
         sortChildren(children);
         sortChildren(folders);

@@ -228,6 +228,7 @@ void CloudCache::relink(const QList<NodePtr>& nodes, int newParentId) {
 bool CloudCache::move(const QVector<int>& ids, int newParentId) {
     if (ids.isEmpty()) return true;
     if (!at(ids.first())) return false;
+    const auto step = treeStore().hold();
     DbTransaction transaction(treeStore());
     const QList<NodePtr> nodes = at(ids);
     relink(nodes, newParentId);
@@ -293,5 +294,6 @@ void CloudCache::forget(const QVector<int>& all, bool withDescendants) {
 void CloudCache::clearAll() {
     refreshModifyCache();
     m_entries->clear();
+    m_entries->rows().flush();  // what a long command has changed until then
     m_state->clear();
 }

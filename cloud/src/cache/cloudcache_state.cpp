@@ -1,5 +1,7 @@
 #include "cloudcache_state.h"
 
+#include <set>
+
 CloudCache::NodePtr CloudCache::State::find(int id) const {
     QReadLocker locked(&lock);
     return nodes.value(id);
@@ -95,6 +97,18 @@ QVector<int> CloudCache::State::withoutGone(int folder, const QVector<int>& chil
         if (!hasLeft && !forgotten.contains(id)) left << id;
     }
     return left;
+}
+
+QVector<int> CloudCache::State::withArrived(int list, const QVector<int>& entries) const {
+    QReadLocker locked(&lock);
+    const QSet<int> known(entries.begin(), entries.end());
+    std::set<std::pair<QDateTime, int>, std::greater<>> arrived;
+    for (const Due& change : due.changes)
+        if (const int id = change.node->id; id != NoNode && change.node->pid == list && !known.contains(id))
+            arrived.insert({change.node->gettaskStartTime(), id});
+    QVector<int> all;
+    for (const auto& each : arrived) all << each.second;
+    return all + entries;
 }
 
 void CloudCache::State::addDue(const NodePtr& node, const QVector<int>& fields) {

@@ -38,8 +38,10 @@ struct CloudCache::State {
     void forget(const QSet<int>& ids);
     bool isForgotten(int id) const;
     QVector<int> withoutForgotten(const QVector<int>& ids) const;
-    // Nor those that have left the folder, which their rows may still name: a full disk keeps the change.
+    // Nor those that have left the folder, which their rows may still name: a full disk keeps the change. Transfers that
+    // have come into a list stand before the others, the newest first.
     QVector<int> withoutGone(int folder, const QVector<int>& children) const;
+    QVector<int> withArrived(int list, const QVector<int>& entries) const;
 
     void addDue(const NodePtr& node, const QVector<int>& fields);
     NodePtr dueNode(int id) const;  // a file or transfer that knows better than its row, or null

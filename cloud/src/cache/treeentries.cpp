@@ -141,6 +141,8 @@ QVector<Ending> TreeEntries::endAll(const QVector<TaskRunPtr>& runs, qint64 code
 }
 
 void TreeEntries::endAll(const std::vector<CommonEnds::End*>& all) {
+    // What a full disk takes back is due before anybody reads a list again, which would have it as it was.
+    const auto step = treeStore().hold();
     DbTransaction transaction(treeStore());  // no kill leaves a finished entry among the others
     Nodes finished;
     for (CommonEnds::End* each : all) {

@@ -487,6 +487,21 @@ TEST_F(TaskBookTest, WhatLiesBelowALoadedFolderTakesItsState) {
     }
 }
 
+// The process was killed while somebody paused a folder that the service has. Its file was never reported there.
+TEST_F(TaskBookTest, NothingHasArrivedBecauseItsLoadedFolderIsThere) {
+    const auto top = task<CloudFolder>("root"), made = task<CloudFolder>("made");
+    const auto below = task<CloudFile>("file");
+    top->status = STATUS_UP_RUN;
+    made->status = STATUS_UP_PAUSE;
+    made->setsid("sid");
+    below->status = STATUS_UP_WAIT;  // as a row has it until then
+    made->setplsid("root");
+    below->setplsid("made");
+    for (const CloudFileBasePtr& task : QVector<CloudFileBasePtr>{made, below}) task->setsourceLsid("root");
+    book().load({top, made, below});
+    EXPECT_EQ(below->status, STATUS_UP_PAUSE);
+}
+
 TEST_F(TaskBookTest, TasksThatAreLoadedComeBesideThoseOfNowAndNotAfterALogout) {
     root = add<CloudFolder>("root");
     file = add("file", "root");

@@ -179,7 +179,7 @@ void TaskBook::Step::load(const Tasks& tasks) {
             continue;
         for (Entry* e : s.below(*folder))
             if (!e->isOver() && (isStopped || e->state() != task::State::Held))
-                set(*e, folder->state(), folder->record->error);
+                set(*e, isStopped ? State::Stopped : State::Held, folder->record->error);  // it may be there itself
     }
 }
 

@@ -130,8 +130,8 @@ public:
     void bringAnew(const Keys& keys);
     void hasRow(const QString& lsid, int id);  // from now on it is found by its row's id, and may come down
     void remove(const Keys& keys);             // revokes their runs
-    // Forgets all tasks; runs live on until they end. New eras begin, unless the same tasks come again: what a request or
-    // a scan still adds then belongs to them.
+    // Forgets all tasks, once a command that is at a long list has come to its end; runs live on until theirs. New eras
+    // begin, unless the same tasks come again: what a request or a scan still adds then belongs to them.
     // Gives what was in it: of a long list that takes its time to go, which nobody should have to wait for.
     enum class Eras { End, Stay };
     std::shared_ptr<void> clear(Eras eras = Eras::End);

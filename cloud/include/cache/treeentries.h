@@ -47,7 +47,6 @@ private:
         void take(CloudFileBase& entry) const;
     };
     void clear();
-    void endAll(const std::vector<CommonEnds::End*>& all);
     QVector<Ending> endAll(const QVector<TaskRunPtr>& runs, qint64 code) override;
     bool loadPart();                     // false: all are here
     Nodes leave(const Nodes& finished);  // gives those that a list keeps: not what belongs to the safe box

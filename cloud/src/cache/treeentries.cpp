@@ -1,6 +1,7 @@
 #include "cache/treeentries.h"
 
 #include "base/mapped.h"
+#include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
 #include "cloudcache_state.h"
 #include "db/clouddisktables.h"
@@ -128,35 +129,31 @@ void TreeEntries::clear() {
 // ---- ends ----
 
 Ending TreeEntries::end(const TaskRunPtr& run, qint64 code) {
-    return m_ends.end(treeStore(), run, code, [this](const auto& all) { endAll(all); });
+    if (code != task::Ok) return run->end(code);  // its row alone changes
+    return m_ends.end(treeStore(), run, code, [this](const std::vector<CommonEnds::End*>& all) {
+        QVector<TaskRunPtr> runs;
+        for (const CommonEnds::End* each : all) runs << each->run;
+        const QVector<Ending> endings = endAll(runs, task::Ok);
+        for (size_t i = 0; i < all.size(); i++) all[i]->ending = endings[int(i)];
+    });
 }
 
 QVector<Ending> TreeEntries::endAll(const QVector<TaskRunPtr>& runs, qint64 code) {
-    std::vector<CommonEnds::End> ends;
-    for (const TaskRunPtr& run : runs) ends.push_back({run, code, Ending::Over});
-    std::vector<CommonEnds::End*> all;
-    for (CommonEnds::End& end : ends) all.push_back(&end);
-    endAll(all);
-    return mapped<QVector<Ending>>(ends, &CommonEnds::End::ending);
-}
-
-void TreeEntries::endAll(const std::vector<CommonEnds::End*>& all) {
     // What a full disk takes back is due before anybody reads a list again, which would have it as it was.
     const auto step = treeStore().hold();
     DbTransaction transaction(treeStore());  // no kill leaves a finished entry among the others
+    const QVector<Ending> endings = TaskRun::endAll(runs, code);
     Nodes finished;
-    for (CommonEnds::End* each : all) {
-        each->ending = each->run->end(each->code);
-        if (each->ending == Ending::Finished) finished << each->run->task();
-    }
+    for (int i = 0; i < runs.size(); i++)
+        if (endings[i] == Ending::Finished) finished << runs[i]->task();
     const QDateTime now = QDateTime::currentDateTime();
     for (const CloudFileBasePtr& entry : leave(finished)) {
         entry->settaskStartTime(now);
         tree.write(entry, {});  // also what had found no room before: the next record is read from the row
     }
-    if (transaction.commit()) return;
-    for (const CommonEnds::End* each : all)
-        tree.m_state->addDue(each->run->task(), {});  // it took back what was still to be written
+    if (!transaction.commit())  // it took back what was still to be written
+        for (const TaskRunPtr& run : runs) tree.m_state->addDue(run->task(), {});
+    return endings;
 }
 
 TreeEntries::Nodes TreeEntries::leave(const Nodes& finished) {

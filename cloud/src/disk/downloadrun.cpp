@@ -198,10 +198,7 @@ void DownloadRun::saveProgress(qint64 bytes) {
     keepFacts(store(), m_file, {{CloudDiskDb::currentSize, bytes}}, RowWrite::AtOnce);
 }
 
-void DownloadRun::reach(qint64 bytes) {
-    store().book().setCurrentSize(m_lsid, qMin(bytes, m_source.size));
-    store().book().recount(m_lsid);
-}
+void DownloadRun::reach(qint64 bytes) { store().book().setCurrentSize(m_lsid, qMin(bytes, m_source.size)); }
 
 void DownloadRun::beginTransfer(qint64 alreadyThere) {
     m_file->transferStartSize = alreadyThere;

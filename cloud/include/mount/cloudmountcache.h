@@ -38,7 +38,6 @@ public:
     using TaskStore::modify;  // for drivers, which may change more
     // The run's end, and with a success the time by which lists are in order. Several workers share a transaction.
     Ending end(const TaskRunPtr& run, qint64 code);
-    QVector<Ending> endSent(const QVector<TaskRunPtr>& uploads);  // the same of many that the service has
 
     // ---- making tasks; null: there is no such file. Without a row (the disk is full) a task's id stays -1 ----
     // With a failure it comes as failed, whatever there is.
@@ -106,7 +105,6 @@ private:
     void load(int accountId, quint64 clearing);
     void deleteAll(const QVector<FilePtr>& tasks);
     void endAll(const std::vector<CommonEnds::End*>& all);
-    void writeLater(const QVector<FilePtr>& ended);
 
     int addRow(const CloudFileBasePtr& task) override;
     bool storeRow(const CloudFileBase& task, const QVector<int>& fields) override;

@@ -53,7 +53,6 @@ private:
     Duty duty() override;
     void work(int id);
     void upHandleAside();
-    static void workAside(int id);
     void park(const TaskRunPtr& run);  // until the folder above it is there
     bool waitsForNewFolder(const TaskRunPtr& run, qint64 code);
 

@@ -207,27 +207,6 @@ Ending CloudMountCache::end(const TaskRunPtr& run, qint64 code) {
     return m_ends.end(db(), run, code, [this](const auto& all) { endAll(all); });
 }
 
-QVector<Ending> CloudMountCache::endSent(const QVector<TaskRunPtr>& runs) {
-    const QDateTime now = QDateTime::currentDateTimeUtc();
-    DbTransaction transaction(db());
-    for (const TaskRunPtr& run : runs) {  // its row follows with the end
-        put(*run->task(), CloudDiskDb::taskStartTime, now);
-        m_rows.withNext({run->task(), {CloudDiskDb::taskStartTime}});
-    }
-    const QVector<Ending> endings = TaskRun::endAll(runs, task::Ok);
-    for (int i = 0; i < runs.size(); i++)
-        if (endings[i] == Ending::Finished) db().deleteSliceUploadInfo(runs[i]->task()->getlsid());
-    if (!transaction.commit()) writeLater(mapped<QVector<FilePtr>>(runs, &TaskRun::task));
-    return endings;
-}
-
-// What had found no room before was in the lost transaction, too.
-void CloudMountCache::writeLater(const QVector<FilePtr>& ended) {
-    m_rows.later(mapped<QVector<TaskRows::Due>>(ended, [](const FilePtr& task) {
-        return TaskRows::Due{task, isFile(*task) ? EndColumns + LearntColumns : EndColumns};
-    }));
-}
-
 void CloudMountCache::endAll(const std::vector<CommonEnds::End*>& all) {
     DbTransaction transaction(db());  // a kill between the two would leave it at the wrong place
     for (CommonEnds::End* each : all) {
@@ -239,8 +218,13 @@ void CloudMountCache::endAll(const std::vector<CommonEnds::End*>& all) {
             modify(task->getlsid(), CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, true);
         if (isFile(*task) && task->operType == OperUpload) db().deleteSliceUploadInfo(task->getlsid());
     }
-    if (!transaction.commit())
-        writeLater(mapped<QVector<FilePtr>>(all, [](const CommonEnds::End* each) { return each->run->task(); }));
+    if (transaction.commit()) return;
+    QVector<TaskRows::Due> due;  // what had found no room before was in it, too
+    for (const CommonEnds::End* each : all) {
+        const FilePtr task = each->run->task();
+        due.append({task, isFile(*task) ? EndColumns + LearntColumns : EndColumns});
+    }
+    m_rows.later(due);
 }
 
 // ---- making tasks ----

@@ -23,11 +23,6 @@ enum BatchToast { AllDownloaded = 1005, SomeFailed = 1006, AllFailed = 1007 };
 
 TransferFacade& facade() { return TransferFacade::current(); }
 
-bool isSmall(int id) {
-    const auto file = drive().getCloudFileById(id);
-    return file && file->size <= largestQuickSend;
-}
-
 // Why a file can't go up; 0: it can.
 qint64 codeBefore(const CloudFileBase& file) {
     qint64 code;
@@ -39,41 +34,6 @@ qint64 codeBefore(const CloudFileBase& file) {
 void tellOfLargeUpload(const CloudFile& file, qint64 code) {
     const QString folder = QFileInfo(file.getlocalPath()).absolutePath();
     tellOfLargeFile(file, folder, file.getname(), file.size, code);
-}
-
-// The service has their files.
-void endSent(const QVector<TaskRunPtr>& runs) {
-    for (const TaskRunPtr& run : runs) run->adopt();
-    const QVector<Ending> endings = drive().endSent(runs);
-    for (int i = 0; i < runs.size(); i++) {
-        if (endings[i] != Ending::Finished) continue;
-        const auto file = runs[i]->task().staticCast<CloudFile>();
-        tellOfLargeUpload(*file, task::Ok);
-        facade().pushH5MountLoadCurrentPage(file->id);
-        if (file->businessType == SafeBoxSpace) drive().deleteDB(file->id);
-    }
-    if (endings.contains(Ending::Finished)) facade().h5PushTransferCount();
-}
-
-// One of their workers also ends what others have sent meanwhile. These go on with their next files.
-void endWithOthers(const TaskRunPtr& run) {
-    struct Waiting {
-        QVector<TaskRunPtr> runs;
-        bool isServed = false;
-    };
-    static auto& waiting = *new Guarded<Waiting>;
-    run->handOver();
-    {
-        const auto all = waiting.hold();
-        all->runs.append(run);
-        if (std::exchange(all->isServed, true)) return;
-    }
-    const auto next = [] {
-        const auto all = waiting.hold();
-        all->isServed = !all->runs.isEmpty();
-        return std::exchange(all->runs, {});
-    };
-    for (QVector<TaskRunPtr> runs = next(); !runs.isEmpty(); runs = next()) endSent(runs);
 }
 
 void logFailure(const char* what, const CloudFileBase& file, qint64 code) {
@@ -93,25 +53,13 @@ void TaskMountProcessThread::upHandleAside() {
     constexpr int MostAside = 6;  // others need the threads, too
     Guarded<QSet<int>>& aside = MountTaskQueueManager::instance()->aside;
     const int id = MountTaskQueueManager::instance()->takeUploadNow();
+    const auto file = drive().getCloudFileById(id);
     const int limit = std::min(MostAside, TaskQueueManager::instance()->uploadPoolSize(false));
-    if (!isSmall(id) || aside->size() >= limit) return work(id);
+    if (!file || file->size > largestQuickSend || aside->size() >= limit) return work(id);
     aside->insert(id);
     const std::shared_ptr<void> place(&aside, [&aside, id](void*) { aside->remove(id); });
-    TaskQueueManager::instance()->scheduleGenericTask([id, place] { workAside(id); }, "smallMountedUpload");
-}
-
-// With those behind it, since waking a thread for each costs as much as sending it.
-void TaskMountProcessThread::workAside(int id) {
-    constexpr int MostInARow = 20;  // others wait for the thread
-    TaskMountProcessThread worker(Uploads);
-    MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
-    worker.work(id);
-    for (int i = 1; i < MostInARow && !queues.isUploadStopped(); i++) {
-        const int next = queues.takeUploadNow();
-        if (!next) return;
-        if (!isSmall(next)) return queues.returnUpload(next);
-        worker.work(next);
-    }
+    TaskQueueManager::instance()->scheduleGenericTask([id, place] { TaskMountProcessThread(Uploads).work(id); },
+                                                      "smallMountedUpload");
 }
 
 int TaskMountProcessThread::upload(QSharedPointer<CloudFileBase> task) {
@@ -131,11 +79,14 @@ int TaskMountProcessThread::upload(QSharedPointer<CloudFileBase> task) {
     if (isTransferred && waitsForNewFolder(run, code)) return task::Ok;
     if (code == task::RapidUpload) code = task::Ok;
     if (code == task::NameRefusedByDrive && isNameExceedMaxLength(file->getname())) code = task::NameTooLong;
-    if (code == task::Ok) {
-        endWithOthers(run);
-        return task::Ok;
+    const Ending ending = drive().end(run, code);
+    if (ending == Ending::Finished) {
+        tellOfLargeUpload(*file, code);
+        facade().pushH5MountLoadCurrentPage(id);
+        if (file->businessType == SafeBoxSpace) drive().deleteDB(id);
+        facade().h5PushTransferCount();
     }
-    if (drive().end(run, code) != Ending::Failed) return task::Ok;
+    if (ending != Ending::Failed) return task::Ok;
 
     logFailure(", uploading file failed. error = ", *file, code);
     if (isTransferred) tellOfLargeUpload(*file, code);

@@ -443,27 +443,76 @@ TEST_F(MountedTransfers, NothingIsLeftOfAFolderThatIsStoppedBetweenItsTasks) {
     EXPECT_TRUE(eventually([] { return all(Direction::Up).isEmpty(); }));
 }
 
-TEST_F(MountedTransfers, AKillBetweenTheTasksOfAFolderBringsNoneOfThemTwice) {
-    for (int i = 0; i < 6; i++) put(QString("up/a/%1").arg(i), QByteArray::number(i));
-    put("up/a/in/deep", "text");
-    ASSERT_EQ(upload({path("up/a")}), 0);
-    ASSERT_TRUE(eventually(haveAllEnded));
-    QDir().mkpath(path("down"));
-    ASSERT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
-    ASSERT_TRUE(eventually(haveAllEnded));
-    // As it leaves them: the folder hasn't been gone through, and some of its files have no tasks yet.
-    const QSet<QString> missing{"1", "4"};
-    for (const QString& name : missing) QFile::remove(path("down/a/" + name));
-    for (const CloudFileBasePtr& task : tasks().book().all()) {
-        if (missing.contains(task->getname())) tasks().deleteDB(task->id);
-        if (task->getname() == "a") tasks().modify(task->getlsid(), CloudDiskDb::scanFinished, 0, true, true);
+class HalfAddedFolder : public MountedTransfers {
+protected:
+    // As a kill leaves it in both directions: it hasn't been gone through, and some of its files have no tasks yet.
+    void prepare() {
+        for (int i = 0; i < 6; i++) put(QString("up/a/%1").arg(i), QByteArray::number(i));
+        put("up/a/in/deep", "text");
+        ASSERT_EQ(upload({path("up/a")}), 0);
+        ASSERT_TRUE(eventually(haveAllEnded));
+        QDir().mkpath(path("down"));
+        ASSERT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+        ASSERT_TRUE(eventually(haveAllEnded));
+        const QSet<QString> missing{"1", "4"};
+        for (const QString& name : missing) QFile::remove(path("down/a/" + name));
+        for (const CloudFileBasePtr& task : tasks().book().all()) {
+            if (missing.contains(task->getname())) tasks().deleteDB(task->id);
+            if (task->getname() == "a") tasks().modify(task->getlsid(), CloudDiskDb::scanFinished, 0, true, true);
+        }
+        for (const QString& name : missing) drive.remove("a/" + name);
     }
-    for (const QString& name : missing) drive.remove("a/" + name);
+    void expectAllOnce() {
+        EXPECT_TRUE(eventually([] { return haveAllEnded() && tasks().unwalkedFolders().isEmpty(); }));
+        EXPECT_EQ(drive.tree(), localTree(path("up")));
+        for (const auto& [name, content] : localTree(path("down"))) EXPECT_TRUE(drive.has(name.c_str())) << name;
+    }
+};
+
+TEST_F(HalfAddedFolder, BringsNothingTwiceAfterTheNextLogin) {
+    prepare();
     EXPECT_EQ(disk().accountLoginOut(), 0);
     disk().loadListData();
-    const auto isWhole = [&] { return all(Direction::Up).size() == 9 && haveAllEnded(); };
-    EXPECT_TRUE(eventually([&] { return isWhole() && tasks().unwalkedFolders().isEmpty(); }));
-    EXPECT_EQ(drive.tree(), localTree(path("up")));
+    expectAllOnce();
+    EXPECT_EQ(all(Direction::Up).size(), 9);
+}
+
+TEST_F(HalfAddedFolder, BringsNothingTwiceThatAPersonHasClearedFromTheList) {
+    prepare();
+    stopListed(3);
+    EXPECT_TRUE(rows(3).isEmpty());
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    disk().loadListData();
+    expectAllOnce();
+    disk().loadListData();
+    for (const auto& row : CloudDiskDb::instance()->getMountDownUpTaskList(user()))
+        EXPECT_TRUE(row->status == STATUS_UP_FINISH || row->status == STATUS_DOWN_FINISH) << "nobody needs it any more";
+}
+
+// A long list comes part by part: the folder may be known before what is in it.
+TEST_F(HalfAddedFolder, IsLeftToTheLoginThatStillLoadsItsTasks) {
+    prepare();
+    const auto stored = CloudDiskDb::instance()->getMountDownUpTaskList(user());
+    TaskBook& book = tasks().book();
+    book.shut(Gate::Loading);
+    book.clear(TaskBook::Eras::Stay);
+    for (const CloudFileBasePtr& task : stored) {
+        if (task->getname() != "a") continue;
+        book.load({task});
+        const Direction direction = task->operType == OperUpload ? Direction::Up : Direction::Down;
+        EXPECT_EQ(mounted::goThrough(task.dynamicCast<CloudFolder>(), {book.era(direction), [](const auto&) {}}), 0);
+    }
+    EXPECT_EQ(book.all().size(), 2);
+    book.clear(TaskBook::Eras::Stay);
+    const auto requests = std::async(std::launch::async, [this] {  // it finds what the login knows
+        EXPECT_EQ(upload({path("up/a")}), 0);
+        EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    });
+    requests.wait_for(std::chrono::milliseconds(300));
+    EXPECT_TRUE(book.all().isEmpty());
+    disk().loadListData();
+    requests.wait();
+    expectAllOnce();
 }
 
 // What a person has paused stays so; everything else goes on, also what hadn't got its tasks yet.

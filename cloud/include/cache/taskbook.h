@@ -208,6 +208,7 @@ public:
     void shut(Gate gate);
     void open(Gate gate);  // calls again whatever had been called and still waits without a run
     bool isShut(Gate gate) const;
+    void awaitLoaded() const;  // or, at the worst, a minute
     Era era(Direction direction) const;
     Tasks closeEra(Direction direction);  // begins the next one and gives the roots of those before it, in one step
     // Until no run and no scan of this direction is left, except those of threads that wait here themselves.

@@ -585,6 +585,7 @@ void TaskBook::open(Gate gate) {
     Step step(*this);
     if (gate == Gate::PauseUploads) step.s.uploadsArePaused = false;
     if (gate == Gate::Loading) step.s.isLoading = false;
+    if (gate == Gate::Loading) step.s.runEnded.notify_all();
     if (gate == Gate::ClearUp) step.s.way(Direction::Up).isCleared = false;
     if (gate == Gate::ClearDown) step.s.way(Direction::Down).isCleared = false;
     if (step.s.isLoading) return;
@@ -602,6 +603,11 @@ bool TaskBook::isShut(Gate gate) const {
         case Gate::Loading: return m_core->isLoading;
     }
     return false;
+}
+
+void TaskBook::awaitLoaded() const {
+    std::unique_lock lock(m_core->mutex);
+    m_core->runEnded.wait_for(lock, std::chrono::minutes(1), [this] { return !m_core->isLoading; });
 }
 
 Era TaskBook::era(Direction direction) const {

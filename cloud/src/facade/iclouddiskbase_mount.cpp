@@ -120,7 +120,9 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
 
 mounted::Walk ICloudDiskBase::walkMounted(Direction direction) {
     const mounted::SinceNow clicks(direction);
-    return {drive().book().era(direction), [this, direction, clicks](const QVector<FilePtr>& tasks) {
+    const Era era = drive().book().era(direction);
+    drive().book().awaitLoaded();  // what is asked for may be on its way already
+    return {era, [this, direction, clicks](const QVector<FilePtr>& tasks) {
                 direction == Direction::Up ? rememberUploads(tasks) : rememberDownloads(tasks);
                 if (clicks.isAllPaused()) {
                     mounted::pauseFiles(tasks);

@@ -51,11 +51,12 @@ private:
     bool m_isMine;
 };
 
-// Its folder or everything has been stopped, the account leaves, or the process ends.
+// Its folder or everything has been stopped, the account leaves, or the process ends. While the account's tasks are loaded,
+// nobody knows what the folder has already.
 bool isStopped(const FolderPtr& folder, const Walk& walk) {
     const bool isUpload = folder->operType == OperUpload;
     const MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
-    return (isUpload ? queues.isUploadStopped() : queues.isDownloadStopped()) ||
+    return (isUpload ? queues.isUploadStopped() : queues.isDownloadStopped()) || drive().book().isShut(Gate::Loading) ||
            !(drive().book().era(isUpload ? Direction::Up : Direction::Down) == walk.era) ||
            task::state(folder->status) == task::State::Stopped || drive().at(folder->getlsid()) != folder;
 }
@@ -186,14 +187,17 @@ qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr
 // Nothing else would find room, or would be answered.
 static bool endsWalk(qint64 code) { return code == task::DiskFull || result::isUnreachable(code); }
 
-// The account's tasks may be loaded anew in the middle. A folder goes on then as the record that it has become; while there
-// is none, whoever loads them will go through it. False: it has been stopped.
+// The account's tasks may be loaded anew in the middle. Until all have come, it is left to whoever loads them to go through
+// the folder; then it goes on as the record that it has become. False: it has been stopped.
 static bool goesOnAnew(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr>& left) {
     const TaskBook& book = drive().book();
-    const auto loaded = drive().at(folder->getlsid()).dynamicCast<CloudFolder>();
-    if (!loaded)
+    const auto isLoading = [&] {
         return book.isShut(Gate::Loading) &&
                book.era(folder->operType == OperUpload ? Direction::Up : Direction::Down) == walk.era;
+    };
+    if (isLoading()) return true;
+    const auto loaded = drive().at(folder->getlsid()).dynamicCast<CloudFolder>();
+    if (!loaded) return isLoading();
     if (loaded == folder || isStopped(loaded, walk)) return false;
     left.append(loaded);
     return true;

@@ -92,6 +92,11 @@ QSet<int> requestsInUse(const QVector<FilePtr>& tasks) {
     return inUse;
 }
 
+bool isUnwalked(const CloudFileBase& task) {
+    const auto* const folder = dynamic_cast<const CloudFolder*>(&task);
+    return folder && !folder->scanFinished && task::state(folder->status) != State::Stopped;
+}
+
 // A task that nobody can do anything with any more: stopped, or a folder that is there with all that was in it.
 bool isSpent(const CloudFileBase& task, const QSet<int>& inUse) {
     if (task::state(task.status) == State::Stopped) return true;
@@ -151,7 +156,13 @@ void CloudMountCache::load(int accountId, quint64 clearing) {
     const QVector<FilePtr> rows = tasksOf(accountId);
     const QSet<int> inUse = requestsInUse(rows);
     QVector<FilePtr> tasks, spent;
-    for (const FilePtr& task : rows) (isSpent(*task, inUse) ? spent : tasks).append(task);
+    const QVector<int> unwalked = idsOf(filtered(rows, [](const FilePtr& task) { return isUnwalked(*task); }));
+    const QSet<int> lookedThrough(unwalked.begin(), unwalked.end());
+    for (const FilePtr& task : rows) {
+        const bool isCleared = isFile(*task) && task::state(task->status) == State::Stopped;  // see delFinishList()
+        const bool isNeeded = isCleared && lookedThrough.contains(task->pid);
+        (!isNeeded && isSpent(*task, inUse) ? spent : tasks).append(task);
+    }
     removeForgottenPartialFiles(rows);
     deleteAll(spent);
     m_book.expect(tasks.size());
@@ -354,8 +365,7 @@ QVector<int> CloudMountCache::finishList(int accountId) const {
 QVector<QSharedPointer<CloudFolder>> CloudMountCache::unwalkedFolders() const {
     QVector<QSharedPointer<CloudFolder>> folders;
     for (const FilePtr& task : m_book.roots(Direction::Up) + m_book.roots(Direction::Down)) {
-        const bool isUnwalked = !isFile(*task) && !task->scanFinished && task::state(task->status) != State::Stopped;
-        if (isUnwalked) folders.append(task.dynamicCast<CloudFolder>());
+        if (isUnwalked(*task)) folders.append(task.dynamicCast<CloudFolder>());
     }
     return folders;
 }
@@ -444,7 +454,25 @@ int CloudMountCache::delFinishList(const QVector<int>& ids) {
                                            [](const FilePtr& task) { return task::isOver(task->status); });
     const bool hasFolders = std::any_of(over.begin(), over.end(), isFolder);  // only they need a look at all tasks
     const QSet<int> inUse = hasFolders ? requestsInUse(m_book.all()) : QSet<int>();
-    deleteAll(filtered(over, [&](const FilePtr& task) { return isFile(*task) || isSpent(*task, inUse); }));
+    QVector<FilePtr> cleared, needed;
+    for (const FilePtr& task : over) {
+        const FilePtr folder = at(task->getplsid());
+        if (isFile(*task) && folder && isUnwalked(*folder))
+            needed.append(task);
+        else if (isFile(*task) || isSpent(*task, inUse))
+            cleared.append(task);
+    }
+    // Whoever goes through a folder once more would bring again what isn't known there. No list shows what is stopped, and
+    // the login after that forgets it.
+    for (const Direction direction : {Direction::Up, Direction::Down}) {
+        const auto isMeant = [&](const FilePtr& task) {
+            return (task->operType == OperUpload) == (direction == Direction::Up);
+        };
+        inParts(idsOf(filtered(needed, isMeant)), [&](const QVector<int>& part) {
+            modifyAll(part, CloudDiskDb::status, task::status(State::Stopped, direction));
+        });
+    }
+    deleteAll(cleared);
     return 0;
 }
 int CloudMountCache::delDownloadList(int id) { return delDownloadList(QVector<int>{id}); }

@@ -147,7 +147,7 @@ void TreeEntries::endAll(const std::vector<CommonEnds::End*>& all) {
         each->ending = each->run->end(each->code);
         if (each->ending == Ending::Finished) finished << each->run->task();
     }
-    const QDateTime now = QDateTime::currentDateTime();
+    const QDateTime now = QDateTime::currentDateTimeUtc();
     for (const CloudFileBasePtr& entry : leave(finished)) {
         entry->settaskStartTime(now);
         tree.write(entry, {});  // also what had found no room before: the next record is read from the row

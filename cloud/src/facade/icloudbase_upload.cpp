@@ -452,8 +452,12 @@ void ICloudBase::endSent() {
     const std::vector<SentFile> files = sentFiles().take();
     const QVector<Ending> endings =
         tree().entries().endAll(mapped<QVector<TaskRunPtr>>(files, &SentFile::run), task::Ok);
+    std::vector<std::function<void()>> news;
     for (size_t i = 0; i < files.size(); ++i)
-        if (endings[int(i)] == Ending::Finished) inBackground(files[i].tell);  // the host may take its time
+        if (endings[int(i)] == Ending::Finished) news.push_back(files[i].tell);
+    inBackground([news] {  // the host may take its time
+        for (const auto& tell : news) tell();
+    });
 }
 
 int ICloudBase::doUploadFolder(QSharedPointer<CloudFolder> folder) {

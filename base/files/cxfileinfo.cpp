@@ -5,13 +5,16 @@
 #include <QStandardPaths>
 
 #include "base/limits.h"
+#include "base/text/convert.h"
 #include "platform/fileattributes.h"
+#include "platform/filetruth.h"
 #include "platform/movefile.h"
 #include "platform/volumes.h"
 
 static bool isOpenFolder(const QFileInfo& folder) { return folder.isDir() && folder.isExecutable(); }
 
 QDateTime CXFileInfo::lastModified() const {
+    if (const FileStamp file = fileStamp(filePath()); file.exists()) return localTime(file.modifiedNs / 1'000'000);
     const QDateTime time = QFileInfo::lastModified();
     // QFileInfo takes the first second of 1970 for no time at all.
     return time.isValid() || !exists() ? time : QDateTime::fromMSecsSinceEpoch(0);

@@ -3,6 +3,7 @@
 
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
+#include "base/text/convert.h"
 
 static qint64 steadyMs() {
     using namespace std::chrono;
@@ -18,7 +19,7 @@ QString CloudFileBase::stageTimeToString() const {
     return stages.with([](const Stages& s) {
         QStringList texts;
         for (const auto& stage : s.list)
-            texts << stage.first + "=" + stage.second.toLocalTime().toString("hh:mm:ss.zzz");
+            texts << stage.first + "=" + localTime(stage.second.toMSecsSinceEpoch()).toString("hh:mm:ss.zzz");
         return texts.join(",");
     });
 }
@@ -85,6 +86,6 @@ void CloudFolder::appendChildrenLsid(const QString& lsid) {
 }
 bool CloudFolder::isInvalid(int maxAgeSeconds) const {
     const QDateTime cached = getcacheCreateTime();
-    const qint64 age = cached.isValid() ? cached.secsTo(QDateTime::currentDateTime()) : -1;
+    const qint64 age = cached.isValid() ? cached.secsTo(QDateTime::currentDateTimeUtc()) : -1;
     return age < 0 || age > maxAgeSeconds;  // below 0 also when the clock was set back
 }

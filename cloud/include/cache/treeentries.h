@@ -33,6 +33,7 @@ public:
     // The end of a transfer. With code 0 its entry goes to the list of finished ones, or altogether if it belongs to
     // the safe box.
     Ending end(const TaskRunPtr& run, qint64 code);
+    QVector<Ending> endAll(const QVector<TaskRunPtr>& runs, qint64 code) override;
 
     bool isDeleted(int id) const override;
     QVector<CloudFileBasePtr> downloadsOf(const QString& sid) const override;
@@ -47,7 +48,6 @@ private:
         void take(CloudFileBase& entry) const;
     };
     void clear();
-    QVector<Ending> endAll(const QVector<TaskRunPtr>& runs, qint64 code) override;
     bool loadPart();                     // false: all are here
     Nodes leave(const Nodes& finished);  // gives those that a list keeps: not what belongs to the safe box
 

@@ -16,8 +16,11 @@ public:
     void initAccount(const QString& account);  // after a login, in the background
 
     // ---- transfers ----
-    qint64 uploadEx(int id);                  // ends when the service lists the file
-    qint64 uploadOnly(int id, bool& isSent);  // with its last byte, if any had to go
+    qint64 uploadEx(int id);  // ends when the service lists the file
+    // For a worker, who needn't wait for the end of each task: whoever gets the run of a file that is at the service ends
+    // it. isSent: bytes had to go.
+    using PassOn = std::function<void(const TaskRunPtr& run, bool isSent)>;
+    qint64 sendOnly(int id, const PassOn& passOn);
     qint64 download(int id, std::function<void(unsigned int, unsigned int)> progress);
     // For a worker, who needn't wait for the disk with each small file. Whoever ends the transfer tells how that went.
     qint64 fetch(int id, const TellEnds& tellEnds);

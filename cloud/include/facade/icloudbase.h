@@ -297,6 +297,7 @@ private:
     // With what was being looked into when the process ended or the account left, until the era ends.
     void goOnWithUploads(int account, Era era);
     void sendAgainIfSaved(const FilePtr& node, Era era);
+    static void endSent();  // files that are at the service
     int addVirtualFolder(int accountId, const QString& psid, int businessType, int catalogKind,
                          const QString& serverFilePath, const QString& businessRootSid, const QString& seqNo);
 

@@ -273,7 +273,7 @@ CloudCache::NodePtr CloudCache::makeUploadNode(int folderId, QString localPath, 
     node->setdownRootDir(localRoot);
     node->setname(info.fileName());
     node->setlocalPath(localPath);
-    node->settaskStartTime(QDateTime::currentDateTime());
+    node->settaskStartTime(QDateTime::currentDateTimeUtc());
     node->status = failure ? STATUS_UP_PAUSE : STATUS_UP_WAIT;
     node->error = failure;
     return node;
@@ -296,7 +296,7 @@ int CloudCache::addFinishList(int id, int status) {
     }
     entry->setdownloadIds({});
     entry->status = status;
-    entry->settaskStartTime(QDateTime::currentDateTime());
+    entry->settaskStartTime(QDateTime::currentDateTimeUtc());
     entry->pid = list->id;
     entry->id = NoNode;
     return add(entry, true, file != nullptr);

@@ -1,5 +1,6 @@
 // Lists of children, and listings of the service.
 #include "base/log.h"
+#include "base/text/convert.h"
 #include "cloudcache_state.h"
 #include "db/treenodes.h"
 
@@ -127,11 +128,11 @@ bool CloudCache::merge(int folderId, int position, const QList<NodePtr>& nodes, 
     QVector<State::Due> changed;
     for (const NodePtr& node : nodes) {
         // The table gives a folder's children by this time: the service's order.
-        node->settaskStartTime(QDateTime::fromSecsSinceEpoch(position++));
+        node->settaskStartTime(QDateTime::fromSecsSinceEpoch(position++, Qt::UTC));
         const NodePtr known = listedBefore(*node, folderId, anyDepth);
         if (!known) {
             node->pid = folderId;
-            if (!node->getcreateTime().isValid()) node->setcreateTime(QDateTime::currentDateTime());
+            if (!node->getcreateTime().isValid()) node->setcreateTime(localTime(QDateTime::currentMSecsSinceEpoch()));
             if (!settle(node, checkName)) continue;
             added << node;
             listed << node->id;

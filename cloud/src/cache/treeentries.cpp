@@ -146,7 +146,7 @@ QVector<Ending> TreeEntries::endAll(const QVector<TaskRunPtr>& runs, qint64 code
     Nodes finished;
     for (int i = 0; i < runs.size(); i++)
         if (endings[i] == Ending::Finished) finished << runs[i]->task();
-    const QDateTime now = QDateTime::currentDateTime();
+    const QDateTime now = QDateTime::currentDateTimeUtc();
     for (const CloudFileBasePtr& entry : leave(finished)) {
         entry->settaskStartTime(now);
         tree.write(entry, {});  // also what had found no room before: the next record is read from the row

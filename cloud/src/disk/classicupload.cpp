@@ -4,7 +4,6 @@
 #include <QUrl>
 #include <algorithm>
 
-#include "base/files/cxfileinfo.h"
 #include "base/files/filedigest.h"
 #include "base/refused.h"
 #include "cache/folderstatscounter.h"
@@ -123,7 +122,6 @@ qint64 ClassicUpload::ask(CloudNetUploadResponse& response) {
     request.localPath = m_path;
     request.manualRename = TakeFreeName;
     request.seqNo = m_file->getseqNo();
-    request.modifyTime = CXFileInfo(m_path).lastModified();
     request.isStopped = [this] { return isStopped(); };
     request.mayAsk = [&](const CloudNetUploadResponse& offer, bool isUnheard) {
         if (isStopped()) return false;

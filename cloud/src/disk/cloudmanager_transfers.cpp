@@ -131,21 +131,22 @@ qint64 CloudManager::makeAnew(int id, const QString& goneSid, const QString& loc
     return code;
 }
 
-qint64 CloudManager::uploadOnly(int id, bool& isSent) {
+qint64 CloudManager::sendOnly(int id, const PassOn& passOn) {
     return transfer(id, [&](const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) {
         const qint64 sent = sendToItsFolder(run, file);
-        isSent = sent == task::Ok;
+        const bool isSent = sent == task::Ok;
         if (isSent && !MailAccount::hasLeft(accountOf(file))) net::tellOfLargeUpload(file->getlocalPath());
+        if (isSent || sent == task::RapidUpload) passOn(run, isSent);
         return sent == task::RapidUpload ? qint64(task::Ok) : sent;
     });
 }
 
 qint64 CloudManager::uploadEx(int id) {
-    bool isSent = false;
-    const qint64 code = uploadOnly(id, isSent);
+    bool hasBytesSent = false;
+    const qint64 code = sendOnly(id, [&](const TaskRunPtr&, bool isSent) { hasBytesSent = isSent; });
     // The service lists a file a moment after its last byte. The transfer is over by then: whoever has saved the file
     // anew and asks for it again wants another one.
-    if (isSent) NetClient::pause(2000);
+    if (hasBytesSent) NetClient::pause(2000);
     return code;
 }
 

@@ -72,7 +72,7 @@ private:
 qint64 whyNotStored(int folderId) { return tree().at(folderId) ? qint64(task::DiskFull) : qint64(net::Failed); }
 
 void noteRefresh(int id) {
-    tree().modify(id, CloudDb::cacheCreateTime, QDateTime::currentDateTime(), false, true, true);
+    tree().modify(id, CloudDb::cacheCreateTime, QDateTime::currentDateTimeUtc(), false, true, true);
 }
 
 }  // namespace

@@ -21,6 +21,7 @@
 #include "platform/keepawake.h"
 #include "schedule/taskqueuemanager.h"
 #include "transfer/quickfetch.h"
+#include "transfer/quicksend.h"
 
 using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
@@ -60,24 +61,28 @@ Bell& bell() {
     return *only;
 }
 
-// Small files hardly do more than wait for the service's answers, so more of them are on their way down than there are
-// workers.
-constexpr int MostAside = 10;
-std::atomic<int> aside{0};
+// Small files hardly do more than wait for the service's answers, and for the rows that say so. So more of them are under way
+// than there are workers.
+constexpr int MostAside = 10;  // downloads, and twice as many uploads, which have two requests
 
 // Whoever destroys the façade awaits them.
 ThreadPool& jobs() {
-    static ThreadPool& only = ThreadPool::ofProcess(0, 12 + MostAside, 1000, "classicTree");
+    static ThreadPool& only = ThreadPool::ofProcess(0, 12 + 3 * MostAside, 1000, "classicTree");
     return only;
 }
 
 // Null: the worker himself sees to it.
-std::shared_ptr<void> placeAside(int id) {
+std::shared_ptr<void> placeAside(int id, Direction direction) {
+    static std::atomic<int> aside[2];
+    const bool isUpload = direction == Direction::Up;
     const auto file = CloudCache::instance()->getCloudFileById(id);
-    if (!file || file->size > largestQuickFetch) return {};
-    const int limit = std::min(MostAside, TaskQueueManager::instance()->downloadPoolSize(false));
-    const std::shared_ptr<void> place(&aside, [](void*) { --aside; });
-    return ++aside <= limit ? place : nullptr;
+    if (!file || file->size > (isUpload ? largestQuickSend : largestQuickFetch)) return {};
+    const TaskQueueManager& queues = *TaskQueueManager::instance();
+    const int limit = isUpload ? 2 * std::min(MostAside, queues.uploadPoolSize(false))
+                               : std::min(MostAside, queues.downloadPoolSize(false));
+    std::atomic<int>& number = aside[isUpload];
+    const std::shared_ptr<void> place(&number, [&number](void*) { --number; });
+    return ++number <= limit ? place : nullptr;
 }
 
 template <class Work>
@@ -133,11 +138,14 @@ void ICloudBase::init() {
     isEnding = false;
     isLoading = true;
     m_use.reset(this, [](void*) { bell().ring(); });
-    startConsumers(Uploaders, m_uploadProducer, m_uploadConsumers, [this](int id) { doUpload(id); });
-    startConsumers(Downloaders, m_downProducer, m_downConsumers, [this](int id) {
-        const std::shared_ptr<void> place = placeAside(id);
-        place ? inBackground([this, id, place] { doDownload(id); }) : void(doDownload(id));
-    });
+    const auto worker = [this](Direction direction, int (ICloudBase::*work)(int)) {
+        return [this, direction, work](int id) {
+            const std::shared_ptr<void> place = placeAside(id, direction);
+            place ? inBackground([this, work, id, place] { (this->*work)(id); }) : void((this->*work)(id));
+        };
+    };
+    startConsumers(Uploaders, m_uploadProducer, m_uploadConsumers, worker(Direction::Up, &ICloudBase::doUpload));
+    startConsumers(Downloaders, m_downProducer, m_downConsumers, worker(Direction::Down, &ICloudBase::doDownload));
     m_workers = m_uploadConsumers + m_downConsumers;
     inBackground([this] {
         loadListData();

@@ -1,9 +1,12 @@
 // The way up: from what a page asks for, through the scan of its folders, to the workers.
 
+#include "base/async/guarded.h"
+#include "base/async/threadpool.h"
 #include "base/files/cxfileinfo.h"
 #include "base/files/uploadable.h"
 #include "base/host/hooks.h"
 #include "base/http/networkmonitor.h"
+#include "base/mapped.h"
 #include "base/records/notify.h"
 #include "base/refused.h"
 #include "base/results.h"
@@ -14,6 +17,7 @@
 #include "net/netclient.h"
 #include "openrequest.h"
 #include "pages/messages.h"
+#include "platform/lasting.h"
 #include "uploadadmission.h"
 
 using Clock = std::chrono::steady_clock;
@@ -24,6 +28,17 @@ using std::chrono::milliseconds;
 namespace {
 
 constexpr int NodesAtOnce = 1000, PauseBetweenMs = 100;
+
+struct SentFile {
+    std::function<void()> tell;  // goes after the run: whoever ends the façade waits for both
+    TaskRunPtr run;
+};
+Guarded<std::vector<SentFile>>& sentFiles() { return lasting<sentFiles>(); }
+
+ThreadPool& ends() {
+    static ThreadPool& only = ThreadPool::ofProcess(0, 1, 1000, "classicEnds");
+    return only;
+}
 
 TaskBook& book() { return tree().entries().book(); }
 
@@ -358,10 +373,7 @@ void ICloudBase::addToUploadQueue(const QVector<FilePtr>& nodes) {
     addToUploadQueue(ids);
 }
 
-bool ICloudBase::isUploading(int id) {
-    return std::any_of(m_uploadConsumers.cbegin(), m_uploadConsumers.cend(),
-                       [id](const Consumer* consumer) { return consumer->consuming() == id; });
-}
+bool ICloudBase::isUploading(int id) { return book().hasRun(TreeEntries::key(id)); }
 
 // ---- the workers ----
 
@@ -408,24 +420,44 @@ int ICloudBase::scanAgain(const FilePtr& entry) {
     return code;
 }
 
-// The manager ends the task; here the host is told.
+// The workers go on while the ends of many are written together: one by one they would take longer than the files.
 int ICloudBase::doUploadFile(QSharedPointer<CloudFile> file) {
     constexpr int DistanceMs = 3000;
     if (!file) return 1;
     const int id = file->id, account = tree().accountId(id);
-    bool isSent = false;
-    const int code = int(manager().uploadOnly(id, isSent));
+    const auto endLater = [&](const TaskRunPtr& run, bool isSent) {
+        const auto tell = [this, use = m_use, file, account, isSent] {
+            pushChangedFolder(file, account, isSent);
+            pages::resetLists();
+            h5PushTransferCount();
+        };
+        run->handOver();
+        sentFiles()->push_back({tell, run});
+        ends().enqueue(endSent);
+        if (ends().isStopped()) endSent();
+    };
+    const int code = int(manager().sendOnly(id, endLater));
     checkError(account, code);
     if (code != 0) {
         nextStart = Clock::now() + NetClient::pauseTime(DistanceMs);
         RefreshListUI(41, 7);
-        return code;
     }
-    if (file->status != STATUS_UP_FINISH) return 0;
-    pushChangedFolder(file, account, isSent);
-    pages::resetLists();
-    h5PushTransferCount();
-    return 0;
+    return code;
+}
+
+void ICloudBase::endSent() {
+    constexpr milliseconds TimeForMore(10);
+    if (sentFiles()->empty()) return;  // they have ended with others
+    sleep(TimeForMore);
+    const std::vector<SentFile> files = sentFiles().take();
+    const QVector<Ending> endings =
+        tree().entries().endAll(mapped<QVector<TaskRunPtr>>(files, &SentFile::run), task::Ok);
+    std::vector<std::function<void()>> news;
+    for (size_t i = 0; i < files.size(); ++i)
+        if (endings[int(i)] == Ending::Finished) news.push_back(files[i].tell);
+    inBackground([news] {  // the host may take its time
+        for (const auto& tell : news) tell();
+    });
 }
 
 int ICloudBase::doUploadFolder(QSharedPointer<CloudFolder> folder) {

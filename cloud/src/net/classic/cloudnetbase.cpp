@@ -126,7 +126,7 @@ void CloudNetBase::getFileModifyTime(const wchar_t* path, QDateTime& time) {
     const CXFileInfo file(QString::fromWCharArray(path));
     if (!file.exists()) return;
     const QDateTime modified = file.lastModified();
-    time = QDateTime::fromSecsSinceEpoch(modified.toSecsSinceEpoch());
+    time = localTime(modified.toSecsSinceEpoch() * 1000);
 }
 
 QString CloudNetBase::FileMd5(const QString& path, const HashProgress& progress,

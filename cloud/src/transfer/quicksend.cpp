@@ -1,6 +1,7 @@
 #include "transfer/quicksend.h"
 
 #include <QElapsedTimer>
+#include <algorithm>
 
 #include "net/filetransfer.h"
 #include "net/resultcodes.h"
@@ -63,6 +64,7 @@ bool quickPost(const QString& url, const QString& path, qint64 size, const std::
 }
 
 void quickSendAhead(const QVector<QuickFile>& files, int atATime, const std::function<void(int, bool)>& tellEnd) {
+    const int patienceMs = std::min(PatienceAheadMs, SocketExchange::timing().inactivityMs);
     QElapsedTimer timer;
     timer.start();
     QVector<FileStamp> stamps(files.size());
@@ -70,7 +72,7 @@ void quickSendAhead(const QVector<QuickFile>& files, int atATime, const std::fun
         const QuickFile& file = files[index];
         stamps[index] = fileStamp(file.path);
         const bool isInTime = !timer.hasExpired(LongestAheadMs) && file.goesOn() && stamps[index].size == file.size;
-        auto exchange = isInTime ? requestFor("PUT", file, {}, PatienceAheadMs) : std::nullopt;
+        auto exchange = isInTime ? requestFor("PUT", file, {}, patienceMs) : std::nullopt;
         if (!exchange) tellEnd(index, false);
         return exchange;
     };

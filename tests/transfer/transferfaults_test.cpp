@@ -202,9 +202,8 @@ TEST_P(Faults, FilesSentAheadAreEachToldOnceAndTakenOnlyAsTheyAre) {
     const auto leaveConnections = [&] {
         std::vector<std::thread> threads;
         for (int i = 0; i < 4; i++)
-            threads.emplace_back([&, i] {
-                downloadWhole(kit.cloud.downloadAddress("b.bin", scheme), kit.path(QString("b%1").arg(i)));
-            });
+            threads.emplace_back(
+                [&, i] { downloadWhole(kit.cloud.downloadAddress("b.bin", scheme), kit.path(QString("b%1").arg(i))); });
         for (std::thread& thread : threads) thread.join();
     };
     const auto sendAll = [&] {

@@ -278,8 +278,9 @@ void TaskProcessThread::sendAhead(const QVector<TaskRunPtr>& runs) {
     }
     quickSendAhead(files, queues().uploadsAheadAtATime(), [&](int index, bool isTaken) {
         const FilePtr task = runs[index]->task();
+        if (isTaken && !runs[index]->isRevoked()) return excUpHandle(task);  // with the same run
         runs[index]->giveBack();
-        isTaken ? excUpHandle(task) : schedule(task, isSmallUploadTask(task));
+        schedule(task, isSmallUploadTask(task));
     });
 }
 
@@ -306,6 +307,7 @@ void TaskProcessThread::handleUploadBatchFileUrlsResp(qint64 result, QVector<QSh
         if (run) run->giveBack();
         schedule(task, isSmallUploadTask(task));
     }
-    if (!there.isEmpty()) UploadEnds().endSent(there);
+    UploadEnds ends;  // the host hears of them at last: it may wait for the others
+    if (!there.isEmpty()) ends.endSent(there);
     sendAhead(tiny);
 }

@@ -25,7 +25,7 @@ template <class Test>
 int TaskQueueManager::countInCreation(const Test& isMeant) const {
     const auto counts = [&isMeant](const FilePtr& task) {  // its batch sends some of its files at once
         const task::State state = task::state(task->status);
-        return state != task::State::Sent && !task::isOver(state) && isMeant(task);
+        return (state == task::State::Waiting || state == task::State::Running) && isMeant(task);
     };
     int count = 0;
     for (const auto& batches : {m_batchCreatePool->waitingTasks(), m_batchCreatePool->runningTasks()})

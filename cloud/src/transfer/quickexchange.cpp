@@ -122,24 +122,33 @@ private:
 std::optional<QByteArray> QuickExchange::run() const {
     std::optional<QByteArray> answer;
     exchangeTogether(
-        1, 1, [this](int) { return *this; }, [&answer](int, const std::optional<QByteArray>& body) { answer = body; });
+        1, 1, 0, [this](int) { return *this; },
+        [&answer](int, const std::optional<QByteArray>& body) { answer = body; });
     return answer;
 }
 
-int exchangeTogether(int count, int atATime, const std::function<std::optional<QuickExchange>(int)>& make,
-                     const std::function<void(int, const std::optional<QByteArray>&)>& tellEnd) {
+void exchangeTogether(int count, int atATime, int msToBegin,
+                      const std::function<std::optional<QuickExchange>(int)>& make,
+                      const std::function<void(int, const std::optional<QByteArray>&)>& tellEnd) {
+    QElapsedTimer timer;
+    timer.start();
     std::map<int, Running> running;
     std::optional<QuickExchange> made;  // of the next one
     int next = 0;
     const auto beginSome = [&] {
-        for (; next < count && int(running.size()) < atATime; ++next) {
+        while (next < count && int(running.size()) < atATime) {
             if (!made) made = make(next);
-            if (!made) continue;
-            std::unique_ptr<Connection> connection = idleconnections::take(originOf(made->target));
-            if (!connection) return;  // one may come back
-            running.try_emplace(next, std::move(*made), std::move(connection));
+            std::unique_ptr<Connection> connection = made ? idleconnections::take(originOf(made->target)) : nullptr;
+            if (made && !connection) return;  // one may come back
+            if (made)
+                running.try_emplace(next++, std::move(*made), std::move(connection));
+            else
+                tellEnd(next++, {});
             made.reset();
         }
+    };
+    const auto leaveRest = [&] {
+        while (next < count) tellEnd(next++, {});
     };
     for (beginSome(); !running.empty(); beginSome()) {
         std::vector<tcpstream::Wait> waits;
@@ -150,9 +159,12 @@ int exchangeTogether(int count, int atATime, const std::function<std::optional<Q
                 ++one;
                 continue;
             }
-            tellEnd(one->first, one->second.end());
+            const std::optional<QByteArray> body = one->second.end();
+            if (!body) leaveRest();
+            tellEnd(one->first, body);
             one = running.erase(one);
         }
+        if (timer.hasExpired(msToBegin)) leaveRest();
     }
-    return next;
+    leaveRest();
 }

@@ -20,7 +20,9 @@ struct QuickExchange {
     std::optional<QByteArray> run() const;  // gives the answer's body
 };
 
-// Several at the same time. Each is made when its turn comes, or left out, and its end is told at once: with the answer's
-// body or, in vain, without. Gives how many have had their turn: all, unless there was no connection for the next one.
-int exchangeTogether(int count, int atATime, const std::function<std::optional<QuickExchange>(int index)>& make,
-                     const std::function<void(int index, const std::optional<QByteArray>& body)>& tellEnd);
+// Several at the same time. Each is made when its turn comes, or not, and its end is told once, as soon as it is known: with
+// the answer's body or, in vain, without. In vain are also those that haven't begun after the given time, or when another one
+// was in vain: nobody waits behind a slow server.
+void exchangeTogether(int count, int atATime, int msToBegin,
+                      const std::function<std::optional<QuickExchange>(int index)>& make,
+                      const std::function<void(int index, const std::optional<QByteArray>& body)>& tellEnd);

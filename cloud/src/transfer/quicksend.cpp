@@ -1,6 +1,6 @@
 #include "transfer/quicksend.h"
 
-#include <QElapsedTimer>
+#include <QScopeGuard>
 #include <algorithm>
 
 #include "net/filetransfer.h"
@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr int LongestAheadMs = 1000;   // until the last one begins: its run isn't free meanwhile
+constexpr int MsToBeginAhead = 100;    // others send the rest at the same time
 constexpr int PatienceAheadMs = 5000;  // the next files wait for this thread
 
 // Null when the file can't be read, or has another size.
@@ -45,12 +45,12 @@ bool sendWhole(const char* method, const QuickFile& file, const QMap<QString, QS
 struct Ahead {
     const QuickFile& file;
     const FileStamp stamp;
+    bool isCurrent() const { return fileStamp(file.path) == stamp; }
 };
 thread_local const Ahead* goneAhead = nullptr;
 
 bool hasGoneAhead(const QString& url, const QString& path) {
-    return goneAhead && goneAhead->file.url == url && goneAhead->file.path == path &&
-           fileStamp(path) == goneAhead->stamp;
+    return goneAhead && goneAhead->file.url == url && goneAhead->file.path == path && goneAhead->isCurrent();
 }
 
 }  // namespace
@@ -65,24 +65,19 @@ bool quickPost(const QString& url, const QString& path, qint64 size, const std::
 
 void quickSendAhead(const QVector<QuickFile>& files, int atATime, const std::function<void(int, bool)>& tellEnd) {
     const int patienceMs = std::min(PatienceAheadMs, SocketExchange::timing().inactivityMs);
-    QElapsedTimer timer;
-    timer.start();
     QVector<FileStamp> stamps(files.size());
     const auto make = [&](int index) {
         const QuickFile& file = files[index];
         stamps[index] = fileStamp(file.path);
-        const bool isInTime = !timer.hasExpired(LongestAheadMs) && file.goesOn() && stamps[index].size == file.size;
-        auto exchange = isInTime ? requestFor("PUT", file, {}, patienceMs) : std::nullopt;
-        if (!exchange) tellEnd(index, false);
-        return exchange;
+        const bool isReady = file.goesOn() && stamps[index].size == file.size;
+        return isReady ? requestFor("PUT", file, {}, patienceMs) : std::nullopt;
     };
     const auto end = [&](int index, const std::optional<QByteArray>& answer) {
         const Ahead gone{files[index], stamps[index]};
-        const bool isTaken = saysTaken(answer);
+        const bool isTaken = saysTaken(answer) && gone.isCurrent();
         if (isTaken) goneAhead = &gone;
+        const auto forget = qScopeGuard([] { goneAhead = nullptr; });
         tellEnd(index, isTaken);
-        goneAhead = nullptr;
     };
-    for (int left = exchangeTogether(files.size(), atATime, make, end); left < files.size(); ++left)
-        tellEnd(left, false);
+    exchangeTogether(files.size(), atATime, MsToBeginAhead, make, end);
 }

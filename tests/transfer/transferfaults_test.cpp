@@ -206,15 +206,18 @@ TEST_P(Faults, FilesSentAheadAreEachToldOnceAndTakenOnlyAsTheyAre) {
                 [&, i] { downloadWhole(kit.cloud.downloadAddress("b.bin", scheme), kit.path(QString("b%1").arg(i))); });
         for (std::thread& thread : threads) thread.join();
     };
+    bool isSilent = false;  // then those under way wait until the others have been told
+    int asked = 0;
     const auto sendAll = [&] {
+        std::map<int, int> told;
+        const auto goesOn = [&] { return ++asked, !isSilent || told.size() < Count - 3; };
         QVector<QuickFile> files;
         std::vector<Cloud::Upload> uploads;
         for (int i = 0; i < Count; i++) {
             uploads.push_back(kit.cloud.newUpload(Size, 0, scheme));
-            files.append({uploads.back().addresses[0], kit.path(QString::number(i)), Size, [] { return true; }});
+            files.append({uploads.back().addresses[0], kit.path(QString::number(i)), Size, goesOn});
             writeFile(files.back().path, noise(Size, random()));
         }
-        std::map<int, int> told;
         int taken = 0;
         quickSendAhead(files, 3, [&](int i, bool isTaken) {
             told[i]++;
@@ -238,6 +241,12 @@ TEST_P(Faults, FilesSentAheadAreEachToldOnceAndTakenOnlyAsTheyAre) {
     }
     leaveConnections();
     EXPECT_GT(sendAll(), 0);
+    kit.cloud.stallAfter(0, all);
+    isSilent = true;
+    asked = 0;
+    EXPECT_EQ(sendAll(), 0);
+    EXPECT_LT(asked, 50) << "the others have waited for the server, too";
+    isSilent = false;
     idleconnections::closeAll();
     EXPECT_EQ(sendAll(), 0);
 }

@@ -76,9 +76,10 @@ qint64 sendFile(int socket, int file, qint64 offset, qint64 size) {
     return count == 0 ? Ended : moved(count);
 }
 
-void awaitNews(int socket, bool wantsRoom, int ms) {
-    pollfd wanted{socket, short(wantsRoom ? POLLIN | POLLOUT : POLLIN), 0};
-    ::poll(&wanted, 1, ms);
+void awaitNews(const std::vector<Wait>& waits, int ms) {
+    std::vector<pollfd> wanted;
+    for (const Wait& one : waits) wanted.push_back({one.socket, short(one.wantsRoom ? POLLIN | POLLOUT : POLLIN), 0});
+    ::poll(wanted.data(), nfds_t(wanted.size()), ms);
 }
 
 bool isIdle(int socket) {

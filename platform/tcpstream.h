@@ -4,6 +4,7 @@
 // What moves bytes gives their number, 0 when the socket isn't ready, and -1 with lastSystemError() when the
 // connection has failed.
 #include <QtGlobal>
+#include <vector>
 
 namespace tcpstream {
 
@@ -16,9 +17,13 @@ qint64 receive(int socket, char* data, qint64 size);  // or Ended
 qint64 send(int socket, const char* data, qint64 size, bool moreFollows);
 qint64 sendFile(int socket, int file, qint64 offset, qint64 size);  // or Ended, of the file
 
-// Until there is something to read, or room to write if that is wanted, or the connection has ended; no longer than
-// the time.
-void awaitNews(int socket, bool wantsRoom, int ms);
+// Until one of them has something to read, or room to write if that is wanted, or its connection has ended; no longer
+// than the time.
+struct Wait {
+    int socket;
+    bool wantsRoom;
+};
+void awaitNews(const std::vector<Wait>& waits, int ms);
 bool isIdle(int socket);         // still connected, and nothing to read
 qint64 unsentBytes(int socket);  // taken by the system, not yet confirmed by the peer
 // The socket counts as readable only with this many bytes waiting, or at its end. A wish, not a promise.

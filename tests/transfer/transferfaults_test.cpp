@@ -6,7 +6,9 @@
 #include <QThread>
 #include <QUrl>
 #include <csignal>
+#include <map>
 #include <random>
+#include <thread>
 
 #include "base/http/cproxywrapper.h"
 #include "cloud/src/transfer/idleconnections.h"
@@ -191,6 +193,62 @@ TEST_P(Faults, AQuickSendIsOnlyTrueOfWhatArrived) {
     for (const char* name : {"one", "two", "three"}) EXPECT_TRUE(send(name)) << "over one connection";
     idleconnections::closeAll();
     EXPECT_FALSE(send("four"));
+}
+
+// Some of the files are saved anew just when they have arrived.
+TEST_P(Faults, FilesSentAheadAreEachToldOnceAndTakenOnlyAsTheyAre) {
+    constexpr int Count = 12, Size = 20000;
+    kit.cloud.put("b.bin", noise(Size));
+    const auto leaveConnections = [&] {
+        std::vector<std::thread> threads;
+        for (int i = 0; i < 4; i++)
+            threads.emplace_back(
+                [&, i] { downloadWhole(kit.cloud.downloadAddress("b.bin", scheme), kit.path(QString("b%1").arg(i))); });
+        for (std::thread& thread : threads) thread.join();
+    };
+    bool isSilent = false;  // then those under way wait until the others have been told
+    int asked = 0;
+    const auto sendAll = [&] {
+        std::map<int, int> told;
+        const auto goesOn = [&] { return ++asked, !isSilent || told.size() < Count - 3; };
+        QVector<QuickFile> files;
+        std::vector<Cloud::Upload> uploads;
+        for (int i = 0; i < Count; i++) {
+            uploads.push_back(kit.cloud.newUpload(Size, 0, scheme));
+            files.append({uploads.back().addresses[0], kit.path(QString::number(i)), Size, goesOn});
+            writeFile(files.back().path, noise(Size, random()));
+        }
+        int taken = 0;
+        quickSendAhead(files, 3, [&](int i, bool isTaken) {
+            told[i]++;
+            if (isTaken && i % 2) writeFile(files[i].path, noise(Size, random()));
+            taken += isTaken;
+            if (!isTaken || !quickSend(files[i].url, files[i].path, Size, files[i].goesOn)) return;
+            const QString name = QString::number(i);
+            EXPECT_TRUE(kit.cloud.finishUpload(uploads[size_t(i)].id, name));
+            EXPECT_EQ(kit.cloud.read(name), readFile(files[i].path));
+        });
+        EXPECT_EQ(told.size(), size_t(Count));
+        for (const auto& [index, times] : told) EXPECT_EQ(1, times) << index;
+        return taken;
+    };
+    for (const Trouble& trouble : troubles) {
+        SCOPED_TRACE(QString("%1, TRANSFER_SEED=%2").arg(trouble.name).arg(startSeed).toStdString());
+        leaveConnections();
+        arrange(trouble);
+        sendAll();
+        endTrouble();
+    }
+    leaveConnections();
+    EXPECT_GT(sendAll(), 0);
+    kit.cloud.stallAfter(0, all);
+    isSilent = true;
+    asked = 0;
+    EXPECT_EQ(sendAll(), 0);
+    EXPECT_LT(asked, 50) << "the others have waited for the server, too";
+    isSilent = false;
+    idleconnections::closeAll();
+    EXPECT_EQ(sendAll(), 0);
 }
 
 TEST_P(Faults, LeaveAQuickFetchRightOrEmpty) {

@@ -57,6 +57,7 @@ public:
     void handleUploadBatchFileUrlsResp(qint64 result, QVector<QSharedPointer<CloudFileBase>>& group,
                                        QVector<QSharedPointer<CloudFileBase>>& succeeded,
                                        QVector<QSharedPointer<CloudFileBase>>& failed);
+    void sendAhead(const QVector<TaskRunPtr>& runs);
 
     // ---- uploads: one file ----
     int upload(QSharedPointer<CloudFileBase> task);

@@ -137,6 +137,7 @@ public:
     int totalActiveUploads() const;                   // also those that are being created
     int waitingUploadsOf(const QString& root) const;  // in the pools
     int uploadsInCreationOf(const QString& root) const;
+    int uploadsAheadAtATime() const;  // of each thread that creates some
     int runningDownloads() const { return downloadPoolRunning(false) + downloadPoolRunning(true); }
     int totalActiveDownloads() const { return downloadPool(false).activeCount() + downloadPool(true).activeCount(); }
     int downloadGlobalLimit() const { return std::clamp(downloadPoolSize(false), 1, 5); }

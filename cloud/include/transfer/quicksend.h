@@ -8,6 +8,7 @@
 // afterwards.
 #include <QMap>
 #include <QString>
+#include <QVector>
 #include <functional>
 
 #include "base/api.h"
@@ -19,3 +20,14 @@ CLOUD_API bool quickSend(const QString& url, const QString& path, qint64 size, c
 // By POST, to an address that wants headers of its own.
 CLOUD_API bool quickPost(const QString& url, const QString& path, qint64 size, const std::function<bool()>& goesOn,
                          const QMap<QString, QString>& headers);
+
+// Several small files at the same time, ahead of their transfers: one thread does without much waiting what else takes one for
+// each. Each is told of once, as soon as it has ended. While that is told of one that has been taken, quickSend() finds it done
+// on this thread, unless the local file has changed.
+struct QuickFile {
+    QString url, path;
+    qint64 size;
+    std::function<bool()> goesOn;
+};
+void quickSendAhead(const QVector<QuickFile>& files, int atATime,
+                    const std::function<void(int index, bool isTaken)>& tellEnd);

@@ -10,6 +10,7 @@
 #include "schedule/diskmanager.h"
 #include "schedule/queues.h"
 #include "schedule/taskprocessthread.h"
+#include "transfer/quicksend.h"
 #include "uploadends.h"
 
 namespace {
@@ -21,6 +22,7 @@ constexpr auto TimeForMore = std::chrono::milliseconds(10);  // for another file
 constexpr int MostInABatch = 30;
 constexpr int MostAhead = 4 * MostInABatch;
 constexpr qint64 LargestAhead = 256 * 1024;  // on average
+constexpr qint64 LargestSentHere = 32 * 1024;
 
 QString describe(const CloudFileBase& task) {
     return QString("|task id = %1|task name = ").arg(task.id) + task.getname() +
@@ -267,12 +269,27 @@ void TaskProcessThread::uploadBatchCreateFiles(QVector<QSharedPointer<CloudFileB
     }
 }
 
+// What is sent faster than another thread wakes for it.
+void TaskProcessThread::sendAhead(const QVector<TaskRunPtr>& runs) {
+    QVector<QuickFile> files;
+    for (const TaskRunPtr& run : runs) {
+        const auto file = run->task().staticCast<CloudFile>();
+        files.append({file->gettransferUrl(), file->getlocalPath(), file->size, [run] { return !run->isRevoked(); }});
+    }
+    quickSendAhead(files, queues().uploadsAheadAtATime(), [&](int index, bool isTaken) {
+        const FilePtr task = runs[index]->task();
+        if (isTaken && !runs[index]->isRevoked()) return excUpHandle(task);  // with the same run
+        runs[index]->giveBack();
+        schedule(task, isSmallUploadTask(task));
+    });
+}
+
 // The thread has the run of every file in the group. Files that the service had already are done; all others
 // go to their pool, those without an address to ask for one by themselves.
 void TaskProcessThread::handleUploadBatchFileUrlsResp(qint64 result, QVector<QSharedPointer<CloudFileBase>>& group,
                                                       QVector<QSharedPointer<CloudFileBase>>& succeeded,
                                                       QVector<QSharedPointer<CloudFileBase>>& failed) {
-    QVector<TaskRunPtr> there;
+    QVector<TaskRunPtr> there, tiny;
     for (const FilePtr& task : qAsConst(group)) {
         const TaskRunPtr run = TaskRun::take(task->getlsid());
         if (run && result == 0 && succeeded.contains(task) && task->status2 == STAGE_RAPID) {
@@ -283,8 +300,14 @@ void TaskProcessThread::handleUploadBatchFileUrlsResp(qint64 result, QVector<QSh
             CLOUD_LOG_PLAIN(level::warning)
                 << " fallback schedule missing batch upload task|task lsid=" << task->getlsid()
                 << "|task name=" << task->getname() << "|task size=" << task->size;
+        if (run && result == 0 && succeeded.contains(task) && task->size <= LargestSentHere) {
+            tiny.append(run);
+            continue;
+        }
         if (run) run->giveBack();
         schedule(task, isSmallUploadTask(task));
     }
-    if (!there.isEmpty()) UploadEnds().endSent(there);
+    UploadEnds ends;  // the host hears of them at last: it may wait for the others
+    if (!there.isEmpty()) ends.endSent(there);
+    sendAhead(tiny);
 }

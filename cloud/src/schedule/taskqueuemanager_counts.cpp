@@ -2,6 +2,7 @@
 
 #include "base/limits.h"
 #include "cache/clouddiskcache.h"
+#include "cache/taskstatus.h"
 #include "schedule/taskqueuemanager.h"
 
 namespace {
@@ -22,9 +23,13 @@ QString rootOf(const CloudFileBase& task) {
 
 template <class Test>
 int TaskQueueManager::countInCreation(const Test& isMeant) const {
+    const auto counts = [&isMeant](const FilePtr& task) {  // its batch sends some of its files at once
+        const task::State state = task::state(task->status);
+        return (state == task::State::Waiting || state == task::State::Running) && isMeant(task);
+    };
     int count = 0;
     for (const auto& batches : {m_batchCreatePool->waitingTasks(), m_batchCreatePool->runningTasks()})
-        for (const UploadBatch& batch : batches) count += int(std::count_if(batch->begin(), batch->end(), isMeant));
+        for (const UploadBatch& batch : batches) count += int(std::count_if(batch->begin(), batch->end(), counts));
     return count;
 }
 int TaskQueueManager::totalActiveUploads() const {
@@ -34,6 +39,9 @@ int TaskQueueManager::totalActiveUploads() const {
 }
 int TaskQueueManager::uploadsInCreationOf(const QString& root) const {
     return countInCreation([&root](const FilePtr& task) { return task->getsourceLsid() == root; });
+}
+int TaskQueueManager::uploadsAheadAtATime() const {
+    return (uploadPoolSize(false) + uploadPoolSize(true)) / m_batchCreatePool->maxThreads();
 }
 int TaskQueueManager::waitingUploadsOf(const QString& root) const {
     return uploadPool(false).waitingCountOf(root) + uploadPool(true).waitingCountOf(root);

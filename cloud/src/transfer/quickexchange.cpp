@@ -1,7 +1,9 @@
 #include "quickexchange.h"
 
 #include <QElapsedTimer>
+#include <map>
 #include <utility>
+#include <vector>
 
 #include "base/http/networkmonitor.h"
 #include "base/log.h"
@@ -61,38 +63,108 @@ private:
     AnswerHead head;
 };
 
-}  // namespace
+// One that is under way.
+class Running {
+public:
+    Running(QuickExchange made, std::unique_ptr<Connection> taken)
+        : exchange(std::move(made)),
+          connection(std::move(taken)),
+          answer(*connection, exchange),
+          unsent(exchange.request.size()) {
+        sinceRequest.start();
+        sinceBytes.start();
+        connection->setWakeSize(1);
+        connection->write(exchange.request);
+        flushed = connection->flush();
+    }
 
-std::optional<QByteArray> QuickExchange::run(const QUrl& target) const {
-    std::unique_ptr<Connection> connection = idleconnections::take(originOf(target));
-    if (!connection) return {};
-    QElapsedTimer sinceRequest, sinceBytes;
-    sinceRequest.start();
-    sinceBytes.start();
-    connection->setWakeSize(1);
-    connection->write(request);
-    const int patienceMs = SocketExchange::timing().inactivityMs;
-    qint64 unsent = request.size();
-    for (WholeAnswer answer(*connection, *this);;) {
-        const qint64 flushed = connection->flush();
-        if (flushed == Connection::Ended) break;
-        if (answer.isWaiting) {
-            if (sinceBytes.hasExpired(askEveryMs)) {
-                const qint64 unsentBefore = std::exchange(unsent, connection->unsentBytes());
-                if (unsent < unsentBefore) sinceBytes.start();  // the server has taken some
-            }
-            if (!goesOn(answer.received()) || sinceBytes.hasExpired(patienceMs)) break;
-            tcpstream::awaitNews(connection->socket(), flushed == 0, askEveryMs);
+    tcpstream::Wait wait() const { return {connection->socket(), flushed == 0}; }
+
+    // As far as it comes without waiting. False: it has ended.
+    bool goesOn() {
+        do {
+            flushed = connection->flush();
+            if (flushed == Connection::Ended || !answer.read()) return false;
+            body = answer.takeBody();
+            if (body) return false;
+            if (!answer.isWaiting) sinceBytes.start();
+        } while (!answer.isWaiting);
+        if (sinceBytes.hasExpired(askEveryMs)) {
+            const qint64 unsentBefore = std::exchange(unsent, connection->unsentBytes());
+            if (unsent < unsentBefore) sinceBytes.start();  // the server has taken some
         }
-        if (!answer.read()) break;
-        if (const std::optional<QByteArray> body = answer.takeBody()) {
-            if (flushed != 1) break;  // an answer to what the server hasn't got yet
+        return exchange.goesOn(answer.received()) && !sinceBytes.hasExpired(exchange.patienceMs);
+    }
+
+    // Null: it was in vain.
+    std::optional<QByteArray> end() {
+        if (flushed != 1) body.reset();  // an answer to what the server hasn't got yet
+        if (!body) {
+            CLOUD_LOG(level::info) << " not exchanged at once, url = " << exchange.target.path();
+        } else {
             if (answer.keepsConnection()) idleconnections::give(std::move(connection));
             StdSingleton<NetworkMonitor>::getInstance().reportRequestFinished(sinceRequest.elapsed());
-            return body;
         }
-        if (!answer.isWaiting) sinceBytes.start();
+        return std::move(body);
     }
-    CLOUD_LOG(level::info) << " not exchanged at once, url = " << target.path();
-    return {};
+
+private:
+    const QuickExchange exchange;
+    std::unique_ptr<Connection> connection;
+    WholeAnswer answer;
+    qint64 unsent, flushed = 0;
+    QElapsedTimer sinceRequest, sinceBytes;
+    std::optional<QByteArray> body;
+};
+
+}  // namespace
+
+std::optional<QByteArray> QuickExchange::run() const {
+    std::optional<QByteArray> answer;
+    exchangeTogether(
+        1, 1, 0, [this](int) { return *this; },
+        [&answer](int, const std::optional<QByteArray>& body) { answer = body; });
+    return answer;
+}
+
+void exchangeTogether(int count, int atATime, int msToBegin,
+                      const std::function<std::optional<QuickExchange>(int)>& make,
+                      const std::function<void(int, const std::optional<QByteArray>&)>& tellEnd) {
+    QElapsedTimer timer;
+    timer.start();
+    std::map<int, Running> running;
+    std::optional<QuickExchange> made;  // of the next one
+    int next = 0;
+    const auto beginSome = [&] {
+        while (next < count && int(running.size()) < atATime) {
+            if (!made) made = make(next);
+            std::unique_ptr<Connection> connection = made ? idleconnections::take(originOf(made->target)) : nullptr;
+            if (made && !connection) return;  // one may come back
+            if (made)
+                running.try_emplace(next++, std::move(*made), std::move(connection));
+            else
+                tellEnd(next++, {});
+            made.reset();
+        }
+    };
+    const auto leaveRest = [&] {
+        while (next < count) tellEnd(next++, {});
+    };
+    for (beginSome(); !running.empty(); beginSome()) {
+        std::vector<tcpstream::Wait> waits;
+        for (const auto& [index, one] : running) waits.push_back(one.wait());
+        tcpstream::awaitNews(waits, askEveryMs);
+        for (auto one = running.begin(); one != running.end();) {
+            if (one->second.goesOn()) {
+                ++one;
+                continue;
+            }
+            const std::optional<QByteArray> body = one->second.end();
+            if (!body) leaveRest();
+            tellEnd(one->first, body);
+            one = running.erase(one);
+        }
+        if (timer.hasExpired(msToBegin)) leaveRest();
+    }
+    leaveRest();
 }

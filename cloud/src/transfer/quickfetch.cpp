@@ -1,6 +1,7 @@
 #include "transfer/quickfetch.h"
 
 #include "quickexchange.h"
+#include "transfer/socketexchange.h"
 #include "transferrequest.h"
 
 std::optional<QByteArray> quickFetch(const QString& url, const QMap<QString, QString>& headers, qint64 size,
@@ -9,5 +10,6 @@ std::optional<QByteArray> quickFetch(const QString& url, const QMap<QString, QSt
     const auto isWholeFile = [size](const AnswerHead& head) {
         return head.status() == 200 && matchRange(head, {0, -1}).size == size;
     };
-    return QuickExchange{downloadHead(target, headers).toUtf8(), size, isWholeFile, goesOn}.run(target);
+    const int patienceMs = SocketExchange::timing().inactivityMs;
+    return QuickExchange{target, downloadHead(target, headers).toUtf8(), size, isWholeFile, goesOn, patienceMs}.run();
 }

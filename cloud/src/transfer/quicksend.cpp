@@ -1,32 +1,83 @@
 #include "transfer/quicksend.h"
 
+#include <QScopeGuard>
+#include <algorithm>
+
 #include "net/filetransfer.h"
 #include "net/resultcodes.h"
 #include "platform/filebytes.h"
+#include "platform/filetruth.h"
 #include "quickexchange.h"
+#include "transfer/socketexchange.h"
 #include "transferrequest.h"
 
-static bool sendWhole(const char* method, const QString& url, const QString& path, qint64 size,
-                      const std::function<bool()>& goesOn, QMap<QString, QString> headers) {
-    constexpr qint64 mostToSay = 16 * 1024;
-    const QUrl target = transferUrl(url);
-    if (!headers.isEmpty()) headers["Accept-Encoding"] = "identity";  // what the answer says is read
-    QByteArray request = uploadHead(method, target, size, headers).toUtf8();
-    const int headSize = request.size();
-    request.resize(headSize + int(size));
-    if (!readFile(path, request.data() + headSize, size)) return false;
+namespace {
 
+constexpr int MsToBeginAhead = 100;    // others send the rest at the same time
+constexpr int PatienceAheadMs = 5000;  // the next files wait for this thread
+
+// Null when the file can't be read, or has another size.
+std::optional<QuickExchange> requestFor(const char* method, const QuickFile& file, QMap<QString, QString> headers,
+                                        int patienceMs) {
+    constexpr qint64 mostToSay = 16 * 1024;
+    const QUrl target = transferUrl(file.url);
+    if (!headers.isEmpty()) headers["Accept-Encoding"] = "identity";  // what the answer says is read
+    QByteArray request = uploadHead(method, target, quint64(file.size), headers).toUtf8();
+    const int headSize = request.size();
+    request.resize(headSize + int(file.size));
+    if (!readFile(file.path, request.data() + headSize, file.size)) return {};
     const auto isTaken = [](const AnswerHead& head) { return head.status() == 200 || head.status() == 206; };
-    const std::optional<QByteArray> answer =
-        QuickExchange{request, mostToSay, isTaken, [&goesOn](qint64) { return goesOn(); }}.run(target);
+    const auto goesOn = [test = file.goesOn](qint64) { return test(); };
+    return QuickExchange{target, request, mostToSay, isTaken, goesOn, patienceMs};
+}
+
+bool saysTaken(const std::optional<QByteArray>& answer) {
     return answer &&
            net::refusalIn(QString::fromUtf8(*answer)) == net::Success;  // the body may take back what the status says
 }
 
+bool sendWhole(const char* method, const QuickFile& file, const QMap<QString, QString>& headers) {
+    const auto exchange = requestFor(method, file, headers, SocketExchange::timing().inactivityMs);
+    return exchange && saysTaken(exchange->run());
+}
+
+// What has just gone ahead, as the local file was before it was read.
+struct Ahead {
+    const QuickFile& file;
+    const FileStamp stamp;
+    bool isCurrent() const { return fileStamp(file.path) == stamp; }
+};
+thread_local const Ahead* goneAhead = nullptr;
+
+bool hasGoneAhead(const QString& url, const QString& path) {
+    return goneAhead && goneAhead->file.url == url && goneAhead->file.path == path && goneAhead->isCurrent();
+}
+
+}  // namespace
+
 bool quickSend(const QString& url, const QString& path, qint64 size, const std::function<bool()>& goesOn) {
-    return sendWhole("PUT", url, path, size, goesOn, {});
+    return hasGoneAhead(url, path) || sendWhole("PUT", {url, path, size, goesOn}, {});
 }
 bool quickPost(const QString& url, const QString& path, qint64 size, const std::function<bool()>& goesOn,
                const QMap<QString, QString>& headers) {
-    return sendWhole("POST", url, path, size, goesOn, headers);
+    return sendWhole("POST", {url, path, size, goesOn}, headers);
+}
+
+void quickSendAhead(const QVector<QuickFile>& files, int atATime, const std::function<void(int, bool)>& tellEnd) {
+    const int patienceMs = std::min(PatienceAheadMs, SocketExchange::timing().inactivityMs);
+    QVector<FileStamp> stamps(files.size());
+    const auto make = [&](int index) {
+        const QuickFile& file = files[index];
+        stamps[index] = fileStamp(file.path);
+        const bool isReady = file.goesOn() && stamps[index].size == file.size;
+        return isReady ? requestFor("PUT", file, {}, patienceMs) : std::nullopt;
+    };
+    const auto end = [&](int index, const std::optional<QByteArray>& answer) {
+        const Ahead gone{files[index], stamps[index]};
+        const bool isTaken = saysTaken(answer) && gone.isCurrent();
+        if (isTaken) goneAhead = &gone;
+        const auto forget = qScopeGuard([] { goneAhead = nullptr; });
+        tellEnd(index, isTaken);
+    };
+    exchangeTogether(files.size(), atATime, MsToBeginAhead, make, end);
 }

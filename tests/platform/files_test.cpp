@@ -18,7 +18,6 @@
 #include "platform/filebytes.h"
 #include "platform/movefile.h"
 #include "platform/namelessfile.h"
-#include "platform/writethrough.h"
 #include "wholefiles.h"
 
 namespace {
@@ -188,18 +187,4 @@ TEST(Directory, ListsFilesAndFoldersAndLinksOnlyWhenAsked) {
     EXPECT_EQ(entries.size(), 3u);
     for (const DirectoryEntry& entry : entries) EXPECT_EQ(entry.isFolder, !entry.name.endsWith(".txt"));
     EXPECT_FALSE(listDirectory(dir.filePath("missing"), entries));
-}
-
-TEST(WriteThrough, SaysOfEachOfManyFilesWhetherItIsOnTheDisk) {
-    QTemporaryDir dir;
-    NamelessFile file(dir.path());
-    int ends[2];
-    ASSERT_EQ(::pipe(ends), 0);  // which no disk keeps
-    for (const int count : {0, 5, 300}) {
-        QVector<int> files(count, file.handle());
-        QVector<bool> expected(count, true);
-        if (count > 0) files.last() = ends[1], expected.last() = false;
-        EXPECT_EQ(writeThrough(files), expected) << count;
-    }
-    for (const int end : ends) ::close(end);
 }

@@ -15,7 +15,6 @@
 #include "platform/namelessfile.h"
 #include "platform/privacy.h"
 #include "platform/systemerror.h"
-#include "platform/writethrough.h"
 #include "transfer/slicecheckpoints.h"
 #include "transfer/sliceplan.h"
 #include "transfer/slicetiming.h"
@@ -244,18 +243,19 @@ int DownloadInProgress::finish(const QString& finalPath) {
 
 QVector<int> DownloadInProgress::finishAll(const QVector<DownloadInProgress*>& downloads,
                                            const QStringList& finalPaths) {
-    QVector<int> codes, written;
+    QVector<int> codes;
     for (int i = 0; i < downloads.size(); i++) {
         codes.append(downloads[i]->write(finalPaths[i]));
-        if (codes.last() == TransferResult::Success) written.append(downloads[i]->handle());
+        if (codes.last() == TransferResult::Success) beginWriteThrough(downloads[i]->handle());
     }
     // All of them before the first gets its name: a folder that has changed may be written again with each
     // file in it.
-    const QVector<bool> areOnDisk = writeThrough(written);
-    auto isOnDisk = areOnDisk.begin();
+    QVector<bool> onDisk;
+    for (int i = 0; i < downloads.size(); i++)
+        onDisk.append(codes[i] == TransferResult::Success && writeThrough(downloads[i]->handle()));
     QSet<QString> folders;
     for (int i = 0; i < downloads.size(); i++) {
-        if (codes[i] == TransferResult::Success) codes[i] = downloads[i]->place(finalPaths[i], 1, *isOnDisk++);
+        if (codes[i] == TransferResult::Success) codes[i] = downloads[i]->place(finalPaths[i], 1, onDisk[i]);
         if (codes[i] == TransferResult::Success) folders.insert(folderOf(downloads[i]->placedAt));
     }
     // A file without a name would be gone after a loss of power, although its task says that it has come.

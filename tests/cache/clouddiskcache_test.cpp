@@ -274,6 +274,26 @@ TEST_F(CloudDiskCacheTest, AClickMeansAllOfALongListAlsoWhenTheAccountLeavesMean
     }
 }
 
+// Its record says that it is there, and only the book that it is held. The row is written when that knows it no more.
+TEST_F(CloudDiskCacheTest, AFolderThatSomebodyPausesAsTheAccountLeavesStaysPaused) {
+    const auto root = addRoot();
+    root->status2 = STAGE_DONE;
+    add("file", STATUS_UP_WAIT);
+    const auto made = task<CloudFolder>("made");
+    made->status = STATUS_UP_FINISH;
+    made->setsid("sid");
+    made->setplsid("root");
+    made->setsourceLsid("root");
+    ASSERT_EQ(cache().add(made, true, true), 0);
+    auto lock = db().hold();
+    std::thread click([] { cache().book().pause({"made"}); });
+    while (cache().book().rowStatus(*made) != STATUS_UP_PAUSE) std::this_thread::yield();
+    cache().clearAll();
+    lock.unlock();
+    click.join();
+    EXPECT_EQ(answer("SELECT status FROM DownUpTasks WHERE lsid='made'"), std::to_string(STATUS_UP_PAUSE));
+}
+
 // Else it would be made anew without them.
 TEST_F(CloudDiskCacheParts, AFolderIsGoneAfterAllThatHadArrivedInIt) {
     QVector<TaskRunPtr> runs;

@@ -402,11 +402,12 @@ void TaskBook::Step::revokeAll(Direction direction) {
 
 // ---- commands ----
 
-void TaskBook::Step::letOthersIn(Rows rows) {
+void TaskBook::Step::letOthersIn(const Tasks& toWrite) {
     if (!std::exchange(m_hasNoted, true)) s.longCommands++;
     s.store.rows().note(std::exchange(m_notes, {}));
+    const bool isAwaited = s.waitingClears > 0;  // who mustn't wait for a database that another program has locked
     m_lock.unlock();
-    if (rows == Rows::Written) s.store.rows().nowNoted(std::exchange(m_now, {}));
+    if (!toWrite.isEmpty() && !isAwaited) s.store.rows().nowNoted(toWrite);
     m_lock.lock();
 }
 
@@ -442,8 +443,11 @@ TaskBook::Entry* TaskBook::Step::eachFrom(Entry& folder, Work work) {
     }
     const Keys keys = mapped<Keys>(below, &Entry::lsid);
     s.commanded.insert(lsid);
-    if (m_isByPerson)
-        letOthersIn(Rows::Written);  // after a kill in the middle its row tells what was to become of the rest
+    if (m_isByPerson) {  // after a kill in the middle these rows tell what was to become of the rest
+        Tasks folders;
+        for (const Entry* e = &folder; e; e = s.parentOf(*e)) folders.append(e->record);
+        letOthersIn(folders);
+    }
     eachClaimed(keys, [&](Entry& e) { withNews(e, work); });
     s.commanded.remove(lsid);
     return s.find(lsid);

@@ -70,12 +70,11 @@ public:
 
 private:
     static constexpr int EntriesAtOnce = 5000;
-    enum class Rows { Noted, Written };
-    void letOthersIn(Rows rows);
+    void letOthersIn(const Tasks& toWrite = {});
     template <class Work>
     void eachClaimed(const Keys& keys, Work work) {
         for (const QString& lsid : keys) {
-            if (++m_worked % EntriesAtOnce == 0) letOthersIn(Rows::Noted);
+            if (++m_worked % EntriesAtOnce == 0) letOthersIn();
             if (Entry* e = s.find(lsid); e && e->commandedIn == m_number) {
                 e->pending = Pending::None;
                 work(*e);

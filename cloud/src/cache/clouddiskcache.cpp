@@ -32,7 +32,6 @@ void CloudDiskCache::clearAll() { clearAll(TaskBook::Eras::End); }
 void CloudDiskCache::clearAll(TaskBook::Eras eras) {
     if (m_state->isLoaded.exchange(false) && m_rows.isBehind()) {
         const QVector<FilePtr> tasks = m_book.all();
-        for (const FilePtr& task : tasks) task->status = m_book.rowStatus(*task);
         QWriteLocker lock(&m_state->accountLock);
         m_state->unwritten[accountId()] = tasks;
     }

@@ -198,7 +198,11 @@ void TaskBook::remove(const Keys& keys) {
 std::shared_ptr<void> TaskBook::clear(Eras eras) {
     const auto old = std::make_shared<Core>(m_core->store, m_core->isFlat ? Shape::Flat : Shape::Tree);
     std::unique_lock lock(m_core->mutex);
+    m_core->waitingClears++;
     m_core->commandEnded.wait(lock, [this] { return !m_core->longCommands; });  // else the rest of a list would go on
+    m_core->waitingClears--;
+    for (const auto& [lsid, e] : m_core->entries)  // a row that is still due is written from the record alone
+        if (e->isHeldByPerson) e->record->status = rowStatus(*e->record);
     m_core->swapTasks(*old);
     m_core->clearings++;
     if (eras == Eras::End)

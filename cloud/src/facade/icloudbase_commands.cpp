@@ -31,6 +31,13 @@ Tasks among(const QVector<int>& ids, OperType direction, bool (*fits)(State)) {
     });
 }
 
+// All together, as the account may leave before the last one. Those that were faster have ended, and stay in their list.
+Tasks stopUnfinished(const QVector<int>& ids, OperType direction) {
+    const Tasks tasks = among(ids, direction, isUnfinished);
+    book().stop(lsidsOf(tasks));
+    return filtered(tasks, [](const CloudFileBasePtr& task) { return isUnfinished(task::state(task->status)); });
+}
+
 int refuse(const char* command, const QVector<int>& ids) {
     return REFUSED(1) << command << ": all id is invalid. " << textsOf(ids).join(", ");
 }
@@ -99,8 +106,7 @@ int ICloudBase::pauseUpload(const QVector<int>& ids) {
 
 int ICloudBase::stopDown(const QVector<int>& ids) {
     m_downProducer.remove(ids);
-    const Tasks all = among(ids, OperDownload, isUnfinished);
-    book().stop(lsidsOf(all));  // together: the account may leave before the last part
+    const Tasks all = stopUnfinished(ids, OperDownload);
     inParts(all, [](const Tasks& tasks) {
         for (const FilePtr& task : tasks) removePartialFile(*task);  // a worker that still has it does the same
         forgetSlicesLater(tasks);
@@ -113,8 +119,7 @@ int ICloudBase::stopDown(const QVector<int>& ids) {
 // What the service knows of already goes there in the background.
 int ICloudBase::stopUpload(const QVector<int>& ids) {
     m_uploadProducer.remove(ids);
-    const Tasks all = among(ids, OperUpload, isUnfinished);
-    book().stop(lsidsOf(all));
+    const Tasks all = stopUnfinished(ids, OperUpload);
     QVector<int> allBegun;
     inParts(all, [&allBegun](const Tasks& tasks) {
         QVector<int> begun, others;

@@ -74,6 +74,8 @@ public:
     // The newest one; with a parent the newest of those directly in that folder.
     CloudFileBasePtr byPath(int accountId, const QString& localPath, const QString& seqNo,
                             const QString& parent = {}) const;
+    Tasks byPaths(int accountId, const QStringList& localPaths, const QString& seqNo,
+                  const QString& parent) const;                // each its own or null
     Tasks all() const;                                         // in lsid order
     Tasks roots(Direction direction) const;                    // without a folder above them, in order of their ids
     QVector<QSharedPointer<CloudFolder>> rootFolders() const;  // of both directions, in lsid order
@@ -121,6 +123,7 @@ public:
     static bool isIn(Added added) { return added == Added::New || added == Added::Again; }
     // Below a held or failed folder a task comes as held. Whoever makes it calls it, once its row is written.
     Added add(const CloudFileBasePtr& task, Era era = {});
+    QVector<Added> add(const Tasks& tasks, Era era);  // as many as a moment allows, in one step
     // The download of the same to the same folder that is on its way already, or null. When a file is asked for again, it
     // doesn't end before it has looked at the service once more.
     CloudFileBasePtr onItsWay(const CloudFileBase& download) const;

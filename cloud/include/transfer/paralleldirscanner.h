@@ -1,7 +1,7 @@
 #pragma once
 // Walks a local folder on several threads and hands every entry to a visitor.
 #include <QDir>
-#include <QString>
+#include <QStringList>
 #include <functional>
 #include <memory>
 #include <string>
@@ -20,6 +20,8 @@ struct ScanOptions {
     bool recursive = false;
     // Called, from any of the threads, with each folder that can't be listed; it counts as empty otherwise.
     std::function<void(const QString&)> unreadable;
+    // For the files, in place of visit and stop: the paths of up to 500 from one folder.
+    std::function<void(const QStringList&)> visitFiles;
 };
 
 class CLOUD_API ParallelDirScanner {

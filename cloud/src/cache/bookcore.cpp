@@ -58,6 +58,19 @@ TaskBook::Entry* TaskBook::Core::onItsWay(const CloudFileBase& asked) const {
     return nullptr;
 }
 
+const TaskBook::Entry* TaskBook::Core::newest(int accountId, const QString& localPath, const QString& seqNo,
+                                              const QString& parent) const {
+    const uint key = keyOf(localPath, seqNo);
+    const Entry* found = nullptr;
+    for (auto it = byPath.constFind(key); it != byPath.constEnd() && it.key() == key; ++it) {
+        const CloudFileBase& task = *(*it)->record;
+        const bool isMeant = task.accountId == accountId && task.getlocalPath() == localPath &&
+                             task.getseqNo() == seqNo && (parent.isEmpty() || task.getplsid() == parent);
+        if (isMeant && (!found || uint((*it)->id) > uint(found->id))) found = *it;  // without a row it has -1
+    }
+    return found;
+}
+
 void TaskBook::Core::erase(Entry& e) {
     unpark(e);
     unlink(e);

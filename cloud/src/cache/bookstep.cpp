@@ -133,6 +133,38 @@ void TaskBook::Step::showEnded(Entry& e) {
     due(*root, {CloudDiskDb::showInFinishList}, false);
 }
 
+// ---- coming ----
+
+TaskBook::Added TaskBook::Step::add(const CloudFileBasePtr& task, Era era) {
+    const QString lsid = task->getlsid();
+    const Direction direction = task->operType == OperDownload ? Direction::Down : Direction::Up;
+    if (era.number && era.number != s.way(direction).era) return Added::Refused;
+    const Entry* parent = nullptr;
+    if (const QString folder = s.parentKey(*task); !folder.isEmpty()) {
+        parent = s.find(folder);
+        if (!parent && era.number) return Added::Refused;
+        if (s.isStopped(parent)) return Added::Refused;
+    }
+    Entry* const known = s.find(lsid);
+    // A host makes its tasks by itself, and the scan of a folder knows what it has found.
+    const bool isAskedFor = direction == Direction::Down || (era.number && task->getplsid().isEmpty());
+    if (!known && isAskedFor && s.onItsWay(*task)) return Added::IsThere;
+    if (known) s.erase(*known);
+    Entry& e = s.insert(task);
+    e.isCalled = parent;
+    if (e.isRoot() && e.state() == State::Waiting) e.record->scanFinished = 0;
+    const Entry* above = s.blocker(e);
+    // One that was paused with all in it, before a start of something else let the folders above it go.
+    if (!above && parent && !parent->isRoot() && parent->state() == State::Held) above = parent;
+    if (above && e.state() == State::Waiting) {
+        e.record->status = task::status(State::Held, direction);
+        e.record->error = above->record->error.loadAcquire();
+        s.count(e);
+    }
+    changed(e);
+    return known ? Added::Again : Added::New;
+}
+
 // ---- loading ----
 
 void TaskBook::Step::load(const Tasks& tasks) {

@@ -21,6 +21,7 @@ public:
     void setHeldByPerson(Entry& e, bool isHeld);
     void backToWaiting(Entry& e);  // without anybody's wish
 
+    Added add(const CloudFileBasePtr& task, Era era);
     void load(const Tasks& tasks);
     void putIn(Step& made);             // all tasks of a step that has made them apart
     void keepRowsOf(const Core& book);  // of others there are newer records, which know more

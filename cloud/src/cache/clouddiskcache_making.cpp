@@ -4,46 +4,74 @@
 #include "cache/taskkeys.h"
 #include "cache/uploadrecord.h"
 
+using UploadFacts = CloudDiskCache::UploadFacts;
+
+static CloudFileBasePtr makeUpload(const QString& localPath, const UploadFacts& facts, int accountId,
+                                   const CloudFileBasePtr& folder) {
+    const QString path = localPath.size() > 1 && localPath.endsWith('/') ? localPath.chopped(1) : localPath;
+    const QFileInfo info(path);
+    if (info.fileName().isEmpty()) return {};  // a blank name, which the service doesn't take, gets a task that fails
+    const CloudFileBasePtr task = newUpload(info, accountId);
+    task->recordTimestamp("makeNode");
+    task->setupSrvFilePath(facts.upSrvFilePath);
+    task->setlsid(newTaskLsid());
+    task->setplsid(facts.plsid);
+    task->setpsid(facts.psid);
+    task->setbusinessRootSid(facts.businessRootSid);
+    task->setserverParentPath(facts.serverParentPath);
+    task->businessType = facts.businessType;
+    task->setseqNo(facts.seqNo);
+    task->setDynamicId(facts.dynamicId);
+    task->setsourceLsid(facts.sourceLsid);
+    task->notifyFlag = facts.notifyFlag;
+    if (!folder) return task;
+    // Now, since the row may be written as soon as it is added.
+    task->h5CatalogType = folder->h5CatalogType.loadAcquire();
+    task->netCatalogType = folder->netCatalogType.loadAcquire();
+    task->setSessionId(folder->getSessionId());
+    return task;
+}
+
 QSharedPointer<CloudFileBase> CloudDiskCache::makeUploadNode(
     const QString& plsid, const QString& localPath, const QString& psid, int businessType, const QString& seqNo,
     const QString& serverParentPath, const QString& businessRootSid, const QString& upSrvFilePath,
     const QString& sourceLsid, bool flag, int notifyFlag, const QString& dynamicId, Era era) {
-    if (!plsid.isEmpty()) {
-        // Only of this folder: the same request may have asked for the file by itself, too.
-        const auto known = m_book.byPath(accountId(), localPath, seqNo, plsid);
-        if (known && (known->nodeType == NodeFolder) == QFileInfo(localPath).isDir()) {
+    const UploadFacts facts{plsid,           psid,          businessType, seqNo,      serverParentPath,
+                            businessRootSid, upSrvFilePath, sourceLsid,   notifyFlag, dynamicId};
+    return makeUploadNodes({localPath}, facts, flag, era).first();
+}
+
+TaskBook::Tasks CloudDiskCache::makeUploadNodes(const QStringList& localPaths, const UploadFacts& facts, bool flag,
+                                                Era era) {
+    TaskBook::Tasks tasks(localPaths.size()), made;
+    // Only of this folder: the same request may have asked for the file by itself, too.
+    if (!facts.plsid.isEmpty()) tasks = m_book.byPaths(accountId(), localPaths, facts.seqNo, facts.plsid);
+    const CloudFileBasePtr folder = at(facts.plsid);
+    for (int i = 0; i < tasks.size(); ++i) {
+        const CloudFileBasePtr known = tasks[i];
+        if (known && (known->nodeType == NodeFolder) == QFileInfo(localPaths[i]).isDir()) {
             m_book.wake(known->getlsid());
             known->recordTimestamp("makeNode2");
-            return known;
+            continue;
         }
         if (known) m_book.stop({known->getlsid()});  // a folder has taken the place of a file, or the other way round
+        tasks[i] = makeUpload(localPaths[i], facts, accountId(), folder);
+        if (tasks[i]) made.append(tasks[i]);
     }
-    const QString path = localPath.size() > 1 && localPath.endsWith('/') ? localPath.chopped(1) : localPath;
-    const QFileInfo info(path);
-    if (info.fileName().isEmpty()) return {};  // a blank name, which the service doesn't take, gets a task that fails
-    const CloudFileBasePtr task = newUpload(info, accountId());
-    task->recordTimestamp("makeNode");
-    task->setupSrvFilePath(upSrvFilePath);
-    task->setlsid(newTaskLsid());
-    task->setplsid(plsid);
-    task->setpsid(psid);
-    task->setbusinessRootSid(businessRootSid);
-    task->setserverParentPath(serverParentPath);
-    task->businessType = businessType;
-    task->setseqNo(seqNo);
-    task->setDynamicId(dynamicId);
-    task->setsourceLsid(sourceLsid);
-    task->notifyFlag = notifyFlag;
-    const CloudFileBasePtr folder = at(plsid);
-    if (folder) {  // now, since the row may be written as soon as it is added
-        task->h5CatalogType = folder->h5CatalogType.loadAcquire();
-        task->netCatalogType = folder->netCatalogType.loadAcquire();
-        task->setSessionId(folder->getSessionId());
+    const QVector<TaskBook::Added> added = m_book.add(made, era);
+    const auto parent = folder.dynamicCast<CloudFolder>();
+    TaskBook::Tasks taken;
+    for (int i = 0, next = 0; next < made.size(); ++i) {
+        if (tasks[i] != made[next]) continue;
+        if (!TaskBook::isIn(added[next++])) {
+            tasks[i].clear();
+            continue;
+        }
+        if (parent) parent->appendChildrenLsid(tasks[i]->getlsid());
+        taken.append(tasks[i]);
     }
-    if (!TaskBook::isIn(m_book.add(task, era))) return nullptr;
-    if (const auto parent = folder.dynamicCast<CloudFolder>()) parent->appendChildrenLsid(task->getlsid());
-    if (flag) m_rows.addLater({task});
-    return task;
+    if (flag) m_rows.addLater(taken);
+    return tasks;
 }
 
 QSharedPointer<CloudFileBase> CloudDiskCache::makeBlockUploadNode(int pid, const QString& lsid, const QString& plsid,

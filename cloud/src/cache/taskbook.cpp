@@ -31,16 +31,16 @@ QString TaskBook::lsidById(int id) const {
 
 CloudFileBasePtr TaskBook::byPath(int accountId, const QString& localPath, const QString& seqNo,
                                   const QString& parent) const {
+    return byPaths(accountId, {localPath}, seqNo, parent).first();
+}
+
+TaskBook::Tasks TaskBook::byPaths(int accountId, const QStringList& localPaths, const QString& seqNo,
+                                  const QString& parent) const {
     std::lock_guard lock(m_core->mutex);
-    const uint key = Core::keyOf(localPath, seqNo);
-    const Entry* newest = nullptr;
-    for (auto it = m_core->byPath.constFind(key); it != m_core->byPath.constEnd() && it.key() == key; ++it) {
-        const CloudFileBase& task = *(*it)->record;
-        const bool isMeant = task.accountId == accountId && task.getlocalPath() == localPath &&
-                             task.getseqNo() == seqNo && (parent.isEmpty() || task.getplsid() == parent);
-        if (isMeant && (!newest || uint((*it)->id) > uint(newest->id))) newest = *it;  // without a row it has -1
-    }
-    return newest ? newest->record : nullptr;
+    return mapped<Tasks>(localPaths, [&](const QString& path) {
+        const Entry* e = m_core->newest(accountId, path, seqNo, parent);
+        return e ? e->record : nullptr;
+    });
 }
 
 // Part by part, as others use the book meanwhile; from the beginning when another account's tasks have come.
@@ -124,33 +124,12 @@ TaskBook::Tasks TaskBook::inWork(Direction direction) const {
 
 TaskBook::Added TaskBook::add(const CloudFileBasePtr& task, Era era) {
     Step step(*this);
-    const QString lsid = task->getlsid();
-    const Direction direction = task->operType == OperDownload ? Direction::Down : Direction::Up;
-    if (era.number && era.number != step.s.way(direction).era) return Added::Refused;
-    const Entry* parent = nullptr;
-    if (const QString folder = step.s.parentKey(*task); !folder.isEmpty()) {
-        parent = step.s.find(folder);
-        if (!parent && era.number) return Added::Refused;
-        if (Core::isStopped(parent)) return Added::Refused;
-    }
-    Entry* const known = step.s.find(lsid);
-    // A host makes its tasks by itself, and the scan of a folder knows what it has found.
-    const bool isAskedFor = direction == Direction::Down || (era.number && task->getplsid().isEmpty());
-    if (!known && isAskedFor && step.s.onItsWay(*task)) return Added::IsThere;
-    if (known) step.s.erase(*known);
-    Entry& e = step.s.insert(task);
-    e.isCalled = parent;
-    if (e.isRoot() && e.state() == task::State::Waiting) e.record->scanFinished = 0;
-    const Entry* above = step.s.blocker(e);
-    // One that was paused with all in it, before a start of something else let the folders above it go.
-    if (!above && parent && !parent->isRoot() && parent->state() == task::State::Held) above = parent;
-    if (above && e.state() == task::State::Waiting) {
-        e.record->status = task::status(task::State::Held, direction);
-        e.record->error = above->record->error.loadAcquire();
-        step.s.count(e);
-    }
-    step.changed(e);
-    return known ? Added::Again : Added::New;
+    return step.add(task, era);
+}
+
+QVector<TaskBook::Added> TaskBook::add(const Tasks& tasks, Era era) {
+    Step step(*this);
+    return mapped<QVector<Added>>(tasks, [&](const CloudFileBasePtr& task) { return step.add(task, era); });
 }
 
 CloudFileBasePtr TaskBook::onItsWay(const CloudFileBase& download) const {

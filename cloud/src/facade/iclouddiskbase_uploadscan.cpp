@@ -1,3 +1,4 @@
+#include <QElapsedTimer>
 #include <algorithm>
 #include <atomic>
 #include <thread>
@@ -46,7 +47,8 @@ private:
     void list(const FilePtr& folder) {
         ScanOptions options;
         options.pool = m_pool;
-        options.visit = [this, folder](const CXFileInfo& entry) { add(folder, entry); };
+        options.visit = [this, folder](const CXFileInfo& entry) { addFolder(folder, entry.absoluteFilePath()); };
+        options.visitFiles = [this, folder](const QStringList& paths) { addFiles(folder, paths); };
         options.stop = [this](const CXFileInfo&) { return mustStop(); };
         options.unreadable = [this, folder](const QString&) {
             if (folder == m_root)
@@ -54,26 +56,59 @@ private:
             else
                 upload::fail(folder, upload::Unreadable);
         };
-        ParallelDirScanner::scan(folder->getlocalPath(), options);
+        ParallelDirScanner::scan(QFileInfo(folder->getlocalPath()).absoluteFilePath(), options);
     }
 
-    void add(const FilePtr& folder, const CXFileInfo& entry) {
-        const bool isFolder = entry.isDir();
-        const QString path = entry.absoluteFilePath();
-        if (!entry.exists() && upload::hasGone(path)) return;
-        const FilePtr task = cache().makeUploadNode(
-            folder->getlsid(), path, {}, m_root->businessType, m_root->getseqNo(), m_root->getserverParentPath(),
-            m_root->getbusinessRootSid(), m_root->getupSrvFilePath(), m_rootLsid, true,
-            isFolder ? m_root->notifyFlag.loadAcquire() : 0, m_root->getDynamicId(), m_era);
-        if (!task) {
-            if (mustStop()) return;  // refused together with all that comes after it
-            CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
-                << " plsid = " << folder->getlsid() << "| path = " << path
-                << (isFolder ? "| createDir return failure. " : "| id = nullptr| makeUploadNode return failure. ");
-            return;
+    void addFolder(const FilePtr& folder, const QString& path) {
+        if (upload::hasGone(path)) return;
+        for (const FilePtr& task : add(folder, {path}, m_root->notifyFlag.loadAcquire()))
+            if (!upload::refuse(task, upload::FolderNameTooLong)) list(task);
+    }
+
+    // Many at a time: each hold of the book may mean a wait for others. Fewer where each look at the disk takes long.
+    void addFiles(const FilePtr& folder, const QStringList& paths) {
+        constexpr int MostAtOnce = 250, MostMs = 20;
+        QStringList found;
+        QElapsedTimer clock;
+        const auto addFound = [&] {
+            for (const FilePtr& task : add(folder, found, 0)) upload::refuse(task, upload::NoCode);
+            found.clear();
+        };
+        for (const QString& path : paths) {
+            if (mustStop()) return;
+            if (found.isEmpty()) clock.start();
+            if (!upload::hasGone(path)) found.append(path);
+            if (found.size() == MostAtOnce || clock.hasExpired(MostMs)) addFound();
         }
-        upload::setOrigin(*task, m_origin);
-        if (!upload::refuse(task, isFolder ? upload::FolderNameTooLong : upload::NoCode) && isFolder) list(task);
+        addFound();
+    }
+
+    QVector<FilePtr> add(const FilePtr& folder, const QStringList& paths, int notifyFlag) {
+        const QVector<FilePtr> tasks = cache().makeUploadNodes(paths,
+                                                               {folder->getlsid(),
+                                                                {},
+                                                                m_root->businessType,
+                                                                m_root->getseqNo(),
+                                                                m_root->getserverParentPath(),
+                                                                m_root->getbusinessRootSid(),
+                                                                m_root->getupSrvFilePath(),
+                                                                m_rootLsid,
+                                                                notifyFlag,
+                                                                m_root->getDynamicId()},
+                                                               false, m_era);
+        QVector<FilePtr> added;
+        for (int i = 0; i < tasks.size(); ++i) {
+            if (tasks[i]) {
+                upload::setOrigin(*tasks[i], m_origin);
+                added.append(tasks[i]);
+            } else if (!mustStop()) {  // else refused together with all that comes after it
+                CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
+                    << " plsid = " << folder->getlsid() << "| path = " << paths[i]
+                    << "| makeUploadNode return failure. ";
+            }
+        }
+        cache().rows().addLater(added);
+        return added;
     }
 
     const FilePtr m_root;

@@ -14,7 +14,8 @@ using Options = std::shared_ptr<const ScanOptions>;  // one copy for all jobs of
 
 bool mustStop(const ScanOptions& options, const CXFileInfo& entry) { return options.stop && options.stop(entry); }
 
-void visitFiles(const std::vector<QString>& paths, const ScanOptions& options) {
+void visitFiles(const QStringList& paths, const ScanOptions& options) {
+    if (options.visitFiles) return options.visitFiles(paths);
     for (const QString& path : paths) {
         const CXFileInfo file(path);
         if (mustStop(options, file)) return;
@@ -40,7 +41,7 @@ void walk(const QString& folder, const Options& options) {
         if (options->unreadable) options->unreadable(folder);
         return;
     }
-    std::vector<QString> files;
+    QStringList files;
     const auto handOver = [&] {
         if (files.empty()) return;
         options->pool->enqueue([paths = std::move(files), options] { visitFiles(paths, *options); });

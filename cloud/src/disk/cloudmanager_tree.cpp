@@ -7,6 +7,7 @@
 #include "base/async/guarded.h"
 #include "base/files/cxfileinfo.h"
 #include "base/refused.h"
+#include "base/text/convert.h"
 #include "base/text/redact.h"
 #include "cache/cloudcache.h"
 #include "cache/taskcodes.h"
@@ -72,7 +73,7 @@ private:
 qint64 whyNotStored(int folderId) { return tree().at(folderId) ? qint64(task::DiskFull) : qint64(net::Failed); }
 
 void noteRefresh(int id) {
-    tree().modify(id, CloudDb::cacheCreateTime, QDateTime::currentDateTimeUtc(), false, true, true);
+    tree().modify(id, CloudDb::cacheCreateTime, localTime(), false, true, true);
 }
 
 }  // namespace

@@ -72,9 +72,7 @@ private:
 // Whoever is still in the tree lacked only room for its rows.
 qint64 whyNotStored(int folderId) { return tree().at(folderId) ? qint64(task::DiskFull) : qint64(net::Failed); }
 
-void noteRefresh(int id) {
-    tree().modify(id, CloudDb::cacheCreateTime, localTime(), false, true, true);
-}
+void noteRefresh(int id) { tree().modify(id, CloudDb::cacheCreateTime, localTime(), false, true, true); }
 
 }  // namespace
 

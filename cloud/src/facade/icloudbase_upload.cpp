@@ -436,7 +436,7 @@ int ICloudBase::doUploadFile(QSharedPointer<CloudFile> file) {
     const int id = file->id, account = tree().accountId(id);
     const auto endLater = [&](const TaskRunPtr& run, bool isSent) {
         const auto tell = [this, use = m_use, file, account, isSent] {
-            pushChangedFolder(file, account, isSent);
+            if (!classic::hasOwnerLeft(account)) pushChangedFolder(file, account, isSent);
             h5PushTransferCount();
         };
         run->handOver();

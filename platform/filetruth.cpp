@@ -31,6 +31,12 @@ FileStamp fileStamp(int open) {
     return ::fstat(open, &facts) == 0 ? stampOf(facts) : FileStamp();
 }
 
+std::optional<qint64> modifiedMs(const QString& path) {
+    struct stat facts;
+    if (::stat(QFile::encodeName(path).constData(), &facts) != 0) return {};
+    return qint64(facts.st_mtim.tv_sec) * 1000 + facts.st_mtim.tv_nsec / 1'000'000;
+}
+
 qint64 createdNs(const QString& path) {
     struct statx facts;
     const bool isKnown = ::statx(AT_FDCWD, QFile::encodeName(path).constData(), 0, STATX_BTIME, &facts) == 0 &&

@@ -3,6 +3,7 @@
 #include <QByteArray>
 #include <QFile>
 #include <QSaveFile>
+#include <optional>
 
 #include "base/api.h"
 
@@ -20,6 +21,8 @@ struct CLOUD_API FileStamp {
 };
 CLOUD_API FileStamp fileStamp(const QString& path);
 FileStamp fileStamp(int open);
+// When somebody last wrote to the file or folder, in any year: nanoseconds end in 2262. Nothing without one.
+CLOUD_API std::optional<qint64> modifiedMs(const QString& path);
 CLOUD_API qint64 createdNs(const QString& path);  // when the file was made; 0 where its file system can't tell
 // When somebody last wrote to the file, changed its facts or gave it its name; 0 without one.
 CLOUD_API qint64 touchedNs(const QString& path);

@@ -14,10 +14,8 @@
 static bool isOpenFolder(const QFileInfo& folder) { return folder.isDir() && folder.isExecutable(); }
 
 QDateTime CXFileInfo::lastModified() const {
-    if (const FileStamp file = fileStamp(filePath()); file.exists()) return localTime(file.modifiedNs / 1'000'000);
-    const QDateTime time = QFileInfo::lastModified();
-    // QFileInfo takes the first second of 1970 for no time at all.
-    return time.isValid() || !exists() ? time : QDateTime::fromMSecsSinceEpoch(0);
+    const std::optional<qint64> time = modifiedMs(filePath());
+    return time ? localTime(*time) : QDateTime();
 }
 
 bool CXFileInfo::CXOpenFile(QFile& file, const QString& path, QIODevice::OpenMode mode) {

@@ -10,7 +10,7 @@ CLOUD_API std::string U2Utf(const std::wstring& text);  // to UTF-8
 CLOUD_API std::wstring Utf2U(const std::string& utf8);
 
 // In this machine's zone. Left to itself, Qt reads the zone's file for every time that it makes or changes.
-CLOUD_API QDateTime localTime(qint64 msSinceEpoch);
+CLOUD_API QDateTime localTime(qint64 msSinceEpoch = QDateTime::currentMSecsSinceEpoch());
 
 // Times as the service reads them, with the digits 0 to 9 whatever the user's language writes. Empty for no
 // time.

@@ -103,13 +103,16 @@ TEST(Files, AFailedOpenLeavesItsReason) {
     EXPECT_EQ(getFileSize(dir.path()), -1);
 }
 
-TEST(Files, TheFirstSecondOf1970IsATime) {
+TEST(Files, AnyTimeIsATime) {
     QTemporaryDir dir;
     QFile file(dir.filePath("a"));
     ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-    const QDateTime epoch = QDateTime::fromSecsSinceEpoch(0);
-    ASSERT_TRUE(file.setFileTime(epoch, QFileDevice::FileModificationTime));
-    EXPECT_EQ(CXFileInfo(file.fileName()).lastModified(), epoch);
+    for (const int year : {1950, 1970, 2024, 2300}) {
+        const QDateTime time(QDate(year, 1, 1), {0, 0}, Qt::UTC);
+        ASSERT_TRUE(file.setFileTime(time, QFileDevice::FileModificationTime));
+        const QDateTime kept = year == 1970 ? time : QFileInfo(file.fileName()).lastModified();  // not every disk can
+        EXPECT_EQ(CXFileInfo(file.fileName()).lastModified(), kept) << year;
+    }
     EXPECT_FALSE(CXFileInfo(dir.filePath("missing")).lastModified().isValid());
 }
 

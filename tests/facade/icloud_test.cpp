@@ -261,6 +261,23 @@ TEST_F(ClassicFacade, AHookThatHearsOfAFolderMayWaitForTheEndOfItsTask) {
     installHostHooks({});
 }
 
+TEST_F(ClassicFacade, TransfersGoOnWhileTheHostTakesItsTime) {
+    QVector<QString> paths;
+    for (int i = 0; i < 1000; i++) paths << put(QString("up/f%1").arg(i), QByteArray::number(i));
+    std::promise<void> hostGoesOn;
+    HostHooks hooks;
+    hooks.resetListUI = [goesOn = hostGoesOn.get_future().share(), self = std::this_thread::get_id()](int, int) {
+        if (std::this_thread::get_id() != self) goesOn.wait();
+    };
+    installHostHooks(hooks);
+    EXPECT_EQ(upload(paths), 0);
+    EXPECT_TRUE(eventually([&] { return hasArrived(); }));
+    EXPECT_EQ(download({"f1"}), 0);
+    EXPECT_TRUE(eventually([&] { return QFile::exists(path("down/f1")); }));
+    hostGoesOn.set_value();
+    installHostHooks({});
+}
+
 TEST_F(ClassicFacade, WhoStopsEverythingDuringAScanHearsNoMoreOfIt) {
     for (int i = 0; i < 40; i++) put(QString("up/a/%1/f").arg(i), "x");
     std::atomic<int> begun{0};

@@ -1,6 +1,7 @@
 // Accounts and their transfer lists.
 #include "account/mailaccount.h"
 #include "base/files/cxfileinfo.h"
+#include "base/text/convert.h"
 #include "cache/sameness.h"
 #include "cache/taskkeys.h"
 #include "cache/taskstatus.h"
@@ -273,7 +274,7 @@ CloudCache::NodePtr CloudCache::makeUploadNode(int folderId, QString localPath, 
     node->setdownRootDir(localRoot);
     node->setname(info.fileName());
     node->setlocalPath(localPath);
-    node->settaskStartTime(QDateTime::currentDateTimeUtc());
+    node->settaskStartTime(localTime());
     node->status = failure ? STATUS_UP_PAUSE : STATUS_UP_WAIT;
     node->error = failure;
     return node;
@@ -296,7 +297,7 @@ int CloudCache::addFinishList(int id, int status) {
     }
     entry->setdownloadIds({});
     entry->status = status;
-    entry->settaskStartTime(QDateTime::currentDateTimeUtc());
+    entry->settaskStartTime(localTime());
     entry->pid = list->id;
     entry->id = NoNode;
     return add(entry, true, file != nullptr);

@@ -132,7 +132,7 @@ bool CloudCache::merge(int folderId, int position, const QList<NodePtr>& nodes, 
         const NodePtr known = listedBefore(*node, folderId, anyDepth);
         if (!known) {
             node->pid = folderId;
-            if (!node->getcreateTime().isValid()) node->setcreateTime(localTime(QDateTime::currentMSecsSinceEpoch()));
+            if (!node->getcreateTime().isValid()) node->setcreateTime(localTime());
             if (!settle(node, checkName)) continue;
             added << node;
             listed << node->id;

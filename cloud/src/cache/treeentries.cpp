@@ -1,6 +1,7 @@
 #include "cache/treeentries.h"
 
 #include "base/mapped.h"
+#include "base/text/convert.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
 #include "cloudcache_state.h"
@@ -146,7 +147,7 @@ QVector<Ending> TreeEntries::endAll(const QVector<TaskRunPtr>& runs, qint64 code
     Nodes finished;
     for (int i = 0; i < runs.size(); i++)
         if (endings[i] == Ending::Finished) finished << runs[i]->task();
-    const QDateTime now = QDateTime::currentDateTimeUtc();
+    const QDateTime now = localTime();
     for (const CloudFileBasePtr& entry : leave(finished)) {
         entry->settaskStartTime(now);
         tree.write(entry, {});  // also what had found no room before: the next record is read from the row

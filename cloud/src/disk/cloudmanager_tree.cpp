@@ -7,6 +7,7 @@
 #include "base/async/guarded.h"
 #include "base/files/cxfileinfo.h"
 #include "base/refused.h"
+#include "base/text/convert.h"
 #include "base/text/redact.h"
 #include "cache/cloudcache.h"
 #include "cache/taskcodes.h"
@@ -71,9 +72,7 @@ private:
 // Whoever is still in the tree lacked only room for its rows.
 qint64 whyNotStored(int folderId) { return tree().at(folderId) ? qint64(task::DiskFull) : qint64(net::Failed); }
 
-void noteRefresh(int id) {
-    tree().modify(id, CloudDb::cacheCreateTime, QDateTime::currentDateTimeUtc(), false, true, true);
-}
+void noteRefresh(int id) { tree().modify(id, CloudDb::cacheCreateTime, localTime(), false, true, true); }
 
 }  // namespace
 

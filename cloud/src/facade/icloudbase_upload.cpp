@@ -40,6 +40,12 @@ ThreadPool& ends() {
     return only;
 }
 
+// The host may take its time: transfers go on meanwhile.
+ThreadPool& news() {
+    static ThreadPool& only = ThreadPool::ofProcess(0, 10, 1000, "classicNews");
+    return only;
+}
+
 TaskBook& book() { return tree().entries().book(); }
 
 void tellFailedFolder(const QString& path, int code) {
@@ -373,7 +379,10 @@ void ICloudBase::addToUploadQueue(const QVector<FilePtr>& nodes) {
     addToUploadQueue(ids);
 }
 
-bool ICloudBase::isUploading(int id) { return book().hasRun(TreeEntries::key(id)); }
+bool ICloudBase::isUploading(int id) {
+    const FilePtr task = book().at(TreeEntries::key(id));
+    return task && task->operType == OperUpload && book().hasRun(TreeEntries::key(id));
+}
 
 // ---- the workers ----
 
@@ -427,8 +436,7 @@ int ICloudBase::doUploadFile(QSharedPointer<CloudFile> file) {
     const int id = file->id, account = tree().accountId(id);
     const auto endLater = [&](const TaskRunPtr& run, bool isSent) {
         const auto tell = [this, use = m_use, file, account, isSent] {
-            pushChangedFolder(file, account, isSent);
-            pages::resetLists();
+            if (!classic::hasOwnerLeft(account)) pushChangedFolder(file, account, isSent);
             h5PushTransferCount();
         };
         run->handOver();
@@ -452,11 +460,13 @@ void ICloudBase::endSent() {
     const std::vector<SentFile> files = sentFiles().take();
     const QVector<Ending> endings =
         tree().entries().endAll(mapped<QVector<TaskRunPtr>>(files, &SentFile::run), task::Ok);
-    std::vector<std::function<void()>> news;
+    std::vector<std::function<void()>> finished;
     for (size_t i = 0; i < files.size(); ++i)
-        if (endings[int(i)] == Ending::Finished) news.push_back(files[i].tell);
-    inBackground([news] {  // the host may take its time
-        for (const auto& tell : news) tell();
+        if (endings[int(i)] == Ending::Finished) finished.push_back(files[i].tell);
+    if (finished.empty()) return;
+    news().enqueue([finished] {
+        for (const auto& tell : finished) tell();
+        pages::resetLists();
     });
 }
 

@@ -101,7 +101,7 @@ private:
                                                                 m_rootLsid,
                                                                 notifyFlag,
                                                                 m_root->getDynamicId()},
-                                                               false, m_era);
+                                                               m_era);
         QVector<FilePtr> added;
         for (int i = 0; i < tasks.size(); ++i) {
             if (tasks[i]) {

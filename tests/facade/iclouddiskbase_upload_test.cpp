@@ -30,10 +30,11 @@ TEST_F(UploadEntry, AFolderIsTakenWhole) {
     put("a/one.txt", "1");
     put("a/b/two.txt", "2");
     put("a/b/.hidden", "3");
+    put("a/b/:colon", "4");
     QDir().mkpath(path("a/empty"));
     QFile::link(path("a"), path("a/b/loop"));
     ASSERT_EQ(uploadAll({path("a")}), 0);
-    const QStringList all{".hidden", "a", "b", "empty", "one.txt", "two.txt"};
+    const QStringList all{".hidden", ":colon", "a", "b", "empty", "one.txt", "two.txt"};
     EXPECT_TRUE(eventually([&] { return names() == all; }));
     const auto root = cache().book().roots(Direction::Up).first();
     EXPECT_TRUE(eventually([&] { return root->scanFinished == 1; }));

@@ -38,11 +38,12 @@ QSharedPointer<CloudFileBase> CloudDiskCache::makeUploadNode(
     const QString& sourceLsid, bool flag, int notifyFlag, const QString& dynamicId, Era era) {
     const UploadFacts facts{plsid,           psid,          businessType, seqNo,      serverParentPath,
                             businessRootSid, upSrvFilePath, sourceLsid,   notifyFlag, dynamicId};
-    return makeUploadNodes({localPath}, facts, flag, era).first();
+    const CloudFileBasePtr task = makeUploadNodes({localPath}, facts, era).first();
+    if (task && flag) m_rows.addLater({task});
+    return task;
 }
 
-TaskBook::Tasks CloudDiskCache::makeUploadNodes(const QStringList& localPaths, const UploadFacts& facts, bool flag,
-                                                Era era) {
+TaskBook::Tasks CloudDiskCache::makeUploadNodes(const QStringList& localPaths, const UploadFacts& facts, Era era) {
     TaskBook::Tasks tasks(localPaths.size()), made;
     // Only of this folder: the same request may have asked for the file by itself, too.
     if (!facts.plsid.isEmpty()) tasks = m_book.byPaths(accountId(), localPaths, facts.seqNo, facts.plsid);
@@ -60,17 +61,13 @@ TaskBook::Tasks CloudDiskCache::makeUploadNodes(const QStringList& localPaths, c
     }
     const QVector<TaskBook::Added> added = m_book.add(made, era);
     const auto parent = folder.dynamicCast<CloudFolder>();
-    TaskBook::Tasks taken;
     for (int i = 0, next = 0; next < made.size(); ++i) {
         if (tasks[i] != made[next]) continue;
-        if (!TaskBook::isIn(added[next++])) {
+        if (!TaskBook::isIn(added[next++]))
             tasks[i].clear();
-            continue;
-        }
-        if (parent) parent->appendChildrenLsid(tasks[i]->getlsid());
-        taken.append(tasks[i]);
+        else if (parent)
+            parent->appendChildrenLsid(tasks[i]->getlsid());
     }
-    if (flag) m_rows.addLater(taken);
     return tasks;
 }
 

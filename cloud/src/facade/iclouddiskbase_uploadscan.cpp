@@ -47,7 +47,10 @@ private:
     void list(const FilePtr& folder) {
         ScanOptions options;
         options.pool = m_pool;
-        options.visit = [this, folder](const CXFileInfo& entry) { addFolder(folder, entry.absoluteFilePath()); };
+        options.visit = [this, folder](const CXFileInfo& entry) {
+            const QString path = entry.absoluteFilePath();
+            if (!upload::hasGone(path)) take(folder, {path}, m_root->notifyFlag.loadAcquire());
+        };
         options.visitFiles = [this, folder](const QStringList& paths) { addFiles(folder, paths); };
         options.stop = [this](const CXFileInfo&) { return mustStop(); };
         options.unreadable = [this, folder](const QString&) {
@@ -59,10 +62,12 @@ private:
         ParallelDirScanner::scan(QFileInfo(folder->getlocalPath()).absoluteFilePath(), options);
     }
 
-    void addFolder(const FilePtr& folder, const QString& path) {
-        if (upload::hasGone(path)) return;
-        for (const FilePtr& task : add(folder, {path}, m_root->notifyFlag.loadAcquire()))
-            if (!upload::refuse(task, upload::FolderNameTooLong)) list(task);
+    // Since the listing a folder may have taken the place of a file, or the other way round: the task knows what is there.
+    void take(const FilePtr& folder, const QStringList& paths, int notifyFlag) {
+        for (const FilePtr& task : add(folder, paths, notifyFlag)) {
+            const bool isFolder = task->nodeType == NodeFolder;
+            if (!upload::refuse(task, isFolder ? upload::FolderNameTooLong : upload::NoCode) && isFolder) list(task);
+        }
     }
 
     // Many at a time: each hold of the book may mean a wait for others. Fewer where each look at the disk takes long.
@@ -71,7 +76,8 @@ private:
         QStringList found;
         QElapsedTimer clock;
         const auto addFound = [&] {
-            for (const FilePtr& task : add(folder, found, 0)) upload::refuse(task, upload::NoCode);
+            found.removeDuplicates();  // some file systems list an entry twice when others come meanwhile
+            take(folder, found, 0);
             found.clear();
         };
         for (const QString& path : paths) {
@@ -95,7 +101,7 @@ private:
                                                                 m_rootLsid,
                                                                 notifyFlag,
                                                                 m_root->getDynamicId()},
-                                                               false, m_era);
+                                                               m_era);
         QVector<FilePtr> added;
         for (int i = 0; i < tasks.size(); ++i) {
             if (tasks[i]) {

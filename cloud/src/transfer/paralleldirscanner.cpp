@@ -47,10 +47,11 @@ void walk(const QString& folder, const Options& options) {
         options->pool->enqueue([paths = std::move(files), options] { visitFiles(paths, *options); });
         files.clear();
     };
-    const QDir here(QDir::cleanPath(folder));
+    QString here = QDir::cleanPath(folder);
+    if (!here.endsWith('/')) here += '/';  // a QDir takes a name that begins with a colon for something of its own
     for (const DirectoryEntry& entry : entries) {
         if (!(options->filters & (entry.isFolder ? QDir::Dirs : QDir::Files))) continue;
-        const QString path = here.filePath(entry.name);
+        const QString path = here + entry.name;
         if (mustStop(*options, CXFileInfo(path))) break;
         if (entry.isFolder) {
             options->pool->enqueue([path, options] { visitFolder(path, options); });

@@ -137,11 +137,13 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
     }
     // After that: whoever has the new era has the new account, too. A request of the same one goes on.
     const quint64 clearing = m_book.clearings() + 1;  // another login may come meanwhile
+    m_book.shut(Gate::Loading);  // a login before this one may have opened it
     m_book.clear(isSame ? TaskBook::Eras::Stay : TaskBook::Eras::End);
     hands.unlock();
     m_rows.flush();  // what a long command has changed until then
     load(accountId, clearing);
-    m_book.open(Gate::Loading);
+    hands.lock();
+    if (m_book.clearings() == clearing) m_book.open(Gate::Loading);  // else a later login still loads
     return 0;
 }
 

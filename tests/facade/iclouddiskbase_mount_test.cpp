@@ -390,6 +390,45 @@ TEST_F(MountedTransfers, WhatIsOnItsWayGoesUpOnceHoweverOftenItIsAskedFor) {
     EXPECT_EQ(drive.tree(), localTree(path("up")));
 }
 
+// Something in it is still to come, so it is the same request; before and after a login.
+TEST_F(MountedTransfers, WhatIsClearedDoesntComeTwiceWhenItsFolderIsAskedForAgain) {
+    for (const char* file : {"/one", "/in/two", "/in/held"}) {
+        put(QString("up/a") + file, file);
+        drive.put(QString("b") + file, file);
+    }
+    QDir().mkpath(path("down"));
+    const auto ask = [&] {
+        EXPECT_EQ(upload({path("up/a")}), 0);
+        EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "b", "down"), 0);
+    };
+    const auto hold = [] {
+        for (const CloudFileBasePtr& task : tasks().book().all()) {
+            const int held = task->operType == OperUpload ? STATUS_UP_PAUSE : STATUS_DOWN_PAUSE;
+            if (task->getname() == "held") tasks().modify(task->getlsid(), CloudDiskDb::status, held, true, true);
+        }
+    };
+    ask();
+    ASSERT_TRUE(eventually(haveAllEnded));
+    const auto there = drive.tree(), here = localTree(path("down"));
+    hold();
+    stopListed(3);
+    EXPECT_TRUE(rows(3).isEmpty());
+    ask();
+    ASSERT_TRUE(eventually(haveAllEnded));
+    hold();
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    disk().loadListData();
+    ask();
+    EXPECT_TRUE(eventually(haveAllEnded));
+    EXPECT_EQ(drive.tree(), there);
+    EXPECT_EQ(localTree(path("down")), here);
+    put("up/a/one", "changed");
+    hold();
+    ask();
+    EXPECT_TRUE(eventually(haveAllEnded));
+    EXPECT_EQ(drive.tree().size(), there.size() + 1) << "what has changed since is asked for, too";
+}
+
 TEST_F(MountedTransfers, NothingComesOfAFolderThatIsStoppedWhileItIsListed) {
     drive.put("a/in/one", "1");
     drive.put("a/two", "2");

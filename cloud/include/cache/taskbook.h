@@ -228,5 +228,8 @@ private:
     struct Stretch;
     struct Core;
     class Step;
+
+    template <class Test>
+    bool awaitAside(std::chrono::milliseconds limit, const Test& test) const;  // its runs hold up nobody else's wait
     const std::unique_ptr<Core> m_core;
 };

@@ -589,8 +589,7 @@ bool TaskBook::isShut(Gate gate) const {
 }
 
 void TaskBook::awaitLoaded() const {
-    std::unique_lock lock(m_core->mutex);
-    m_core->runEnded.wait_for(lock, std::chrono::minutes(1), [this] { return !m_core->isLoading; });
+    awaitAside(std::chrono::minutes(1), [this] { return !m_core->isLoading; });
 }
 
 Era TaskBook::era(Direction direction) const {
@@ -604,14 +603,22 @@ TaskBook::Tasks TaskBook::closeEra(Direction direction) {
     return m_core->recordsOf(direction);
 }
 
-bool TaskBook::awaitRuns(Direction direction, std::chrono::milliseconds limit) const {
+// Two that wait for each other would do so for ever.
+template <class Test>
+bool TaskBook::awaitAside(std::chrono::milliseconds limit, const Test& test) const {
     std::unique_lock lock(m_core->mutex);
-    // Two that wait for each other would do so for ever.
     QHash<Qt::HANDLE, int>& waiting = m_core->waitingThreads;
     const Qt::HANDLE self = QThread::currentThreadId();
     waiting[self]++;
     m_core->runEnded.notify_all();
-    const bool haveEnded = m_core->runEnded.wait_for(lock, limit, [&] {
+    const bool isSo = m_core->runEnded.wait_for(lock, limit, test);
+    if (--waiting[self] == 0) waiting.remove(self);
+    return isSo;
+}
+
+bool TaskBook::awaitRuns(Direction direction, std::chrono::milliseconds limit) const {
+    const QHash<Qt::HANDLE, int>& waiting = m_core->waitingThreads;
+    return awaitAside(limit, [&] {
         for (const TaskRun* run : qAsConst(m_core->runs))
             if (isOf(direction, run->task()) && !waiting.contains(run->m_thread)) return false;
         for (auto scan = m_core->scans.cbegin(); scan != m_core->scans.cend(); ++scan)
@@ -619,8 +626,6 @@ bool TaskBook::awaitRuns(Direction direction, std::chrono::milliseconds limit) c
                 return false;
         return true;
     });
-    if (--waiting[self] == 0) waiting.remove(self);
-    return haveEnded;
 }
 
 bool TaskBook::awaitRun(const QString& lsid, std::chrono::milliseconds limit) const {

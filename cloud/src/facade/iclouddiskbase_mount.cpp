@@ -246,7 +246,8 @@ int ICloudDiskBase::mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, c
 
 // A request that still makes tasks of a folder keeps it; it comes again with the next login or start.
 void ICloudDiskBase::goThroughMountedFolders() {
-    if (drive().unwalkedFolders().isEmpty()) return;
+    // Whoever still loads the tasks comes here afterwards.
+    if (drive().book().isShut(Gate::Loading) || drive().unwalkedFolders().isEmpty()) return;
     m_transThreadPool.enqueue([uploads = walkMounted(Direction::Up), downloads = walkMounted(Direction::Down)] {
         mounted::goThroughRest(uploads, downloads);
     });

@@ -238,6 +238,15 @@ static void renew(const CloudFileBasePtr& known, const CloudFileBase& listed) {
         drive().book().bringAnew({file->getlsid()});
 }
 
+// An upload that has arrived, and that a person has cleared from the list since.
+static QSharedPointer<CloudFile> clearedLike(const CloudFolder& folder, const CloudFileBase& found) {
+    const auto known = drive().belowAlready(folder, found).dynamicCast<CloudFile>();
+    const bool isCleared = known && known->operType == OperUpload &&
+                           task::state(known->status) == task::State::Stopped &&
+                           (known->status2 == STAGE_DONE || known->status2 == STAGE_RAPID);
+    return isCleared ? known : nullptr;
+}
+
 // What has come into a folder since it was gone through, or has changed in it. Its row says already that it has been.
 static qint64 addNews(const FolderPtr& folder, const Tasks& known, const Walk& walk, QVector<FolderPtr>& below) {
     const InWork work(*folder);
@@ -253,6 +262,9 @@ static qint64 addNews(const FolderPtr& folder, const Tasks& known, const Walk& w
     for (const CloudFileBasePtr& task : qAsConst(found)) {
         CloudFileBasePtr there = byName.value(nameOf(*task));
         if (!there) there = drive().book().onItsWay(*task);  // somebody else has just looked through it again
+        const auto cleared = there ? nullptr : clearedLike(*folder, *task);
+        if (cleared && same::isStillThere(*cleared, fileStamp(cleared->getlocalPath()))) continue;
+        if (cleared) drive().deleteDB(cleared->id);  // it has changed, and comes anew
         const bool isKnown = there && there->nodeType == task->nodeType;
         if (isKnown) renew(there, *task);
         if (!isKnown) news.append(task);

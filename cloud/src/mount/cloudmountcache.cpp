@@ -137,11 +137,13 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
     }
     // After that: whoever has the new era has the new account, too. A request of the same one goes on.
     const quint64 clearing = m_book.clearings() + 1;  // another login may come meanwhile
+    m_book.shut(Gate::Loading);  // a login before this one may have opened it
     m_book.clear(isSame ? TaskBook::Eras::Stay : TaskBook::Eras::End);
     hands.unlock();
     m_rows.flush();  // what a long command has changed until then
     load(accountId, clearing);
-    m_book.open(Gate::Loading);
+    hands.lock();
+    if (m_book.clearings() == clearing) m_book.open(Gate::Loading);  // else a later login still loads
     return 0;
 }
 
@@ -156,11 +158,9 @@ void CloudMountCache::load(int accountId, quint64 clearing) {
     const QVector<FilePtr> rows = tasksOf(accountId);
     const QSet<int> inUse = requestsInUse(rows);
     QVector<FilePtr> tasks, spent;
-    const QVector<int> unwalked = idsOf(filtered(rows, [](const FilePtr& task) { return isUnwalked(*task); }));
-    const QSet<int> lookedThrough(unwalked.begin(), unwalked.end());
     for (const FilePtr& task : rows) {
         const bool isCleared = isFile(*task) && task::state(task->status) == State::Stopped;  // see delFinishList()
-        const bool isNeeded = isCleared && lookedThrough.contains(task->pid);
+        const bool isNeeded = isCleared && inUse.contains(task->id);
         (!isNeeded && isSpent(*task, inUse) ? spent : tasks).append(task);
     }
     removeForgottenPartialFiles(rows);
@@ -449,21 +449,21 @@ int CloudMountCache::remove(int id) {
 }
 int CloudMountCache::delFinishList(int id) { return delFinishList(QVector<int>{id}); }
 int CloudMountCache::delFinishList(const QVector<int>& ids) {
-    const auto isFolder = [](const FilePtr& task) { return !isFile(*task); };
     const QVector<FilePtr> over = filtered(gathered<QVector<FilePtr>>(ids, [this](int id) { return at(id); }),
                                            [](const FilePtr& task) { return task::isOver(task->status); });
-    const bool hasFolders = std::any_of(over.begin(), over.end(), isFolder);  // only they need a look at all tasks
+    // Only they need a look at all tasks.
+    const auto isOfFolder = [](const FilePtr& task) { return !isFile(*task) || !task->getplsid().isEmpty(); };
+    const bool hasFolders = std::any_of(over.begin(), over.end(), isOfFolder);
     const QSet<int> inUse = hasFolders ? requestsInUse(m_book.all()) : QSet<int>();
     QVector<FilePtr> cleared, needed;
     for (const FilePtr& task : over) {
-        const FilePtr folder = at(task->getplsid());
-        if (isFile(*task) && folder && isUnwalked(*folder))
+        if (isFile(*task) && inUse.contains(task->id))
             needed.append(task);
         else if (isFile(*task) || isSpent(*task, inUse))
             cleared.append(task);
     }
-    // Whoever goes through a folder once more would bring again what isn't known there. No list shows what is stopped, and
-    // the login after that forgets it.
+    // Whoever goes through a folder once more, or asks for it again, would bring again what isn't known there. No list shows
+    // what is stopped, and the login after the request's end forgets it.
     for (const Direction direction : {Direction::Up, Direction::Down}) {
         const auto isMeant = [&](const FilePtr& task) {
             return (task->operType == OperUpload) == (direction == Direction::Up);

@@ -549,6 +549,8 @@ TEST_F(HalfAddedFolder, IsLeftToTheLoginThatStillLoadsItsTasks) {
     });
     requests.wait_for(std::chrono::milliseconds(300));
     EXPECT_TRUE(book.all().isEmpty());
+    for (const char* call : {"/file/create", "/file/list"})  // else all may be there before they ask, and come anew
+        service.before({call}, [&requests] { requests.wait_for(std::chrono::seconds(1)); });
     disk().loadListData();
     requests.wait();
     expectAllOnce();
@@ -612,7 +614,7 @@ TEST_F(MountedTransfers, WhoPausesAFolderAndLeavesFindsAllOfItPaused) {
         EXPECT_EQ(disk().accountLoginOut(), 0);
         hasLeft = true;
     });
-    EXPECT_NE(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    download(CloudH5DownloadRequest::Folder, "a", "down");    // the next login goes on with it
     ASSERT_TRUE(eventually([&] { return hasLeft.load(); }));  // the walk doesn't wait for that
     disk().loadListData();
     EXPECT_TRUE(

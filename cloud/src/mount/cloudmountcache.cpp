@@ -137,7 +137,7 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
     }
     // After that: whoever has the new era has the new account, too. A request of the same one goes on.
     const quint64 clearing = m_book.clearings() + 1;  // another login may come meanwhile
-    m_book.shut(Gate::Loading);  // a login before this one may have opened it
+    m_book.shut(Gate::Loading);                       // a login before this one may have opened it
     m_book.clear(isSame ? TaskBook::Eras::Stay : TaskBook::Eras::End);
     hands.unlock();
     m_rows.flush();  // what a long command has changed until then
@@ -306,7 +306,9 @@ qint64 CloudMountCache::addBelow(const FilePtr& folder, const QVector<QSharedPoi
     if (isWhole && modify(folder->getlsid(), CloudDiskDb::scanFinished, 1, true, true) == 0) return task::Ok;
     inParts(added, [&](const QVector<FilePtr>& part) {  // fewer than the folder holds: nothing of it remains
         const auto step = db().hold();                  // those that have been loaded again belong to the next one
-        if (m_book.clearings() == clearing) deleteAll(part);
+        if (m_book.clearings() != clearing) return;
+        // What a person has stopped would come with the next walk.
+        deleteAll(filtered(part, [](const FilePtr& task) { return task::state(task->status) != State::Stopped; }));
     });
     return isFull ? task::DiskFull : task::StopRequested;
 }

@@ -429,6 +429,21 @@ TEST_F(MountedTransfers, WhatIsClearedDoesntComeTwiceWhenItsFolderIsAskedForAgai
     EXPECT_EQ(drive.tree().size(), there.size() + 1) << "what has changed since is asked for, too";
 }
 
+// Of the same size, so that only the digest tells.
+TEST_F(MountedTransfers, WhatHasChangedAtTheServiceComesAlsoAfterALogin) {
+    drive.put("a/file", "old");
+    drive.put("a/refused", "text");
+    drive.setAudit("a/refused", 3);  // so that the folder isn't done
+    QDir().mkpath(path("down"));
+    ASSERT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    ASSERT_TRUE(eventually([&] { return readFile(path("down/a/file")) == "old"; }));
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    disk().loadListData();
+    drive.put("a/file", "new");
+    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    EXPECT_TRUE(eventually([&] { return readFile(path("down/a/file")) == "new"; }));
+}
+
 TEST_F(MountedTransfers, NothingComesOfAFolderThatIsStoppedWhileItIsListed) {
     drive.put("a/in/one", "1");
     drive.put("a/two", "2");

@@ -76,7 +76,7 @@ const TaskTable& mountTasks() {
                        },
                        {
                            sideFolderInsert() + QStringList{"scanFinished", "error"},
-                           sideFileInsert() + QStringList{"thumbnailUrl", "revisionId", "MD5", "localStamp"},
+                           sideFileInsert() + QStringList{"thumbnailUrl", "revisionId", "MD5", "HASH", "localStamp"},
                            mountRead() + QStringList{"scanFinished"},
                            mountRead() + QStringList{"transferUrl", "taskId", "MD5", "thumbnailUrl", "HASH",
                                                      "localStamp", "revisionId"},

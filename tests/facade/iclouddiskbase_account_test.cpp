@@ -111,6 +111,27 @@ TEST_F(AccountTasks, ALateRequestOfTheFormersPageTouchesNothingOfTheNext) {
     transfers.letGo();
 }
 
+// A logout waits for the clicks before it; the host may log in meanwhile, even when it hears of one of them.
+TEST_F(AccountTasks, ALogoutThatALoginHasPassedShutsNothing) {
+    std::future<int> logout;
+    std::atomic<bool> hasLoggedIn{false};
+    HostHooks hooks;
+    hooks.resetListUI = [&, clicker = std::this_thread::get_id()](int, int) {
+        if (std::this_thread::get_id() == clicker || logout.valid()) return;
+        logout = std::async(std::launch::async, [] { return disk().accountLoginOut(); });
+        logout.wait_for(std::chrono::milliseconds(300));
+        disk().loadListData();
+        hasLoggedIn = true;
+    };
+    installHostHooks(hooks);
+    disk().startAll(1);
+    ASSERT_TRUE(eventually([&] { return hasLoggedIn.load(); }));
+    logout.wait();
+    installHostHooks({});
+    for (const TaskBook* book : {&cache().book(), &CloudMountCache::instance()->book()})
+        EXPECT_FALSE(book->isShut(Gate::Loading));
+}
+
 TEST_F(AccountTasks, ALatePageBringsNoneOfThemIntoTheNextDrive) {
     constexpr char Other[] = "13900005678";
     beginUpload();
@@ -214,7 +235,7 @@ TEST_F(AccountTasks, NewLoginKeepsThemFromALogoutThatStillWaits) {
     });
     EXPECT_EQ(disk().accountLoginOut(), -1);
     EXPECT_EQ(taskCount(), 1);
-    EXPECT_TRUE(cache().book().isShut(Gate::Loading)) << "the login still waits for the worker";
+    EXPECT_TRUE(eventually([] { return cache().book().isShut(Gate::Loading); })) << "the login waits for the worker";
     step = 2;
     worker.join();
     host.join();

@@ -271,17 +271,21 @@ int ICloudDiskBase::accountLoginOut() {
     m_bulk->settle();
     m_news->forget();
     TaskBook &book = cache().book(), &mountedBook = CloudMountCache::instance()->book();
-    for (TaskBook* const each : {&book, &mountedBook})
-        each->shut(Gate::Loading);  // a request that comes now can open the others, not this one
-    queues().setClearUp(true);
-    queues().setClearDown(true);
-    queues().clearBlockRepairRequests();
     MountTaskQueueManager& mounted = *MountTaskQueueManager::instance();
-    mounted.setUploadStopped(true);
-    mounted.setDownloadStopped(true);
-    mounted.clearUploadQueue();
-    mounted.clearDownloadQueue();
-    mounted.clearBlockRepairRequests();
+    {
+        std::lock_guard<std::mutex> hands(takeOverLock);
+        if (takeOvers != takeOver) return -1;  // nobody would open again what a login has opened
+        for (TaskBook* const each : {&book, &mountedBook})
+            each->shut(Gate::Loading);  // a request that comes now can open the others, not this one
+        queues().setClearUp(true);
+        queues().setClearDown(true);
+        mounted.setUploadStopped(true);
+        mounted.setDownloadStopped(true);
+        mounted.clearUploadQueue();
+        mounted.clearDownloadQueue();
+        queues().clearBlockRepairRequests();
+        mounted.clearBlockRepairRequests();
+    }
 
     bool isIdle = emptyEverything(begin + LongestLogout, takeOver);
     if (isIdle) cache().rows().flush();

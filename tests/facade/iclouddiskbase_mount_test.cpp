@@ -5,7 +5,6 @@
 
 #include "base/records/notify.h"
 #include "cache/taskcodes.h"
-#include "cache/taskkeys.h"
 #include "cloud/src/facade/mountedcommands.h"
 #include "cloud/src/facade/mountedfolders.h"
 #include "mount/cloudmountcache.h"
@@ -272,7 +271,7 @@ TEST_F(MountedTransfers, AFolderGoesOnAfterALogoutThatComesWhileItIsListed) {
     });
     QElapsedTimer timer;
     timer.start();
-    download(CloudH5DownloadRequest::Folder, "a", "down");  // the next login goes on with it
+    EXPECT_NE(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
     EXPECT_LT(timer.elapsed(), 20000);
     hasReturned.set_value();
     logout.wait();
@@ -391,60 +390,6 @@ TEST_F(MountedTransfers, WhatIsOnItsWayGoesUpOnceHoweverOftenItIsAskedFor) {
     EXPECT_EQ(drive.tree(), localTree(path("up")));
 }
 
-// Something in it is still to come, so it is the same request; before and after a login.
-TEST_F(MountedTransfers, WhatIsClearedDoesntComeTwiceWhenItsFolderIsAskedForAgain) {
-    for (const char* file : {"/one", "/in/two", "/in/held"}) {
-        put(QString("up/a") + file, file);
-        drive.put(QString("b") + file, file);
-    }
-    QDir().mkpath(path("down"));
-    const auto ask = [&] {
-        EXPECT_EQ(upload({path("up/a")}), 0);
-        EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "b", "down"), 0);
-    };
-    const auto hold = [] {
-        for (const CloudFileBasePtr& task : tasks().book().all()) {
-            const int held = task->operType == OperUpload ? STATUS_UP_PAUSE : STATUS_DOWN_PAUSE;
-            if (task->getname() == "held") tasks().modify(task->getlsid(), CloudDiskDb::status, held, true, true);
-        }
-    };
-    ask();
-    ASSERT_TRUE(eventually(haveAllEnded));
-    const auto there = drive.tree(), here = localTree(path("down"));
-    hold();
-    stopListed(3);
-    EXPECT_TRUE(rows(3).isEmpty());
-    ask();
-    ASSERT_TRUE(eventually(haveAllEnded));
-    hold();
-    EXPECT_EQ(disk().accountLoginOut(), 0);
-    disk().loadListData();
-    ask();
-    EXPECT_TRUE(eventually(haveAllEnded));
-    EXPECT_EQ(drive.tree(), there);
-    EXPECT_EQ(localTree(path("down")), here);
-    put("up/a/one", "changed");
-    hold();
-    ask();
-    EXPECT_TRUE(eventually(haveAllEnded));
-    EXPECT_EQ(drive.tree().size(), there.size() + 1) << "what has changed since is asked for, too";
-}
-
-// Of the same size, so that only the digest tells.
-TEST_F(MountedTransfers, WhatHasChangedAtTheServiceComesAlsoAfterALogin) {
-    drive.put("a/file", "old");
-    drive.put("a/refused", "text");
-    drive.setAudit("a/refused", 3);  // so that the folder isn't done
-    QDir().mkpath(path("down"));
-    ASSERT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
-    ASSERT_TRUE(eventually([&] { return readFile(path("down/a/file")) == "old"; }));
-    EXPECT_EQ(disk().accountLoginOut(), 0);
-    disk().loadListData();
-    drive.put("a/file", "new");
-    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
-    EXPECT_TRUE(eventually([&] { return readFile(path("down/a/file")) == "new"; }));
-}
-
 TEST_F(MountedTransfers, NothingComesOfAFolderThatIsStoppedWhileItIsListed) {
     drive.put("a/in/one", "1");
     drive.put("a/two", "2");
@@ -498,78 +443,27 @@ TEST_F(MountedTransfers, NothingIsLeftOfAFolderThatIsStoppedBetweenItsTasks) {
     EXPECT_TRUE(eventually([] { return all(Direction::Up).isEmpty(); }));
 }
 
-class HalfAddedFolder : public MountedTransfers {
-protected:
-    // As a kill leaves it in both directions: it hasn't been gone through, and some of its files have no tasks yet.
-    void prepare() {
-        for (int i = 0; i < 6; i++) put(QString("up/a/%1").arg(i), QByteArray::number(i));
-        put("up/a/in/deep", "text");
-        ASSERT_EQ(upload({path("up/a")}), 0);
-        ASSERT_TRUE(eventually(haveAllEnded));
-        QDir().mkpath(path("down"));
-        ASSERT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
-        ASSERT_TRUE(eventually(haveAllEnded));
-        const QSet<QString> missing{"1", "4"};
-        for (const QString& name : missing) QFile::remove(path("down/a/" + name));
-        for (const CloudFileBasePtr& task : tasks().book().all()) {
-            if (missing.contains(task->getname())) tasks().deleteDB(task->id);
-            if (task->getname() == "a") tasks().modify(task->getlsid(), CloudDiskDb::scanFinished, 0, true, true);
-        }
-        for (const QString& name : missing) drive.remove("a/" + name);
+TEST_F(MountedTransfers, AKillBetweenTheTasksOfAFolderBringsNoneOfThemTwice) {
+    for (int i = 0; i < 6; i++) put(QString("up/a/%1").arg(i), QByteArray::number(i));
+    put("up/a/in/deep", "text");
+    ASSERT_EQ(upload({path("up/a")}), 0);
+    ASSERT_TRUE(eventually(haveAllEnded));
+    QDir().mkpath(path("down"));
+    ASSERT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    ASSERT_TRUE(eventually(haveAllEnded));
+    // As it leaves them: the folder hasn't been gone through, and some of its files have no tasks yet.
+    const QSet<QString> missing{"1", "4"};
+    for (const QString& name : missing) QFile::remove(path("down/a/" + name));
+    for (const CloudFileBasePtr& task : tasks().book().all()) {
+        if (missing.contains(task->getname())) tasks().deleteDB(task->id);
+        if (task->getname() == "a") tasks().modify(task->getlsid(), CloudDiskDb::scanFinished, 0, true, true);
     }
-    void expectAllOnce() {
-        EXPECT_TRUE(eventually([] { return haveAllEnded() && tasks().unwalkedFolders().isEmpty(); }));
-        EXPECT_EQ(drive.tree(), localTree(path("up")));
-        for (const auto& [name, content] : localTree(path("down"))) EXPECT_TRUE(drive.has(name.c_str())) << name;
-    }
-};
-
-TEST_F(HalfAddedFolder, BringsNothingTwiceAfterTheNextLogin) {
-    prepare();
+    for (const QString& name : missing) drive.remove("a/" + name);
     EXPECT_EQ(disk().accountLoginOut(), 0);
     disk().loadListData();
-    expectAllOnce();
-    EXPECT_EQ(all(Direction::Up).size(), 9);
-}
-
-TEST_F(HalfAddedFolder, BringsNothingTwiceThatAPersonHasClearedFromTheList) {
-    prepare();
-    stopListed(3);
-    EXPECT_TRUE(rows(3).isEmpty());
-    EXPECT_EQ(disk().accountLoginOut(), 0);
-    disk().loadListData();
-    expectAllOnce();
-    disk().loadListData();
-    for (const auto& row : CloudDiskDb::instance()->getMountDownUpTaskList(user()))
-        EXPECT_TRUE(row->status == STATUS_UP_FINISH || row->status == STATUS_DOWN_FINISH) << "nobody needs it any more";
-}
-
-// A long list comes part by part: the folder may be known before what is in it.
-TEST_F(HalfAddedFolder, IsLeftToTheLoginThatStillLoadsItsTasks) {
-    prepare();
-    const auto stored = CloudDiskDb::instance()->getMountDownUpTaskList(user());
-    TaskBook& book = tasks().book();
-    book.shut(Gate::Loading);
-    book.clear(TaskBook::Eras::Stay);
-    for (const CloudFileBasePtr& task : stored) {
-        if (task->getname() != "a") continue;
-        book.load({task});
-        const Direction direction = task->operType == OperUpload ? Direction::Up : Direction::Down;
-        EXPECT_EQ(mounted::goThrough(task.dynamicCast<CloudFolder>(), {book.era(direction), [](const auto&) {}}), 0);
-    }
-    EXPECT_EQ(book.all().size(), 2);
-    book.clear(TaskBook::Eras::Stay);
-    const auto requests = std::async(std::launch::async, [this] {  // it finds what the login knows
-        EXPECT_EQ(upload({path("up/a")}), 0);
-        EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
-    });
-    requests.wait_for(std::chrono::milliseconds(300));
-    EXPECT_TRUE(book.all().isEmpty());
-    for (const char* call : {"/file/create", "/file/list"})  // else all may be there before they ask, and come anew
-        service.before({call}, [&requests] { requests.wait_for(std::chrono::seconds(1)); });
-    disk().loadListData();
-    requests.wait();
-    expectAllOnce();
+    const auto isWhole = [&] { return all(Direction::Up).size() == 9 && haveAllEnded(); };
+    EXPECT_TRUE(eventually([&] { return isWhole() && tasks().unwalkedFolders().isEmpty(); }));
+    EXPECT_EQ(drive.tree(), localTree(path("up")));
 }
 
 // What a person has paused stays so; everything else goes on, also what hadn't got its tasks yet.
@@ -630,7 +524,7 @@ TEST_F(MountedTransfers, WhoPausesAFolderAndLeavesFindsAllOfItPaused) {
         EXPECT_EQ(disk().accountLoginOut(), 0);
         hasLeft = true;
     });
-    download(CloudH5DownloadRequest::Folder, "a", "down");    // the next login goes on with it
+    EXPECT_NE(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
     ASSERT_TRUE(eventually([&] { return hasLeft.load(); }));  // the walk doesn't wait for that
     disk().loadListData();
     EXPECT_TRUE(
@@ -766,32 +660,6 @@ TEST_F(MountedTransfers, TheNoticeOfALargeFileNamesItsFolder) {
         return notice == QStringList{"OP_UPLOAD", path("up"), "large", "1909011500"};
     }));
     whenTold.set({});
-}
-
-// Others get at the list while the pause is still at it.
-TEST_F(MountedTransfers, AStartDuringThePauseOfALongListStartsAllOfIt) {
-    tasks().book().shut(Gate::ClearUp);
-    TaskBook::Tasks files;
-    QVector<int> ids;
-    for (int i = 1; i <= 12'000; i++) {
-        const auto file = QSharedPointer<CloudFile>::create();
-        file->setlsid(newTaskLsid());
-        file->id = i;
-        file->status = STATUS_UP_WAIT;
-        files.append(file);
-        ids.append(i);
-    }
-    ASSERT_TRUE(tasks().book().load(files));
-    const auto isHeld = [](const CloudFileBasePtr& file) { return file->status == STATUS_UP_PAUSE; };
-    for (int i = 0; i < 3; i++) {
-        const auto pause = std::async(std::launch::async, [&ids] { disk().pause(ids, 1, true); });
-        while (!isHeld(files.first()) && pause.wait_for(std::chrono::seconds(0)) != std::future_status::ready) continue;
-        disk().start(ids, 1, true);
-        pause.wait();
-        EXPECT_EQ(std::count_if(files.begin(), files.end(), isHeld), 0);
-    }
-    tasks().book().remove(lsidsOf(files));
-    tasks().book().open(Gate::ClearUp);
 }
 
 TEST_F(MountedTransfers, APauseAndAStartInOneBreathLeaveItRunning) {

@@ -211,7 +211,6 @@ public:
     void shut(Gate gate);
     void open(Gate gate);  // calls again whatever had been called and still waits without a run
     bool isShut(Gate gate) const;
-    void awaitLoaded() const;  // or, at the worst, a minute
     Era era(Direction direction) const;
     Tasks closeEra(Direction direction);  // begins the next one and gives the roots of those before it, in one step
     // Until no run and no scan of this direction is left, except those of threads that wait here themselves.
@@ -228,8 +227,5 @@ private:
     struct Stretch;
     struct Core;
     class Step;
-
-    template <class Test>
-    bool awaitAside(std::chrono::milliseconds limit, const Test& test) const;  // its runs hold up nobody else's wait
     const std::unique_ptr<Core> m_core;
 };

@@ -568,7 +568,6 @@ void TaskBook::open(Gate gate) {
     Step step(*this);
     if (gate == Gate::PauseUploads) step.s.uploadsArePaused = false;
     if (gate == Gate::Loading) step.s.isLoading = false;
-    if (gate == Gate::Loading) step.s.runEnded.notify_all();
     if (gate == Gate::ClearUp) step.s.way(Direction::Up).isCleared = false;
     if (gate == Gate::ClearDown) step.s.way(Direction::Down).isCleared = false;
     if (step.s.isLoading) return;
@@ -588,10 +587,6 @@ bool TaskBook::isShut(Gate gate) const {
     return false;
 }
 
-void TaskBook::awaitLoaded() const {
-    awaitAside(std::chrono::minutes(1), [this] { return !m_core->isLoading; });
-}
-
 Era TaskBook::era(Direction direction) const {
     std::lock_guard lock(m_core->mutex);
     return {m_core->way(direction).era};
@@ -603,22 +598,14 @@ TaskBook::Tasks TaskBook::closeEra(Direction direction) {
     return m_core->recordsOf(direction);
 }
 
-// Two that wait for each other would do so for ever.
-template <class Test>
-bool TaskBook::awaitAside(std::chrono::milliseconds limit, const Test& test) const {
+bool TaskBook::awaitRuns(Direction direction, std::chrono::milliseconds limit) const {
     std::unique_lock lock(m_core->mutex);
+    // Two that wait for each other would do so for ever.
     QHash<Qt::HANDLE, int>& waiting = m_core->waitingThreads;
     const Qt::HANDLE self = QThread::currentThreadId();
     waiting[self]++;
     m_core->runEnded.notify_all();
-    const bool isSo = m_core->runEnded.wait_for(lock, limit, test);
-    if (--waiting[self] == 0) waiting.remove(self);
-    return isSo;
-}
-
-bool TaskBook::awaitRuns(Direction direction, std::chrono::milliseconds limit) const {
-    const QHash<Qt::HANDLE, int>& waiting = m_core->waitingThreads;
-    return awaitAside(limit, [&] {
+    const bool haveEnded = m_core->runEnded.wait_for(lock, limit, [&] {
         for (const TaskRun* run : qAsConst(m_core->runs))
             if (isOf(direction, run->task()) && !waiting.contains(run->m_thread)) return false;
         for (auto scan = m_core->scans.cbegin(); scan != m_core->scans.cend(); ++scan)
@@ -626,6 +613,8 @@ bool TaskBook::awaitRuns(Direction direction, std::chrono::milliseconds limit) c
                 return false;
         return true;
     });
+    if (--waiting[self] == 0) waiting.remove(self);
+    return haveEnded;
 }
 
 bool TaskBook::awaitRun(const QString& lsid, std::chrono::milliseconds limit) const {

@@ -120,9 +120,7 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
 
 mounted::Walk ICloudDiskBase::walkMounted(Direction direction) {
     const mounted::SinceNow clicks(direction);
-    const Era era = drive().book().era(direction);
-    drive().book().awaitLoaded();  // what is asked for may be on its way already
-    return {era, [this, direction, clicks](const QVector<FilePtr>& tasks) {
+    return {drive().book().era(direction), [this, direction, clicks](const QVector<FilePtr>& tasks) {
                 direction == Direction::Up ? rememberUploads(tasks) : rememberDownloads(tasks);
                 if (clicks.isAllPaused()) {
                     mounted::pauseFiles(tasks);
@@ -246,8 +244,7 @@ int ICloudDiskBase::mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, c
 
 // A request that still makes tasks of a folder keeps it; it comes again with the next login or start.
 void ICloudDiskBase::goThroughMountedFolders() {
-    // Whoever still loads the tasks comes here afterwards.
-    if (drive().book().isShut(Gate::Loading) || drive().unwalkedFolders().isEmpty()) return;
+    if (drive().unwalkedFolders().isEmpty()) return;
     m_transThreadPool.enqueue([uploads = walkMounted(Direction::Up), downloads = walkMounted(Direction::Down)] {
         mounted::goThroughRest(uploads, downloads);
     });

@@ -60,21 +60,21 @@ void mounted::pauseFiles(const TaskBook::Tasks& tasks) {
     drive().book().pause(lsidsOf(filtered(tasks, [](const auto& task) { return task->nodeType == NodeFile; })));
 }
 
-// Also what isn't held: a pause before this may still be on its way through a long list.
 bool mounted::start(const QVector<int>& ids) {
-    Tasks all;
+    Tasks held;
     QSet<int> folders;
     for (const CloudFileBasePtr& task : unfinished(ids)) {
-        all.append(task);
+        if (task::state(task->status) != State::Held) continue;
+        held.append(task);
         for (CloudFileBasePtr above = drive().at(task->pid); above && !folders.contains(above->id);
              above = drive().at(above->pid)) {
             folders.insert(above->id);
             const bool isWaitedFor = above->operType == OperUpload && above->getsid().isEmpty();
-            if (isWaitedFor && task::state(above->status) == State::Held) all.append(above);
+            if (isWaitedFor && task::state(above->status) == State::Held) held.append(above);
         }
     }
-    drive().book().start(lsidsOf(all));
-    return !all.isEmpty();
+    drive().book().start(lsidsOf(held));
+    return !held.isEmpty();
 }
 
 bool mounted::pause(const QVector<int>& ids) {
@@ -103,13 +103,8 @@ bool mounted::stop(const QVector<int>& ids) {
         for (const QString& key : keys) drive().book().awaitRun(key, std::chrono::seconds(10));
         removeForgottenPartialFiles(drive().book().roots(Direction::Down));
         // Else another login has come between.
-        const auto canGo = [](const CloudFileBasePtr& task) {
-            const auto folder = drive().at(task->getplsid());
-            const bool isUnread = folder && !folder->scanFinished && task::state(folder->status) != State::Stopped;
-            const bool isFile = task->nodeType == NodeFile;  // whoever reads the folder again would bring it again
-            return drive().at(task->id) == task && !(isFile && isUnread);
-        };
-        drive().deleteDB(idsOf(filtered(tasks, canGo)));
+        const auto isStillHere = [](const CloudFileBasePtr& task) { return drive().at(task->id) == task; };
+        drive().deleteDB(idsOf(filtered(tasks, isStillHere)));
         pages::resetLists();
     });
     return true;

@@ -51,12 +51,11 @@ private:
     bool m_isMine;
 };
 
-// Its folder or everything has been stopped, the account leaves, or the process ends. While the account's tasks are loaded,
-// nobody knows what the folder has already.
+// Its folder or everything has been stopped, the account leaves, or the process ends.
 bool isStopped(const FolderPtr& folder, const Walk& walk) {
     const bool isUpload = folder->operType == OperUpload;
     const MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
-    return (isUpload ? queues.isUploadStopped() : queues.isDownloadStopped()) || drive().book().isShut(Gate::Loading) ||
+    return (isUpload ? queues.isUploadStopped() : queues.isDownloadStopped()) ||
            !(drive().book().era(isUpload ? Direction::Up : Direction::Down) == walk.era) ||
            task::state(folder->status) == task::State::Stopped || drive().at(folder->getlsid()) != folder;
 }
@@ -187,17 +186,14 @@ qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr
 // Nothing else would find room, or would be answered.
 static bool endsWalk(qint64 code) { return code == task::DiskFull || result::isUnreachable(code); }
 
-// The account's tasks may be loaded anew in the middle. Until all have come, it is left to whoever loads them to go through
-// the folder; then it goes on as the record that it has become. False: it has been stopped.
+// The account's tasks may be loaded anew in the middle. A folder goes on then as the record that it has become; while there
+// is none, whoever loads them will go through it. False: it has been stopped.
 static bool goesOnAnew(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr>& left) {
     const TaskBook& book = drive().book();
-    const auto isLoading = [&] {
+    const auto loaded = drive().at(folder->getlsid()).dynamicCast<CloudFolder>();
+    if (!loaded)
         return book.isShut(Gate::Loading) &&
                book.era(folder->operType == OperUpload ? Direction::Up : Direction::Down) == walk.era;
-    };
-    if (isLoading()) return true;
-    const auto loaded = drive().at(folder->getlsid()).dynamicCast<CloudFolder>();
-    if (!loaded) return isLoading();
     if (loaded == folder || isStopped(loaded, walk)) return false;
     left.append(loaded);
     return true;
@@ -238,15 +234,6 @@ static void renew(const CloudFileBasePtr& known, const CloudFileBase& listed) {
         drive().book().bringAnew({file->getlsid()});
 }
 
-// An upload that has arrived, and that a person has cleared from the list since.
-static QSharedPointer<CloudFile> clearedLike(const CloudFolder& folder, const CloudFileBase& found) {
-    const auto known = drive().belowAlready(folder, found).dynamicCast<CloudFile>();
-    const bool isCleared = known && known->operType == OperUpload &&
-                           task::state(known->status) == task::State::Stopped &&
-                           (known->status2 == STAGE_DONE || known->status2 == STAGE_RAPID);
-    return isCleared ? known : nullptr;
-}
-
 // What has come into a folder since it was gone through, or has changed in it. Its row says already that it has been.
 static qint64 addNews(const FolderPtr& folder, const Tasks& known, const Walk& walk, QVector<FolderPtr>& below) {
     const InWork work(*folder);
@@ -262,9 +249,6 @@ static qint64 addNews(const FolderPtr& folder, const Tasks& known, const Walk& w
     for (const CloudFileBasePtr& task : qAsConst(found)) {
         CloudFileBasePtr there = byName.value(nameOf(*task));
         if (!there) there = drive().book().onItsWay(*task);  // somebody else has just looked through it again
-        const auto cleared = there ? nullptr : clearedLike(*folder, *task);
-        if (cleared && same::isStillThere(*cleared, fileStamp(cleared->getlocalPath()))) continue;
-        if (cleared) drive().deleteDB(cleared->id);  // it has changed, and comes anew
         const bool isKnown = there && there->nodeType == task->nodeType;
         if (isKnown) renew(there, *task);
         if (!isKnown) news.append(task);

@@ -92,11 +92,6 @@ QSet<int> requestsInUse(const QVector<FilePtr>& tasks) {
     return inUse;
 }
 
-bool isUnwalked(const CloudFileBase& task) {
-    const auto* const folder = dynamic_cast<const CloudFolder*>(&task);
-    return folder && !folder->scanFinished && task::state(folder->status) != State::Stopped;
-}
-
 // A task that nobody can do anything with any more: stopped, or a folder that is there with all that was in it.
 bool isSpent(const CloudFileBase& task, const QSet<int>& inUse) {
     if (task::state(task.status) == State::Stopped) return true;
@@ -137,13 +132,11 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
     }
     // After that: whoever has the new era has the new account, too. A request of the same one goes on.
     const quint64 clearing = m_book.clearings() + 1;  // another login may come meanwhile
-    m_book.shut(Gate::Loading);                       // a login before this one may have opened it
     m_book.clear(isSame ? TaskBook::Eras::Stay : TaskBook::Eras::End);
     hands.unlock();
     m_rows.flush();  // what a long command has changed until then
     load(accountId, clearing);
-    hands.lock();
-    if (m_book.clearings() == clearing) m_book.open(Gate::Loading);  // else a later login still loads
+    m_book.open(Gate::Loading);
     return 0;
 }
 
@@ -158,11 +151,7 @@ void CloudMountCache::load(int accountId, quint64 clearing) {
     const QVector<FilePtr> rows = tasksOf(accountId);
     const QSet<int> inUse = requestsInUse(rows);
     QVector<FilePtr> tasks, spent;
-    for (const FilePtr& task : rows) {
-        const bool isCleared = isFile(*task) && task::state(task->status) == State::Stopped;  // see delFinishList()
-        const bool isNeeded = isCleared && inUse.contains(task->id);
-        (!isNeeded && isSpent(*task, inUse) ? spent : tasks).append(task);
-    }
+    for (const FilePtr& task : rows) (isSpent(*task, inUse) ? spent : tasks).append(task);
     removeForgottenPartialFiles(rows);
     deleteAll(spent);
     m_book.expect(tasks.size());
@@ -306,9 +295,7 @@ qint64 CloudMountCache::addBelow(const FilePtr& folder, const QVector<QSharedPoi
     if (isWhole && modify(folder->getlsid(), CloudDiskDb::scanFinished, 1, true, true) == 0) return task::Ok;
     inParts(added, [&](const QVector<FilePtr>& part) {  // fewer than the folder holds: nothing of it remains
         const auto step = db().hold();                  // those that have been loaded again belong to the next one
-        if (m_book.clearings() != clearing) return;
-        // What a person has stopped would come with the next walk.
-        deleteAll(filtered(part, [](const FilePtr& task) { return task::state(task->status) != State::Stopped; }));
+        if (m_book.clearings() == clearing) deleteAll(part);
     });
     return isFull ? task::DiskFull : task::StopRequested;
 }
@@ -367,7 +354,8 @@ QVector<int> CloudMountCache::finishList(int accountId) const {
 QVector<QSharedPointer<CloudFolder>> CloudMountCache::unwalkedFolders() const {
     QVector<QSharedPointer<CloudFolder>> folders;
     for (const FilePtr& task : m_book.roots(Direction::Up) + m_book.roots(Direction::Down)) {
-        if (isUnwalked(*task)) folders.append(task.dynamicCast<CloudFolder>());
+        const bool isUnwalked = !isFile(*task) && !task->scanFinished && task::state(task->status) != State::Stopped;
+        if (isUnwalked) folders.append(task.dynamicCast<CloudFolder>());
     }
     return folders;
 }
@@ -451,30 +439,12 @@ int CloudMountCache::remove(int id) {
 }
 int CloudMountCache::delFinishList(int id) { return delFinishList(QVector<int>{id}); }
 int CloudMountCache::delFinishList(const QVector<int>& ids) {
+    const auto isFolder = [](const FilePtr& task) { return !isFile(*task); };
     const QVector<FilePtr> over = filtered(gathered<QVector<FilePtr>>(ids, [this](int id) { return at(id); }),
                                            [](const FilePtr& task) { return task::isOver(task->status); });
-    // Only they need a look at all tasks.
-    const auto isOfFolder = [](const FilePtr& task) { return !isFile(*task) || !task->getplsid().isEmpty(); };
-    const bool hasFolders = std::any_of(over.begin(), over.end(), isOfFolder);
+    const bool hasFolders = std::any_of(over.begin(), over.end(), isFolder);  // only they need a look at all tasks
     const QSet<int> inUse = hasFolders ? requestsInUse(m_book.all()) : QSet<int>();
-    QVector<FilePtr> cleared, needed;
-    for (const FilePtr& task : over) {
-        if (isFile(*task) && inUse.contains(task->id))
-            needed.append(task);
-        else if (isFile(*task) || isSpent(*task, inUse))
-            cleared.append(task);
-    }
-    // Whoever goes through a folder once more, or asks for it again, would bring again what isn't known there. No list shows
-    // what is stopped, and the login after the request's end forgets it.
-    for (const Direction direction : {Direction::Up, Direction::Down}) {
-        const auto isMeant = [&](const FilePtr& task) {
-            return (task->operType == OperUpload) == (direction == Direction::Up);
-        };
-        inParts(idsOf(filtered(needed, isMeant)), [&](const QVector<int>& part) {
-            modifyAll(part, CloudDiskDb::status, task::status(State::Stopped, direction));
-        });
-    }
-    deleteAll(cleared);
+    deleteAll(filtered(over, [&](const FilePtr& task) { return isFile(*task) || isSpent(*task, inUse); }));
     return 0;
 }
 int CloudMountCache::delDownloadList(int id) { return delDownloadList(QVector<int>{id}); }

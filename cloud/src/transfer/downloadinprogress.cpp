@@ -243,19 +243,19 @@ int DownloadInProgress::finish(const QString& finalPath) {
 
 QVector<int> DownloadInProgress::finishAll(const QVector<DownloadInProgress*>& downloads,
                                            const QStringList& finalPaths) {
-    QVector<int> codes;
+    QVector<int> codes, written;
     for (int i = 0; i < downloads.size(); i++) {
         codes.append(downloads[i]->write(finalPaths[i]));
-        if (codes.last() == TransferResult::Success) beginWriteThrough(downloads[i]->handle());
+        if (codes.last() != TransferResult::Success) continue;
+        written.append(downloads[i]->handle());
+        beginWriteThrough(written.last());
     }
     // All of them before the first gets its name: a folder that has changed may be written again with each
     // file in it.
-    QVector<bool> onDisk;
-    for (int i = 0; i < downloads.size(); i++)
-        onDisk.append(codes[i] == TransferResult::Success && writeThrough(downloads[i]->handle()));
+    QVector<bool> onDisk = writeThrough(written);
     QSet<QString> folders;
     for (int i = 0; i < downloads.size(); i++) {
-        if (codes[i] == TransferResult::Success) codes[i] = downloads[i]->place(finalPaths[i], 1, onDisk[i]);
+        if (codes[i] == TransferResult::Success) codes[i] = downloads[i]->place(finalPaths[i], 1, onDisk.takeFirst());
         if (codes[i] == TransferResult::Success) folders.insert(folderOf(downloads[i]->placedAt));
     }
     // A file without a name would be gone after a loss of power, although its task says that it has come.

@@ -90,6 +90,14 @@ TEST_F(TransferLoopsTest, WhatABatchOfReportsRefusesIsReportedByItself) {
     EXPECT_GE(disk.reports(), 1);
 }
 
+TEST_F(TransferLoopsTest, WhatABatchThatBreaksOffLeavesBehindGoesUpByItself) {
+    disk.whenCreating = [] { throw std::runtime_error("no memory"); };
+    addFolderWithFiles("a", 20);
+    startLoops();
+    for (int i = 0; i < 20; i++) book().call({QString("a-%1").arg(i)});
+    EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 20; }));
+}
+
 // Somebody was in the middle of writing it: the service isn't told that half of it is a file. By the classic API it has been
 // told already, and another upload would make a second file.
 TEST_F(TransferLoopsTest, AFileThatIsSavedAfterItsLastByteWaitsOrIsHeldAndARemovedOneArrives) {

@@ -240,7 +240,7 @@ void TaskProcessThread::excUpHandle(QSharedPointer<CloudFileBase> task) {
     UploadingTaskCache::instance()->remove(lsid);
 }
 
-void TaskProcessThread::uploadBatchCreateFiles(QVector<QSharedPointer<CloudFileBase>>& tasks) {
+void TaskProcessThread::uploadBatchCreateFiles(QVector<QSharedPointer<CloudFileBase>>& tasks) try {
     QMap<int, Files> groups;  // by space; only these two have a request for many
     for (const FilePtr& task : qAsConst(tasks)) {
         const int space = task->businessType;
@@ -267,6 +267,9 @@ void TaskProcessThread::uploadBatchCreateFiles(QVector<QSharedPointer<CloudFileB
         for (const FilePtr& task : qAsConst(ready)) task->recordTimestamp("uploadBatchCreateFiles<af>");
         handleUploadBatchFileUrlsResp(result, ready, succeeded, failed);
     }
+} catch (...) {  // the runs have been given back, and no queue has their keys
+    for (const FilePtr& task : qAsConst(tasks)) schedule(task, isSmallUploadTask(task));
+    throw;
 }
 
 // What is sent faster than another thread wakes for it.

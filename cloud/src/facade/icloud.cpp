@@ -19,7 +19,7 @@ template <>
 void Singleton<ICloud>::destroy() {
     ICloud* const facade = s_instance.fetchAndStoreOrdered(nullptr);
     if (!facade) return;
-    if (facade->endWork(std::chrono::seconds(3)))
+    if (facade->endWork(std::chrono::seconds(30)))
         delete facade;
     else
         CLOUD_LOG(level::critical) << "a worker still uses the facade, which is left behind";

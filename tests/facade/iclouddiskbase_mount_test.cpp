@@ -582,6 +582,20 @@ TEST_F(MountedTransfers, FilesWithoutRoomForTheirTasksAreTold) {
     EXPECT_LT(admitted, files.size());
 }
 
+TEST_F(MountedTransfers, AFileMayVanishWhileItIsAskedFor) {
+    put("up/a", "text");
+    const QByteArray name = path("up/a").toLocal8Bit(), other = path("up/b").toLocal8Bit();
+    std::atomic<bool> isOver{false};
+    std::thread comesAndGoes([&] {
+        while (!isOver) rename(name, other), rename(other, name);
+    });
+    for (int i = 0; i < 1000; i++) upload({path("up/a")});
+    isOver = true;
+    comesAndGoes.join();
+    EXPECT_EQ(upload({path("up/a")}), 0);
+    EXPECT_TRUE(eventually([&] { return drive.read("a") == "text"; }));
+}
+
 TEST_F(MountedTransfers, WhatHasFoundRoomOfAFoldersNewFilesGoesUp) {
     put("up/a/ ", "text");  // it can't, so the folder isn't over
     const auto hasTheRestEnded = [] {

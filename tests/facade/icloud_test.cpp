@@ -366,7 +366,8 @@ TEST_F(ClassicFacade, NoWorkerThatHearsNothingOutlivesTheFacade) {
     ICloud::destroy();
     EXPECT_TRUE(tree().entries().book().awaitRuns(Direction::Up, {}));
     hasEnded.set_value();
-    EXPECT_TRUE(eventually([&] { return classic().startAll(1), hasArrived(); }));
+    EXPECT_EQ(classic().getCurrentAccount(), Cloud::Account);  // the next one goes on with it
+    EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
 // The row of such a task names the file already, but doesn't say yet that it has arrived.

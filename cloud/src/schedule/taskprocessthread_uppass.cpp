@@ -1,3 +1,4 @@
+#include <QScopeGuard>
 #include <chrono>
 #include <numeric>
 
@@ -157,6 +158,9 @@ void TaskProcessThread::upHandle() {
         return isStopRequested() || queues().isClearUp() || queues().isPauseUploadAll();
     };
     Files batch;
+    const auto giveBack = qScopeGuard([&batch] {  // also if the pass throws
+        for (const FilePtr& task : qAsConst(batch)) queues().pushUploadTask(task->getlsid());
+    });
     int ahead = 0;
     const auto sendBatch = [&] {
         if (batch.isEmpty()) return;
@@ -207,11 +211,7 @@ void TaskProcessThread::upHandle() {
         if (batch.size() >= batchLimit) sendBatch();
         queues().bells.uploads.await([&] { return mustStop() || !queues().isUploadQueueEmpty(); }, TimeForMore);
     }
-    if (!mustStop()) return sendBatch();
-    for (const FilePtr& task : qAsConst(batch)) {
-        CLOUD_LOG_PLAIN(level::info) << "skip stopped batch upload task" << describe(*task);
-        queues().pushUploadTask(task->getlsid());
-    }
+    if (!mustStop()) sendBatch();
 }
 
 void TaskProcessThread::park(const TaskRunPtr& run) {

@@ -370,6 +370,20 @@ TEST_F(ClassicFacade, NoWorkerThatHearsNothingOutlivesTheFacade) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
+// A hook may do so.
+TEST_F(ClassicFacade, WhoeverAsksForTheFacadeWhileItEndsGetsOneThatWorks) {
+    service.delay(2000, {"/IUploadAndDownload"});
+    ASSERT_EQ(upload({put("up/a", "text")}), 0);
+    ASSERT_TRUE(eventually([&] { return tree().entries().book().inWork(Direction::Up).size() == 1; }));
+    std::thread asks([] {
+        EXPECT_TRUE(eventually([] { return !ICloud::isInstanceExist(); }));
+        classic();
+    });
+    ICloud::destroy();
+    asks.join();
+    EXPECT_TRUE(eventually([&] { return hasArrived(); }));
+}
+
 // The row of such a task names the file already, but doesn't say yet that it has arrived.
 TEST_F(ClassicFacade, AStopLeavesNothingOfAFileThatHadJustArrivedWhenTheProcessWasKilled) {
     service.put("a", QByteArray(8'000'000, 'x'));

@@ -29,11 +29,10 @@ FileStamp stampOf(const struct stat& facts) {
 
 QByteArray attribute(const char* name) { return QByteArray("user.") + name; }
 
-// Others may promise less: what lies across a network, or is made by a program.
-bool isOnLocalDisk(int file) {
+// Others may promise less, as those across a network, or do far more than these files need.
+bool isOnExt4(int file) {
     struct statfs disk;
-    if (::fstatfs(file, &disk) != 0) return false;
-    return disk.f_type == EXT4_SUPER_MAGIC || disk.f_type == XFS_SUPER_MAGIC || disk.f_type == BTRFS_SUPER_MAGIC;
+    return ::fstatfs(file, &disk) == 0 && disk.f_type == EXT4_SUPER_MAGIC;
 }
 
 bool isLittleUnwritten() {
@@ -51,8 +50,8 @@ bool isLittleUnwritten() {
 bool writeDiskThrough(const QVector<int>& files) {
     const quint64 disk = files.size() > FewFiles ? fileStamp(files[0]).volume : 0;
     const auto isThere = [disk](int file) { return fileStamp(file).volume == disk; };
-    return disk != 0 && std::all_of(files.begin(), files.end(), isThere) && isOnLocalDisk(files[0]) &&
-           isLittleUnwritten() && ::syncfs(files[0]) == 0;
+    return disk != 0 && std::all_of(files.begin(), files.end(), isThere) && isOnExt4(files[0]) && isLittleUnwritten() &&
+           ::syncfs(files[0]) == 0;
 }
 }  // namespace
 
@@ -116,11 +115,13 @@ bool writeNote(const QFile& file, const char* name, const QByteArray& note) {
 
 void beginWriteThrough(int file) { ::sync_file_range(file, 0, 0, SYNC_FILE_RANGE_WRITE); }
 
-void writeNamesThrough(const QString& folder) {
+// Not every file system can, or lets this user.
+bool writeNamesThrough(const QString& folder) {
     const int names = ::open(QFile::encodeName(folder).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (names < 0) return;
-    ::fsync(names);
+    if (names < 0) return true;
+    const bool isLost = ::fsync(names) != 0 && (errno == EIO || errno == EROFS);
     ::close(names);
+    return !isLost;
 }
 
 QByteArray readNote(const QFile& file, const char* name) {

@@ -46,8 +46,8 @@ CLOUD_API bool writeThrough(const QFileDevice& file);
 QVector<bool> writeThrough(const QVector<int>& files);  // the same for each of them, at once where the disk can
 // Has the system begin with that. For many files, each before the first is waited for.
 void beginWriteThrough(int file);
-// The same for the names that a folder's files have now.
-void writeNamesThrough(const QString& folder);
+// The same for the names that a folder's files have now. False when the disk has failed.
+bool writeNamesThrough(const QString& folder);
 
 // A few bytes kept with an open file, gone when it is gone. Not every file system can: then false, and an
 // empty note.

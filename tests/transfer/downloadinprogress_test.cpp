@@ -434,6 +434,19 @@ TEST_F(InProgress, whatTheDiskHasLostHasNotArrived) {
     }
 }
 
+TEST_F(InProgress, aFileHasNotArrivedBeforeItsNameIsSafe) {
+    const QTemporaryDir place;
+    const QString target = place.filePath("file");
+    for (const bool isLost : {true, false}) {
+        DownloadInProgress run(target + ".part", "sid", "task", source);
+        ASSERT_EQ(0, run.takeWhole(content));
+        losesNames = isLost;
+        EXPECT_EQ(QVector<int>{isLost ? TransferResult::DiskWriteFailed : TransferResult::Success},
+                  DownloadInProgress::finishAll({&run}, {target}));
+    }
+    EXPECT_EQ(QStringList{"file"}, QDir(place.path()).entryList(QDir::Files));
+}
+
 TEST_F(InProgress, aFailedMoveKeepsBothFiles) {
     SliceTiming::set({1000, 5000, 3000, 1});
     ASSERT_TRUE(QDir(folder.path()).mkpath("file.txt/occupied"));  // a folder has the name

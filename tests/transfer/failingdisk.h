@@ -6,3 +6,4 @@ extern std::atomic<int> failingSyncs;  // so many files more turn out to have lo
 // Whether the next files seem to be on a disk of this machine, and how often all of it was written at once.
 extern std::atomic<bool> isDiskLocal, failsAtOnce;
 extern std::atomic<int> writtenAtOnce;
+extern std::atomic<bool> losesNames;  // whether folders can't be written

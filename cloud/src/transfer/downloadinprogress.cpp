@@ -1,7 +1,7 @@
 #include "transfer/downloadinprogress.h"
 
 #include <QFileInfo>
-#include <QSet>
+#include <QHash>
 #include <QThread>
 
 #include "base/files/cxfileinfo.h"
@@ -237,8 +237,8 @@ int DownloadInProgress::finish(const QString& finalPath) {
     int code = check();
     if (code == TransferResult::Success) code = write(finalPath);
     if (code == TransferResult::Success) code = place(finalPath, moveTries, writeThrough(handle()));
-    if (code == TransferResult::Success) writeNamesThrough(folderOf(placedAt));
-    return code;
+    const bool isLost = code == TransferResult::Success && !writeNamesThrough(folderOf(placedAt));
+    return isLost ? int(TransferResult::DiskWriteFailed) : code;
 }
 
 QVector<int> DownloadInProgress::finishAll(const QVector<DownloadInProgress*>& downloads,
@@ -253,13 +253,16 @@ QVector<int> DownloadInProgress::finishAll(const QVector<DownloadInProgress*>& d
     // All of them before the first gets its name: a folder that has changed may be written again with each
     // file in it.
     QVector<bool> onDisk = writeThrough(written);
-    QSet<QString> folders;
-    for (int i = 0; i < downloads.size(); i++) {
+    for (int i = 0; i < downloads.size(); i++)
         if (codes[i] == TransferResult::Success) codes[i] = downloads[i]->place(finalPaths[i], 1, onDisk.takeFirst());
-        if (codes[i] == TransferResult::Success) folders.insert(folderOf(downloads[i]->placedAt));
-    }
     // A file without a name would be gone after a loss of power, although its task says that it has come.
-    for (const QString& folder : qAsConst(folders)) writeNamesThrough(folder);
+    QHash<QString, bool> hasNames;
+    for (int i = 0; i < downloads.size(); i++) {
+        if (codes[i] != TransferResult::Success) continue;
+        const QString folder = folderOf(downloads[i]->placedAt);
+        if (!hasNames.contains(folder)) hasNames[folder] = writeNamesThrough(folder);
+        if (!hasNames[folder]) codes[i] = TransferResult::DiskWriteFailed;
+    }
     return codes;
 }
 

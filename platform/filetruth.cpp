@@ -1,14 +1,23 @@
 #include "platform/filetruth.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <cstdlib>
+
+#include "platform/systemfiles.h"
 
 namespace {
+constexpr int FewFiles = 3;             // as fast one by one
+constexpr qint64 LittleKiB = 32 << 10;  // that all programs together have left to write
+
 template <class Time>
 qint64 nanoseconds(const Time& time) {
     return qint64(time.tv_sec) * 1000000000 + time.tv_nsec;
@@ -19,6 +28,31 @@ FileStamp stampOf(const struct stat& facts) {
 }
 
 QByteArray attribute(const char* name) { return QByteArray("user.") + name; }
+
+// Others may promise less, as those across a network, or do far more than these files need.
+bool isOnExt4(int file) {
+    struct statfs disk;
+    return ::fstatfs(file, &disk) == 0 && disk.f_type == EXT4_SUPER_MAGIC;
+}
+
+bool isLittleUnwritten() {
+    const QByteArray facts = readSystemFile("/proc/meminfo");
+    qint64 kiB = 0;
+    for (const QByteArray& name : {QByteArray("\nDirty:"), QByteArray("\nWriteback:")}) {
+        const int at = facts.indexOf(name);
+        if (at < 0) return false;
+        kiB += std::strtoll(facts.constData() + at + name.size(), nullptr, 10);
+    }
+    return kiB < LittleKiB;
+}
+
+// With all else that the disk is still to get.
+bool writeDiskThrough(const QVector<int>& files) {
+    const quint64 disk = files.size() > FewFiles ? fileStamp(files[0]).volume : 0;
+    const auto isThere = [disk](int file) { return fileStamp(file).volume == disk; };
+    return disk != 0 && std::all_of(files.begin(), files.end(), isThere) && isOnExt4(files[0]) && isLittleUnwritten() &&
+           ::syncfs(files[0]) == 0;
+}
 }  // namespace
 
 FileStamp fileStamp(const QString& path) {
@@ -66,17 +100,28 @@ bool commitWhole(QSaveFile& file) { return file.flush() && writeThrough(file) &&
 bool writeThrough(int file) { return ::fdatasync(file) == 0; }
 bool writeThrough(const QFileDevice& file) { return writeThrough(file.handle()); }
 
+// Each call for one file has the disk empty its cache, and sleeps until then.
+QVector<bool> writeThrough(const QVector<int>& files) {
+    const bool isDone = writeDiskThrough(files);
+    QVector<bool> onDisk;
+    for (const int file : files)  // the wait is over, and tells what became of this one's bytes
+        onDisk.append(isDone ? ::sync_file_range(file, 0, 0, SYNC_FILE_RANGE_WAIT_BEFORE) == 0 : writeThrough(file));
+    return onDisk;
+}
+
 bool writeNote(const QFile& file, const char* name, const QByteArray& note) {
     return ::fsetxattr(file.handle(), attribute(name).constData(), note.constData(), size_t(note.size()), 0) == 0;
 }
 
 void beginWriteThrough(int file) { ::sync_file_range(file, 0, 0, SYNC_FILE_RANGE_WRITE); }
 
-void writeNamesThrough(const QString& folder) {
+// Not every file system can, or lets this user.
+bool writeNamesThrough(const QString& folder) {
     const int names = ::open(QFile::encodeName(folder).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (names < 0) return;
-    ::fsync(names);
+    if (names < 0) return true;
+    const bool isLost = ::fsync(names) != 0 && (errno == EIO || errno == EROFS);
     ::close(names);
+    return !isLost;
 }
 
 QByteArray readNote(const QFile& file, const char* name) {

@@ -3,6 +3,7 @@
 #include <QByteArray>
 #include <QFile>
 #include <QSaveFile>
+#include <QVector>
 #include <optional>
 
 #include "base/api.h"
@@ -42,10 +43,11 @@ CLOUD_API bool commitWhole(QSaveFile& file);
 // Returns when everything written to the open file so far, by whomever, would outlive a loss of power.
 bool writeThrough(int file);
 CLOUD_API bool writeThrough(const QFileDevice& file);
+QVector<bool> writeThrough(const QVector<int>& files);  // the same for each of them, at once where the disk can
 // Has the system begin with that. For many files, each before the first is waited for.
 void beginWriteThrough(int file);
-// The same for the names that a folder's files have now.
-void writeNamesThrough(const QString& folder);
+// The same for the names that a folder's files have now. False when the disk has failed.
+bool writeNamesThrough(const QString& folder);
 
 // A few bytes kept with an open file, gone when it is gone. Not every file system can: then false, and an
 // empty note.

@@ -1,7 +1,5 @@
 // The coordinators' own decisions, with slices that end as the test says.
 #include <gtest/gtest.h>
-#include <sys/syscall.h>
-#include <unistd.h>
 
 #include <QCoreApplication>
 #include <QElapsedTimer>
@@ -10,6 +8,7 @@
 #include <thread>
 
 #include "checkpoints.h"
+#include "failingdisk.h"
 #include "platform/disks.h"
 #include "transfer/downloadermanager.h"
 #include "transfer/sliceplan.h"
@@ -17,16 +16,6 @@
 
 namespace {
 constexpr int partSize = 100;
-std::atomic<int> failingSyncs{0};
-}  // namespace
-
-// As the system's: what a failed call has lost, later ones don't tell.
-extern "C" int fdatasync(int file) {
-    if (failingSyncs > 0 && failingSyncs-- > 0) return errno = EIO, -1;
-    return int(syscall(SYS_fdatasync, file));
-}
-
-namespace {
 
 // Gives each attempt at a part the next of its codes, and success when they are used up.
 struct Script {

@@ -8,7 +8,9 @@
 #include <QTemporaryDir>
 
 #include "checkpoints.h"
+#include "failingdisk.h"
 #include "platform/filetruth.h"
+#include "platform/systemfiles.h"
 #include "tests/base/testkit.h"
 #include "tests/platform/wholefiles.h"
 #include "transfer/slicetiming.h"
@@ -388,6 +390,61 @@ TEST_F(InProgress, manyAreFinishedTogether) {
               DownloadInProgress::finishAll(all, targets));
     EXPECT_EQ(content, readFile(targets[3]));
     EXPECT_EQ("the next one's first bytes", readFile(targets[1] + ".CloudDownload"));
+}
+
+// However many are forced to the disk at once, each that has lost its bytes is found.
+TEST_F(InProgress, whatTheDiskHasLostHasNotArrived) {
+    const struct {
+        const char* what;
+        bool isLocal;
+        int dirtyKiB;
+        bool fails;
+        int atOnce;
+    } cases[] = {
+        {"all at once", true, 100, false, 1},
+        {"other programs have much to write", true, 1 << 20, false, 0},
+        {"a disk elsewhere", false, 100, false, 0},
+        {"something on the disk can't be written", true, 100, true, 1},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.what);
+        const QTemporaryDir system, place;
+        QDir(system.path()).mkpath("proc");
+        writeFile(system.filePath("proc/meminfo"),
+                  "MemFree: 9 kB\nDirty:  " + QByteArray::number(test.dirtyKiB) + " kB\nWriteback:  0 kB\n");
+        std::vector<std::unique_ptr<DownloadInProgress>> runs;
+        QVector<DownloadInProgress*> all;
+        QStringList targets;
+        for (int i = 0; i < 5; i++) {
+            targets.append(place.filePath(QString::number(i)));
+            runs.push_back(std::make_unique<DownloadInProgress>(targets[i] + ".part", "sid", "task", source));
+            all.append(runs.back().get());
+            ASSERT_EQ(0, all.last()->takeWhole(content));
+        }
+        setSystemRoot(system.path());
+        isDiskLocal = test.isLocal;
+        failsAtOnce = test.fails;
+        writtenAtOnce = 0;
+        failingSyncs = 1;
+        EXPECT_EQ(QVector<int>({TransferResult::DiskWriteFailed, 0, 0, 0, 0}),
+                  DownloadInProgress::finishAll(all, targets));
+        setSystemRoot({});
+        EXPECT_EQ(test.atOnce, writtenAtOnce);
+        EXPECT_EQ(QStringList({"1", "2", "3", "4"}), QDir(place.path()).entryList(QDir::Files));
+    }
+}
+
+TEST_F(InProgress, aFileHasNotArrivedBeforeItsNameIsSafe) {
+    const QTemporaryDir place;
+    const QString target = place.filePath("file");
+    for (const bool isLost : {true, false}) {
+        DownloadInProgress run(target + ".part", "sid", "task", source);
+        ASSERT_EQ(0, run.takeWhole(content));
+        losesNames = isLost;
+        EXPECT_EQ(QVector<int>{isLost ? TransferResult::DiskWriteFailed : TransferResult::Success},
+                  DownloadInProgress::finishAll({&run}, {target}));
+    }
+    EXPECT_EQ(QStringList{"file"}, QDir(place.path()).entryList(QDir::Files));
 }
 
 TEST_F(InProgress, aFailedMoveKeepsBothFiles) {

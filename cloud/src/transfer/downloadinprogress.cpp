@@ -1,7 +1,7 @@
 #include "transfer/downloadinprogress.h"
 
 #include <QFileInfo>
-#include <QSet>
+#include <QHash>
 #include <QThread>
 
 #include "base/files/cxfileinfo.h"
@@ -237,29 +237,32 @@ int DownloadInProgress::finish(const QString& finalPath) {
     int code = check();
     if (code == TransferResult::Success) code = write(finalPath);
     if (code == TransferResult::Success) code = place(finalPath, moveTries, writeThrough(handle()));
-    if (code == TransferResult::Success) writeNamesThrough(folderOf(placedAt));
-    return code;
+    const bool isLost = code == TransferResult::Success && !writeNamesThrough(folderOf(placedAt));
+    return isLost ? int(TransferResult::DiskWriteFailed) : code;
 }
 
 QVector<int> DownloadInProgress::finishAll(const QVector<DownloadInProgress*>& downloads,
                                            const QStringList& finalPaths) {
-    QVector<int> codes;
+    QVector<int> codes, written;
     for (int i = 0; i < downloads.size(); i++) {
         codes.append(downloads[i]->write(finalPaths[i]));
-        if (codes.last() == TransferResult::Success) beginWriteThrough(downloads[i]->handle());
+        if (codes.last() != TransferResult::Success) continue;
+        written.append(downloads[i]->handle());
+        beginWriteThrough(written.last());
     }
     // All of them before the first gets its name: a folder that has changed may be written again with each
     // file in it.
-    QVector<bool> onDisk;
+    QVector<bool> onDisk = writeThrough(written);
     for (int i = 0; i < downloads.size(); i++)
-        onDisk.append(codes[i] == TransferResult::Success && writeThrough(downloads[i]->handle()));
-    QSet<QString> folders;
-    for (int i = 0; i < downloads.size(); i++) {
-        if (codes[i] == TransferResult::Success) codes[i] = downloads[i]->place(finalPaths[i], 1, onDisk[i]);
-        if (codes[i] == TransferResult::Success) folders.insert(folderOf(downloads[i]->placedAt));
-    }
+        if (codes[i] == TransferResult::Success) codes[i] = downloads[i]->place(finalPaths[i], 1, onDisk.takeFirst());
     // A file without a name would be gone after a loss of power, although its task says that it has come.
-    for (const QString& folder : qAsConst(folders)) writeNamesThrough(folder);
+    QHash<QString, bool> hasNames;
+    for (int i = 0; i < downloads.size(); i++) {
+        if (codes[i] != TransferResult::Success) continue;
+        const QString folder = folderOf(downloads[i]->placedAt);
+        if (!hasNames.contains(folder)) hasNames[folder] = writeNamesThrough(folder);
+        if (!hasNames[folder]) codes[i] = TransferResult::DiskWriteFailed;
+    }
     return codes;
 }
 

@@ -1,0 +1,35 @@
+#include "failingdisk.h"
+
+#include <fcntl.h>
+#include <linux/magic.h>
+#include <sys/syscall.h>
+#include <sys/vfs.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+std::atomic<int> failingSyncs{0}, writtenAtOnce{0};
+std::atomic<bool> isDiskLocal{false}, failsAtOnce{false}, losesNames{false};
+
+// As the system's: what a failed call has lost, later ones don't tell.
+static bool isLost() { return failingSyncs > 0 && failingSyncs-- > 0; }
+static int refuse() { return errno = EIO, -1; }
+
+extern "C" int fdatasync(int file) { return isLost() ? refuse() : int(syscall(SYS_fdatasync, file)); }
+
+extern "C" int fsync(int file) { return losesNames ? refuse() : int(syscall(SYS_fsync, file)); }
+
+extern "C" int sync_file_range(int, off64_t, off64_t, unsigned flags) {
+    return (flags & SYNC_FILE_RANGE_WAIT_BEFORE) && isLost() ? refuse() : 0;
+}
+
+extern "C" int syncfs(int) noexcept {
+    ++writtenAtOnce;
+    return failsAtOnce ? refuse() : 0;
+}
+
+extern "C" int fstatfs(int, struct statfs* disk) noexcept {
+    *disk = {};
+    disk->f_type = isDiskLocal ? EXT4_SUPER_MAGIC : NFS_SUPER_MAGIC;
+    return 0;
+}

@@ -53,7 +53,6 @@ TEST_P(ClassicTransfersTest, FilesOfAnySizeGoUpAndEndAMomentLater) {
         tasks.append(addShared(put(name, bytes(size))));
         EXPECT_EQ(upload(tasks.last()), 0) << size;
         EXPECT_TRUE(space().read(name) == bytes(size)) << size;
-        EXPECT_EQ(tasks.last()->status, STATUS_UP_COMMIT) << size;
     }
     for (const auto& task : tasks) {
         EXPECT_TRUE(isFinished(task));

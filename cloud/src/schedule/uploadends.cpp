@@ -85,6 +85,12 @@ UploadEnds::~UploadEnds() {
     }
     for (const CloudFileBasePtr& task : qAsConst(ofRoot)) cache().updateUploadStatus(task);
     if (folders.isEmpty()) return;
-    TransferFacade::current().noticeH5PushListModify(m_ended.first().task->accountId, -1, folders);
+    const auto tellPages = [account = m_ended.first().task->accountId.loadAcquire(), folders] {
+        TransferFacade::current().noticeH5PushListModify(account, -1, folders);
+    };
+    if (m_timeToAppear.count() == 0)
+        tellPages();
+    else
+        TimerManager::instance()->addTask(m_timeToAppear, tellPages);
     TransferFacade::current().h5PushTransferCount();
 }

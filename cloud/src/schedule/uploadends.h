@@ -2,11 +2,14 @@
 // The end of uploads that were handled together: their rows are written together. The host hears of them when all have
 // ended, at the end of this object's life: it may take its time, and wait for the others meanwhile.
 
+#include <chrono>
+
 #include "cache/taskrun.h"
 
 class UploadEnds {
 public:
-    UploadEnds() = default;
+    // timeToAppear: until the service lists the files, and pages can show them.
+    explicit UploadEnds(std::chrono::milliseconds timeToAppear = {}) : m_timeToAppear(timeToAppear) {}
     ~UploadEnds();
     Q_DISABLE_COPY(UploadEnds)
     void end(const QVector<TaskRunPtr>& runs, qint64 code);
@@ -24,5 +27,6 @@ private:
         qint64 code;
         Ending ending;
     };
+    const std::chrono::milliseconds m_timeToAppear;
     QVector<Ended> m_ended;
 };

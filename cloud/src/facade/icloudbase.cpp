@@ -85,6 +85,16 @@ std::shared_ptr<void> placeAside(int id, Direction direction) {
     return ++number <= limit ? place : nullptr;
 }
 
+// The next small file and a place for it, for who has just done one: another thread would have to wake.
+std::shared_ptr<void> takeAside(int& id, Direction direction) {
+    ProduceQueue& ids = *TreeEntries::queueOf(direction);
+    while (!isEnding && (id = ids.next()) != Tree::NoNode) {
+        const std::shared_ptr<void> place = placeAside(id, direction);
+        if (!place || ids.takeNext(id)) return place;
+    }
+    return {};
+}
+
 template <class Work>
 void startConsumers(int count, const Producer& ids, QVector<Consumer*>& consumers, const Work& work) {
     for (int i = 0; i < count; ++i) consumers << new Consumer(ids.queue(), work);
@@ -140,8 +150,14 @@ void ICloudBase::init() {
     m_use.reset(this, [](void*) { bell().ring(); });
     const auto worker = [this](Direction direction, int (ICloudBase::*work)(int)) {
         return [this, direction, work](int id) {
-            const std::shared_ptr<void> place = placeAside(id, direction);
-            place ? inBackground([this, work, id, place] { (this->*work)(id); }) : void((this->*work)(id));
+            std::shared_ptr<void> place = placeAside(id, direction);
+            if (!place) return void((this->*work)(id));
+            inBackground([=, place = std::move(place)]() mutable {
+                for (int next = id; place; place = takeAside(next, direction)) {
+                    (this->*work)(next);
+                    place.reset();
+                }
+            });
         };
     };
     startConsumers(Uploaders, m_uploadProducer, m_uploadConsumers, worker(Direction::Up, &ICloudBase::doUpload));

@@ -11,6 +11,7 @@
 #include "net/netclient.h"
 #include "platform/lasting.h"
 #include "schedule/taskprocessthread.h"
+#include "schedule/taskqueuemanager.h"
 #include "schedule/transferfacade.h"
 #include "schedule/transfernotices.h"
 
@@ -88,9 +89,12 @@ UploadEnds::~UploadEnds() {
     const auto tellPages = [account = m_ended.first().task->accountId.loadAcquire(), folders] {
         TransferFacade::current().noticeH5PushListModify(account, -1, folders);
     };
+    const auto tellOnPool = [tellPages] {  // whose jobs the façade awaits before it goes
+        TaskQueueManager::instance()->scheduleGenericTask(tellPages, "listedUploads");
+    };
     if (m_timeToAppear.count() == 0)
         tellPages();
     else
-        TimerManager::instance()->addTask(m_timeToAppear, tellPages);
+        TimerManager::instance()->addTask(m_timeToAppear, tellOnPool);
     TransferFacade::current().h5PushTransferCount();
 }

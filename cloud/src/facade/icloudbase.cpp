@@ -94,9 +94,10 @@ std::shared_ptr<void> placeAside(int id, Direction direction) {
 }
 
 // The next small file and a place for it, for who has just done one: another thread would have to wake.
-std::shared_ptr<void> takeAside(int& id, Direction direction) {
+// Who has outlasted his façade takes none from the one after it.
+std::shared_ptr<void> takeAside(const ICloudBase* facade, int& id, Direction direction) {
     ProduceQueue& ids = *TreeEntries::queueOf(direction);
-    while (!isEnding && (id = ids.next()) != Tree::NoNode) {
+    while (working == facade && !isEnding && (id = ids.next()) != Tree::NoNode) {
         const std::shared_ptr<void> place = placeAside(id, direction);
         if (!place || ids.takeNext(id)) return place;
     }
@@ -163,7 +164,7 @@ void ICloudBase::init() {
             const Patience patience = untilTheEnd();
             if (!place) return void((this->*work)(id));
             inBackground([=, place = std::move(place)]() mutable {
-                for (int next = id; place; place = takeAside(next, direction)) {
+                for (int next = id; place; place = takeAside(this, next, direction)) {
                     (this->*work)(next);
                     place.reset();
                 }

@@ -91,12 +91,11 @@ void reportTogether(const Entries& entries, UploadEnds& ends) {
 Guarded<QVector<TaskRunPtr>>& sentUploads() { return lasting<sentUploads>(); }
 
 void endSentUploads() {
-    constexpr std::chrono::milliseconds TimeToAppear{2000};  // in the service's lists
     QVector<TaskRunPtr> runs = sentUploads().take();
     for (const TaskRunPtr& run : qAsConst(runs)) run->adopt();
     const auto hasStayed = [](const TaskRunPtr& run) { return !UploadEnds::hasChanged(*run->task()); };
     const auto changed = std::stable_partition(runs.begin(), runs.end(), hasStayed);
-    UploadEnds ends(TimeToAppear);
+    UploadEnds ends(true);
     if (changed != runs.end()) ends.end(QVector<TaskRunPtr>(changed, runs.end()), result::FileChanged);
     runs.erase(changed, runs.end());
     if (!runs.isEmpty()) ends.end(runs, task::Ok);

@@ -11,7 +11,6 @@
 #include "net/netclient.h"
 #include "platform/lasting.h"
 #include "schedule/taskprocessthread.h"
-#include "schedule/taskqueuemanager.h"
 #include "schedule/transferfacade.h"
 #include "schedule/transfernotices.h"
 
@@ -86,15 +85,8 @@ UploadEnds::~UploadEnds() {
     }
     for (const CloudFileBasePtr& task : qAsConst(ofRoot)) cache().updateUploadStatus(task);
     if (folders.isEmpty()) return;
-    const auto tellPages = [account = m_ended.first().task->accountId.loadAcquire(), folders] {
-        TransferFacade::current().noticeH5PushListModify(account, -1, folders);
-    };
-    const auto tellOnPool = [tellPages] {  // whose jobs the façade awaits before it goes
-        TaskQueueManager::instance()->scheduleGenericTask(tellPages, "listedUploads");
-    };
-    if (m_timeToAppear.count() == 0)
-        tellPages();
-    else
-        TimerManager::instance()->addTask(m_timeToAppear, tellOnPool);
-    TransferFacade::current().h5PushTransferCount();
+    TransferFacade& facade = TransferFacade::current();
+    const int account = m_ended.first().task->accountId;
+    m_isListedLater ? facade.listingsChange(account, folders) : facade.noticeH5PushListModify(account, -1, folders);
+    facade.h5PushTransferCount();
 }

@@ -2,14 +2,12 @@
 // The end of uploads that were handled together: their rows are written together. The host hears of them when all have
 // ended, at the end of this object's life: it may take its time, and wait for the others meanwhile.
 
-#include <chrono>
-
 #include "cache/taskrun.h"
 
 class UploadEnds {
 public:
-    // timeToAppear: until the service lists the files, and pages can show them.
-    explicit UploadEnds(std::chrono::milliseconds timeToAppear = {}) : m_timeToAppear(timeToAppear) {}
+    // isListedLater: the service's lists show the files in a moment, and pages look only then.
+    explicit UploadEnds(bool isListedLater = false) : m_isListedLater(isListedLater) {}
     ~UploadEnds();
     Q_DISABLE_COPY(UploadEnds)
     void end(const QVector<TaskRunPtr>& runs, qint64 code);
@@ -27,6 +25,6 @@ private:
         qint64 code;
         Ending ending;
     };
-    const std::chrono::milliseconds m_timeToAppear;
+    const bool m_isListedLater;
     QVector<Ended> m_ended;
 };

@@ -28,6 +28,18 @@ void ProduceQueue::removeAll() {
     waiting.clear();
 }
 
+int ProduceQueue::next() const {
+    std::lock_guard lock(mutex);
+    return closed || waiting.empty() ? -1 : waiting.front();
+}
+
+bool ProduceQueue::takeNext(int id) {
+    std::lock_guard lock(mutex);
+    const bool isNext = !closed && !waiting.empty() && waiting.front() == id;
+    if (isNext) waiting.pop_front();
+    return isNext;
+}
+
 void ProduceQueue::close() {
     std::lock_guard lock(mutex);
     closed = true;

@@ -22,6 +22,10 @@ public:
     void remove(const QVector<int>& ids);  // every occurrence
     void removeAll();
 
+    // For a thread beside the consumers that may go on with the next id. -1: none waits. Taken: false when somebody was faster.
+    int next() const;
+    bool takeNext(int id);
+
     // No consumer gets another id; what they work on runs to its end.
     void close();
     bool waitUntilIdle(std::chrono::milliseconds limit) const;

@@ -242,7 +242,9 @@ TEST_F(Queue, AnEndingConsumerFinishesItsIdAndLeavesTheRest) {
     mayEnd.set_value();
     ended.get();
     EXPECT_EQ(worked, std::vector<int>{7});
-    EXPECT_EQ(ids->getBufferList(), QList<int>({9, 10}));
+    EXPECT_FALSE(ids->takeNext(10));
+    EXPECT_TRUE(ids->next() == 9 && ids->takeNext(9));
+    EXPECT_EQ(ids->getBufferList(), QList<int>{10});
     producer.removeAll();
-    EXPECT_TRUE(ids->getBufferList().isEmpty());
+    EXPECT_EQ(ids->next(), -1);
 }

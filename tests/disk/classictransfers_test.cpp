@@ -5,6 +5,7 @@
 
 #include "base/host/hooks.h"
 #include "disk/clouddiskmanager.h"
+#include "disk/taskfacts.h"
 #include "disktest.h"
 
 namespace {
@@ -53,7 +54,6 @@ TEST_P(ClassicTransfersTest, FilesOfAnySizeGoUpAndEndAMomentLater) {
         tasks.append(addShared(put(name, bytes(size))));
         EXPECT_EQ(upload(tasks.last()), 0) << size;
         EXPECT_TRUE(space().read(name) == bytes(size)) << size;
-        EXPECT_EQ(tasks.last()->status, STATUS_UP_COMMIT) << size;
     }
     for (const auto& task : tasks) {
         EXPECT_TRUE(isFinished(task));
@@ -103,23 +103,31 @@ TEST_P(ClassicTransfersTest, AStopIsNoticedWhileAFileIsRead) {
     EXPECT_EQ(service.requests("Upload"), 0);
 }
 
-// The answer to its last byte got lost, and the process ended before anybody could ask.
+// The answer to its last byte got lost, and the process ended before anybody could ask; maybe even before its row named the
+// upload.
 TEST_P(ClassicTransfersTest, WhatHasArrivedIsNotSentTwice) {
-    const auto task = addShared(put("a.txt", "text"));
-    service.loseAnswer({"/upload/", "POST", 1, 1});
-    service.fail(500, {"getSyncUploadTaskInfo", {}, 1, Requests::Always});
-    EXPECT_NE(upload(task), 0);
-    service.clearFaults();
-    cache().clearAll();
-    cache().refreshAccount(User, Cloud::Account);
-    const auto again = cache().at(task->getlsid());
-    ASSERT_TRUE(again);
-    startAgain(again);
-    service.forgetRequests();
-    EXPECT_EQ(upload(again), task::RapidUpload);
-    EXPECT_EQ(again->status, STATUS_UP_FINISH);
-    EXPECT_EQ(service.requests("/upload/"), 0);
-    EXPECT_EQ(space().tree().size(), 1u);
+    for (const QString name : {"named.txt", "offered.txt"}) {
+        SCOPED_TRACE(name.toStdString());
+        const auto task = addShared(put(name, "text of " + name.toUtf8()));
+        service.loseAnswer({"/upload/", "POST", 1, 1});
+        service.fail(500, {"getSyncUploadTaskInfo", {}, 1, Requests::Always});
+        EXPECT_NE(upload(task), 0);
+        service.clearFaults();
+        if (name == "offered.txt")
+            keepFacts(cache(), task,
+                      {{CloudDiskDb::taskId, {}}, {CloudDiskDb::sid, {}}, {CloudDiskDb::transferUrl, {}}});
+        cache().clearAll();
+        cache().refreshAccount(User, Cloud::Account);
+        const auto again = cache().at(task->getlsid());
+        ASSERT_TRUE(again);
+        startAgain(again);
+        service.forgetRequests();
+        EXPECT_EQ(upload(again), task::RapidUpload);
+        EXPECT_EQ(again->status, STATUS_UP_FINISH);
+        EXPECT_EQ(again->getsid(), space().id(name));
+        EXPECT_EQ(service.requests("/upload/"), 0);
+    }
+    EXPECT_EQ(space().tree().size(), 2u);
 }
 
 // All bytes are there, but the service still waits for the upload's end: there is no file yet.

@@ -80,9 +80,13 @@ TEST_F(KilledTest, AnUploadArrivesOnceWhateverRequestWasTheLast) {
         int request;
         bool isServed;
         const char* arrivesAs = nullptr;  // its name is taken
-    } cases[] = {{"asked.bin", false, Address, false}, {"told.bin", false, Address, true},
-                 {"made.bin", true, Address, true},    {"taken.bin", true, Address, true, "taken(1).bin"},
-                 {"cut.bin", false, Bytes, false},     {"whole.bin", false, Bytes, true}};
+    } cases[] = {{"asked.bin", false, Address, false},
+                 {"told.bin", false, Address, true},
+                 {"made.bin", true, Address, true},
+                 {"taken.bin", true, Address, true, "taken(1).bin"},
+                 {"cut.bin", false, Bytes, false},
+                 {"whole.bin", false, Bytes, true},
+                 {"late.bin", false, Bytes, true, "late(1).bin"}};
     FileTree expected;
     for (const auto& each : cases) {
         SCOPED_TRACE(each.name);

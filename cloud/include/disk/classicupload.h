@@ -34,6 +34,7 @@ private:
     void finishWithoutTransfer(int stage, const QString& sid);
 
     const Target m_target;
-    QString m_copy;         // at the service, of a request that nobody has heard the answer of
-    qint64 m_furthest = 0;  // what the service has ever said to have of the file
+    QString m_copy;            // at the service, of a request that nobody has heard the answer of
+    bool m_isOffered = false;  // by this run, and its row says so
+    qint64 m_furthest = 0;     // what the service has ever said to have of the file
 };

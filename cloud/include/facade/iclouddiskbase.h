@@ -189,6 +189,7 @@ public:
     int h5PushTransferCount() override;
     int h5PushTransferScanProgress(const QSharedPointer<CloudFolder>& folder);
     void noticeH5PushListModify(int userId, int type, QStringList lsids) override;
+    void listingsChange(int userId, const QStringList& sids) override;
     int pushTransferListError(int err, int uploadIngCnt, int newAddCnt);
     int onH5GetTransferCountEx(int userId, int type, QJsonValue& result, int tag, QString text);
     int onH5GetTransferCount(int, int, QJsonValue&) { return 0; }

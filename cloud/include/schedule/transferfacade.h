@@ -26,6 +26,7 @@ public:
     virtual int pushH5LoadCurrentPage(QString /*lsid*/) { return 0; }
     virtual int h5PushTransferCount() { return 0; }
     virtual void noticeH5PushListModify(int /*userId*/, int /*type*/, QStringList /*sids*/) {}
+    virtual void listingsChange(int /*userId*/, const QStringList& /*sids*/) {}  // the service lists it in a moment
     virtual void notifyOpenFile(int /*openMode*/, QString /*localPath*/) {}
 
     // The same of the mounted drive, whose tasks go by their ids; a toast, by its number.

@@ -149,6 +149,7 @@ void ClassicUpload::keepOffer(const QString& digest) {
     if (!row.task) return;
     store().rows().note({row});
     store().rows().nowNoted({row.task});  // with those of others: many files begin at a time
+    m_isOffered = true;
 }
 
 qint64 ClassicUpload::findCopy(const QString& digest) {
@@ -174,9 +175,12 @@ void ClassicUpload::keepUpload(const CloudNetUploadResponse& response) {
     if (!known) return;
     same::noteStamp(*known, m_stamp);
     row.fields.append(CloudDiskDb::localStamp);
-    store().rows().note({{known, row.fields}});
-    store().rows().nowNoted({known});  // with those of others: many files begin at a time
     m_furthest = 0;
+    // After a kill it is found by what was offered, so a small file doesn't wait for this row.
+    const bool canBeFound = m_isOffered && m_file->askedAt != 0 && m_stamp.size <= largestQuickSend;
+    if (canBeFound) return store().rows().withNext(row);
+    store().rows().note({row});
+    store().rows().nowNoted({known});  // with those of others: many files begin at a time
 }
 
 void ClassicUpload::finishWithoutTransfer(int stage, const QString& sid) {

@@ -93,6 +93,17 @@ std::shared_ptr<void> placeAside(int id, Direction direction) {
     return ++number <= limit ? place : nullptr;
 }
 
+// The next small file and a place for it, for who has just done one: another thread would have to wake.
+// Who has outlasted his façade takes none from the one after it.
+std::shared_ptr<void> takeAside(const ICloudBase* facade, int& id, Direction direction) {
+    ProduceQueue& ids = *TreeEntries::queueOf(direction);
+    while (working == facade && !isEnding && (id = ids.next()) != Tree::NoNode) {
+        const std::shared_ptr<void> place = placeAside(id, direction);
+        if (!place || ids.takeNext(id)) return place;
+    }
+    return {};
+}
+
 template <class Work>
 void startConsumers(int count, const Producer& ids, QVector<Consumer*>& consumers, const Work& work) {
     for (int i = 0; i < count; ++i) consumers << new Consumer(ids.queue(), work);
@@ -149,9 +160,15 @@ void ICloudBase::init() {
     m_use.reset(this, [](void*) { bell().ring(); });
     const auto worker = [this](Direction direction, int (ICloudBase::*work)(int)) {
         return [this, direction, work](int id) {
+            std::shared_ptr<void> place = placeAside(id, direction);
             const Patience patience = untilTheEnd();
-            const std::shared_ptr<void> place = placeAside(id, direction);
-            place ? inBackground([this, work, id, place] { (this->*work)(id); }) : void((this->*work)(id));
+            if (!place) return void((this->*work)(id));
+            inBackground([=, place = std::move(place)]() mutable {
+                for (int next = id; place; place = takeAside(this, next, direction)) {
+                    (this->*work)(next);
+                    place.reset();
+                }
+            });
         };
     };
     startConsumers(Uploaders, m_uploadProducer, m_uploadConsumers, worker(Direction::Up, &ICloudBase::doUpload));

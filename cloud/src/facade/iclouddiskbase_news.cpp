@@ -9,6 +9,9 @@ int ICloudDiskBase::h5PushMessage(int messageType) { return pages::sendMessage(m
 void ICloudDiskBase::noticeH5PushListModify(int userId, int type, QStringList lsids) {
     pages::sendListingsChanged(m_h5currentUserId, userId, type, lsids);
 }
+void ICloudDiskBase::listingsChange(int userId, const QStringList& sids) {
+    for (const QString& sid : sids) m_news->listingChanges(userId, sid);
+}
 int ICloudDiskBase::pushTransferListError(int err, int uploadIngCnt, int newAddCnt) {
     return pages::sendTransferListError(pages::Dialect::Disk, err, uploadIngCnt, newAddCnt);
 }

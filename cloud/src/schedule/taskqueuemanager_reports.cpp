@@ -1,8 +1,7 @@
 #include <QMap>
 #include <algorithm>
-#include <deque>
-#include <mutex>
 
+#include "base/async/guarded.h"
 #include "base/async/processend.h"
 #include "base/log.h"
 #include "base/mapped.h"
@@ -88,55 +87,32 @@ void reportTogether(const Entries& entries, UploadEnds& ends) {
     if (!complete.isEmpty()) ends.endSent(complete);
 }
 
-// Uploads whose files the service doesn't show yet, in the order of their last bytes.
-class LateEnds {
-    using Clock = std::chrono::steady_clock;
-    static constexpr std::chrono::milliseconds TimeToAppear{2000};
+// Sent by the classic API, which wants no report.
+Guarded<QVector<TaskRunPtr>>& sentUploads() { return lasting<sentUploads>(); }
 
-public:
-    static LateEnds& instance() { return lasting<instance>(); }
-    void add(const TaskRunPtr& run) {
-        std::unique_lock lock(m_mutex);
-        m_waiting.push_back({run, Clock::now() + TimeToAppear});
-        const bool isAlone = m_waiting.size() == 1;
-        lock.unlock();
-        if (isAlone) endLater(TimeToAppear);
-    }
-
-private:
-    void endLater(Clock::duration delay) {
-        const auto end = [this] {
-            TaskQueueManager::instance()->scheduleGenericTask([this] { endWhatIsDue(); }, "endUploads");
-        };
-        TimerManager::instance()->addTask(std::chrono::ceil<std::chrono::milliseconds>(delay) + TimeToCollect, end);
-    }
-    void endWhatIsDue() {
-        QVector<TaskRunPtr> due;
-        std::unique_lock lock(m_mutex);
-        const auto now = Clock::now();
-        for (; !m_waiting.empty() && m_waiting.front().second <= now; m_waiting.pop_front())
-            due.append(m_waiting.front().first);
-        const auto next = m_waiting.empty() ? now : m_waiting.front().second;
-        lock.unlock();
-        if (next > now) endLater(next - now);
-        for (const TaskRunPtr& run : qAsConst(due)) run->adopt();
-        const auto hasStayed = [](const TaskRunPtr& run) { return !UploadEnds::hasChanged(*run->task()); };
-        const auto changed = std::stable_partition(due.begin(), due.end(), hasStayed);
-        UploadEnds ends;
-        if (changed != due.end()) ends.end(QVector<TaskRunPtr>(changed, due.end()), result::FileChanged);
-        due.erase(changed, due.end());
-        if (!due.isEmpty()) ends.end(due, task::Ok);
-    }
-
-    std::mutex m_mutex;  // guards the next
-    std::deque<std::pair<TaskRunPtr, Clock::time_point>> m_waiting;
-};
+void endSentUploads() {
+    QVector<TaskRunPtr> runs = sentUploads().take();
+    for (const TaskRunPtr& run : qAsConst(runs)) run->adopt();
+    const auto hasStayed = [](const TaskRunPtr& run) { return !UploadEnds::hasChanged(*run->task()); };
+    const auto changed = std::stable_partition(runs.begin(), runs.end(), hasStayed);
+    UploadEnds ends(true);
+    if (changed != runs.end()) ends.end(QVector<TaskRunPtr>(changed, runs.end()), result::FileChanged);
+    runs.erase(changed, runs.end());
+    if (!runs.isEmpty()) ends.end(runs, task::Ok);
+}
 
 }  // namespace
 
 void TaskQueueManager::scheduleUploadEnd(const TaskRunPtr& run) {
+    constexpr std::chrono::milliseconds TimeForMore{10};
     run->handOver();
-    LateEnds::instance().add(run);
+    const bool isFirst = [&run] {
+        const auto all = sentUploads().hold();
+        all->append(run);
+        return all->size() == 1;
+    }();
+    const auto end = [] { TaskQueueManager::instance()->scheduleGenericTask(endSentUploads, "endUploads"); };
+    if (isFirst) TimerManager::instance()->addTask(TimeForMore, end);
 }
 
 void TaskQueueManager::scheduleReportPdsUploadComplete(QSharedPointer<CloudFileBase> task,

@@ -85,6 +85,8 @@ UploadEnds::~UploadEnds() {
     }
     for (const CloudFileBasePtr& task : qAsConst(ofRoot)) cache().updateUploadStatus(task);
     if (folders.isEmpty()) return;
-    TransferFacade::current().noticeH5PushListModify(m_ended.first().task->accountId, -1, folders);
-    TransferFacade::current().h5PushTransferCount();
+    TransferFacade& facade = TransferFacade::current();
+    const int account = m_ended.first().task->accountId;
+    m_isListedLater ? facade.listingsChange(account, folders) : facade.noticeH5PushListModify(account, -1, folders);
+    facade.h5PushTransferCount();
 }

@@ -6,7 +6,8 @@
 
 class UploadEnds {
 public:
-    UploadEnds() = default;
+    // isListedLater: the service's lists show the files in a moment, and pages look only then.
+    explicit UploadEnds(bool isListedLater = false) : m_isListedLater(isListedLater) {}
     ~UploadEnds();
     Q_DISABLE_COPY(UploadEnds)
     void end(const QVector<TaskRunPtr>& runs, qint64 code);
@@ -24,5 +25,6 @@ private:
         qint64 code;
         Ending ending;
     };
+    const bool m_isListedLater;
     QVector<Ended> m_ended;
 };

@@ -5,6 +5,7 @@
 
 #include "base/records/notify.h"
 #include "cache/taskcodes.h"
+#include "cache/taskkeys.h"
 #include "cloud/src/facade/mountedcommands.h"
 #include "cloud/src/facade/mountedfolders.h"
 #include "mount/cloudmountcache.h"
@@ -60,6 +61,12 @@ protected:
         });
         EXPECT_EQ(upload({path("up/a")}), 0);
         haveTasks->set_value();
+    }
+    static Era era() { return tasks().book().era(Direction::Up); }
+    QSharedPointer<CloudFolder> folderTask() {  // of "up/a", as a request makes it before it goes through it
+        const auto top = tasks().makeUploadNode(-1, {}, path("up/a"), Root, space, "a", {}, {}, {}, false);
+        tasks().addNodetoDB({top}, era());
+        return top.dynamicCast<CloudFolder>();
     }
     void makeFolder(int files) {
         for (int i = 0; i < files; i++)
@@ -218,10 +225,7 @@ TEST_F(MountedTransfers, AFolderThatHasGoneWhileItIsMadeHasFailed) {
     ASSERT_EQ(upload({put("up/first", "text")}), 0);  // the loops run from here on
     ASSERT_TRUE(eventually(haveAllEnded));
     put("up/a/b/file", "text");
-    const auto top =
-        tasks().makeUploadNode(-1, {}, path("up/a"), Root, space, "a", {}, {}, {}, false).dynamicCast<CloudFolder>();
-    const Era era = tasks().book().era(Direction::Up);
-    tasks().addNodetoDB({top}, era);
+    const auto top = folderTask();
     tasks().book().call({top->getlsid()});
     ASSERT_TRUE(eventually([&] { return !top->getsid().isEmpty(); }));
     std::promise<void> isAsked, hasFailed;
@@ -236,7 +240,7 @@ TEST_F(MountedTransfers, AFolderThatHasGoneWhileItIsMadeHasFailed) {
         isAsked.get_future().wait();
         QDir(path("up/a/b")).removeRecursively();
     };
-    EXPECT_NE(mounted::goThrough(top, {era, added}), 0);
+    EXPECT_NE(mounted::goThrough(top, {era(), added}), 0);
     hasFailed.set_value();
     EXPECT_TRUE(eventually([&] { return !in->getsid().isEmpty() && in->status == STATUS_UP_PAUSE && in->error; }));
     EXPECT_EQ(rows(1).size(), 1);
@@ -330,10 +334,7 @@ TEST_F(MountedTransfers, ARefusedFolderTakesNoneBesideItAlong) {
     ASSERT_EQ(upload({put("up/first", "text")}), 0);  // the loops run from here on
     ASSERT_TRUE(eventually(haveAllEnded));
     for (const char* file : {"up/a/1/file", "up/a/2/file", "up/a/3/file"}) put(file, "text");
-    const auto top =
-        tasks().makeUploadNode(-1, {}, path("up/a"), Root, space, "a", {}, {}, {}, false).dynamicCast<CloudFolder>();
-    const Era era = tasks().book().era(Direction::Up);
-    tasks().addNodetoDB({top}, era);
+    const auto top = folderTask();
     tasks().book().call({top->getlsid()});
     bool isRefused = false;
     const auto added = [&](const mounted::Tasks& found) {
@@ -348,8 +349,15 @@ TEST_F(MountedTransfers, ARefusedFolderTakesNoneBesideItAlong) {
             EXPECT_TRUE(eventually([&] { return isNext ? task->error != 0 : !task->getsid().isEmpty(); }));
         }
     };
-    mounted::goThrough(top, {era, added});
+    mounted::goThrough(top, {era(), added});
     EXPECT_TRUE(eventually([&] { return drive.tree().size() == 6; })) << "two folders with a file each";
+}
+
+TEST_F(MountedTransfers, AFolderThatFailsAsSoonAsItIsCalledIsGoneThroughAllTheSame) {
+    put("up/a/b/file", "text");
+    const auto added = [](const mounted::Tasks& found) { tasks().book().setError(lsidsOf(found), task::Failed); };
+    EXPECT_EQ(mounted::goThrough(folderTask(), {era(), added}), 0);
+    EXPECT_EQ(all(Direction::Up).size(), 3);
 }
 
 TEST_F(MountedTransfers, WhatIsAskedForAgainRightAfterAStopComes) {

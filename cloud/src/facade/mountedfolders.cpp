@@ -172,12 +172,11 @@ qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr
         if (refusal != task::StopRequested) fail({folder}, refusal);
         return refusal;
     }
+    QVector<FolderPtr> unreadable;  // once they are called, others may fail, too, and are gone through all the same
+    for (const CloudFileBasePtr& task : qAsConst(found))
+        if (const auto next = task.dynamicCast<CloudFolder>()) (next->error ? unreadable : below).append(next);
     walk.added(found);
-    for (const CloudFileBasePtr& task : qAsConst(found)) {
-        const auto next = task.dynamicCast<CloudFolder>();
-        if (next && !next->error) below.append(next);
-        if (next && next->error) tellFailedFolder(next, next->error);
-    }
+    for (const FolderPtr& next : qAsConst(unreadable)) tellFailedFolder(next, next->error);
     return leftOut;
 }
 
@@ -253,7 +252,7 @@ static qint64 addNews(const FolderPtr& folder, const Tasks& known, const Walk& w
         if (isKnown) renew(there, *task);
         if (!isKnown) news.append(task);
         if (there && !isKnown) former += withAllBelow(there);  // it would fail for ever
-        if (const auto next = (isKnown ? there : task).dynamicCast<CloudFolder>(); next && !next->error)
+        if (const auto next = (isKnown ? there : task).dynamicCast<CloudFolder>(); next && !task->error)
             below.append(next);
     }
     if (!former.isEmpty()) stop(idsOf(former));

@@ -670,6 +670,32 @@ TEST_F(MountedTransfers, TheNoticeOfALargeFileNamesItsFolder) {
     whenTold.set({});
 }
 
+// Others get at the list while the pause is still at it.
+TEST_F(MountedTransfers, AStartDuringThePauseOfALongListStartsAllOfIt) {
+    tasks().book().shut(Gate::ClearUp);
+    TaskBook::Tasks files;
+    QVector<int> ids;
+    for (int i = 1; i <= 12'000; i++) {
+        const auto file = QSharedPointer<CloudFile>::create();
+        file->setlsid(newTaskLsid());
+        file->id = i;
+        file->status = STATUS_UP_WAIT;
+        files.append(file);
+        ids.append(i);
+    }
+    ASSERT_TRUE(tasks().book().load(files));
+    const auto isHeld = [](const CloudFileBasePtr& file) { return file->status == STATUS_UP_PAUSE; };
+    for (int i = 0; i < 3; i++) {
+        const auto pause = std::async(std::launch::async, [&ids] { disk().pause(ids, 1, true); });
+        while (!isHeld(files.first()) && pause.wait_for(std::chrono::seconds(0)) != std::future_status::ready) continue;
+        disk().start(ids, 1, true);
+        pause.wait();
+        EXPECT_EQ(std::count_if(files.begin(), files.end(), isHeld), 0);
+    }
+    tasks().book().remove(lsidsOf(files));
+    tasks().book().open(Gate::ClearUp);
+}
+
 TEST_F(MountedTransfers, APauseAndAStartInOneBreathLeaveItRunning) {
     drive.put("big", QByteArray(8 << 20, 'x'));
     service.slow(1 << 20);

@@ -60,21 +60,21 @@ void mounted::pauseFiles(const TaskBook::Tasks& tasks) {
     drive().book().pause(lsidsOf(filtered(tasks, [](const auto& task) { return task->nodeType == NodeFile; })));
 }
 
+// Also what isn't held: a pause before this may still be on its way through a long list.
 bool mounted::start(const QVector<int>& ids) {
-    Tasks held;
+    Tasks all;
     QSet<int> folders;
     for (const CloudFileBasePtr& task : unfinished(ids)) {
-        if (task::state(task->status) != State::Held) continue;
-        held.append(task);
+        all.append(task);
         for (CloudFileBasePtr above = drive().at(task->pid); above && !folders.contains(above->id);
              above = drive().at(above->pid)) {
             folders.insert(above->id);
             const bool isWaitedFor = above->operType == OperUpload && above->getsid().isEmpty();
-            if (isWaitedFor && task::state(above->status) == State::Held) held.append(above);
+            if (isWaitedFor && task::state(above->status) == State::Held) all.append(above);
         }
     }
-    drive().book().start(lsidsOf(held));
-    return !held.isEmpty();
+    drive().book().start(lsidsOf(all));
+    return !all.isEmpty();
 }
 
 bool mounted::pause(const QVector<int>& ids) {

@@ -398,6 +398,60 @@ TEST_F(MountedTransfers, WhatIsOnItsWayGoesUpOnceHoweverOftenItIsAskedFor) {
     EXPECT_EQ(drive.tree(), localTree(path("up")));
 }
 
+// Something in it is still to come, so it is the same request; before and after a login.
+TEST_F(MountedTransfers, WhatIsClearedDoesntComeTwiceWhenItsFolderIsAskedForAgain) {
+    for (const char* file : {"/one", "/in/two", "/in/held"}) {
+        put(QString("up/a") + file, file);
+        drive.put(QString("b") + file, file);
+    }
+    QDir().mkpath(path("down"));
+    const auto ask = [&] {
+        EXPECT_EQ(upload({path("up/a")}), 0);
+        EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "b", "down"), 0);
+    };
+    const auto hold = [] {
+        for (const CloudFileBasePtr& task : tasks().book().all()) {
+            const int held = task->operType == OperUpload ? STATUS_UP_PAUSE : STATUS_DOWN_PAUSE;
+            if (task->getname() == "held") tasks().modify(task->getlsid(), CloudDiskDb::status, held, true, true);
+        }
+    };
+    ask();
+    ASSERT_TRUE(eventually(haveAllEnded));
+    const auto there = drive.tree(), here = localTree(path("down"));
+    hold();
+    stopListed(3);
+    EXPECT_TRUE(rows(3).isEmpty());
+    ask();
+    ASSERT_TRUE(eventually(haveAllEnded));
+    hold();
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    disk().loadListData();
+    ask();
+    EXPECT_TRUE(eventually(haveAllEnded));
+    EXPECT_EQ(drive.tree(), there);
+    EXPECT_EQ(localTree(path("down")), here);
+    put("up/a/one", "changed");
+    hold();
+    ask();
+    EXPECT_TRUE(eventually(haveAllEnded));
+    EXPECT_EQ(drive.tree().size(), there.size() + 1) << "what has changed since is asked for, too";
+}
+
+// Of the same size, so that only the digest tells.
+TEST_F(MountedTransfers, WhatHasChangedAtTheServiceComesAlsoAfterALogin) {
+    drive.put("a/file", "old");
+    drive.put("a/refused", "text");
+    drive.setAudit("a/refused", 3);  // so that the folder isn't done
+    QDir().mkpath(path("down"));
+    ASSERT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    ASSERT_TRUE(eventually([&] { return readFile(path("down/a/file")) == "old"; }));
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    disk().loadListData();
+    drive.put("a/file", "new");
+    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    EXPECT_TRUE(eventually([&] { return readFile(path("down/a/file")) == "new"; }));
+}
+
 TEST_F(MountedTransfers, NothingComesOfAFolderThatIsStoppedWhileItIsListed) {
     drive.put("a/in/one", "1");
     drive.put("a/two", "2");
@@ -436,6 +490,28 @@ TEST_F(MountedTransfers, AnUploadGoesOnWhenItsAccountsTasksAreLoadedMeanwhile) {
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && drive.tree() == localTree(path("up/a")); }));
 }
 
+// It has been made, and what is in it is still on its way.
+TEST_F(MountedTransfers, AFolderThatIsAskedForWhileLoginsLoadItsTasksComesOnce) {
+    put("up/a/file", QByteArray(1 << 20, 'x'));
+    drive.put("b/file", QByteArray(1 << 20, 'y'));
+    QDir().mkpath(path("down"));
+    const auto ask = [&] {
+        EXPECT_EQ(upload({path("up/a")}), 0);
+        EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "b", "down"), 0);
+    };
+    service.slow(5000);
+    ask();
+    ASSERT_TRUE(eventually([&] { return drive.has("a") && QFileInfo(path("down/b")).isDir(); }));
+    std::atomic<bool> isOver{false};
+    std::thread logins([&] {
+        while (!isOver) disk().refreshMountedDrive(Cloud::Account);
+    });
+    for (int i = 0; i < 30; i++) ask();
+    isOver = true;
+    logins.join();
+    EXPECT_EQ(tasks().book().all().size(), 4);
+}
+
 TEST_F(MountedTransfers, NothingIsLeftOfAFolderThatIsStoppedBetweenItsTasks) {
     for (int i = 0; i < 3000; i++) put(QString("up/a/%1").arg(i), {});
     const auto haveTasks = std::make_shared<std::promise<void>>();  // whoever waits may outlast this call
@@ -451,26 +527,78 @@ TEST_F(MountedTransfers, NothingIsLeftOfAFolderThatIsStoppedBetweenItsTasks) {
     EXPECT_TRUE(eventually([] { return all(Direction::Up).isEmpty(); }));
 }
 
-TEST_F(MountedTransfers, AKillBetweenTheTasksOfAFolderBringsNoneOfThemTwice) {
-    for (int i = 0; i < 6; i++) put(QString("up/a/%1").arg(i), QByteArray::number(i));
-    put("up/a/in/deep", "text");
-    ASSERT_EQ(upload({path("up/a")}), 0);
-    ASSERT_TRUE(eventually(haveAllEnded));
-    QDir().mkpath(path("down"));
-    ASSERT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
-    ASSERT_TRUE(eventually(haveAllEnded));
-    // As it leaves them: the folder hasn't been gone through, and some of its files have no tasks yet.
-    const QSet<QString> missing{"1", "4"};
-    for (const QString& name : missing) QFile::remove(path("down/a/" + name));
-    for (const CloudFileBasePtr& task : tasks().book().all()) {
-        if (missing.contains(task->getname())) tasks().deleteDB(task->id);
-        if (task->getname() == "a") tasks().modify(task->getlsid(), CloudDiskDb::scanFinished, 0, true, true);
+class HalfAddedFolder : public MountedTransfers {
+protected:
+    // As a kill leaves it in both directions: it hasn't been gone through, and some of its files have no tasks yet.
+    void prepare() {
+        for (int i = 0; i < 6; i++) put(QString("up/a/%1").arg(i), QByteArray::number(i));
+        put("up/a/in/deep", "text");
+        ASSERT_EQ(upload({path("up/a")}), 0);
+        ASSERT_TRUE(eventually(haveAllEnded));
+        QDir().mkpath(path("down"));
+        ASSERT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+        ASSERT_TRUE(eventually(haveAllEnded));
+        const QSet<QString> missing{"1", "4"};
+        for (const QString& name : missing) QFile::remove(path("down/a/" + name));
+        for (const CloudFileBasePtr& task : tasks().book().all()) {
+            if (missing.contains(task->getname())) tasks().deleteDB(task->id);
+            if (task->getname() == "a") tasks().modify(task->getlsid(), CloudDiskDb::scanFinished, 0, true, true);
+        }
+        for (const QString& name : missing) drive.remove("a/" + name);
     }
-    for (const QString& name : missing) drive.remove("a/" + name);
+    void stopOne() {  // before it has come
+        drive.remove("a/2");
+        QFile::remove(path("down/a/2"));
+        for (const CloudFileBasePtr& task : tasks().book().all()) {
+            if (task->getname() != "2") continue;
+            const int held = task->operType == OperUpload ? STATUS_UP_PAUSE : STATUS_DOWN_PAUSE;
+            tasks().modify(task->getlsid(), CloudDiskDb::status2, STAGE_NONE, true, true);
+            tasks().modify(task->getlsid(), CloudDiskDb::status, held, true, true);
+            EXPECT_TRUE(mounted::stop({task->id}));
+        }
+    }
+    void expectAllOnce() {
+        EXPECT_TRUE(eventually([] { return haveAllEnded() && tasks().unwalkedFolders().isEmpty(); }));
+        EXPECT_EQ(drive.tree(), localTree(path("up")));
+        for (const auto& [name, content] : localTree(path("down"))) EXPECT_TRUE(drive.has(name.c_str())) << name;
+    }
+};
+
+TEST_F(HalfAddedFolder, BringsNothingTwiceAfterTheNextLogin) {
+    prepare();
     EXPECT_EQ(disk().accountLoginOut(), 0);
     disk().loadListData();
-    const auto isWhole = [&] { return all(Direction::Up).size() == 9 && haveAllEnded(); };
-    EXPECT_TRUE(eventually([&] { return isWhole() && tasks().unwalkedFolders().isEmpty(); }));
+    expectAllOnce();
+    EXPECT_EQ(all(Direction::Up).size(), 9);
+}
+
+TEST_F(HalfAddedFolder, BringsNothingTwiceThatAPersonHasClearedFromTheList) {
+    prepare();
+    stopListed(3);
+    EXPECT_TRUE(rows(3).isEmpty());
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    disk().loadListData();
+    expectAllOnce();
+    disk().loadListData();
+    for (const auto& row : CloudDiskDb::instance()->getMountDownUpTaskList(user()))
+        EXPECT_TRUE(row->status == STATUS_UP_FINISH || row->status == STATUS_DOWN_FINISH) << "nobody needs it any more";
+}
+
+TEST_F(HalfAddedFolder, BringsNothingAfterALoginThatAPersonHasStopped) {
+    prepare();
+    stopOne();
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    disk().loadListData();
+    EXPECT_TRUE(eventually([] { return haveAllEnded() && tasks().unwalkedFolders().isEmpty(); }));
+    EXPECT_FALSE(drive.has("a/2"));
+    EXPECT_FALSE(QFile::exists(path("down/a/2")));
+}
+
+TEST_F(HalfAddedFolder, BringsWhatAPersonHasStoppedWhenHeAsksForItAgain) {
+    prepare();
+    stopOne();
+    EXPECT_EQ(upload({path("up/a")}), 0);
+    EXPECT_TRUE(eventually(haveAllEnded));
     EXPECT_EQ(drive.tree(), localTree(path("up")));
 }
 

@@ -102,9 +102,14 @@ bool mounted::stop(const QVector<int>& ids) {
         // Whoever still works on one may be writing its partial file.
         for (const QString& key : keys) drive().book().awaitRun(key, std::chrono::seconds(10));
         removeForgottenPartialFiles(drive().book().roots(Direction::Down));
-        // Else another login has come between.
-        const auto isStillHere = [](const CloudFileBasePtr& task) { return drive().at(task->id) == task; };
-        drive().deleteDB(idsOf(filtered(tasks, isStillHere)));
+        const auto canGo = [](const CloudFileBasePtr& task) {
+            const auto folder = drive().at(task->getplsid());
+            const bool isUnread = folder && !folder->scanFinished && task::state(folder->status) != State::Stopped;
+            const bool isNeeded =
+                isUnread && task->nodeType == NodeFile;        // whoever reads the folder would bring it again
+            return !isNeeded && drive().at(task->id) == task;  // else another login has come between
+        };
+        drive().deleteDB(idsOf(filtered(tasks, canGo)));
         pages::resetLists();
     });
     return true;

@@ -502,12 +502,11 @@ TEST_F(MountedTransfers, AFolderThatIsAskedForWhileLoginsLoadItsTasksComesOnce) 
     service.slow(5000);
     ask();
     ASSERT_TRUE(eventually([&] { return drive.has("a") && QFileInfo(path("down/b")).isDir(); }));
-    std::atomic<bool> isOver{false};
+    std::atomic<int> loginsLeft{100};
     std::thread logins([&] {
-        while (!isOver) disk().refreshMountedDrive(Cloud::Account);
+        for (; loginsLeft > 0; loginsLeft--) disk().refreshMountedDrive(Cloud::Account);
     });
-    for (int i = 0; i < 30; i++) ask();
-    isOver = true;
+    while (loginsLeft > 0) ask();
     logins.join();
     EXPECT_EQ(tasks().book().all().size(), 4);
 }

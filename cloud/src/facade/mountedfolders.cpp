@@ -30,6 +30,7 @@ using FolderPtr = QSharedPointer<CloudFolder>;
 namespace {
 
 constexpr std::chrono::minutes LongestCreation{5};
+constexpr std::chrono::seconds LongestEnd{30};
 
 // A request and the search for what it has left must not both make the tasks of one folder.
 class InWork {
@@ -243,8 +244,18 @@ CloudFileBasePtr uploadLike(const CloudFileBase& asked) {
 static void renew(const CloudFileBasePtr& known, const CloudFileBase& listed) {
     download::renew(drive(), known, listed);
     const auto file = known.dynamicCast<CloudFile>();
-    if (file && task::isOver(file->status) && !same::isStillThere(*file, fileStamp(file->getlocalPath())))
-        drive().book().bringAnew({file->getlsid()});
+    if (!file) return;
+    const auto bringIfChanged = [file] {
+        if (task::isOver(file->status) && !same::isStillThere(*file, fileStamp(file->getlocalPath())))
+            drive().book().bringAnew({file->getlsid()});
+    };
+    // Whoever sends it looks once more whether it has changed, but then it takes him a moment to end.
+    if (file->operType == OperUpload && drive().book().hasRun(file->getlsid()))
+        AsynOp::run([file, bringIfChanged] {
+            if (drive().book().awaitRun(file->getlsid(), LongestEnd)) bringIfChanged();
+        });
+    else
+        bringIfChanged();
 }
 
 // What has come into a folder since it was gone through, or has changed in it. Its row says already that it has been.

@@ -103,11 +103,10 @@ bool mounted::stop(const QVector<int>& ids) {
         for (const QString& key : keys) drive().book().awaitRun(key, std::chrono::seconds(10));
         removeForgottenPartialFiles(drive().book().roots(Direction::Down));
         const auto canGo = [](const CloudFileBasePtr& task) {
+            if (drive().at(task->id) != task) return false;  // another login has come between
             const auto folder = drive().at(task->getplsid());
             const bool isUnread = folder && !folder->scanFinished && task::state(folder->status) != State::Stopped;
-            const bool isNeeded =
-                isUnread && task->nodeType == NodeFile;        // whoever reads the folder would bring it again
-            return !isNeeded && drive().at(task->id) == task;  // else another login has come between
+            return task->nodeType == NodeFolder || !isUnread;  // whoever reads the folder would bring it again
         };
         drive().deleteDB(idsOf(filtered(tasks, canGo)));
         pages::resetLists();

@@ -8,7 +8,6 @@
 #include <QSet>
 #include <QVector>
 #include <atomic>
-#include <functional>
 
 #include "base/api.h"
 #include "base/async/bell.h"
@@ -31,8 +30,16 @@ public:
     // stays so.
     void goOn();
     bool isLoading() const { return m_loads != 0; }  // of its tasks some may not have come yet
-    // What a request looks for among them. It waits for those that are being loaded, and at the worst finds nothing.
-    FilePtr lookUp(const std::function<FilePtr()>& look) const;
+    // What a request looks for among them. It waits for those that are being loaded, and at the worst misses some.
+    template <class Look>
+    auto lookUp(const Look& look) const {
+        for (;;) {
+            const quint64 clearing = m_book.clearings();
+            const bool areThere = awaitLoaded();
+            auto found = look();
+            if (!areThere || m_book.clearings() == clearing) return found;
+        }
+    }
     void setSeqNo(const QString&) {}  // each request brings its own
 
     // ---- tasks ----
@@ -107,6 +114,7 @@ protected:
     ~CloudMountCache() override;
 
 private:
+    bool awaitLoaded() const;
     QVector<FilePtr> tasksOf(int accountId);
     void load(int accountId, quint64 clearing);
     void deleteAll(const QVector<FilePtr>& tasks);

@@ -308,7 +308,7 @@ static Tasks hiddenIn(const QSet<QString>& folders, Direction direction) {
 }
 
 bool goOnWithKnown(const CloudFileBasePtr& known, const Walk& walk, qint64& code) {
-    const Tasks all = withAllBelow(known);
+    const Tasks all = drive().lookUp([&known] { return withAllBelow(known); });
     TaskBook::Keys held, failed;
     bool isOver = true, isMoving = false;
     for (const CloudFileBasePtr& task : qAsConst(all)) {

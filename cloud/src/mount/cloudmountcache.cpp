@@ -143,13 +143,8 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
     return 0;
 }
 
-CloudMountCache::FilePtr CloudMountCache::lookUp(const std::function<FilePtr()>& look) const {
-    for (;;) {
-        const quint64 clearing = m_book.clearings();
-        const bool areThere = m_hasLoaded.await([this] { return !isLoading(); }, LongestWaitForTasks);
-        const FilePtr found = look();
-        if (found || !areThere || m_book.clearings() == clearing) return found;
-    }
+bool CloudMountCache::awaitLoaded() const {
+    return m_hasLoaded.await([this] { return !isLoading(); }, LongestWaitForTasks);
 }
 
 QVector<CloudMountCache::FilePtr> CloudMountCache::tasksOf(int accountId) {

@@ -269,7 +269,12 @@ static qint64 addNews(const FolderPtr& folder, const Tasks& known, const Walk& w
     for (const CloudFileBasePtr& task : known) byName[nameOf(*task)] = task;
     Tasks found, news, former;
     qint64 leftOut = task::Ok;
-    if (const qint64 code = find(*folder, found, leftOut)) return code;
+    if (const qint64 code = find(*folder, found, leftOut)) {
+        const auto now = drive().lookUp([&] { return drive().at(folder->getlsid()); }).dynamicCast<CloudFolder>();
+        if (!now || now == folder) return code;
+        below.append(now);  // a login has loaded it anew meanwhile
+        return task::Ok;
+    }
     for (const CloudFileBasePtr& task : qAsConst(found)) {
         CloudFileBasePtr there = byName.value(nameOf(*task));
         if (!there) there = drive().book().onItsWay(*task);  // somebody else has just looked through it again

@@ -361,6 +361,22 @@ TEST_F(MountedTransfers, AFolderThatFailsAsSoonAsItIsCalledIsGoneThroughAllTheSa
     EXPECT_EQ(all(Direction::Up).size(), 3);
 }
 
+// Two ask for it again at once; what the other one has found has arrived already.
+TEST_F(MountedTransfers, WhatArrivesWhileItsFolderIsLookedThroughAgainGoesUpOnce) {
+    QDir().mkpath(path("up/a/in"));
+    const auto top = folderTask();
+    ASSERT_EQ(mounted::goThrough(top, {era(), [](const mounted::Tasks&) {}}), 0);
+    const CloudFileBasePtr in = tasks().book().byPath(user(), path("up/a/in"), "a", top->getlsid());
+    ASSERT_TRUE(in);
+    put("up/a/in/file", "text");
+    put("up/a/new", "text");
+    qint64 code = 0;
+    const auto arrive = [](const mounted::Tasks& found) { tasks().book().setStatus(lsidsOf(found), STATUS_UP_FINISH); };
+    const auto added = [&](const mounted::Tasks&) { mounted::goOnWithKnown(in, {era(), arrive}, code); };
+    EXPECT_TRUE(mounted::goOnWithKnown(top, {era(), added}, code));
+    EXPECT_EQ(all(Direction::Up).size(), 4);
+}
+
 TEST_F(MountedTransfers, WhatIsAskedForAgainRightAfterAStopComes) {
     drive.put("big", QByteArray(2 << 20, 'x'));
     service.slow(1 << 20);

@@ -277,7 +277,8 @@ static qint64 addNews(const FolderPtr& folder, const Tasks& known, const Walk& w
     }
     for (const CloudFileBasePtr& task : qAsConst(found)) {
         CloudFileBasePtr there = byName.value(nameOf(*task));
-        if (!there) there = drive().book().onItsWay(*task);  // somebody else has just looked through it again
+        if (!there) there = drive().belowAlready(*folder, *task);  // somebody else has just found it
+        if (!there) there = drive().book().onItsWay(*task);
         const bool isKnown = there && there->nodeType == task->nodeType;
         if (isKnown) renew(there, *task);
         if (!isKnown) news.append(task);

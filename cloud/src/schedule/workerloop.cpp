@@ -18,6 +18,6 @@ void WorkerLoop::run() {
         work.bell.await([&] { return isStopRequested() || work.mayBegin(); });
         if (isStopRequested()) return;
         work.pass();
-        work.bell.await([&] { return isStopRequested() || work.mustHurry(); }, work.pause);
+        if (work.pause.count() > 0) work.bell.await([&] { return isStopRequested() || work.mustHurry(); }, work.pause);
     }
 }

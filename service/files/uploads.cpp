@@ -94,7 +94,9 @@ std::optional<Upload> Uploads::finished(const QString& id) const {
 
 void Uploads::drop(const QString& id) {
     std::lock_guard lock(mutex);
-    if (!uploads.value(id).isEnding) QFile::remove(uploads.take(id).file);
+    if (uploads.value(id).isEnding) return;
+    const QString file = uploads.take(id).file;  // none: it has ended meanwhile, or the disk was full
+    if (!file.isEmpty()) QFile::remove(file);
 }
 
 }  // namespace cloudservice

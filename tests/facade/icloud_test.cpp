@@ -353,6 +353,37 @@ TEST_F(ClassicFacade, TransfersGoOnAfterALogoutAndARestart) {
     EXPECT_EQ(localTree(path("down")), localTree(path("up")));
 }
 
+// The host may destroy next what they use.
+TEST_F(ClassicFacade, NoWorkerThatHearsNothingOutlivesTheFacade) {
+    std::atomic<bool> isAsked{false};
+    std::promise<void> hasEnded;
+    service.before({"/IUploadAndDownload"}, [&isAsked, end = hasEnded.get_future().share()] {
+        isAsked = true;
+        end.wait_for(std::chrono::seconds(60));
+    });
+    ASSERT_EQ(upload({put("up/a", "text")}), 0);
+    ASSERT_TRUE(eventually([&] { return isAsked.load(); }));
+    ICloud::destroy();
+    EXPECT_TRUE(tree().entries().book().awaitRuns(Direction::Up, {}));
+    hasEnded.set_value();
+    EXPECT_EQ(classic().getCurrentAccount(), Cloud::Account);  // the next one goes on with it
+    EXPECT_TRUE(eventually([&] { return hasArrived(); }));
+}
+
+// A hook may do so.
+TEST_F(ClassicFacade, WhoeverAsksForTheFacadeWhileItEndsGetsOneThatWorks) {
+    service.delay(2000, {"/IUploadAndDownload"});
+    ASSERT_EQ(upload({put("up/a", "text")}), 0);
+    ASSERT_TRUE(eventually([&] { return tree().entries().book().inWork(Direction::Up).size() == 1; }));
+    std::thread asks([] {
+        EXPECT_TRUE(eventually([] { return !ICloud::isInstanceExist(); }));
+        classic();
+    });
+    ICloud::destroy();
+    asks.join();
+    EXPECT_TRUE(eventually([&] { return hasArrived(); }));
+}
+
 // The row of such a task names the file already, but doesn't say yet that it has arrived.
 TEST_F(ClassicFacade, AStopLeavesNothingOfAFileThatHadJustArrivedWhenTheProcessWasKilled) {
     service.put("a", QByteArray(8'000'000, 'x'));

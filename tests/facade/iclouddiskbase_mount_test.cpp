@@ -238,7 +238,8 @@ TEST_F(MountedTransfers, AFolderThatHasGoneWhileItIsMadeHasFailed) {
     };
     EXPECT_NE(mounted::goThrough(top, {era, added}), 0);
     hasFailed.set_value();
-    EXPECT_TRUE(eventually([&] { return !in->getsid().isEmpty() && in->status == STATUS_UP_PAUSE && in->error; }));
+    const auto isMade = [&] { return !in->getsid().isEmpty() && !tasks().book().hasRun(in->getlsid()); };
+    EXPECT_TRUE(eventually([&] { return isMade() && in->status == STATUS_UP_PAUSE && in->error; }));
     EXPECT_EQ(rows(1).size(), 1);
 }
 
@@ -582,6 +583,20 @@ TEST_F(MountedTransfers, FilesWithoutRoomForTheirTasksAreTold) {
     EXPECT_LT(admitted, files.size());
 }
 
+TEST_F(MountedTransfers, AFileMayVanishWhileItIsAskedFor) {
+    put("up/a", "text");
+    const QByteArray name = path("up/a").toLocal8Bit(), other = path("up/b").toLocal8Bit();
+    std::atomic<bool> isOver{false};
+    std::thread comesAndGoes([&] {
+        while (!isOver) rename(name, other), rename(other, name);
+    });
+    for (int i = 0; i < 1000; i++) upload({path("up/a")});
+    isOver = true;
+    comesAndGoes.join();
+    EXPECT_EQ(upload({path("up/a")}), 0);
+    EXPECT_TRUE(eventually([&] { return drive.read("a") == "text"; }));
+}
+
 TEST_F(MountedTransfers, WhatHasFoundRoomOfAFoldersNewFilesGoesUp) {
     put("up/a/ ", "text");  // it can't, so the folder isn't over
     const auto hasTheRestEnded = [] {
@@ -591,14 +606,14 @@ TEST_F(MountedTransfers, WhatHasFoundRoomOfAFoldersNewFilesGoesUp) {
     };
     EXPECT_NE(upload({path("up/a")}), 0);
     ASSERT_TRUE(eventually(hasTheRestEnded));
-    for (int i = 0; i < 3000; i++) put("up/a/" + QString(100, 'n') + QString::number(i), {});
+    for (int i = 0; i < 1000; i++) put("up/a/" + QString(100, 'n') + QString::number(i), {});
     {
-        const FullDisk full(rlim_t(QFileInfo(path("data/clouddb.db-wal")).size()) + 1'500'000);
+        const FullDisk full(rlim_t(QFileInfo(path("data/clouddb.db-wal")).size()) + 300'000);
         EXPECT_EQ(upload({path("up/a")}), task::DiskFull);
     }
     const int admitted = all(Direction::Up).size();
     EXPECT_GT(admitted, 2);
-    EXPECT_LT(admitted, 3002);
+    EXPECT_LT(admitted, 1002);
     EXPECT_TRUE(eventually(hasTheRestEnded));
 }
 

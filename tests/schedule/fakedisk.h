@@ -28,6 +28,7 @@ public:
             CloudDiskCache::instance()->book().awaitRuns(direction, std::chrono::seconds(10));
     }
 
+    static constexpr qint64 Throws = -1000;
     void answer(const QString& name, qint64 code) {
         std::lock_guard<std::mutex> lock(m_mutex);
         m_answers[name].append(code);
@@ -121,6 +122,7 @@ private:
         std::lock_guard<std::mutex> lock(m_mutex);
         QVector<qint64>& codes = m_answers[name];
         const qint64 code = codes.isEmpty() ? 0 : codes.takeFirst();
+        if (code == Throws) throw std::runtime_error("no memory");
         if (code == 0) m_done.append(name);
         return code;
     }

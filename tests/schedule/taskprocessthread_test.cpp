@@ -90,6 +90,26 @@ TEST_F(TransferLoopsTest, WhatABatchOfReportsRefusesIsReportedByItself) {
     EXPECT_GE(disk.reports(), 1);
 }
 
+TEST_F(TransferLoopsTest, WhatABatchThatBreaksOffLeavesBehindGoesUpByItself) {
+    disk.whenCreating = [] { throw std::runtime_error("no memory"); };
+    addFolderWithFiles("a", 20);
+    startLoops();
+    for (int i = 0; i < 20; i++) book().call({QString("a-%1").arg(i)});
+    EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 20; }));
+}
+
+TEST_F(TransferLoopsTest, AFileWhoseWorkerThrowsHasFailedAndTheOthersGoOn) {
+    for (const char* name : {"a-3.txt", "b-3.txt"}) disk.answer(name, FakeDisk::Throws);
+    addFolderWithFiles("a", 20);
+    addFolderWithFiles("b", 20, 1'000'000);
+    startLoops();
+    for (int i = 0; i < 20; i++) book().call({QString("a-%1").arg(i), QString("b-%1").arg(i)});
+    EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 38 && count(STATUS_UP_PAUSE) == 2; }));
+    EXPECT_EQ(book().at("a-3")->error, task::Failed);
+    book().start({"a-3", "b-3"});
+    EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 40; }));
+}
+
 // Somebody was in the middle of writing it: the service isn't told that half of it is a file. By the classic API it has been
 // told already, and another upload would make a second file.
 TEST_F(TransferLoopsTest, AFileThatIsSavedAfterItsLastByteWaitsOrIsHeldAndARemovedOneArrives) {

@@ -27,7 +27,7 @@ private:
     static QMutex m_commandLineUploadLock;
 };
 
-// Ends the work first, for which it has three seconds. What a worker still uses then stays behind, so that the host isn't
-// held up for good.
+// Ends the work first: after three seconds no worker waits for the service any more. Only what the host itself keeps longer
+// than half a minute, in a hook, stays behind with the object, so that he isn't held up for good.
 template <>
 CLOUD_API void Singleton<ICloud>::destroy();

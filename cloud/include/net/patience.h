@@ -10,15 +10,23 @@ class CLOUD_API Patience {
 public:
     static constexpr int Tries = 3, PauseMs = 1000;
 
-    explicit Patience(std::function<bool()> isStopped);
+    // What a stop breaks off. A request that changes something is heard out, unless nobody has time for that any more: then it
+    // may have been done or not, as after a kill.
+    enum Ends { Harmless, Everything };
+
+    explicit Patience(std::function<bool()> isStopped, Ends ends = Harmless);
     ~Patience();
     Patience(const Patience&) = delete;
     Patience& operator=(const Patience&) = delete;
 
     static const Patience* ofThread();  // the innermost; null: nobody waits in the background
     bool isOver() const { return m_isStopped() || (m_outer && m_outer->isOver()); }
+    bool breaksOff(bool isHarmless) const {
+        return ((isHarmless || m_ends == Everything) && m_isStopped()) || (m_outer && m_outer->breaksOff(isHarmless));
+    }
 
 private:
     const std::function<bool()> m_isStopped;
+    const Ends m_ends;
     const Patience* const m_outer;
 };

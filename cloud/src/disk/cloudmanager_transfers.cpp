@@ -46,7 +46,7 @@ qint64 CloudManager::transfer(int id, const Transfer& work, const TellEnds& tell
         return net::Failed;
     }
     if (!run->begin()) return net::Success;  // somebody holds it
-    const qint64 code = work(run, file);
+    const qint64 code = task::codeOf([&] { return work(run, file); });
     if (!run->isMine()) return net::Success;  // handed over to those who see it through to the disk
     const Ending ending = tree().entries().end(run, code);
     if (tellEnds) tellEnds({run}, {ending}, code);

@@ -19,10 +19,11 @@ template <>
 void Singleton<ICloud>::destroy() {
     ICloud* const facade = s_instance.fetchAndStoreOrdered(nullptr);
     if (!facade) return;
-    if (facade->endWork(std::chrono::seconds(3)))
+    if (facade->endWork(std::chrono::seconds(30)))
         delete facade;
     else
         CLOUD_LOG(level::critical) << "a worker still uses the facade, which is left behind";
+    if (ICloud* const next = s_instance.loadAcquire()) next->init();  // made meanwhile, it has no workers yet
 }
 
 // ---- uploads from a command line go to the folder that the page shows ----

@@ -15,6 +15,7 @@
 #include "cache/cloudcache.h"
 #include "facade/icloudfolder.h"
 #include "net/netclient.h"
+#include "net/patience.h"
 #include "openrequest.h"
 #include "pages/pagenews.h"
 #include "pages/sleepcontrol.h"
@@ -37,6 +38,13 @@ constexpr Direction BothWays[] = {Direction::Up, Direction::Down};
 std::atomic<const ICloudBase*> working{nullptr};
 std::atomic<bool> isEnding{false};   // its threads are to end
 std::atomic<bool> isLoading{false};  // the account's lists
+
+// When its threads wait for no answer any more. Until then they hear what has become of their changes.
+std::atomic<Clock::time_point> lastAnswer{Clock::time_point::max()};
+constexpr milliseconds TimeForAnswers = std::chrono::seconds(3);
+Patience untilTheEnd() {
+    return Patience([] { return Clock::now() > lastAnswer.load(); }, Patience::Everything);
+}
 
 std::mutex accountLock;         // guards the change of accounts
 std::atomic<int> takeOvers{0};  // how often an account's lists have been asked for
@@ -136,10 +144,12 @@ void ICloudBase::init() {
     const ICloudBase* nobody = nullptr;
     if (!working.compare_exchange_strong(nobody, this)) return;
     isEnding = false;
+    lastAnswer = Clock::time_point::max();
     isLoading = true;
     m_use.reset(this, [](void*) { bell().ring(); });
     const auto worker = [this](Direction direction, int (ICloudBase::*work)(int)) {
         return [this, direction, work](int id) {
+            const Patience patience = untilTheEnd();
             const std::shared_ptr<void> place = placeAside(id, direction);
             place ? inBackground([this, work, id, place] { (this->*work)(id); }) : void((this->*work)(id));
         };
@@ -163,6 +173,7 @@ ICloudBase::~ICloudBase() {
 // What was under way waits for the next object.
 bool ICloudBase::endWork(milliseconds limit) {
     if (working != this) return true;
+    lastAnswer = Clock::now() + TimeForAnswers;
     isEnding = true;
     bell().ring();
     setGates(true);
@@ -188,7 +199,12 @@ bool ICloudBase::endWork(milliseconds limit) {
     return haveEnded;
 }
 
-void ICloudBase::inBackground(std::function<void()> job) { jobs().enqueue(std::move(job)); }
+void ICloudBase::inBackground(std::function<void()> job) {
+    jobs().enqueue([job = std::move(job)] {
+        const Patience patience = untilTheEnd();
+        job();
+    });
+}
 
 bool ICloudBase::sleep(milliseconds time) {
     const auto isOver = [] { return isEnding || ProcessEnd::hasBegun(); };

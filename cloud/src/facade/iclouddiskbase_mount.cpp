@@ -99,9 +99,16 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
     const mounted::Walk walk = request ? *request : walkMounted(Direction::Up);
     const QString path = localPath.size() > 1 && localPath.endsWith('/') ? localPath.chopped(1) : localPath;
     if (path.isEmpty()) return 1;
-    const upload::Code failure = upload::whyUnreadable(path);
-    const FilePtr task = drive().makeUploadNode(pid, plsid, path, psid, businessType, seqNo, serverParentPath,
-                                                businessRootSid, upSrvFilePath, false, {}, failure);
+    upload::Code failure = upload::whyUnreadable(path);
+    const auto make = [&] {
+        return drive().makeUploadNode(pid, plsid, path, psid, businessType, seqNo, serverParentPath, businessRootSid,
+                                      upSrvFilePath, false, {}, failure);
+    };
+    FilePtr task = make();
+    if (!task) {  // it has gone just now
+        failure = upload::Unreadable;
+        task = make();
+    }
     upload::setOrigin(*task, {h5CatalogType, sessionId, isOfficeFile});
     task->setupSrvFilePath(upSrvFilePath);  // a folder's files inherit it
     qint64 code = 0;

@@ -33,7 +33,7 @@ qint64 CloudMountPDSManager::transfer(int id, const Transfer& work) {
     const TaskRunPtr run = TaskRun::take(drive(), file->getlsid(), &isOurs);
     if (!run && file->operType == OperDownload) return task::Failed;  // it doesn't wait
     if (!run || !run->begin()) return task::StopRequested;
-    const qint64 code = work(run, file, isOurs);
+    const qint64 code = task::codeOf([&] { return work(run, file, isOurs); });
     if (code != task::Ok && code != task::StopRequested)
         CLOUD_LOG(level::critical) << " id = " << id << ", name = " << file->getname() << ", sid = " << file->getsid()
                                    << ", transfer failed. err = " << code;

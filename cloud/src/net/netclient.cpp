@@ -330,7 +330,8 @@ bool NetClient::attempt(Exchange& exchange, Reply& reply) {
     CHttpBase2 http(m_httpClientParam, call.timeoutMs);
     http.SetReqPort(exchange.port);
     const Patience* const patience = Patience::ofThread();
-    if (patience && type.mayRepeat && !type.mustBeHeard) http.endWhen([patience] { return patience->isOver(); });
+    const bool isHarmless = type.mayRepeat && !type.mustBeHeard;
+    if (patience) http.endWhen([patience, isHarmless] { return patience->breaksOff(isHarmless); });
     reply.sent = true;
     const qint64 sentAt = QDateTime::currentMSecsSinceEpoch();
     reply.code = call.isGet ? http.get(exchange.url, exchange.headers, reply.head, reply.bytes)

@@ -2,7 +2,8 @@
 
 static thread_local const Patience* innermost = nullptr;
 
-Patience::Patience(std::function<bool()> isStopped) : m_isStopped(std::move(isStopped)), m_outer(innermost) {
+Patience::Patience(std::function<bool()> isStopped, Ends ends)
+    : m_isStopped(std::move(isStopped)), m_ends(ends), m_outer(innermost) {
     innermost = this;
 }
 Patience::~Patience() { innermost = m_outer; }

@@ -1,9 +1,11 @@
 #include <QElapsedTimer>
+#include <QScopeGuard>
 #include <chrono>
 
 #include "base/limits.h"
 #include "base/log.h"
 #include "cache/clouddiskcache.h"
+#include "cache/taskcodes.h"
 #include "cache/taskidsets.h"
 #include "net/businesstype.h"
 #include "schedule/diskmanager.h"
@@ -89,6 +91,9 @@ void TaskProcessThread::downHandle() {
     constexpr int largestBatch = 100;
     const int batchOfLarge = std::clamp(queues().downloadPoolSize(false), 1, largestBatch);
     Files batch;
+    const auto giveBack = qScopeGuard([&batch] {  // also if the pass throws
+        for (const FilePtr& task : qAsConst(batch)) queues().pushDownloadTask(task->getlsid());
+    });
     const auto sendBatch = [&] {
         if (!batch.isEmpty()) downloadBatchFiles(std::exchange(batch, {}));
     };
@@ -125,8 +130,7 @@ void TaskProcessThread::downHandle() {
         batch.append(task);
         if (batch.size() >= (countLimited(batch) ? batchOfLarge : largestBatch)) sendBatch();
     }
-    if (!stop()) return sendBatch();
-    for (const FilePtr& task : qAsConst(batch)) queues().pushDownloadTask(task->getlsid());
+    if (!stop()) sendBatch();
 }
 
 void TaskProcessThread::downloadBatchFiles(QVector<QSharedPointer<CloudFileBase>> tasks) {
@@ -143,7 +147,8 @@ void TaskProcessThread::downloadBatchFiles(QVector<QSharedPointer<CloudFileBase>
         }
         Files succeeded, failed;
         recordAll(group, "getBatchDownloadFileUrls<BF>");
-        const qint64 result = PdsDiskManager::current().getBatchDownloadFileUrls(group, succeeded, failed);
+        const qint64 result =
+            task::codeOf([&] { return PdsDiskManager::current().getBatchDownloadFileUrls(group, succeeded, failed); });
         recordAll(group, "getBatchDownloadFileUrls<AF>");
         handleDownloadBatchFileUrlsResp(result, group, succeeded, failed);
         recordAll(group, "handleDwnBatchFileUrlsRes<AF>");

@@ -44,10 +44,14 @@ int TaskProcessThread::handleTask(QSharedPointer<CloudFileBase> task) {
     if ((!isUpload && task->operType != OperDownload) || (!isFolder && task->nodeType != NodeFile)) return 0;
 
     m_hasNoResult = false;
+    const TaskRunPtr run = TaskRun::take(task->getlsid());
     const char* const stage = isUpload ? nullptr : isFolder ? "createLocalDir" : "down";
     if (stage) task->recordTimestamp(QString(stage) + "<BF>");
-    const int code = isUpload ? (isFolder ? createCloudDirThenUpload(task) : upload(task))
-                              : (isFolder ? createLocalDir(task) : download(task));
+    const int code = int(task::codeOf([&] {
+        return isUpload ? (isFolder ? createCloudDirThenUpload(task) : upload(task))
+                        : (isFolder ? createLocalDir(task) : download(task));
+    }));
+    if (code != task::Ok && run && run->isMine()) run->end(code);  // it threw
     if (stage) {
         task->recordTimestamp(QString(stage) + "<AF>");
         CLOUD_LOG(level::info) << task->stageTimeToString();

@@ -43,7 +43,7 @@ void TaskProcessThread::scanHandle() {
     const bool isUpload = folder->operType == OperUpload;
     const char* const name = isUpload ? "UploadScan" : "DownloadScan";
     CLOUD_LOG(level::critical) << name << "Start, lsid = " << key << ", name = " << folder->getname();
-    qint64 code = expand(folder, isUpload);
+    qint64 code = task::codeOf([&] { return expand(folder, isUpload); });
     bool isComplete = code == 0 || (code == task::NothingToDownload && !isUpload);
     if (isComplete) FolderStatsCounter::recountChildren(folder);
     if (isComplete && !cache().rows().flush()) {  // what was found is stored before it counts as complete

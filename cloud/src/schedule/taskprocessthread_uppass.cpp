@@ -1,3 +1,4 @@
+#include <QScopeGuard>
 #include <chrono>
 #include <numeric>
 
@@ -156,6 +157,9 @@ void TaskProcessThread::upHandle() {
         return isStopRequested() || queues().isClearUp() || queues().isPauseUploadAll();
     };
     Files batch;
+    const auto giveBack = qScopeGuard([&batch] {  // also if the pass throws
+        for (const FilePtr& task : qAsConst(batch)) queues().pushUploadTask(task->getlsid());
+    });
     int ahead = 0;
     const auto sendBatch = [&] {
         if (batch.isEmpty()) return;
@@ -206,11 +210,7 @@ void TaskProcessThread::upHandle() {
         if (batch.size() >= batchLimit) sendBatch();
         queues().bells.uploads.await([&] { return mustStop() || !queues().isUploadQueueEmpty(); }, TimeForMore);
     }
-    if (!mustStop()) return sendBatch();
-    for (const FilePtr& task : qAsConst(batch)) {
-        CLOUD_LOG_PLAIN(level::info) << "skip stopped batch upload task" << describe(*task);
-        queues().pushUploadTask(task->getlsid());
-    }
+    if (!mustStop()) sendBatch();
 }
 
 void TaskProcessThread::park(const TaskRunPtr& run) {
@@ -239,7 +239,7 @@ void TaskProcessThread::excUpHandle(QSharedPointer<CloudFileBase> task) {
     UploadingTaskCache::instance()->remove(lsid);
 }
 
-void TaskProcessThread::uploadBatchCreateFiles(QVector<QSharedPointer<CloudFileBase>>& tasks) {
+void TaskProcessThread::uploadBatchCreateFiles(QVector<QSharedPointer<CloudFileBase>>& tasks) try {
     QMap<int, Files> groups;  // by space; only these two have a request for many
     for (const FilePtr& task : qAsConst(tasks)) {
         const int space = task->businessType;
@@ -266,6 +266,9 @@ void TaskProcessThread::uploadBatchCreateFiles(QVector<QSharedPointer<CloudFileB
         for (const FilePtr& task : qAsConst(ready)) task->recordTimestamp("uploadBatchCreateFiles<af>");
         handleUploadBatchFileUrlsResp(result, ready, succeeded, failed);
     }
+} catch (...) {  // the runs have been given back, and no queue has their keys
+    for (const FilePtr& task : qAsConst(tasks)) schedule(task, isSmallUploadTask(task));
+    throw;
 }
 
 // What is sent faster than another thread wakes for it.

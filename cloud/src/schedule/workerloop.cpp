@@ -1,6 +1,9 @@
 #include "schedule/workerloop.h"
 
+#include "cache/taskcodes.h"
 #include "platform/thread.h"
+
+constexpr std::chrono::milliseconds PauseAfterThrow{1000};  // there may be memory again
 
 WorkerLoop::WorkerLoop(QObject* parent) : QObject(parent) {
     setAutoDelete(false);  // others hold pointers to a loop; its owner deletes it when they are gone
@@ -17,7 +20,9 @@ void WorkerLoop::run() {
     for (;;) {
         work.bell.await([&] { return isStopRequested() || work.mayBegin(); });
         if (isStopRequested()) return;
-        work.pass();
-        if (work.pause.count() > 0) work.bell.await([&] { return isStopRequested() || work.mustHurry(); }, work.pause);
+        const bool isWell = task::codeOf([&] { return work.pass(), task::Ok; }) == task::Ok;
+        const std::chrono::milliseconds pause = isWell ? work.pause : PauseAfterThrow;
+        if (pause.count() > 0)
+            work.bell.await([&] { return isStopRequested() || (isWell && work.mustHurry()); }, pause);
     }
 }

@@ -1,0 +1,14 @@
+#include "cache/taskcodes.h"
+
+#include "base/log.h"
+
+qint64 task::codeOf(const std::function<qint64()>& work) {
+    try {
+        return work();
+    } catch (const std::exception& error) {
+        CLOUD_LOG(level::error) << " the work on a task threw, err = " << error.what();
+    } catch (...) {
+        CLOUD_LOG(level::error) << " the work on a task threw";
+    }
+    return Failed;
+}

@@ -340,7 +340,8 @@ QJsonObject tasks(const QJsonObject&) {
         if (standing.isShown || standing.isEnded) all[task->getlsid()] = describe(task);
     }
     for (const CloudFileBasePtr& task : mounted().all())
-        if (task->nodeType == NodeFile) all[task->getlsid()] = describe(task, MountedEntry);
+        if (task->nodeType == NodeFile && task::state(task->status) != task::State::Stopped)
+            all[task->getlsid()] = describe(task, MountedEntry);
     for (const CloudFileBasePtr& task : tree().at(tree().finishList(classicUser())))
         all["classic " + QString::number(task->id)] = describe(task, ClassicEntry);
     return all;

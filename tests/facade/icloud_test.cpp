@@ -237,6 +237,25 @@ TEST_F(ClassicFacade, APauseHoldsAndAStartInTheSameBreathGoesOn) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
+TEST_F(ClassicFacade, AStartDuringThePauseOfALongListStartsAllOfIt) {
+    TaskBook& book = tree().entries().book();
+    QVector<CloudFileBasePtr> files;
+    for (int i = 0; i < 2000; i++)
+        files << tree().makeUploadNode(tree().getCloudFolderBySid(Root)->id, put(QString("up/%1").arg(i), "x"), {});
+    ASSERT_EQ(tree().addUploadNode(files), 0);
+    book.shut(Gate::ClearUp);
+    const auto isHeld = [](const CloudFileBasePtr& file) { return file->status == STATUS_UP_PAUSE; };
+    for (int i = 0; i < 5; i++) {
+        const auto pause = std::async(std::launch::async, [] { classic().pauseAll(1); });
+        ASSERT_TRUE(eventually([&] { return std::any_of(files.begin(), files.end(), isHeld); }));
+        classic().startAll(1);
+        pause.wait();
+        EXPECT_EQ(std::count_if(files.begin(), files.end(), isHeld), 0);
+    }
+    classic().stopAll(1, {});
+    book.open(Gate::ClearUp);
+}
+
 TEST_F(ClassicFacade, AHookThatHearsOfAFolderMayWaitForTheEndOfItsTask) {
     const auto root = tree().getCloudFolderBySid(Root);
     ASSERT_TRUE(root);

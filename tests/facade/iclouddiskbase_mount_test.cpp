@@ -5,6 +5,7 @@
 
 #include "base/records/notify.h"
 #include "cache/taskcodes.h"
+#include "cache/taskkeys.h"
 #include "cloud/src/facade/mountedcommands.h"
 #include "cloud/src/facade/mountedfolders.h"
 #include "mount/cloudmountcache.h"
@@ -60,6 +61,12 @@ protected:
         });
         EXPECT_EQ(upload({path("up/a")}), 0);
         haveTasks->set_value();
+    }
+    static Era era() { return tasks().book().era(Direction::Up); }
+    QSharedPointer<CloudFolder> folderTask() {  // of "up/a", as a request makes it before it goes through it
+        const auto top = tasks().makeUploadNode(-1, {}, path("up/a"), Root, space, "a", {}, {}, {}, false);
+        tasks().addNodetoDB({top}, era());
+        return top.dynamicCast<CloudFolder>();
     }
     void makeFolder(int files) {
         for (int i = 0; i < files; i++)
@@ -218,10 +225,7 @@ TEST_F(MountedTransfers, AFolderThatHasGoneWhileItIsMadeHasFailed) {
     ASSERT_EQ(upload({put("up/first", "text")}), 0);  // the loops run from here on
     ASSERT_TRUE(eventually(haveAllEnded));
     put("up/a/b/file", "text");
-    const auto top =
-        tasks().makeUploadNode(-1, {}, path("up/a"), Root, space, "a", {}, {}, {}, false).dynamicCast<CloudFolder>();
-    const Era era = tasks().book().era(Direction::Up);
-    tasks().addNodetoDB({top}, era);
+    const auto top = folderTask();
     tasks().book().call({top->getlsid()});
     ASSERT_TRUE(eventually([&] { return !top->getsid().isEmpty(); }));
     std::promise<void> isAsked, hasFailed;
@@ -236,7 +240,7 @@ TEST_F(MountedTransfers, AFolderThatHasGoneWhileItIsMadeHasFailed) {
         isAsked.get_future().wait();
         QDir(path("up/a/b")).removeRecursively();
     };
-    EXPECT_NE(mounted::goThrough(top, {era, added}), 0);
+    EXPECT_NE(mounted::goThrough(top, {era(), added}), 0);
     hasFailed.set_value();
     const auto isMade = [&] { return !in->getsid().isEmpty() && !tasks().book().hasRun(in->getlsid()); };
     EXPECT_TRUE(eventually([&] { return isMade() && in->status == STATUS_UP_PAUSE && in->error; }));
@@ -331,10 +335,7 @@ TEST_F(MountedTransfers, ARefusedFolderTakesNoneBesideItAlong) {
     ASSERT_EQ(upload({put("up/first", "text")}), 0);  // the loops run from here on
     ASSERT_TRUE(eventually(haveAllEnded));
     for (const char* file : {"up/a/1/file", "up/a/2/file", "up/a/3/file"}) put(file, "text");
-    const auto top =
-        tasks().makeUploadNode(-1, {}, path("up/a"), Root, space, "a", {}, {}, {}, false).dynamicCast<CloudFolder>();
-    const Era era = tasks().book().era(Direction::Up);
-    tasks().addNodetoDB({top}, era);
+    const auto top = folderTask();
     tasks().book().call({top->getlsid()});
     bool isRefused = false;
     const auto added = [&](const mounted::Tasks& found) {
@@ -349,8 +350,15 @@ TEST_F(MountedTransfers, ARefusedFolderTakesNoneBesideItAlong) {
             EXPECT_TRUE(eventually([&] { return isNext ? task->error != 0 : !task->getsid().isEmpty(); }));
         }
     };
-    mounted::goThrough(top, {era, added});
+    mounted::goThrough(top, {era(), added});
     EXPECT_TRUE(eventually([&] { return drive.tree().size() == 6; })) << "two folders with a file each";
+}
+
+TEST_F(MountedTransfers, AFolderThatFailsAsSoonAsItIsCalledIsGoneThroughAllTheSame) {
+    put("up/a/b/file", "text");
+    const auto added = [](const mounted::Tasks& found) { tasks().book().setError(lsidsOf(found), task::Failed); };
+    EXPECT_EQ(mounted::goThrough(folderTask(), {era(), added}), 0);
+    EXPECT_EQ(all(Direction::Up).size(), 3);
 }
 
 TEST_F(MountedTransfers, WhatIsAskedForAgainRightAfterAStopComes) {
@@ -391,6 +399,60 @@ TEST_F(MountedTransfers, WhatIsOnItsWayGoesUpOnceHoweverOftenItIsAskedFor) {
     EXPECT_EQ(drive.tree(), localTree(path("up")));
 }
 
+// Something in it is still to come, so it is the same request; before and after a login.
+TEST_F(MountedTransfers, WhatIsClearedDoesntComeTwiceWhenItsFolderIsAskedForAgain) {
+    for (const char* file : {"/one", "/in/two", "/in/held"}) {
+        put(QString("up/a") + file, file);
+        drive.put(QString("b") + file, file);
+    }
+    QDir().mkpath(path("down"));
+    const auto ask = [&] {
+        EXPECT_EQ(upload({path("up/a")}), 0);
+        EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "b", "down"), 0);
+    };
+    const auto hold = [] {
+        for (const CloudFileBasePtr& task : tasks().book().all()) {
+            const int held = task->operType == OperUpload ? STATUS_UP_PAUSE : STATUS_DOWN_PAUSE;
+            if (task->getname() == "held") tasks().modify(task->getlsid(), CloudDiskDb::status, held, true, true);
+        }
+    };
+    ask();
+    ASSERT_TRUE(eventually(haveAllEnded));
+    const auto there = drive.tree(), here = localTree(path("down"));
+    hold();
+    stopListed(3);
+    EXPECT_TRUE(rows(3).isEmpty());
+    ask();
+    ASSERT_TRUE(eventually(haveAllEnded));
+    hold();
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    disk().loadListData();
+    ask();
+    EXPECT_TRUE(eventually(haveAllEnded));
+    EXPECT_EQ(drive.tree(), there);
+    EXPECT_EQ(localTree(path("down")), here);
+    put("up/a/one", "changed");
+    hold();
+    ask();
+    EXPECT_TRUE(eventually(haveAllEnded));
+    EXPECT_EQ(drive.tree().size(), there.size() + 1) << "what has changed since is asked for, too";
+}
+
+// Of the same size, so that only the digest tells.
+TEST_F(MountedTransfers, WhatHasChangedAtTheServiceComesAlsoAfterALogin) {
+    drive.put("a/file", "old");
+    drive.put("a/refused", "text");
+    drive.setAudit("a/refused", 3);  // so that the folder isn't done
+    QDir().mkpath(path("down"));
+    ASSERT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    ASSERT_TRUE(eventually([&] { return readFile(path("down/a/file")) == "old"; }));
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    disk().loadListData();
+    drive.put("a/file", "new");
+    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    EXPECT_TRUE(eventually([&] { return readFile(path("down/a/file")) == "new"; }));
+}
+
 TEST_F(MountedTransfers, NothingComesOfAFolderThatIsStoppedWhileItIsListed) {
     drive.put("a/in/one", "1");
     drive.put("a/two", "2");
@@ -429,6 +491,27 @@ TEST_F(MountedTransfers, AnUploadGoesOnWhenItsAccountsTasksAreLoadedMeanwhile) {
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && drive.tree() == localTree(path("up/a")); }));
 }
 
+// It has been made, and what is in it is still on its way.
+TEST_F(MountedTransfers, AFolderThatIsAskedForWhileLoginsLoadItsTasksComesOnce) {
+    put("up/a/file", QByteArray(1 << 20, 'x'));
+    drive.put("b/file", QByteArray(1 << 20, 'y'));
+    QDir().mkpath(path("down"));
+    const auto ask = [&] {
+        EXPECT_EQ(upload({path("up/a")}), 0);
+        EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "b", "down"), 0);
+    };
+    service.slow(5000);
+    ask();
+    ASSERT_TRUE(eventually([&] { return drive.has("a") && QFileInfo(path("down/b")).isDir(); }));
+    std::atomic<int> loginsLeft{100};
+    std::thread logins([&] {
+        for (; loginsLeft > 0; loginsLeft--) disk().refreshMountedDrive(Cloud::Account);
+    });
+    while (loginsLeft > 0) ask();
+    logins.join();
+    EXPECT_EQ(tasks().book().all().size(), 4);
+}
+
 TEST_F(MountedTransfers, NothingIsLeftOfAFolderThatIsStoppedBetweenItsTasks) {
     for (int i = 0; i < 3000; i++) put(QString("up/a/%1").arg(i), {});
     const auto haveTasks = std::make_shared<std::promise<void>>();  // whoever waits may outlast this call
@@ -444,26 +527,78 @@ TEST_F(MountedTransfers, NothingIsLeftOfAFolderThatIsStoppedBetweenItsTasks) {
     EXPECT_TRUE(eventually([] { return all(Direction::Up).isEmpty(); }));
 }
 
-TEST_F(MountedTransfers, AKillBetweenTheTasksOfAFolderBringsNoneOfThemTwice) {
-    for (int i = 0; i < 6; i++) put(QString("up/a/%1").arg(i), QByteArray::number(i));
-    put("up/a/in/deep", "text");
-    ASSERT_EQ(upload({path("up/a")}), 0);
-    ASSERT_TRUE(eventually(haveAllEnded));
-    QDir().mkpath(path("down"));
-    ASSERT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
-    ASSERT_TRUE(eventually(haveAllEnded));
-    // As it leaves them: the folder hasn't been gone through, and some of its files have no tasks yet.
-    const QSet<QString> missing{"1", "4"};
-    for (const QString& name : missing) QFile::remove(path("down/a/" + name));
-    for (const CloudFileBasePtr& task : tasks().book().all()) {
-        if (missing.contains(task->getname())) tasks().deleteDB(task->id);
-        if (task->getname() == "a") tasks().modify(task->getlsid(), CloudDiskDb::scanFinished, 0, true, true);
+class HalfAddedFolder : public MountedTransfers {
+protected:
+    // As a kill leaves it in both directions: it hasn't been gone through, and some of its files have no tasks yet.
+    void prepare() {
+        for (int i = 0; i < 6; i++) put(QString("up/a/%1").arg(i), QByteArray::number(i));
+        put("up/a/in/deep", "text");
+        ASSERT_EQ(upload({path("up/a")}), 0);
+        ASSERT_TRUE(eventually(haveAllEnded));
+        QDir().mkpath(path("down"));
+        ASSERT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+        ASSERT_TRUE(eventually(haveAllEnded));
+        const QSet<QString> missing{"1", "4"};
+        for (const QString& name : missing) QFile::remove(path("down/a/" + name));
+        for (const CloudFileBasePtr& task : tasks().book().all()) {
+            if (missing.contains(task->getname())) tasks().deleteDB(task->id);
+            if (task->getname() == "a") tasks().modify(task->getlsid(), CloudDiskDb::scanFinished, 0, true, true);
+        }
+        for (const QString& name : missing) drive.remove("a/" + name);
     }
-    for (const QString& name : missing) drive.remove("a/" + name);
+    void stopOne() {  // before it has come
+        drive.remove("a/2");
+        QFile::remove(path("down/a/2"));
+        for (const CloudFileBasePtr& task : tasks().book().all()) {
+            if (task->getname() != "2") continue;
+            const int held = task->operType == OperUpload ? STATUS_UP_PAUSE : STATUS_DOWN_PAUSE;
+            tasks().modify(task->getlsid(), CloudDiskDb::status2, STAGE_NONE, true, true);
+            tasks().modify(task->getlsid(), CloudDiskDb::status, held, true, true);
+            EXPECT_TRUE(mounted::stop({task->id}));
+        }
+    }
+    void expectAllOnce() {
+        EXPECT_TRUE(eventually([] { return haveAllEnded() && tasks().unwalkedFolders().isEmpty(); }));
+        EXPECT_EQ(drive.tree(), localTree(path("up")));
+        for (const auto& [name, content] : localTree(path("down"))) EXPECT_TRUE(drive.has(name.c_str())) << name;
+    }
+};
+
+TEST_F(HalfAddedFolder, BringsNothingTwiceAfterTheNextLogin) {
+    prepare();
     EXPECT_EQ(disk().accountLoginOut(), 0);
     disk().loadListData();
-    const auto isWhole = [&] { return all(Direction::Up).size() == 9 && haveAllEnded(); };
-    EXPECT_TRUE(eventually([&] { return isWhole() && tasks().unwalkedFolders().isEmpty(); }));
+    expectAllOnce();
+    EXPECT_EQ(all(Direction::Up).size(), 9);
+}
+
+TEST_F(HalfAddedFolder, BringsNothingTwiceThatAPersonHasClearedFromTheList) {
+    prepare();
+    stopListed(3);
+    EXPECT_TRUE(rows(3).isEmpty());
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    disk().loadListData();
+    expectAllOnce();
+    disk().loadListData();
+    for (const auto& row : CloudDiskDb::instance()->getMountDownUpTaskList(user()))
+        EXPECT_TRUE(row->status == STATUS_UP_FINISH || row->status == STATUS_DOWN_FINISH) << "nobody needs it any more";
+}
+
+TEST_F(HalfAddedFolder, BringsNothingAfterALoginThatAPersonHasStopped) {
+    prepare();
+    stopOne();
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    disk().loadListData();
+    EXPECT_TRUE(eventually([] { return haveAllEnded() && tasks().unwalkedFolders().isEmpty(); }));
+    EXPECT_FALSE(drive.has("a/2"));
+    EXPECT_FALSE(QFile::exists(path("down/a/2")));
+}
+
+TEST_F(HalfAddedFolder, BringsWhatAPersonHasStoppedWhenHeAsksForItAgain) {
+    prepare();
+    stopOne();
+    EXPECT_EQ(upload({path("up/a")}), 0);
+    EXPECT_TRUE(eventually(haveAllEnded));
     EXPECT_EQ(drive.tree(), localTree(path("up")));
 }
 
@@ -675,6 +810,32 @@ TEST_F(MountedTransfers, TheNoticeOfALargeFileNamesItsFolder) {
         return notice == QStringList{"OP_UPLOAD", path("up"), "large", "1909011500"};
     }));
     whenTold.set({});
+}
+
+// Others get at the list while the pause is still at it.
+TEST_F(MountedTransfers, AStartDuringThePauseOfALongListStartsAllOfIt) {
+    tasks().book().shut(Gate::ClearUp);
+    TaskBook::Tasks files;
+    QVector<int> ids;
+    for (int i = 1; i <= 12'000; i++) {
+        const auto file = QSharedPointer<CloudFile>::create();
+        file->setlsid(newTaskLsid());
+        file->id = i;
+        file->status = STATUS_UP_WAIT;
+        files.append(file);
+        ids.append(i);
+    }
+    ASSERT_TRUE(tasks().book().load(files));
+    const auto isHeld = [](const CloudFileBasePtr& file) { return file->status == STATUS_UP_PAUSE; };
+    for (int i = 0; i < 3; i++) {
+        const auto pause = std::async(std::launch::async, [&ids] { disk().pause(ids, 1, true); });
+        while (!isHeld(files.first()) && pause.wait_for(std::chrono::seconds(0)) != std::future_status::ready) continue;
+        disk().start(ids, 1, true);
+        pause.wait();
+        EXPECT_EQ(std::count_if(files.begin(), files.end(), isHeld), 0);
+    }
+    tasks().book().remove(lsidsOf(files));
+    tasks().book().open(Gate::ClearUp);
 }
 
 TEST_F(MountedTransfers, APauseAndAStartInOneBreathLeaveItRunning) {

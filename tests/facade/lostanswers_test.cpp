@@ -312,7 +312,7 @@ TEST_P(LostAnswers, AFolderThatIsAskedForAgainBringsWhatIsThereByNow) {
             disk().stop(QVector<QString>{task->getlsid()}, 1, false);
         ASSERT_TRUE(tasks().book().awaitRun(task->getlsid(), std::chrono::seconds(30)));
     }
-    if (GetParam() != Road::ClassicTree) {
+    if (GetParam() != Road::ClassicTree && !space.has("a/turned")) {
         QFile::remove(path("a/turned"));
         put("a/turned/file", "a folder now");
     }

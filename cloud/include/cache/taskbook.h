@@ -86,6 +86,7 @@ public:
     // Downloads of this file at the service, in lsid order.
     Tasks downloadsOf(const QString& sid) const;
     Tasks downloadsOf(const QString& name, const QString& sid) const;
+    Tasks uploadsOf(const QString& localPath) const;  // likewise
     bool hasRun(const QString& lsid) const;
     Tasks inWork(Direction direction) const;  // those that have one
 
@@ -227,5 +228,7 @@ private:
     struct Stretch;
     struct Core;
     class Step;
+
+    Tasks ofContent(const QString& content, QString (CloudFileBase::*contentOf)() const) const;
     const std::unique_ptr<Core> m_core;
 };

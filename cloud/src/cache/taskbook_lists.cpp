@@ -33,15 +33,18 @@ int TaskBook::openDownloads() const {
     return m_core->openDownloads;
 }
 
-TaskBook::Tasks TaskBook::downloadsOf(const QString& sid) const {
+TaskBook::Tasks TaskBook::ofContent(const QString& content, QString (CloudFileBase::*contentOf)() const) const {
     std::lock_guard lock(m_core->mutex);
     QVector<const Entry*> same;
-    const uint key = qHash(sid);
+    const uint key = qHash(content);
     for (auto it = m_core->byContent.constFind(key); it != m_core->byContent.constEnd() && it.key() == key; ++it)
-        if ((*it)->record->getsid() == sid) same.append(*it);
+        if (((*it)->record.data()->*contentOf)() == content) same.append(*it);
     std::sort(same.begin(), same.end(), [](const Entry* a, const Entry* b) { return a->lsid < b->lsid; });
     return mapped<Tasks>(same, &Entry::record);
 }
+
+TaskBook::Tasks TaskBook::downloadsOf(const QString& sid) const { return ofContent(sid, &CloudFileBase::getsid); }
+TaskBook::Tasks TaskBook::uploadsOf(const QString& path) const { return ofContent(path, &CloudFileBase::getlocalPath); }
 
 TaskBook::Tasks TaskBook::downloadsOf(const QString& name, const QString& sid) const {
     Tasks found = downloadsOf(sid);

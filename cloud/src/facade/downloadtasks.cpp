@@ -139,7 +139,7 @@ CloudFileBasePtr download::folderLike(TaskStore& store, CloudFolder& asked, cons
 void download::renew(TaskStore& store, const CloudFileBasePtr& known, const CloudFileBase& listed) {
     const auto file = known->operType == OperDownload ? known.dynamicCast<CloudFile>() : nullptr;
     const auto* const now = dynamic_cast<const CloudFile*>(&listed);
-    if (!file || !now || task::state(file->status) == task::State::Stopped || same::isContent(*file, *now)) return;
+    if (!file || !now || same::isContent(*file, *now)) return;
     keepFacts(store, file,
               {{CloudDiskDb::MD5, now->getMD5()},
                {CloudDiskDb::HASH, now->getHASH()},

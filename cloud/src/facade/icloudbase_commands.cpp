@@ -50,21 +50,21 @@ int ICloudBase::start(int id) { return start(QVector<int>{id}); }
 int ICloudBase::pause(int id) { return pause(QVector<int>{id}); }
 int ICloudBase::stop(int id) { return stop(QVector<int>{id}); }
 
+static bool isAny(const QVector<int>& ids, bool (*fits)(State)) {
+    return !among(ids, OperDownload, fits).isEmpty() || !among(ids, OperUpload, fits).isEmpty();
+}
+
 int ICloudBase::start(const QVector<int>& ids) {
-    const QVector<int> downloads = idsOf(among(ids, OperDownload, isHeld)),
-                       uploads = idsOf(among(ids, OperUpload, isHeld));
-    if (!ids.isEmpty() && downloads.isEmpty() && uploads.isEmpty()) return refuse("start", ids);
-    startDown(downloads);
-    startUpload(uploads);
+    if (!ids.isEmpty() && !isAny(ids, isHeld)) return refuse("start", ids);
+    startDown(ids);
+    startUpload(ids);
     return 0;
 }
 
 int ICloudBase::pause(QVector<int> ids) {
-    const QVector<int> downloads = idsOf(among(ids, OperDownload, isUnderWay)),
-                       uploads = idsOf(among(ids, OperUpload, isUnderWay));
-    if (!ids.isEmpty() && downloads.isEmpty() && uploads.isEmpty()) return refuse("pause", ids);
-    pauseDown(downloads);
-    pauseUpload(uploads);
+    if (!ids.isEmpty() && !isAny(ids, isUnderWay)) return refuse("pause", ids);
+    pauseDown(ids);
+    pauseUpload(ids);
     return 0;
 }
 
@@ -84,24 +84,24 @@ int ICloudBase::stop(const QVector<int>& ids) {
 
 // ---- by list: whatever isn't of its direction, or in a state for the command, stays as it is ----
 
-static int give(void (TaskBook::*command)(const TaskBook::Keys&), const QVector<int>& ids, OperType direction,
-                bool (*fits)(State)) {
-    const Tasks tasks = among(ids, direction, fits);
+// Also to those that are so already: a click before it may still be on its way through a long list.
+static int give(void (TaskBook::*command)(const TaskBook::Keys&), const QVector<int>& ids, OperType direction) {
+    const Tasks tasks = among(ids, direction, [](State state) { return !task::isOver(state); });
     (book().*command)(lsidsOf(tasks));
     if (!tasks.isEmpty()) ResetListUI(41, 7);
     return 0;
 }
 
-int ICloudBase::startDown(const QVector<int>& ids) { return give(&TaskBook::start, ids, OperDownload, isHeld); }
-int ICloudBase::startUpload(const QVector<int>& ids) { return give(&TaskBook::start, ids, OperUpload, isHeld); }
+int ICloudBase::startDown(const QVector<int>& ids) { return give(&TaskBook::start, ids, OperDownload); }
+int ICloudBase::startUpload(const QVector<int>& ids) { return give(&TaskBook::start, ids, OperUpload); }
 
 int ICloudBase::pauseDown(const QVector<int>& ids) {
     m_downProducer.remove(ids);
-    return give(&TaskBook::pause, ids, OperDownload, isUnderWay);
+    return give(&TaskBook::pause, ids, OperDownload);
 }
 int ICloudBase::pauseUpload(const QVector<int>& ids) {
     m_uploadProducer.remove(ids);
-    return give(&TaskBook::pause, ids, OperUpload, isUnderWay);
+    return give(&TaskBook::pause, ids, OperUpload);
 }
 
 int ICloudBase::stopDown(const QVector<int>& ids) {

@@ -251,7 +251,7 @@ private:
     int takeOne(const QSharedPointer<CloudFolder>& folder, const FilePtr& child, Files& added) {
         FilePtr task = m_known.value(child->getsid());
         if (task) {
-            download::renew(cache(), task, *child);
+            if (task::state(task->status) != task::State::Stopped) download::renew(cache(), task, *child);
             cache().book().wake(task->getlsid());
         } else if (m_olderNames.contains(safeLocalName(child->getname()))) {
             m_putOff.append(child);

@@ -68,12 +68,9 @@ FilePtr ICloudDiskBase::findUpload(const TaskStore& store, const QString& psid, 
 }
 
 FilePtr ICloudDiskBase::uploadLike(const TaskStore& store, const CloudFileBase& asked) {
-    // On the mounted drive a folder is over when it has been made, whatever becomes of the files in it.
-    const bool mayBeMade = &store != &cache() && asked.nodeType == NodeFolder;
-    return findUpload(store, asked.getpsid(), asked.getname(), [&](const CloudFileBase& task) {
-        const bool isMade = mayBeMade && task::state(task.status) == task::State::Finished;
-        return isMade ? same::isSameRequest(task, asked) : same::isAskedFor(task, asked);
-    });
+    if (&store != &cache()) return mounted::uploadLike(asked);
+    return findUpload(store, asked.getpsid(), asked.getname(),
+                      [&](const CloudFileBase& task) { return same::isAskedFor(task, asked); });
 }
 
 void ICloudDiskBase::stopFormer(const TaskStore& store, const CloudFileBase& asked) {

@@ -161,7 +161,8 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
         const auto folder = task.dynamicCast<CloudFolder>();
         qint64 result = 0;
         const auto isOnItsWay = [&] {
-            const FilePtr known = folder ? download::folderLike(drive(), *folder, localDir) : nullptr;
+            const auto look = [&] { return download::folderLike(drive(), *folder, localDir); };
+            const FilePtr known = folder ? drive().lookUp(look) : nullptr;
             if (!known || !mounted::goOnWithKnown(known, walk, result)) return false;
             folder->id = known->id.loadAcquire();
             return true;
@@ -217,7 +218,7 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
     if (file->openMode == 0 && file->getlocalStamp().isEmpty()) download::mayReplaceNow(localDir, *file);
     download::sendTo(localDir, *file);
     const auto isOnItsWay = [&] {
-        const FilePtr known = download::askAgain(drive(), *file);
+        const FilePtr known = drive().lookUp([&file] { return download::askAgain(drive(), *file); });
         if (!known || !drive().isInDowning(file)) return false;  // which gives it that task's id
         startMounted({file->id});
         return true;

@@ -60,21 +60,21 @@ void mounted::pauseFiles(const TaskBook::Tasks& tasks) {
     drive().book().pause(lsidsOf(filtered(tasks, [](const auto& task) { return task->nodeType == NodeFile; })));
 }
 
+// Also what isn't held: a pause before this may still be on its way through a long list.
 bool mounted::start(const QVector<int>& ids) {
-    Tasks held;
+    Tasks all;
     QSet<int> folders;
     for (const CloudFileBasePtr& task : unfinished(ids)) {
-        if (task::state(task->status) != State::Held) continue;
-        held.append(task);
+        all.append(task);
         for (CloudFileBasePtr above = drive().at(task->pid); above && !folders.contains(above->id);
              above = drive().at(above->pid)) {
             folders.insert(above->id);
             const bool isWaitedFor = above->operType == OperUpload && above->getsid().isEmpty();
-            if (isWaitedFor && task::state(above->status) == State::Held) held.append(above);
+            if (isWaitedFor && task::state(above->status) == State::Held) all.append(above);
         }
     }
-    drive().book().start(lsidsOf(held));
-    return !held.isEmpty();
+    drive().book().start(lsidsOf(all));
+    return !all.isEmpty();
 }
 
 bool mounted::pause(const QVector<int>& ids) {
@@ -102,9 +102,13 @@ bool mounted::stop(const QVector<int>& ids) {
         // Whoever still works on one may be writing its partial file.
         for (const QString& key : keys) drive().book().awaitRun(key, std::chrono::seconds(10));
         removeForgottenPartialFiles(drive().book().roots(Direction::Down));
-        // Else another login has come between.
-        const auto isStillHere = [](const CloudFileBasePtr& task) { return drive().at(task->id) == task; };
-        drive().deleteDB(idsOf(filtered(tasks, isStillHere)));
+        const auto canGo = [](const CloudFileBasePtr& task) {
+            if (drive().at(task->id) != task) return false;  // another login has come between
+            const auto folder = drive().at(task->getplsid());
+            const bool isUnread = folder && !folder->scanFinished && task::state(folder->status) != State::Stopped;
+            return task->nodeType == NodeFolder || !isUnread;  // whoever reads the folder would bring it again
+        };
+        drive().deleteDB(idsOf(filtered(tasks, canGo)));
         pages::resetLists();
     });
     return true;

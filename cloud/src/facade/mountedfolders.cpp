@@ -30,6 +30,7 @@ using FolderPtr = QSharedPointer<CloudFolder>;
 namespace {
 
 constexpr std::chrono::minutes LongestCreation{5};
+constexpr std::chrono::seconds LongestEnd{30};
 
 // A request and the search for what it has left must not both make the tasks of one folder.
 class InWork {
@@ -51,11 +52,12 @@ private:
     bool m_isMine;
 };
 
-// Its folder or everything has been stopped, the account leaves, or the process ends.
+// Its folder or everything has been stopped, the account leaves, or the process ends. While its tasks are loaded, nobody
+// knows what the folder has already.
 bool isStopped(const FolderPtr& folder, const Walk& walk) {
     const bool isUpload = folder->operType == OperUpload;
     const MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
-    return (isUpload ? queues.isUploadStopped() : queues.isDownloadStopped()) ||
+    return (isUpload ? queues.isUploadStopped() : queues.isDownloadStopped()) || drive().isLoading() ||
            !(drive().book().era(isUpload ? Direction::Up : Direction::Down) == walk.era) ||
            task::state(folder->status) == task::State::Stopped || drive().at(folder->getlsid()) != folder;
 }
@@ -158,26 +160,25 @@ qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr
     Tasks found;
     qint64 leftOut = task::Ok;
     const qint64 code = find(*folder, found, leftOut);
-    if (mustStop()) return task::StopRequested;  // whatever has become of it: it is gone through after the next login
-    if (code != task::Ok) {
-        fail({folder}, code);
-        return code;
-    }
     found = filtered(found, [&](const CloudFileBasePtr& task) {
         const CloudFileBasePtr known = drive().belowAlready(*folder, *task);
         if (const auto next = known.dynamicCast<CloudFolder>()) below.append(next);
         return !known || known->nodeType != task->nodeType;  // it has been replaced since
     });
+    if (mustStop()) return task::StopRequested;  // whatever has become of it: it is gone through after the next login
+    if (code != task::Ok) {
+        fail({folder}, code);
+        return code;
+    }
     if (const qint64 refusal = drive().addBelow(folder, found, walk.era)) {
         if (refusal != task::StopRequested) fail({folder}, refusal);
         return refusal;
     }
+    QVector<FolderPtr> unreadable;  // once they are called, others may fail, too, and are gone through all the same
+    for (const CloudFileBasePtr& task : qAsConst(found))
+        if (const auto next = task.dynamicCast<CloudFolder>()) (next->error ? unreadable : below).append(next);
     walk.added(found);
-    for (const CloudFileBasePtr& task : qAsConst(found)) {
-        const auto next = task.dynamicCast<CloudFolder>();
-        if (next && !next->error) below.append(next);
-        if (next && next->error) tellFailedFolder(next, next->error);
-    }
+    for (const FolderPtr& next : qAsConst(unreadable)) tellFailedFolder(next, next->error);
     return leftOut;
 }
 
@@ -186,14 +187,15 @@ qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr
 // Nothing else would find room, or would be answered.
 static bool endsWalk(qint64 code) { return code == task::DiskFull || result::isUnreachable(code); }
 
-// The account's tasks may be loaded anew in the middle. A folder goes on then as the record that it has become; while there
-// is none, whoever loads them will go through it. False: it has been stopped.
+// The account's tasks may be loaded anew in the middle. Until all have come, it is left to whoever loads them to go through
+// the folder; then it goes on as the record that it has become. False: it has been stopped.
 static bool goesOnAnew(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr>& left) {
-    const TaskBook& book = drive().book();
+    const auto isLeftToLogin = [&] {
+        return drive().isLoading() && drive().book().era(directionOf(*folder)) == walk.era;
+    };
+    if (isLeftToLogin()) return true;
     const auto loaded = drive().at(folder->getlsid()).dynamicCast<CloudFolder>();
-    if (!loaded)
-        return book.isShut(Gate::Loading) &&
-               book.era(folder->operType == OperUpload ? Direction::Up : Direction::Down) == walk.era;
+    if (!loaded) return isLeftToLogin();
     if (loaded == folder || isStopped(loaded, walk)) return false;
     left.append(loaded);
     return true;
@@ -227,11 +229,33 @@ Tasks withAllBelow(const CloudFileBasePtr& top) {
     return all;
 }
 
+CloudFileBasePtr uploadLike(const CloudFileBase& asked) {
+    return drive().lookUp([&asked] {
+        CloudFileBasePtr newest;
+        for (const CloudFileBasePtr& task : drive().book().uploadsOf(asked.getlocalPath())) {
+            const bool isMade = task->nodeType == NodeFolder && task::state(task->status) == task::State::Finished;
+            const bool isLike = isMade ? same::isSameRequest(*task, asked) : same::isAskedFor(*task, asked);
+            if (isLike && (!newest || newest->id < task->id)) newest = task;
+        }
+        return newest;
+    });
+}
+
 static void renew(const CloudFileBasePtr& known, const CloudFileBase& listed) {
     download::renew(drive(), known, listed);
     const auto file = known.dynamicCast<CloudFile>();
-    if (file && task::isOver(file->status) && !same::isStillThere(*file, fileStamp(file->getlocalPath())))
-        drive().book().bringAnew({file->getlsid()});
+    if (!file) return;
+    const auto bringIfChanged = [file] {
+        if (task::isOver(file->status) && !same::isStillThere(*file, fileStamp(file->getlocalPath())))
+            drive().book().bringAnew({file->getlsid()});
+    };
+    // Whoever sends it looks once more whether it has changed, but then it takes him a moment to end.
+    if (file->operType == OperUpload && drive().book().hasRun(file->getlsid()))
+        AsynOp::run([file, bringIfChanged] {
+            if (drive().book().awaitRun(file->getlsid(), LongestEnd)) bringIfChanged();
+        });
+    else
+        bringIfChanged();
 }
 
 // What has come into a folder since it was gone through, or has changed in it. Its row says already that it has been.
@@ -245,7 +269,12 @@ static qint64 addNews(const FolderPtr& folder, const Tasks& known, const Walk& w
     for (const CloudFileBasePtr& task : known) byName[nameOf(*task)] = task;
     Tasks found, news, former;
     qint64 leftOut = task::Ok;
-    if (const qint64 code = find(*folder, found, leftOut)) return code;
+    if (const qint64 code = find(*folder, found, leftOut)) {
+        const auto now = drive().lookUp([&] { return drive().at(folder->getlsid()); }).dynamicCast<CloudFolder>();
+        if (!now || now == folder) return code;
+        below.append(now);  // a login has loaded it anew meanwhile
+        return task::Ok;
+    }
     for (const CloudFileBasePtr& task : qAsConst(found)) {
         CloudFileBasePtr there = byName.value(nameOf(*task));
         if (!there) there = drive().book().onItsWay(*task);  // somebody else has just looked through it again
@@ -253,7 +282,7 @@ static qint64 addNews(const FolderPtr& folder, const Tasks& known, const Walk& w
         if (isKnown) renew(there, *task);
         if (!isKnown) news.append(task);
         if (there && !isKnown) former += withAllBelow(there);  // it would fail for ever
-        if (const auto next = (isKnown ? there : task).dynamicCast<CloudFolder>(); next && !next->error)
+        if (const auto next = (isKnown ? there : task).dynamicCast<CloudFolder>(); next && !task->error)
             below.append(next);
     }
     if (!former.isEmpty()) stop(idsOf(former));
@@ -265,10 +294,26 @@ static qint64 addNews(const FolderPtr& folder, const Tasks& known, const Walk& w
     return added.size() < news.size() ? qint64(task::StopRequested) : leftOut;
 }
 
+// What no list shows any more, see CloudMountCache::delFinishList(). It comes again when a person has stopped it before it
+// arrived, or when it has changed since.
+static Tasks hiddenIn(const QSet<QString>& folders, Direction direction) {
+    const auto isHidden = [&](const CloudFileBasePtr& task) {
+        return task->nodeType == NodeFile && task::state(task->status) == task::State::Stopped &&
+               folders.contains(task->getplsid());
+    };
+    const auto isStillThere = [](const CloudFileBasePtr& task) {
+        const bool hasArrived = task->status2 == STAGE_DONE || task->status2 == STAGE_RAPID;
+        return hasArrived && same::isStillThere(*task.staticCast<CloudFile>(), fileStamp(task->getlocalPath()));
+    };
+    Tasks hidden = filtered(drive().book().roots(direction), isHidden);
+    const auto others = std::stable_partition(hidden.begin(), hidden.end(), isStillThere);
+    drive().deleteDB(idsOf(Tasks(others, hidden.end())));
+    hidden.erase(others, hidden.end());
+    return hidden;
+}
+
 bool goOnWithKnown(const CloudFileBasePtr& known, const Walk& walk, qint64& code) {
-    const Tasks all = withAllBelow(known);
-    QHash<QString, Tasks> parts;  // by the folder that they lie in
-    for (const CloudFileBasePtr& task : all) parts[task->getplsid()].append(task);
+    const Tasks all = drive().lookUp([&known] { return withAllBelow(known); });
     TaskBook::Keys held, failed;
     bool isOver = true, isMoving = false;
     for (const CloudFileBasePtr& task : qAsConst(all)) {
@@ -281,6 +326,10 @@ bool goOnWithKnown(const CloudFileBasePtr& known, const Walk& walk, qint64& code
     }
     code = task::Ok;
     if (isOver) return false;
+    QHash<QString, Tasks> parts;  // by the folder that they lie in
+    const QVector<QString> keys = lsidsOf(all);
+    for (const CloudFileBasePtr& task : all + hiddenIn({keys.begin(), keys.end()}, directionOf(*known)))
+        parts[task->getplsid()].append(task);
     // What a person holds in it stays so while the rest goes on.
     inParts(isMoving ? failed : failed + held, [](const TaskBook::Keys& part) { drive().book().start(part); });
     const auto top = known.dynamicCast<CloudFolder>();

@@ -22,6 +22,8 @@ bool haveTooManyDownloads();  // then no more are made
 
 // With all below. The first failure is the result; what is beside it goes on.
 qint64 goThrough(const QSharedPointer<CloudFolder>& folder, const Walk& walk);
+// The newest task of an upload that is asked for, or null. A folder's may be over, while files in it still go up.
+CloudFileBasePtr uploadLike(const CloudFileBase& asked);
 // What is asked for once more while it is on its way goes on, and a folder is looked through again: it brings what is
 // there by now. False: it is over, with all that was in it.
 bool goOnWithKnown(const CloudFileBasePtr& known, const Walk& walk, qint64& code);

@@ -18,7 +18,7 @@ using task::State;
 
 namespace {
 
-constexpr std::chrono::seconds LongestWaitForRuns{10};
+constexpr std::chrono::seconds LongestWaitForRuns{10}, LongestWaitForTasks{20};
 
 const QVector<int> EndColumns{CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error, CloudDiskDb::taskStartTime,
                               CloudDiskDb::sid};
@@ -132,12 +132,19 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
     }
     // After that: whoever has the new era has the new account, too. A request of the same one goes on.
     const quint64 clearing = m_book.clearings() + 1;  // another login may come meanwhile
+    m_loads++;
     m_book.clear(isSame ? TaskBook::Eras::Stay : TaskBook::Eras::End);
     hands.unlock();
     m_rows.flush();  // what a long command has changed until then
     load(accountId, clearing);
+    m_loads--;
+    m_hasLoaded.ring();
     m_book.open(Gate::Loading);
     return 0;
+}
+
+bool CloudMountCache::awaitLoaded() const {
+    return m_hasLoaded.await([this] { return !isLoading(); }, LongestWaitForTasks);
 }
 
 QVector<CloudMountCache::FilePtr> CloudMountCache::tasksOf(int accountId) {
@@ -151,7 +158,11 @@ void CloudMountCache::load(int accountId, quint64 clearing) {
     const QVector<FilePtr> rows = tasksOf(accountId);
     const QSet<int> inUse = requestsInUse(rows);
     QVector<FilePtr> tasks, spent;
-    for (const FilePtr& task : rows) (isSpent(*task, inUse) ? spent : tasks).append(task);
+    for (const FilePtr& task : rows) {
+        const bool isHidden = isFile(*task) && task::state(task->status) == State::Stopped;  // see delFinishList()
+        const bool isNeeded = isHidden && inUse.contains(task->id);
+        (!isNeeded && isSpent(*task, inUse) ? spent : tasks).append(task);
+    }
     removeForgottenPartialFiles(rows);
     deleteAll(spent);
     m_book.expect(tasks.size());
@@ -302,9 +313,11 @@ qint64 CloudMountCache::addBelow(const FilePtr& folder, const QVector<QSharedPoi
     isWhole = isWhole && task::state(folder->status) != State::Stopped;
     // The folder itself may be missing while the account's tasks are loaded anew: then it is gone through again.
     if (isWhole && modify(folder->getlsid(), CloudDiskDb::scanFinished, 1, true, true) == 0) return task::Ok;
-    inParts(added, [&](const QVector<FilePtr>& part) {  // fewer than the folder holds: nothing of it remains
-        const auto step = db().hold();                  // those that have been loaded again belong to the next one
-        if (m_book.clearings() == clearing) deleteAll(part);
+    // Fewer than the folder holds: nothing of it remains, but what a person has stopped. That would come with the next walk.
+    const auto canGo = [](const FilePtr& task) { return task::state(task->status) != State::Stopped; };
+    inParts(added, [&](const QVector<FilePtr>& part) {
+        const auto step = db().hold();  // those that have been loaded again belong to the next one
+        if (m_book.clearings() == clearing) deleteAll(filtered(part, canGo));
     });
     return isFull ? task::DiskFull : task::StopRequested;
 }
@@ -448,12 +461,23 @@ int CloudMountCache::remove(int id) {
 }
 int CloudMountCache::delFinishList(int id) { return delFinishList(QVector<int>{id}); }
 int CloudMountCache::delFinishList(const QVector<int>& ids) {
-    const auto isFolder = [](const FilePtr& task) { return !isFile(*task); };
     const QVector<FilePtr> over = filtered(gathered<QVector<FilePtr>>(ids, [this](int id) { return at(id); }),
                                            [](const FilePtr& task) { return task::isOver(task->status); });
-    const bool hasFolders = std::any_of(over.begin(), over.end(), isFolder);  // only they need a look at all tasks
-    const QSet<int> inUse = hasFolders ? requestsInUse(m_book.all()) : QSet<int>();
-    deleteAll(filtered(over, [&](const FilePtr& task) { return isFile(*task) || isSpent(*task, inUse); }));
+    const auto isOfFolder = [](const FilePtr& task) { return !isFile(*task) || !task->getplsid().isEmpty(); };
+    const bool haveFolders = std::any_of(over.begin(), over.end(), isOfFolder);  // only they need a look at all tasks
+    const QSet<int> inUse = haveFolders ? requestsInUse(m_book.all()) : QSet<int>();
+    // Whoever asks again for the folder of a file, or goes through it once more, would bring again what isn't known there. No
+    // list shows what is stopped, and the login after the request's end forgets it.
+    QVector<TaskRows::Due> hidden;
+    for (const FilePtr& task : over) {
+        if (!isFile(*task) || !inUse.contains(task->id)) continue;
+        const Direction direction = task->operType == OperUpload ? Direction::Up : Direction::Down;
+        m_book.setStatus({task->getlsid()}, task::status(State::Stopped, direction));
+        hidden.append({task, {CloudDiskDb::status}});
+    }
+    if (!hidden.isEmpty()) m_rows.now(hidden);
+    deleteAll(filtered(
+        over, [&](const FilePtr& task) { return isFile(*task) ? !inUse.contains(task->id) : isSpent(*task, inUse); }));
     return 0;
 }
 int CloudMountCache::delDownloadList(int id) { return delDownloadList(QVector<int>{id}); }

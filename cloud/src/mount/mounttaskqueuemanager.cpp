@@ -20,7 +20,7 @@ void set(Gate gate, bool isShut) {
 void MountTaskQueueManager::pushUploadTask(int id) { pushUploadTasks({id}); }
 void MountTaskQueueManager::pushUploadTasks(QList<int> ids) {
     emit ConsumerManager::instance()->sigAddUpload();
-    m_uploads.put(textsOf(ids));
+    m_uploads.putNew(textsOf(ids));
     bells.uploads.ring();
 }
 void MountTaskQueueManager::removeUploads(const QVector<int>& ids) { m_uploads.remove(textsOf(ids)); }
@@ -28,7 +28,7 @@ void MountTaskQueueManager::removeUploads(const QVector<int>& ids) { m_uploads.r
 void MountTaskQueueManager::pushDownloadTask(int id) { pushDownloadTasks({id}); }
 void MountTaskQueueManager::pushDownloadTasks(QList<int> ids) {
     emit ConsumerManager::instance()->sigAddDownload();
-    m_downloads.put(textsOf(ids));
+    m_downloads.putNew(textsOf(ids));
     bells.downloads.ring();
 }
 void MountTaskQueueManager::removeDownloads(const QVector<int>& ids) { m_downloads.remove(textsOf(ids)); }

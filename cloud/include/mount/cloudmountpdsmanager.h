@@ -22,7 +22,8 @@ public:
     // ---- transfers; StopRequested when somebody holds the task, UploadStopped when it was deleted ----
     qint64 uploadEx(int id);
     // What it does before a file's bytes, for several small ones whose runs the caller has: with one write for their notes.
-    // Their codes; those that have an address then (isTransferUrlFromBatchCreateItf) go on with uploadEx().
+    // Their codes, but not of the last ones when the service is slow: they need not wait for it. Those that have an address
+    // then (isTransferUrlFromBatchCreateItf) go on with uploadEx().
     QVector<qint64> beginUploads(const QVector<TaskRunPtr>& runs);
     qint64 download(int id, std::function<void(unsigned int, unsigned int)> progress);  // which stands in the task
     qint64 UploadcreateDir(QSharedPointer<CloudFolder> folder);

@@ -57,6 +57,7 @@ private:
     void workTogether(int id);
     QVector<TaskRunPtr> takeTogether(int id);
     QVector<TaskRunPtr> begin(const QVector<TaskRunPtr>& runs);
+    TaskRunPtr sendTogether(const QVector<TaskRunPtr>& runs);
     int endUpload(const TaskRunPtr& run, qint64 code, bool isTransferred);
     void endSent();
     void park(const TaskRunPtr& run);  // until the folder above it is there

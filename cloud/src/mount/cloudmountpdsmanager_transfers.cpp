@@ -1,8 +1,8 @@
 // Files on their way up and down, each with the run of its task.
+#include <QElapsedTimer>
 #include <QFileInfo>
 
 #include "base/files/filehash.h"
-#include "base/mapped.h"
 #include "base/refused.h"
 #include "cache/taskcodes.h"
 #include "disk/downloadrun.h"
@@ -15,6 +15,7 @@
 #include "mounteddownloads.h"
 #include "mountupload.h"
 #include "schedule/transfernotices.h"
+#include "transfer/quicksend.h"
 
 namespace {
 
@@ -58,10 +59,16 @@ qint64 CloudMountPDSManager::upload(int id, const AnnouncedUpload& announced, qi
 
 QVector<qint64> CloudMountPDSManager::beginUploads(const QVector<TaskRunPtr>& runs) {
     const QHash<QString, AnnouncedUpload> announced = announce(runs);
-    return mapped<QVector<qint64>>(runs, [&](const TaskRunPtr& run) {
+    constexpr int LongestMs = 1000;
+    QElapsedTimer timer;
+    timer.start();
+    QVector<qint64> codes;
+    for (const TaskRunPtr& run : runs) {
+        if (timer.hasExpired(LongestMs)) break;
         const CloudFileBase& file = *run->task();
-        return upload(file.id, announced.value(file.getlsid()), &MountUpload::begin);
-    });
+        codes.append(upload(file.id, announced.value(file.getlsid()), &MountUpload::begin));
+    }
+    return codes;
 }
 
 // Of those that nobody has been asked for yet.
@@ -78,7 +85,7 @@ QHash<QString, AnnouncedUpload> CloudMountPDSManager::announce(const QVector<Tas
         const bool isFirst = file->getHASH().isEmpty() && file->getsid().isEmpty() && file->gettaskId().isEmpty();
         const QString path = file->getlocalPath();
         const FileStamp stamp = fileStamp(path);
-        if (!isFirst || run->isRevoked() || !stamp.exists()) continue;
+        if (!isFirst || run->isRevoked() || !stamp.exists() || stamp.size > largestSentAhead) continue;
         const QString hash = FileHash(path, algorithm, stamp.size);
         if (!hash.isEmpty() && fileStamp(path) == stamp) announced[file->getlsid()] = {hash, stamp};
     }

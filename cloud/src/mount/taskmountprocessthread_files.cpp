@@ -41,7 +41,7 @@ void tellOfLargeUpload(const CloudFile& file, qint64 code) {
 
 bool isUpTo(qint64 size, int id) {
     const auto file = drive().getCloudFileById(id);
-    return file && file->size <= size;
+    return file && file->size <= size && fileStamp(file->getlocalPath()).size <= size;  // it may have grown
 }
 
 void tellSent(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings) {
@@ -60,6 +60,11 @@ bool hasStayed(const TaskRunPtr& run) {
     const auto file = run->task().staticCast<CloudFile>();
     const FileStamp now = fileStamp(file->getlocalPath());
     return !now.exists() || file->getlocalStamp().isEmpty() || same::isStampOf(*file, now);
+}
+
+void leaveToOthers(const TaskRunPtr& run) {
+    run->giveBack();
+    MountTaskQueueManager::instance()->returnUpload(run->task()->id);
 }
 
 void logFailure(const char* what, const CloudFileBase& file, qint64 code) {
@@ -89,27 +94,44 @@ void TaskMountProcessThread::upHandleAside() {
 
 // With the tiny ones behind it: their notes are written together, their bytes go at the same time, and they end together.
 void TaskMountProcessThread::workTogether(int id) {
-    constexpr int AtATime = 4;              // of each worker: more connections than that wouldn't be kept
-    constexpr qint64 LongestSilence = 100;  // in ms, until the end of one that has gone up is told
-    QVector<TaskRunPtr> runs = takeTogether(id);
+    const QVector<TaskRunPtr> runs = takeTogether(id);
     if (runs.isEmpty()) return;
     if (runs.size() == 1) return dispatchTask(runs.first()->task());
-    runs = begin(runs);
+    TaskRunPtr left;
+    const qint64 code = task::codeOf([&] { return left = sendTogether(begin(runs)), task::Ok; });
+    m_endsLater = false;
+    endSent();
+    if (left) dispatchTask(left->task());
+    for (const TaskRunPtr& run : runs)
+        if (code != task::Ok && run->isMine()) endUpload(run, code, true);  // it threw
+}
+
+// Gives one that hasn't gone and takes its time. Other workers take the rest of those, so that none waits for another.
+TaskRunPtr TaskMountProcessThread::sendTogether(const QVector<TaskRunPtr>& runs) {
+    constexpr int AtATime = 4;              // of each worker: more connections than that wouldn't be kept
+    constexpr qint64 LongestSilence = 100;  // in ms, until the end of one that has gone up is told
     const auto files = mapped<QVector<QuickFile>>(runs, [](const TaskRunPtr& run) {
         const auto file = run->task().staticCast<CloudFile>();
         return QuickFile{file->gettransferUrl(), file->getlocalPath(), file->size, [run] { return !run->isRevoked(); }};
     });
+    TaskRunPtr left;
     QElapsedTimer silence;
     silence.start();
     m_endsLater = true;
-    quickSendAhead(files, AtATime, [&](int index, bool) {
-        dispatchTask(runs[index]->task());  // finds its bytes sent, or sends them
+    quickSendAhead(files, AtATime, [&](int index, bool isTaken) {
+        const TaskRunPtr& run = runs[index];
+        if (isTaken || run->isRevoked()) {
+            dispatchTask(run->task());  // finds its bytes sent, or that somebody has stopped it
+        } else if (!left) {
+            left = run;
+        } else {
+            leaveToOthers(run);
+        }
         if (silence.elapsed() < LongestSilence) return;
         endSent();
         silence.start();
     });
-    m_endsLater = false;
-    endSent();
+    return left;
 }
 
 // Those behind a tiny file, as long as they are tiny, too.
@@ -129,12 +151,13 @@ QVector<TaskRunPtr> TaskMountProcessThread::takeTogether(int id) {
     return runs;
 }
 
-// Gives those whose bytes may go now. The others have ended.
+// Gives those whose bytes may go now. The others have ended, or are left to other workers.
 QVector<TaskRunPtr> TaskMountProcessThread::begin(const QVector<TaskRunPtr>& runs) {
     QVector<TaskRunPtr> able, begun;
     for (const TaskRunPtr& run : runs) codeBefore(*run->task()) ? dispatchTask(run->task()) : able.append(run);
     const QVector<qint64> codes = CloudMountPDSManager::instance()->beginUploads(able);
-    for (int i = 0; i < able.size(); i++) {
+    for (int i = codes.size(); i < able.size(); i++) leaveToOthers(able[i]);
+    for (int i = 0; i < codes.size(); i++) {
         const auto file = able[i]->task().staticCast<CloudFile>();
         const bool isBegun = codes[i] == task::Ok && file->isTransferUrlFromBatchCreateItf();
         isBegun ? begun.append(able[i]) : void(endUpload(able[i], codes[i], true));

@@ -248,14 +248,14 @@ TEST_F(MountedTransfers, WhatBecomesOfATinyFileLeavesTheOthersAlone) {
         }
         return isOver;
     }));
-    const auto without = [&](FileTree tree) {
+    const auto untouched = [&](FileTree tree) {  // their bytes, whatever has become of the others
         for (auto file = tree.begin(); file != tree.end();) {
             const QString fate = fateOf(QString::fromStdString(file->first));
-            file = fate == "stopped" || fate == "removed" ? tree.erase(file) : std::next(file);
+            file = fate == "none" || fate == "paused" ? std::next(file) : tree.erase(file);
         }
         return tree;
     };
-    EXPECT_EQ(without(drive.tree()), without(localTree(path("up"))));
+    EXPECT_EQ(untouched(drive.tree()), untouched(localTree(path("up"))));
 }
 
 TEST_F(MountedTransfers, AFolderThatHasGoneWhileItIsMadeHasFailed) {

@@ -5,7 +5,6 @@
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "base/mapped.h"
-#include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "mount/cloudmountpdsmanager.h"
 #include "mount/drive.h"
@@ -53,13 +52,6 @@ void tellSent(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings) {
         if (file->businessType == SafeBoxSpace) drive().deleteDB(file->id);
     }
     if (endings.contains(Ending::Finished)) facade().h5PushTransferCount();
-}
-
-// Since its last byte was read. One that has gone meanwhile has no other copy.
-bool hasStayed(const TaskRunPtr& run) {
-    const auto file = run->task().staticCast<CloudFile>();
-    const FileStamp now = fileStamp(file->getlocalPath());
-    return !now.exists() || file->getlocalStamp().isEmpty() || same::isStampOf(*file, now);
 }
 
 void leaveToOthers(const TaskRunPtr& run) {
@@ -166,9 +158,7 @@ QVector<TaskRunPtr> TaskMountProcessThread::begin(const QVector<TaskRunPtr>& run
 }
 
 void TaskMountProcessThread::endSent() {
-    QVector<TaskRunPtr> runs;
-    for (const TaskRunPtr& run : std::exchange(m_sent, {}))
-        hasStayed(run) ? runs.append(run) : void(endUpload(run, result::FileChanged, true));
+    const QVector<TaskRunPtr> runs = std::exchange(m_sent, {});
     if (!runs.isEmpty()) tellSent(runs, drive().endSent(runs));
 }
 

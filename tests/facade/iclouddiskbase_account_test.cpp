@@ -132,6 +132,21 @@ TEST_F(AccountTasks, ALogoutThatALoginHasPassedShutsNothing) {
         EXPECT_FALSE(book->isShut(Gate::Loading));
 }
 
+TEST_F(AccountTasks, ALoginThatPassesALogoutOpensWhatThatHasShut) {
+    CloudMountCache& drive = *CloudMountCache::instance();
+    const auto file = drive.makeUploadNode(-1, {}, put("a.txt", "text"), Root, MountedPds, "a", {}, {}, {}, true);
+    TaskRunPtr run = TaskRun::take(drive, file->getlsid());
+    ASSERT_TRUE(run);
+    auto logout = std::async(std::launch::async, [] { return disk().accountLoginOut(); });
+    ASSERT_TRUE(eventually([&] { return drive.book().isShut(Gate::Loading); }));
+    const auto login =
+        std::async(std::launch::async, [] { disk().refreshAccountId(AccountManager::instance()->getCurrentAccount()); });
+    EXPECT_EQ(logout.get(), -1);
+    run.reset();
+    login.wait();
+    EXPECT_FALSE(drive.book().isShut(Gate::Loading));
+}
+
 TEST_F(AccountTasks, ALatePageBringsNoneOfThemIntoTheNextDrive) {
     constexpr char Other[] = "13900005678";
     beginUpload();

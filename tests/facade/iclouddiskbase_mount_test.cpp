@@ -473,6 +473,12 @@ TEST_F(MountedTransfers, WhatIsClearedDoesntComeTwiceWhenItsFolderIsAskedForAgai
     ask();
     EXPECT_TRUE(eventually(haveAllEnded));
     EXPECT_EQ(drive.tree().size(), there.size() + 1) << "what has changed since is asked for, too";
+    hold();
+    stopListed(3);
+    drive.remove("a");
+    ask();
+    EXPECT_TRUE(eventually([&] { return drive.has("a/one") && drive.has("a/in/two") && drive.has("a/in/held"); }))
+        << "it has gone at the service with its folder";
 }
 
 // Of the same size, so that only the digest tells.

@@ -361,11 +361,16 @@ void TaskBook::Step::loseBelow(Entry& folder) {
     } else {
         lost = s.below(folder);
     }
+    const auto hadArrived = [this](const Entry& e) {
+        const int stage = e.record->status2;
+        // On the mounted drive that is how a file stays known that a person has cleared from the list.
+        const bool isCleared = s.isFlat && !e.folder && (stage == STAGE_DONE || stage == STAGE_RAPID);
+        return e.state() == State::Stopped ? isCleared : e.folder ? e.isMade : e.state() == State::Finished;
+    };
     for (Entry* e : qAsConst(lost)) {
-        const bool hadArrived = e->folder ? e->isMade : e->state() == State::Finished;
         if (TaskRun* run = s.runs.value(e->lsid))
             run->m_isGone = run->m_isGone || !e->folder;  // its end tells
-        else if (hadArrived && e->state() != State::Stopped)
+        else if (hadArrived(*e))
             lose(*e);
     }
 }

@@ -140,6 +140,8 @@ void ICloudDiskBase::refreshAccountId(QString account) {
     if (!takeOverAccount(account)) return;
     forgetTransferLists();
     cache().book().open(Gate::Loading);
+    CloudMountCache& drive = *CloudMountCache::instance();  // a logout that makes way for this login has shut it, too
+    if (drive.book().isShut(Gate::Loading)) drive.refreshAccount(m_userId, account);
 }
 
 void ICloudDiskBase::refreshAccount(QString account) {

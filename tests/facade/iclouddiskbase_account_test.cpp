@@ -139,8 +139,8 @@ TEST_F(AccountTasks, ALoginThatPassesALogoutOpensWhatThatHasShut) {
     ASSERT_TRUE(run);
     auto logout = std::async(std::launch::async, [] { return disk().accountLoginOut(); });
     ASSERT_TRUE(eventually([&] { return drive.book().isShut(Gate::Loading); }));
-    const auto login =
-        std::async(std::launch::async, [] { disk().refreshAccountId(AccountManager::instance()->getCurrentAccount()); });
+    const auto login = std::async(std::launch::async,
+                                  [] { disk().refreshAccountId(AccountManager::instance()->getCurrentAccount()); });
     EXPECT_EQ(logout.get(), -1);
     run.reset();
     login.wait();

@@ -221,6 +221,43 @@ TEST_F(MountedTransfers, FoldersThatCantBeHadStandInTheListUntilSomebodyStopsThe
     EXPECT_TRUE(eventually([] { return all(Direction::Down).isEmpty(); }));
 }
 
+// They go up in groups, of which each file has its own fate.
+TEST_F(MountedTransfers, WhatBecomesOfATinyFileLeavesTheOthersAlone) {
+    ASSERT_EQ(upload({put("up/first", "text")}), 0);  // the loops run from here on
+    ASSERT_TRUE(eventually(haveAllEnded));
+    const QStringList fates{"none", "paused", "edited", "stopped", "removed"};
+    for (int i = 0; i < 200; i++) put(QString("up/a/%1/%2").arg(fates[i % fates.size()]).arg(i), QByteArray::number(i));
+    const auto fateOf = [](const QString& path) { return path.section('/', -2, -2); };
+    service.before({"/upload/", {}, 20}, [&] {
+        for (const CloudFileBasePtr& task : all(Direction::Up)) {
+            const QString local = task->getlocalPath(), fate = fateOf(local);
+            if (task->nodeType != NodeFile || task::isOver(task->status)) continue;
+            if (fate == "paused") tasks().book().pause({task->getlsid()});
+            if (fate == "edited") writeFile(local, "edited");
+            if (fate == "stopped") mounted::stop({task->id});
+            if (fate == "removed") QFile::remove(local);
+        }
+    });
+    ASSERT_EQ(upload({path("up/a")}), 0);
+    EXPECT_TRUE(eventually([&] {
+        bool isOver = true;
+        for (const CloudFileBasePtr& task : all(Direction::Up)) {
+            if (fateOf(task->getlocalPath()) == "removed" && task->error) continue;
+            isOver &= task::isOver(task->status);
+            if (task::state(task->status) == task::State::Held) tasks().book().start({task->getlsid()});
+        }
+        return isOver;
+    }));
+    const auto untouched = [&](FileTree tree) {  // their bytes, whatever has become of the others
+        for (auto file = tree.begin(); file != tree.end();) {
+            const QString fate = fateOf(QString::fromStdString(file->first));
+            file = fate == "none" || fate == "paused" ? std::next(file) : tree.erase(file);
+        }
+        return tree;
+    };
+    EXPECT_EQ(untouched(drive.tree()), untouched(localTree(path("up"))));
+}
+
 TEST_F(MountedTransfers, AFolderThatHasGoneWhileItIsMadeHasFailed) {
     ASSERT_EQ(upload({put("up/first", "text")}), 0);  // the loops run from here on
     ASSERT_TRUE(eventually(haveAllEnded));

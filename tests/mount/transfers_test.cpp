@@ -5,6 +5,7 @@
 #include "base/mapped.h"
 #include "base/results.h"
 #include "cache/sameness.h"
+#include "cache/taskkeys.h"
 #include "mount/mounttaskqueuemanager.h"
 #include "mount/taskmountprocessthread.h"
 #include "mounttest.h"
@@ -95,29 +96,37 @@ TEST_F(MountTransfers, AFolderGoesUpAndComesBackThroughCutConnections) {
     EXPECT_EQ(localTree(dir.filePath("down/up")), localTree(dir.filePath("up")));
 }
 
+// Also one that was begun together with another.
 TEST_F(MountTransfers, AFileArrivesOnceWhateverRequestWasTheLastBeforeAKill) {
-    const int creation = 1, completion = 3;
+    const int requestsOfEach = 3;  // from its creation to its completion
     const auto files = [this] {
         const QDir data(dir.filePath("data"));
         return mapped<QStringList>(data.entryList({"*.db", "*-wal"}, QDir::Files),
                                    [&](const QString& name) { return data.filePath(name); });
     };
     FileTree expected;
-    for (int request = creation; request <= completion; ++request) {
+    const auto check = [&](int together, int request) {
         for (const bool isServed : {false, true}) {
-            const QString name = QString("%1%2.bin").arg(isServed ? "heard" : "asked").arg(request);
+            const QString name = QString("%1%2of%3.bin").arg(isServed ? "heard" : "asked").arg(request).arg(together);
             SCOPED_TRACE(name.toStdString());
-            const QString path = put(name, noise(100'000, quint32(expected.size()) + 1));
-            const CloudFileBasePtr task = addUpload(path);
+            TaskBook::Tasks tasks;
+            for (int i = 0; i < together; i++) {
+                const QString path = put(QString::number(i) + name, noise(30'000, quint32(expected.size()) + 1));
+                tasks << addUpload(path);
+                expected[QFileInfo(path).fileName().toStdString()] = localContent(path);
+            }
             QMap<QString, QByteArray> left;  // what the process does from now on never happened to its tables
             service.before({"/", {}, request}, [&] {
                 const auto step = CloudDiskDb::instance()->hold();
                 for (const QString& file : files()) left[file] = readFile(file);
-                cache().book().pause({task->getlsid()});
+                cache().book().pause(lsidsOf(tasks));
             });
             if (isServed) service.loseAnswer({"/", {}, request});
             service.fail(503, {"/", {}, request + isServed, Requests::Always});
-            disk().uploadEx(task->id);
+            if (together > 1)
+                disk().beginUploads(mapped<QVector<TaskRunPtr>>(
+                    tasks, [](const auto& task) { return TaskRun::take(cache(), task->getlsid()); }));
+            for (const auto& task : tasks) disk().uploadEx(task->id);
             service.clearFaults();
             ASSERT_FALSE(left.isEmpty());
 
@@ -126,11 +135,13 @@ TEST_F(MountTransfers, AFileArrivesOnceWhateverRequestWasTheLastBeforeAKill) {
             for (const QString& file : files()) QFile::remove(file);
             for (auto file = left.begin(); file != left.end(); ++file) writeFile(file.key(), *file);
             cache().refreshAccount(User, Cloud::Account);
-            EXPECT_EQ(disk().uploadEx(task->id), 0);
-            expected[name.toStdString()] = localContent(path);
+            const auto isOpen = [](const auto& task) { return !task::isOver(cache().at(task->getlsid())->status); };
+            for (const auto& task : filtered(tasks, isOpen)) EXPECT_EQ(disk().uploadEx(task->id), 0);
             EXPECT_EQ(service.mounted().tree(), expected);
         }
-    }
+    };
+    for (const int together : {1, 2})
+        for (int request = 1; request <= together * requestsOfEach; ++request) check(together, request);
 }
 
 TEST_F(MountTransfers, WhatWasPausedGoesOnWhereItStood) {

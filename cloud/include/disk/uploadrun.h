@@ -21,6 +21,8 @@ public:
 
     // 0: everything has arrived, or the service had the file under its name; RapidUpload: it had the content.
     qint64 go();
+    // The same up to the first byte; another run of the task goes on from there.
+    qint64 prepare();
     bool isAtService() const { return m_isAtService; }  // nothing is left to be sent or reported
 
 protected:
@@ -65,4 +67,5 @@ private:
     qint64 measure();
 
     int m_tries = 1;
+    bool m_leavesBytes = false;
 };

@@ -51,6 +51,7 @@ public:
     using TaskStore::modify;  // for drivers, which may change more
     // The run's end, and with a success the time by which lists are in order. Several workers share a transaction.
     Ending end(const TaskRunPtr& run, qint64 code);
+    QVector<Ending> endSent(const QVector<TaskRunPtr>& runs);  // of one worker, with a success
 
     // ---- making tasks; null: there is no such file. Without a row (the disk is full) a task's id stays -1 ----
     // With a failure it comes as failed, whatever there is.

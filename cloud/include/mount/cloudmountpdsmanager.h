@@ -11,6 +11,9 @@
 #include "cache/taskrun.h"
 #include "core/singleton.h"
 #include "disk/pdsdisk.h"
+#include "net/pds/uploadtasks.h"
+
+class MountUpload;
 
 class CLOUD_API CloudMountPDSManager : public Singleton<CloudMountPDSManager>, public PdsDisk {
     friend class Singleton<CloudMountPDSManager>;
@@ -18,6 +21,10 @@ class CLOUD_API CloudMountPDSManager : public Singleton<CloudMountPDSManager>, p
 public:
     // ---- transfers; StopRequested when somebody holds the task, UploadStopped when it was deleted ----
     qint64 uploadEx(int id);
+    // What it does before a file's bytes, for several small ones whose runs the caller has: with one write for their notes.
+    // Their codes, but not of the last ones when the service is slow: they need not wait for it. Those that have an address
+    // then (isTransferUrlFromBatchCreateItf) go on with uploadEx().
+    QVector<qint64> beginUploads(const QVector<TaskRunPtr>& runs);
     qint64 download(int id, std::function<void(unsigned int, unsigned int)> progress);  // which stands in the task
     qint64 UploadcreateDir(QSharedPointer<CloudFolder> folder);
     // The service isn't asked: it has no request that takes back an upload.
@@ -47,5 +54,6 @@ private:
 
     using Transfer = std::function<qint64(const TaskRunPtr&, const QSharedPointer<CloudFile>&, bool isOurs)>;
     qint64 transfer(int id, const Transfer& work);
-    qint64 upload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file);
+    qint64 upload(int id, const AnnouncedUpload& announced, qint64 (MountUpload::*step)());
+    QHash<QString, AnnouncedUpload> announce(const QVector<TaskRunPtr>& runs);
 };

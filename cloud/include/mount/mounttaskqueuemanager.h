@@ -62,6 +62,7 @@ public:
     // ---- for the loops ----
     // The next id without waiting, 0 when there is none.
     int takeUploadNow() { return m_uploads.takeNow().toInt(); }
+    void returnUpload(int id);  // to the front
     int takeDownloadNow() { return m_downloads.takeNow().toInt(); }
     int takeFolderNow() { return m_folders.takeNow().toInt(); }
 

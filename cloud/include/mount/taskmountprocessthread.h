@@ -51,12 +51,21 @@ public:
 
 private:
     Duty duty() override;
+    TaskRunPtr takeReady(int id);
     void work(int id);
     void upHandleAside();
+    void workTogether(int id);
+    QVector<TaskRunPtr> takeTogether(int id);
+    QVector<TaskRunPtr> begin(const QVector<TaskRunPtr>& runs);
+    TaskRunPtr sendTogether(const QVector<TaskRunPtr>& runs);
+    int endUpload(const TaskRunPtr& run, qint64 code, bool isTransferred);
+    void endSent();
     void park(const TaskRunPtr& run);  // until the folder above it is there
     bool waitsForNewFolder(const TaskRunPtr& run, qint64 code);
 
     const int m_threadType;
     std::atomic<int> m_currentTaskId{-1};
     std::atomic<bool> m_isEnabled{true};
+    QVector<TaskRunPtr> m_sent;  // by this thread; the next says that others follow before they end
+    bool m_endsLater = false;
 };

@@ -14,6 +14,7 @@
 #include "base/api.h"
 
 constexpr qint64 largestQuickSend = 256 * 1024;
+constexpr qint64 largestSentAhead = 32 * 1024;  // by whoever has asked for their addresses
 
 // Goes on is asked whenever there is something to wait for, and a few times a second.
 CLOUD_API bool quickSend(const QString& url, const QString& path, qint64 size, const std::function<bool()>& goesOn);

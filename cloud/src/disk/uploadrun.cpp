@@ -109,6 +109,11 @@ qint64 UploadRun::go() {
     return !isDone && isStopped() ? qint64(task::StopRequested) : code;
 }
 
+qint64 UploadRun::prepare() {
+    m_leavesBytes = true;
+    return go();
+}
+
 qint64 UploadRun::attempt() {
     if (isStopped()) return task::StopRequested;
     if (const qint64 code = measure()) return code;
@@ -118,7 +123,7 @@ qint64 UploadRun::attempt() {
         code = ask([this] { return create(); });
         m_hasAskedInVain = m_hasAskedInVain && repeatsCreation();
     }
-    if (code != task::Ok || m_isAtService) return code;
+    if (code != task::Ok || m_isAtService || m_leavesBytes) return code;
     if (isStopped()) return task::StopRequested;
 
     setStage(STAGE_DATA);

@@ -113,10 +113,21 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
     task->setupSrvFilePath(upSrvFilePath);  // a folder's files inherit it
     qint64 code = 0;
     const auto isOnItsWay = [&](const FilePtr& known) { return known && mounted::goOnWithKnown(known, walk, code); };
+    const auto sameWay = [&task] { return drive().book().uploadsOf(task->getlocalPath()); };
+    const QVector<int> older = idsOf(sameWay());
     if (!failure && isOnItsWay(uploadLike(drive(), *task))) return int(code);
     stopFormer(drive(), *task);
     drive().addNodetoDB({task}, walk.era);
     if (task->id == -1) return int(task::DiskFull);
+    // Somebody may have asked for it at the same moment; a folder, or all of it, may even be there by now.
+    for (const FilePtr& other : sameWay()) {
+        const bool isFirst = other->id < task->id && !older.contains(other->id);
+        const bool isStopped = task::state(other->status) == task::State::Stopped;
+        if (failure || !isFirst || isStopped || !same::isSameRequest(*other, *task)) continue;
+        drive().deleteDB(task->id);
+        mounted::goOnWithKnown(other, walk, code);
+        return int(code);
+    }
     if (!drive().at(task->getlsid()))  // maybe somebody has asked for it at the same moment
         return isOnItsWay(drive().book().onItsWay(*task)) ? int(code) : int(task::StopRequested);
     walk.added({task});

@@ -208,6 +208,15 @@ Ending CloudMountCache::end(const TaskRunPtr& run, qint64 code) {
     return m_ends.end(db(), run, code, [this](const auto& all) { endAll(all); });
 }
 
+QVector<Ending> CloudMountCache::endSent(const QVector<TaskRunPtr>& runs) {
+    std::vector<CommonEnds::End> ends;
+    for (const TaskRunPtr& run : runs) ends.push_back({run, task::Ok, Ending::Over});
+    std::vector<CommonEnds::End*> all;
+    for (CommonEnds::End& end : ends) all.push_back(&end);
+    endAll(all);
+    return mapped<QVector<Ending>>(ends, &CommonEnds::End::ending);
+}
+
 void CloudMountCache::endAll(const std::vector<CommonEnds::End*>& all) {
     DbTransaction transaction(db());  // a kill between the two would leave it at the wrong place
     for (CommonEnds::End* each : all) {

@@ -1,17 +1,21 @@
 // Files on their way up and down, each with the run of its task.
+#include <QElapsedTimer>
 #include <QFileInfo>
 
+#include "base/files/filehash.h"
 #include "base/refused.h"
 #include "cache/taskcodes.h"
 #include "disk/downloadrun.h"
 #include "disk/foldercreation.h"
 #include "disk/foldersearch.h"
 #include "disk/pdsorigin.h"
+#include "disk/taskfacts.h"
 #include "mount/cloudmountpdsmanager.h"
 #include "mount/drive.h"
 #include "mounteddownloads.h"
 #include "mountupload.h"
 #include "schedule/transfernotices.h"
+#include "transfer/quicksend.h"
 
 namespace {
 
@@ -38,18 +42,55 @@ qint64 CloudMountPDSManager::transfer(int id, const Transfer& work) {
     return code;
 }
 
-qint64 CloudMountPDSManager::uploadEx(int id) {
-    const qint64 code = transfer(id, [this](const auto& run, const auto& file, bool) { return upload(run, file); });
+qint64 CloudMountPDSManager::uploadEx(int id) { return upload(id, {}, &MountUpload::goAndComplete); }
+
+qint64 CloudMountPDSManager::upload(int id, const AnnouncedUpload& announced, qint64 (MountUpload::*step)()) {
+    const qint64 code = transfer(id, [&](const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, bool) {
+        qint64 code = task::Failed;
+        const Client client = getCloudNetEx(file, code, file->businessType);
+        if (!client) return code;
+        MountUpload upload(run, file, client, announced);
+        code = (upload.*step)();
+        if (code == task::Ok && isVideoCapture(*file)) m_videoCapUpload = true;
+        return code;
+    });
     return code == task::StopRequested && drive().isDeleted(id) ? qint64(task::UploadStopped) : code;
 }
 
-qint64 CloudMountPDSManager::upload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file) {
+QVector<qint64> CloudMountPDSManager::beginUploads(const QVector<TaskRunPtr>& runs) {
+    const QHash<QString, AnnouncedUpload> announced = announce(runs);
+    constexpr int LongestMs = 1000;
+    QElapsedTimer timer;
+    timer.start();
+    QVector<qint64> codes;
+    for (const TaskRunPtr& run : runs) {
+        if (timer.hasExpired(LongestMs)) break;
+        const CloudFileBase& file = *run->task();
+        codes.append(upload(file.id, announced.value(file.getlsid()), &MountUpload::begin));
+    }
+    return codes;
+}
+
+// Of those that nobody has been asked for yet.
+QHash<QString, AnnouncedUpload> CloudMountPDSManager::announce(const QVector<TaskRunPtr>& runs) {
     qint64 code = task::Failed;
-    const Client client = getCloudNetEx(file, code, file->businessType);
-    if (!client) return code;
-    code = MountUpload(run, file, client).goAndComplete();
-    if (code == task::Ok && isVideoCapture(*file)) m_videoCapUpload = true;
-    return code;
+    const CloudFileBasePtr first = runs.isEmpty() ? nullptr : runs.first()->task();
+    const Client client = getCloudNetEx(first, code, first ? first->businessType.loadAcquire() : 0);
+    if (!client) return {};
+    const bool usesSha256 = client->getHashName().compare("sha256", Qt::CaseInsensitive) == 0;
+    const auto algorithm = usesSha256 ? QCryptographicHash::Sha256 : QCryptographicHash::Sha1;
+    QHash<QString, AnnouncedUpload> announced;
+    for (const TaskRunPtr& run : runs) {
+        const auto file = run->task().staticCast<CloudFile>();
+        const bool isFirst = file->getHASH().isEmpty() && file->getsid().isEmpty() && file->gettaskId().isEmpty();
+        const QString path = file->getlocalPath();
+        const FileStamp stamp = fileStamp(path);
+        if (!isFirst || run->isRevoked() || !stamp.exists() || stamp.size > largestSentAhead) continue;
+        const QString hash = FileHash(path, algorithm, stamp.size);
+        if (!hash.isEmpty() && fileStamp(path) == stamp) announced[file->getlsid()] = {hash, stamp};
+    }
+    for (const QString& unheard : keepAnnounced(drive(), announced)) announced.remove(unheard);
+    return announced;
 }
 
 qint64 CloudMountPDSManager::download(int id, std::function<void(unsigned int, unsigned int)>) {

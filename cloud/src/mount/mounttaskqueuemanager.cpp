@@ -70,3 +70,8 @@ void MountTaskQueueManager::addBlockRepairRequest(BlockData request) {
 }
 
 // ---- for the loops ----
+
+void MountTaskQueueManager::returnUpload(int id) {
+    m_uploads.putFront({QString::number(id)});
+    bells.uploads.ring();
+}

@@ -8,6 +8,18 @@ SliceScheduler& MountUpload::scheduler() {
     return m_stamp.size < SmallestForMany ? m_few : m_many;
 }
 
+// What the caller of an upload hears.
+static qint64 ending(qint64 code) {
+    if (code == task::ParentNotRepaired) return task::ParentMissing;  // as the service has said
+    return code == task::RapidUpload ? qint64(task::Ok) : code;
+}
+
+qint64 MountUpload::begin() {
+    const qint64 code = prepare();
+    m_file->setTransferUrlFromBatchCreateItf(code == task::Ok && !isAtService());
+    return ending(code);
+}
+
 qint64 MountUpload::goAndComplete() {
     qint64 code = go();
     if (code == task::Ok && !isAtService()) {
@@ -16,8 +28,7 @@ qint64 MountUpload::goAndComplete() {
         const FileStamp now = fileStamp(m_path);
         if (code == task::Ok && now.exists() && now != m_stamp) return result::FileChanged;
     }
-    if (code == task::ParentNotRepaired) code = task::ParentMissing;  // as the service has said
-    return code == task::RapidUpload ? qint64(task::Ok) : code;
+    return ending(code);
 }
 
 // A lost answer is no reason to send anything again: the service knows which upload is meant.
@@ -35,7 +46,25 @@ qint64 MountUpload::makeFolderAnew() {
     return task::ParentNotRepaired;
 }
 
+// As it was noted, and without an upload.
+bool MountUpload::isAnnounced() const {
+    return !m_announced.contentHash.isEmpty() && m_announced.contentHash == m_file->getHASH() &&
+           m_file->getsid().isEmpty() && m_file->gettaskId().isEmpty();
+}
+
+CloudNetUploadRequestPDSParam MountUpload::describe() {
+    CloudNetUploadRequestPDSParam request = PdsUpload::describe();
+    request.announceFunc = [this, announce = request.announceFunc](const AnnouncedUpload& upload) {
+        const bool isNoted =
+            isAnnounced() && upload.contentHash == m_announced.contentHash && upload.source == m_announced.source;
+        m_announced = {};  // from now on somebody may have been asked for it
+        return isNoted || announce(upload);
+    };
+    return request;
+}
+
 qint64 MountUpload::findUnheard(CloudNetUploadRequestPDSParam& request) {
+    if (isAnnounced()) return task::Ok;
     const bool isBegun = !m_file->getsid().isEmpty();  // then the contents have been compared before
     if (!m_file->getHASH().isEmpty()) {                // it isn't the first request
         const bool isSame = same::isStampOf(*m_file, m_stamp) || (!isBegun && hasSameContent());

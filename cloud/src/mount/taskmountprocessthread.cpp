@@ -46,13 +46,16 @@ WorkerLoop::Duty TaskMountProcessThread::duty() {
 }
 
 // An id may come twice, or when its task has been paused, stopped or removed: then there is no run for it.
-void TaskMountProcessThread::work(int id) {
+TaskRunPtr TaskMountProcessThread::takeReady(int id) {
     const FilePtr task = drive().at(id);
     const TaskRunPtr run = task ? TaskRun::take(drive(), task->getlsid()) : nullptr;
-    if (!run) return;
-    m_currentTaskId = id;
-    if (task->operType != OperUpload || canRunTask(task)) return dispatchTask(task);
+    if (!run || task->operType != OperUpload || canRunTask(task)) return run;
     park(run);
+    return nullptr;
+}
+
+void TaskMountProcessThread::work(int id) {
+    if (const TaskRunPtr run = takeReady(id)) dispatchTask(run->task());
 }
 
 void TaskMountProcessThread::park(const TaskRunPtr& run) {

@@ -1,8 +1,10 @@
+#include <QElapsedTimer>
 #include <QFileInfo>
 
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
+#include "base/mapped.h"
 #include "cache/taskcodes.h"
 #include "mount/cloudmountpdsmanager.h"
 #include "mount/drive.h"
@@ -36,6 +38,27 @@ void tellOfLargeUpload(const CloudFile& file, qint64 code) {
     tellOfLargeFile(file, folder, file.getname(), file.size, code);
 }
 
+bool isUpTo(qint64 size, int id) {
+    const auto file = drive().getCloudFileById(id);
+    return file && file->size <= size && fileStamp(file->getlocalPath()).size <= size;  // it may have grown
+}
+
+void tellSent(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings) {
+    for (int i = 0; i < runs.size(); i++) {
+        if (endings[i] != Ending::Finished) continue;
+        const auto file = runs[i]->task().staticCast<CloudFile>();
+        tellOfLargeUpload(*file, task::Ok);
+        facade().pushH5MountLoadCurrentPage(file->id);
+        if (file->businessType == SafeBoxSpace) drive().deleteDB(file->id);
+    }
+    if (endings.contains(Ending::Finished)) facade().h5PushTransferCount();
+}
+
+void leaveToOthers(const TaskRunPtr& run) {
+    run->giveBack();
+    MountTaskQueueManager::instance()->returnUpload(run->task()->id);
+}
+
 void logFailure(const char* what, const CloudFileBase& file, qint64 code) {
     CLOUD_LOG(level::critical) << " id = " << file.id << ", name = " << file.getname() << what << code;
 }
@@ -53,13 +76,90 @@ void TaskMountProcessThread::upHandleAside() {
     constexpr int MostAside = 6;  // others need the threads, too
     Guarded<QSet<int>>& aside = MountTaskQueueManager::instance()->aside;
     const int id = MountTaskQueueManager::instance()->takeUploadNow();
-    const auto file = drive().getCloudFileById(id);
     const int limit = std::min(MostAside, TaskQueueManager::instance()->uploadPoolSize(false));
-    if (!file || file->size > largestQuickSend || aside->size() >= limit) return work(id);
+    if (!isUpTo(largestQuickSend, id) || aside->size() >= limit) return workTogether(id);
     aside->insert(id);
     const std::shared_ptr<void> place(&aside, [&aside, id](void*) { aside->remove(id); });
-    TaskQueueManager::instance()->scheduleGenericTask([id, place] { TaskMountProcessThread(Uploads).work(id); },
+    TaskQueueManager::instance()->scheduleGenericTask([id, place] { TaskMountProcessThread(Uploads).workTogether(id); },
                                                       "smallMountedUpload");
+}
+
+// With the tiny ones behind it: their notes are written together, their bytes go at the same time, and they end together.
+void TaskMountProcessThread::workTogether(int id) {
+    const QVector<TaskRunPtr> runs = takeTogether(id);
+    if (runs.isEmpty()) return;
+    if (runs.size() == 1) return dispatchTask(runs.first()->task());
+    TaskRunPtr left;
+    const qint64 code = task::codeOf([&] { return left = sendTogether(begin(runs)), task::Ok; });
+    m_endsLater = false;
+    endSent();
+    if (left) dispatchTask(left->task());
+    for (const TaskRunPtr& run : runs)
+        if (code != task::Ok && run->isMine()) endUpload(run, code, true);  // it threw
+}
+
+// Gives one that hasn't gone and takes its time. Other workers take the rest of those, so that none waits for another.
+TaskRunPtr TaskMountProcessThread::sendTogether(const QVector<TaskRunPtr>& runs) {
+    constexpr int AtATime = 4;              // of each worker: more connections than that wouldn't be kept
+    constexpr qint64 LongestSilence = 100;  // in ms, until the end of one that has gone up is told
+    const auto files = mapped<QVector<QuickFile>>(runs, [](const TaskRunPtr& run) {
+        const auto file = run->task().staticCast<CloudFile>();
+        return QuickFile{file->gettransferUrl(), file->getlocalPath(), file->size, [run] { return !run->isRevoked(); }};
+    });
+    TaskRunPtr left;
+    QElapsedTimer silence;
+    silence.start();
+    m_endsLater = true;
+    quickSendAhead(files, AtATime, [&](int index, bool isTaken) {
+        const TaskRunPtr& run = runs[index];
+        if (isTaken || run->isRevoked()) {
+            dispatchTask(run->task());  // finds its bytes sent, or that somebody has stopped it
+        } else if (!left) {
+            left = run;
+        } else {
+            leaveToOthers(run);
+        }
+        if (silence.elapsed() < LongestSilence) return;
+        endSent();
+        silence.start();
+    });
+    return left;
+}
+
+// Those behind a tiny file, as long as they are tiny, too.
+QVector<TaskRunPtr> TaskMountProcessThread::takeTogether(int id) {
+    constexpr int MostTogether = 8, Workers = 10;  // who all want some
+    MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
+    const int share = isUpTo(largestSentAhead, id) ? std::min(MostTogether, queues.uploadQueueSize() / Workers) : 1;
+    QVector<TaskRunPtr> runs;
+    for (int taken = 1; id; id = taken++ < share ? queues.takeUploadNow() : 0) {
+        if (taken > 1 && !isUpTo(largestSentAhead, id)) {
+            queues.returnUpload(id);
+            break;
+        }
+        const TaskRunPtr run = takeReady(id);
+        if (run && !runs.contains(run)) runs.append(run);  // an id may come twice
+    }
+    return runs;
+}
+
+// Gives those whose bytes may go now. The others have ended, or are left to other workers.
+QVector<TaskRunPtr> TaskMountProcessThread::begin(const QVector<TaskRunPtr>& runs) {
+    QVector<TaskRunPtr> able, begun;
+    for (const TaskRunPtr& run : runs) codeBefore(*run->task()) ? dispatchTask(run->task()) : able.append(run);
+    const QVector<qint64> codes = CloudMountPDSManager::instance()->beginUploads(able);
+    for (int i = codes.size(); i < able.size(); i++) leaveToOthers(able[i]);
+    for (int i = 0; i < codes.size(); i++) {
+        const auto file = able[i]->task().staticCast<CloudFile>();
+        const bool isBegun = codes[i] == task::Ok && file->isTransferUrlFromBatchCreateItf();
+        isBegun ? begun.append(able[i]) : void(endUpload(able[i], codes[i], true));
+    }
+    return begun;
+}
+
+void TaskMountProcessThread::endSent() {
+    const QVector<TaskRunPtr> runs = std::exchange(m_sent, {});
+    if (!runs.isEmpty()) tellSent(runs, drive().endSent(runs));
 }
 
 int TaskMountProcessThread::upload(QSharedPointer<CloudFileBase> task) {
@@ -67,10 +167,15 @@ int TaskMountProcessThread::upload(QSharedPointer<CloudFileBase> task) {
     const TaskRunPtr run = file ? TaskRun::take(drive(), file->getlsid()) : nullptr;
     if (!run) return task::StopRequested;
 
-    const int id = file->id;
     qint64 code = codeBefore(*file);
     const bool isTransferred = code == task::Ok;
-    if (isTransferred) code = CloudMountPDSManager::instance()->uploadEx(id);
+    if (isTransferred) code = CloudMountPDSManager::instance()->uploadEx(file->id);
+    return endUpload(run, code, isTransferred);
+}
+
+int TaskMountProcessThread::endUpload(const TaskRunPtr& run, qint64 code, bool isTransferred) {
+    const auto file = run->task().staticCast<CloudFile>();
+    const int id = file->id;
     if (code == task::UploadStopped) {
         run->end(code);
         drive().deleteDB(id);
@@ -79,13 +184,12 @@ int TaskMountProcessThread::upload(QSharedPointer<CloudFileBase> task) {
     if (isTransferred && waitsForNewFolder(run, code)) return task::Ok;
     if (code == task::RapidUpload) code = task::Ok;
     if (code == task::NameRefusedByDrive && isNameExceedMaxLength(file->getname())) code = task::NameTooLong;
-    const Ending ending = drive().end(run, code);
-    if (ending == Ending::Finished) {
-        tellOfLargeUpload(*file, code);
-        facade().pushH5MountLoadCurrentPage(id);
-        if (file->businessType == SafeBoxSpace) drive().deleteDB(id);
-        facade().h5PushTransferCount();
+    if (code == task::Ok && m_endsLater) {
+        m_sent.append(run);
+        return task::Ok;
     }
+    const Ending ending = drive().end(run, code);
+    tellSent({run}, {ending});
     if (ending != Ending::Failed) return task::Ok;
 
     logFailure(", uploading file failed. error = ", *file, code);

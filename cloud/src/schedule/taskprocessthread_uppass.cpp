@@ -23,7 +23,6 @@ constexpr auto TimeForMore = std::chrono::milliseconds(10);  // for another file
 constexpr int MostInABatch = 30;
 constexpr int MostAhead = 4 * MostInABatch;
 constexpr qint64 LargestAhead = 256 * 1024;  // on average
-constexpr qint64 LargestSentHere = 32 * 1024;
 
 QString describe(const CloudFileBase& task) {
     return QString("|task id = %1|task name = ").arg(task.id) + task.getname() +
@@ -303,7 +302,7 @@ void TaskProcessThread::handleUploadBatchFileUrlsResp(qint64 result, QVector<QSh
             CLOUD_LOG_PLAIN(level::warning)
                 << " fallback schedule missing batch upload task|task lsid=" << task->getlsid()
                 << "|task name=" << task->getname() << "|task size=" << task->size;
-        if (run && result == 0 && succeeded.contains(task) && task->size <= LargestSentHere) {
+        if (run && result == 0 && succeeded.contains(task) && task->size <= largestSentAhead) {
             tiny.append(run);
             continue;
         }

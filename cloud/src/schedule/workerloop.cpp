@@ -21,7 +21,8 @@ void WorkerLoop::run() {
         work.bell.await([&] { return isStopRequested() || work.mayBegin(); });
         if (isStopRequested()) return;
         const bool isWell = task::codeOf([&] { return work.pass(), task::Ok; }) == task::Ok;
-        work.bell.await([&] { return isStopRequested() || (isWell && work.mustHurry()); },
-                        isWell ? work.pause : PauseAfterThrow);
+        const std::chrono::milliseconds pause = isWell ? work.pause : PauseAfterThrow;
+        if (pause.count() > 0)
+            work.bell.await([&] { return isStopRequested() || (isWell && work.mustHurry()); }, pause);
     }
 }

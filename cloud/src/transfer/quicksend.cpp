@@ -69,7 +69,7 @@ void quickSendAhead(const QVector<QuickFile>& files, int atATime, const std::fun
     const auto make = [&](int index) {
         const QuickFile& file = files[index];
         stamps[index] = fileStamp(file.path);
-        const bool isReady = file.goesOn() && stamps[index].size == file.size;
+        const bool isReady = file.goesOn() && file.size <= largestQuickSend && stamps[index].size == file.size;
         return isReady ? requestFor("PUT", file, {}, patienceMs) : std::nullopt;
     };
     const auto end = [&](int index, const std::optional<QByteArray>& answer) {

@@ -114,7 +114,11 @@ TEST_F(CloudDiskCacheTest, ARowThatSaysTheServiceHasAFileAlsoSaysWhichOne) {
     cache().modify("a", CloudDiskDb::status2, STAGE_RAPID, false, false);
     cache().rows().later({{file, {CloudDiskDb::status2}}});  // an earlier stage was still to be written
     cache().rows().flush();
-    EXPECT_EQ(answer("SELECT status2,sid FROM DownUpTasks"), QString("%1,id").arg(STAGE_RAPID).toStdString());
+    const std::string expected = QString("%1,id").arg(STAGE_RAPID).toStdString();
+    EXPECT_EQ(answer("SELECT status2,sid FROM DownUpTasks"), expected);
+    db().run("UPDATE DownUpTasks SET status2=0,sid=''");
+    cache().rows().now({{file, {CloudDiskDb::status2}}, {add("b", STATUS_UP_RUN), {CloudDiskDb::status2}}});
+    EXPECT_EQ(answer("SELECT status2,sid FROM DownUpTasks WHERE lsid='a'"), expected);
 }
 
 TEST_F(CloudDiskCacheTest, ARowThatSaysAFileHasArrivedAlsoSaysWhere) {
@@ -124,8 +128,12 @@ TEST_F(CloudDiskCacheTest, ARowThatSaysAFileHasArrivedAlsoSaysWhere) {
     cache().modify("a", CloudDiskDb::status, STATUS_DOWN_FINISH, false, false);
     cache().rows().later({{file, {CloudDiskDb::status}}});  // an earlier state was still to be written
     cache().rows().flush();
-    EXPECT_EQ(answer("SELECT status,localPath FROM DownUpTasks"),
-              QString("%1,final").arg(STATUS_DOWN_FINISH).toStdString());
+    const std::string expected = QString("%1,final").arg(STATUS_DOWN_FINISH).toStdString();
+    EXPECT_EQ(answer("SELECT status,localPath FROM DownUpTasks"), expected);
+    db().run("UPDATE DownUpTasks SET status=0,localPath=''");
+    // With others, as after a click on their folder.
+    cache().rows().now({{file, {CloudDiskDb::status}}, {add("b", STATUS_DOWN_WAIT), {CloudDiskDb::status}}});
+    EXPECT_EQ(answer("SELECT status,localPath FROM DownUpTasks WHERE lsid='a'"), expected);
 }
 
 TEST_F(CloudDiskCacheTest, WhatFindsNoRoomIsStoredWhenThereIsSome) {

@@ -40,9 +40,14 @@ QVector<int> inReadingOrder(QVector<int> fields, const CloudFileBase& task) {
     return fields;
 }
 
-// Only the state of a file: a click brings many into the same one.
-bool isStateAlone(const TaskRows::Due& row) {
+using State = std::tuple<int, int, qint64, bool>;  // status, stage, error, and whether it has lost its address
+
+// Only the state of a file: a click brings many into the same one. What has arrived meanwhile also says where.
+bool isStateAlone(const TaskRows::Due& row, const State& state) {
     const auto file = row.task.dynamicCast<CloudFile>();
+    const task::State status = task::state(std::get<0>(state));
+    const bool hasArrived = std::get<1>(state) == STAGE_DONE || std::get<1>(state) == STAGE_RAPID;
+    if (status == task::State::Finished || (hasArrived && status != task::State::Stopped)) return false;
     return file && std::all_of(row.fields.begin(), row.fields.end(), [&file](int field) {
                return field == CloudDiskDb::status || field == CloudDiskDb::status2 || field == CloudDiskDb::error ||
                       (field == CloudDiskDb::transferUrl && file->gettransferUrl().isEmpty());
@@ -72,13 +77,12 @@ bool TaskRows::store(const QVector<Due>& rows) {
     DbTransaction transaction(*CloudDiskDb::instance());
     if (!transaction.hasBegun()) return false;
     bool areStored = true;
-    using State = std::tuple<int, int, qint64, bool>;
     std::map<State, QVector<CloudFileBasePtr>> alike;
     for (const Due& row : rows) {
         const CloudFileBase& task = *row.task;
-        if (isStateAlone(row))
-            alike[State(task.status, task.status2, task.error, row.fields.contains(CloudDiskDb::transferUrl))] +=
-                row.task;
+        const State state(task.status, task.status2, task.error, row.fields.contains(CloudDiskDb::transferUrl));
+        if (isStateAlone(row, state))
+            alike[state] += row.task;
         else
             areStored = store(row) && areStored;
     }

@@ -70,6 +70,29 @@ TEST_F(WayDown, AFolderArrivesWholeUnderAFreeName) {
     EXPECT_EQ(root.staticCast<CloudFolder>()->scanFileCount, 121);
 }
 
+// For want of memory: it had made their tasks, but no rows yet.
+TEST_F(WayDown, WhatAScanHadFoundWhenItThrewArrivesWithTheNextStart) {
+    service.put("a/file", "text");
+    service.fail(500, {"/file/list", {}, 1, Requests::Always});
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+    const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+    ASSERT_TRUE(eventually([&] { return root->error != 0; }));
+    const auto found = QSharedPointer<CloudFile>::create();
+    found->setlsid("found");
+    found->setsid(service.drive().id("a/file"));
+    found->setname("file");
+    found->setplsid(root->getlsid());
+    found->setsourceLsid(root->getlsid());
+    found->accountId = root->accountId.loadAcquire();
+    found->operType = OperDownload;
+    found->status = STATUS_DOWN_WAIT;
+    found->setlocalPath(partialDownloadPath(root->getlocalPath(), *found));
+    ASSERT_TRUE(cache().addCache(found));
+    service.clearFaults();
+    disk().start(QVector<QString>{root->getlsid()}, 2, false);
+    EXPECT_TRUE(eventually([&] { return localTree(path("down")) == service.tree(); }));
+}
+
 // A host may count its users in a way of its own.
 TEST_F(WayDown, WhatAPageAsksForUnderAnUnknownNumberArrives) {
     service.put("a.txt", "text");

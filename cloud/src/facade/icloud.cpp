@@ -23,6 +23,7 @@ void Singleton<ICloud>::destroy() {
         delete facade;
     else
         CLOUD_LOG(level::critical) << "a worker still uses the facade, which is left behind";
+    QMutexLocker lock(&s_mutex);                                      // somebody may just be making one
     if (ICloud* const next = s_instance.loadAcquire()) next->init();  // made meanwhile, it has no workers yet
 }
 

@@ -253,6 +253,7 @@ private:
         if (task) {
             if (task::state(task->status) != task::State::Stopped) download::renew(cache(), task, *child);
             cache().book().wake(task->getlsid());
+            if (task->id == -1) added.append(task);  // left without a row by a scan that threw: it would never begin
         } else if (m_olderNames.contains(safeLocalName(child->getname()))) {
             m_putOff.append(child);
             return download::Admitted;

@@ -788,7 +788,10 @@ TEST_F(MountedTransfers, AFileMayVanishWhileItIsAskedFor) {
     isOver = true;
     comesAndGoes.join();
     EXPECT_EQ(upload({path("up/a")}), 0);
-    EXPECT_TRUE(eventually([&] { return drive.read("a") == "text"; }));
+    EXPECT_TRUE(eventually([&] {
+        disk().startAll(1);  // whoever was at it may have missed the file
+        return drive.read("a") == "text";
+    }));
 }
 
 TEST_F(MountedTransfers, WhatHasFoundRoomOfAFoldersNewFilesGoesUp) {

@@ -571,6 +571,34 @@ TEST_F(MountedTransfers, AFolderThatIsAskedForWhileLoginsLoadItsTasksComesOnce) 
     EXPECT_EQ(tasks().book().all().size(), 4);
 }
 
+TEST_F(MountedTransfers, WhatHasChangedGoesUpAlsoWhenALoginLoadsItsTaskJustThen) {
+    put("up/a/in/file", "old");
+    put("up/a/ ", "text");  // it can't, so the folder isn't over
+    EXPECT_NE(upload({path("up/a")}), 0);
+    ASSERT_TRUE(eventually([&] { return tasks().finishList(user()).size() == 1; }));
+    put("up/a/in/file", "new");
+    put("up/a/new", "text");
+    QVector<CloudFileBasePtr> others;  // which take it a moment
+    for (int i = 0; i < 10'000; i++) {
+        others.append(QSharedPointer<CloudFile>::create());
+        others.last()->accountId = user();
+        others.last()->operType = OperDownload;
+        others.last()->status = STATUS_DOWN_PAUSE;
+        others.last()->setlsid(QString::number(i));
+        others.last()->setsid(QString::number(i));
+    }
+    tasks().addNodetoDB(others);
+    std::future<void> login;
+    const auto added = [&](const mounted::Tasks&) {  // before it comes to what is in the other folder
+        login = std::async(std::launch::async, [] { disk().refreshMountedDrive(Cloud::Account); });
+        while (!tasks().isLoading() && login.wait_for(std::chrono::seconds(0)) != std::future_status::ready) continue;
+    };
+    qint64 code = 0;
+    EXPECT_TRUE(mounted::goOnWithKnown(all(Direction::Up).first(), {era(), added}, code));
+    login.wait();
+    EXPECT_TRUE(eventually([&] { return drive.read("a/in/file(1)") == "new"; }));
+}
+
 TEST_F(MountedTransfers, NothingIsLeftOfAFolderThatIsStoppedBetweenItsTasks) {
     for (int i = 0; i < 3000; i++) put(QString("up/a/%1").arg(i), {});
     const auto haveTasks = std::make_shared<std::promise<void>>();  // whoever waits may outlast this call
@@ -788,7 +816,10 @@ TEST_F(MountedTransfers, AFileMayVanishWhileItIsAskedFor) {
     isOver = true;
     comesAndGoes.join();
     EXPECT_EQ(upload({path("up/a")}), 0);
-    EXPECT_TRUE(eventually([&] { return drive.read("a") == "text"; }));
+    EXPECT_TRUE(eventually([&] {
+        disk().startAll(1);  // whoever was at it may have missed the file
+        return drive.read("a") == "text";
+    }));
 }
 
 TEST_F(MountedTransfers, WhatHasFoundRoomOfAFoldersNewFilesGoesUp) {

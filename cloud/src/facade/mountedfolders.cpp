@@ -241,18 +241,26 @@ CloudFileBasePtr uploadLike(const CloudFileBase& asked) {
     });
 }
 
-static void renew(const CloudFileBasePtr& known, const CloudFileBase& listed) {
-    download::renew(drive(), known, listed);
-    const auto file = known.dynamicCast<CloudFile>();
-    if (!file) return;
-    const auto bringIfChanged = [file] {
-        if (task::isOver(file->status) && !same::isStillThere(*file, fileStamp(file->getlocalPath())))
-            drive().book().bringAnew({file->getlsid()});
+// Whatever a login makes of its record meanwhile.
+static void renew(const QString& lsid, const CloudFileBase& listed) {
+    const auto known = drive().lookUp([&] {
+        const CloudFileBasePtr now = drive().at(lsid);
+        if (now) download::renew(drive(), now, listed);
+        return now;
+    });
+    if (!known || known->nodeType != NodeFile) return;
+    const auto bringIfChanged = [lsid] {
+        drive().lookUp([&lsid] {
+            const auto file = drive().at(lsid).dynamicCast<CloudFile>();
+            if (file && task::isOver(file->status) && !same::isStillThere(*file, fileStamp(file->getlocalPath())))
+                drive().book().bringAnew({lsid});
+            return file;
+        });
     };
     // Whoever sends it looks once more whether it has changed, but then it takes him a moment to end.
-    if (file->operType == OperUpload && drive().book().hasRun(file->getlsid()))
-        AsynOp::run([file, bringIfChanged] {
-            if (drive().book().awaitRun(file->getlsid(), LongestEnd)) bringIfChanged();
+    if (known->operType == OperUpload && drive().book().hasRun(lsid))
+        AsynOp::run([lsid, bringIfChanged] {
+            if (drive().book().awaitRun(lsid, LongestEnd)) bringIfChanged();
         });
     else
         bringIfChanged();
@@ -280,7 +288,7 @@ static qint64 addNews(const FolderPtr& folder, const Tasks& known, const Walk& w
         if (!there) there = drive().belowAlready(*folder, *task);  // somebody else has just found it
         if (!there) there = drive().book().onItsWay(*task);
         const bool isKnown = there && there->nodeType == task->nodeType;
-        if (isKnown) renew(there, *task);
+        if (isKnown) renew(there->getlsid(), *task);
         if (!isKnown) news.append(task);
         if (there && !isKnown) former += withAllBelow(there);  // it would fail for ever
         if (const auto next = (isKnown ? there : task).dynamicCast<CloudFolder>(); next && !task->error)

@@ -241,29 +241,36 @@ CloudFileBasePtr uploadLike(const CloudFileBase& asked) {
     });
 }
 
+static void bringIfChanged(const QString& lsid) {
+    drive().lookUp([&lsid] {
+        const auto file = drive().at(lsid).dynamicCast<CloudFile>();
+        if (file && task::isOver(file->status) && !same::isStillThere(*file, fileStamp(file->getlocalPath())))
+            drive().book().bringAnew({lsid});
+        return file;
+    });
+}
+
 // Whatever a login makes of its record meanwhile.
-static void renew(const QString& lsid, const CloudFileBase& listed) {
+static void renew(const QString& lsid, const CloudFileBase& listed, QVector<QString>& inHand) {
     const auto known = drive().lookUp([&] {
         const CloudFileBasePtr now = drive().at(lsid);
         if (now) download::renew(drive(), now, listed);
         return now;
     });
     if (!known || known->nodeType != NodeFile) return;
-    const auto bringIfChanged = [lsid] {
-        drive().lookUp([&lsid] {
-            const auto file = drive().at(lsid).dynamicCast<CloudFile>();
-            if (file && task::isOver(file->status) && !same::isStillThere(*file, fileStamp(file->getlocalPath())))
-                drive().book().bringAnew({lsid});
-            return file;
-        });
-    };
-    // Whoever sends it looks once more whether it has changed, but then it takes him a moment to end.
     if (known->operType == OperUpload && drive().book().hasRun(lsid))
-        AsynOp::run([lsid, bringIfChanged] {
-            if (drive().book().awaitRun(lsid, LongestEnd)) bringIfChanged();
-        });
+        inHand.append(lsid);
     else
-        bringIfChanged();
+        bringIfChanged(lsid);
+}
+
+// Whoever sends them looks once more whether they have changed, but then it takes him a moment to end.
+static void renewAtTheirEnds(const QVector<QString>& inHand) {
+    if (inHand.isEmpty()) return;
+    AsynOp::run([inHand] {
+        for (const QString& lsid : inHand)
+            if (drive().book().awaitRun(lsid, LongestEnd)) bringIfChanged(lsid);
+    });
 }
 
 // What has come into a folder since it was gone through, or has changed in it. Its row says already that it has been.
@@ -276,6 +283,7 @@ static qint64 addNews(const FolderPtr& folder, const Tasks& known, const Walk& w
     QHash<QString, CloudFileBasePtr> byName;
     for (const CloudFileBasePtr& task : known) byName[nameOf(*task)] = task;
     Tasks found, news, former;
+    QVector<QString> inHand;
     qint64 leftOut = task::Ok;
     if (const qint64 code = find(*folder, found, leftOut)) {
         const auto now = drive().lookUp([&] { return drive().at(folder->getlsid()); }).dynamicCast<CloudFolder>();
@@ -288,12 +296,13 @@ static qint64 addNews(const FolderPtr& folder, const Tasks& known, const Walk& w
         if (!there) there = drive().belowAlready(*folder, *task);  // somebody else has just found it
         if (!there) there = drive().book().onItsWay(*task);
         const bool isKnown = there && there->nodeType == task->nodeType;
-        if (isKnown) renew(there->getlsid(), *task);
+        if (isKnown) renew(there->getlsid(), *task, inHand);
         if (!isKnown) news.append(task);
         if (there && !isKnown) former += withAllBelow(there);  // it would fail for ever
         if (const auto next = (isKnown ? there : task).dynamicCast<CloudFolder>(); next && !task->error)
             below.append(next);
     }
+    renewAtTheirEnds(inHand);
     if (!former.isEmpty()) stop(idsOf(former));
     if (news.isEmpty()) return task::Ok;
     drive().addNodetoDB(news, walk.era);

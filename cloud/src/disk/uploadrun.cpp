@@ -73,6 +73,7 @@ void UploadRun::takeOverStopped() {
     const int stage = former->status2;
     if (stage == STAGE_DONE || stage == STAGE_RAPID) return;  // it had come, and a person has cleared it
     // What came long ago may have been moved since: then its id would bring the file there, and not where it is wanted now.
+    if (TaskRun::take(store(), former->getlsid())) return;  // in the hands of this thread, which would await itself
     const bool isAtWork = store().book().hasRun(former->getlsid());
     while (!isStopped() && !store().book().awaitRun(former->getlsid(), std::chrono::milliseconds(100))) continue;
     if (isStopped() || former->gettaskId().isEmpty()) return;

@@ -1,6 +1,7 @@
 #include "mount/cloudmountcache.h"
 
 #include <QFileInfo>
+#include <QScopeGuard>
 #include <algorithm>
 #include <mutex>
 
@@ -132,13 +133,17 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
     }
     // After that: whoever has the new era has the new account, too. A request of the same one goes on.
     const quint64 clearing = m_book.clearings() + 1;  // another login may come meanwhile
-    m_loads++;
-    m_book.clear(isSame ? TaskBook::Eras::Stay : TaskBook::Eras::End);
-    hands.unlock();
-    m_rows.flush();  // what a long command has changed until then
-    load(accountId, clearing);
-    m_loads--;
-    m_hasLoaded.ring();
+    {
+        m_loads++;
+        const auto hasLoaded = qScopeGuard([this] {  // also if it throws: every request would wait for it
+            m_loads--;
+            m_hasLoaded.ring();
+        });
+        m_book.clear(isSame ? TaskBook::Eras::Stay : TaskBook::Eras::End);
+        hands.unlock();
+        m_rows.flush();  // what a long command has changed until then
+        load(accountId, clearing);
+    }
     m_book.open(Gate::Loading);
     return 0;
 }

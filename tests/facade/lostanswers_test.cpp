@@ -175,6 +175,23 @@ TEST_P(LostAnswers, LeaveEachFileOnce) {
     }
 }
 
+// As after a kill, when the next start is quicker than the service.
+TEST_P(LostAnswers, OfRequestsThatAreCarriedOutLateLeaveEachFileOnce) {
+    for (const char* content : {"", "known"}) {
+        const QString name = *content ? "known.txt" : "empty.txt", local = put(name, content);
+        std::atomic<int> late{0};
+        for (const char* path : {"reate", "UploadURL", "IUploadAndDownload"}) {
+            service.delay(1500, {path});
+            service.before({path}, [&] { ++late; });
+        }
+        ASSERT_EQ(upload(name), 0);
+        ASSERT_TRUE(eventually([&] { return haveAllEnded(); }));
+        EXPECT_GT(late, 0) << "its request will still make one";
+        EXPECT_EQ(count(local), 1) << name.toStdString();
+        service.clearFaults();
+    }
+}
+
 TEST_P(LostAnswers, LeaveEachFolderOnce) {
     put("up/a/b/c/file", "text");
     put("up/a/file", "known");

@@ -16,5 +16,6 @@ qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, q
 
 // What an earlier request has made for this upload although nobody has heard of it (cache/sameness.h), and no other upload
 // has taken. It belongs to the task from then on, whose row follows with the caller's next write. Without any, sid is empty.
+// A request that is only seconds old may still be carried out: that is awaited.
 qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString& digest, const FolderSearch& search,
-                   QString& sid);
+                   const std::function<bool()>& isStopped, QString& sid);

@@ -160,7 +160,8 @@ qint64 ClassicUpload::findCopy(const QString& digest) {
         if (node != nodes.end()) found = *node;
         return code;
     };
-    return findOutcome(store(), m_file, digest, search, m_copy);
+    return findOutcome(
+        store(), m_file, digest, search, [this] { return isStopped(); }, m_copy);
 }
 
 void ClassicUpload::keepUpload(const CloudNetUploadResponse& response) {

@@ -115,7 +115,7 @@ private:
         const auto search = [this](const NodeTest& fits, CloudFileBasePtr& found) {
             return findInFolder(*m_client, m_request.businessType, m_request.folderID, m_folder->askedAt, fits, found);
         };
-        return findOutcome(m_store, m_folder, {}, search, sid);
+        return findOutcome(m_store, m_folder, {}, search, m_isStopped, sid);
     }
     qint64 create(QString& sid, bool& wasThere) {
         CloudNetUploadPDSResponse response;

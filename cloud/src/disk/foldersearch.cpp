@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <mutex>
 
+#include "base/async/processend.h"
 #include "base/files/cxfileinfo.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
@@ -29,8 +30,20 @@ qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, q
     }
 }
 
+// The service may carry out a request a moment after its sender has given up or been killed. Asked again before that, it
+// would make a second file. False: there was nothing to wait for.
+static bool awaitLate(qint64 asked, const std::function<bool()>& isStopped) {
+    constexpr qint64 latest = 3;  // seconds
+    constexpr std::chrono::milliseconds betweenTests{100};
+    const qint64 rest = qBound<qint64>(0, asked + latest + 1 - ServiceClock::instance().now(), latest + 1);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(rest);
+    while (std::chrono::steady_clock::now() < end && !isStopped() && ProcessEnd::sleep(betweenTests)) {
+    }
+    return rest > 0;
+}
+
 qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString& digest, const FolderSearch& search,
-                   QString& sid) {
+                   const std::function<bool()>& isStopped, QString& sid) {
     sid.clear();
     const auto file = task.dynamicCast<CloudFile>();
     const bool isBegun = file && !file->gettaskId().isEmpty();
@@ -41,7 +54,9 @@ qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString
     const auto fits = [&](const CloudFileBase& node) {
         return same::isOutcome(node, request) && !isOfOtherUpload(store, node.getsid(), *task);
     };
-    const qint64 code = search(fits, found);
+    qint64 code = search(fits, found);
+    if (code == task::Ok && !found && !digest.isEmpty() && awaitLate(request.asked, isStopped))
+        code = isStopped() ? qint64(task::StopRequested) : search(fits, found);
     if (task::isOfService(code) || task::isLasting(code)) return task::Ok;  // the next request will say so, too
     if (code != task::Ok) return code;
     if (!found) {

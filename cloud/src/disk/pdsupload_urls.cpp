@@ -278,7 +278,8 @@ qint64 PdsUpload::findOutcome(const QString& folder, QString& sid) {
         if (isSharedSpace(m_space)) return CloudDiskManager::instance()->findBeside(*m_file, fits, found);
         return findInFolder(*m_client, m_space, folder, m_file->askedAt, fits, found);
     };
-    return ::findOutcome(store(), m_file, digest, search, sid);
+    return ::findOutcome(
+        store(), m_file, digest, search, [this] { return isStopped(); }, sid);
 }
 
 qint64 PdsUpload::findCopy(const QString& folder) {

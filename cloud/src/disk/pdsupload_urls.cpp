@@ -88,7 +88,7 @@ bool PdsUpload::hasSameContent() {
     const UploadHashPermitGuard permit(m_path, [this] { return isStopped(); });
     if (permit.result() != task::Ok) return false;
     const bool usesSha1 = isSharedSpace(m_space) ? isSha1(m_params.value("hashName"))
-                                                 : m_client->getHashName().compare("sha256", Qt::CaseInsensitive) != 0;
+                                                 : m_client->hashAlgorithm() == QCryptographicHash::Sha1;
     m_file->status2 = STAGE_HASHING;
     QVector<SliceUploadInfo> parts;
     CloudNetUploadPDSResponse now;

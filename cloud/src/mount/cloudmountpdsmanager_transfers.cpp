@@ -77,8 +77,6 @@ QHash<QString, AnnouncedUpload> CloudMountPDSManager::announce(const QVector<Tas
     const CloudFileBasePtr first = runs.isEmpty() ? nullptr : runs.first()->task();
     const Client client = getCloudNetEx(first, code, first ? first->businessType.loadAcquire() : 0);
     if (!client) return {};
-    const bool usesSha256 = client->getHashName().compare("sha256", Qt::CaseInsensitive) == 0;
-    const auto algorithm = usesSha256 ? QCryptographicHash::Sha256 : QCryptographicHash::Sha1;
     QHash<QString, AnnouncedUpload> announced;
     for (const TaskRunPtr& run : runs) {
         const auto file = run->task().staticCast<CloudFile>();
@@ -86,7 +84,7 @@ QHash<QString, AnnouncedUpload> CloudMountPDSManager::announce(const QVector<Tas
         const QString path = file->getlocalPath();
         const FileStamp stamp = fileStamp(path);
         if (!isFirst || run->isRevoked() || !stamp.exists() || stamp.size > largestSentAhead) continue;
-        const QString hash = FileHash(path, algorithm, stamp.size);
+        const QString hash = FileHash(path, client->hashAlgorithm(), stamp.size);
         if (!hash.isEmpty() && fileStamp(path) == stamp) announced[file->getlsid()] = {hash, stamp};
     }
     for (const QString& unheard : keepAnnounced(drive(), announced)) announced.remove(unheard);

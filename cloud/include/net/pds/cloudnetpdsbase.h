@@ -47,6 +47,8 @@ public:
     void setSessionid(const QString& sessionId) { m_sessionId = sessionId; }  // of the safe box
     void setNetworkOptStatus(bool on) { m_networkOptStatus = on; }
     QString getHashName() const { return m_hashName; }
+    // What a drive wants of the files that go up to it. Families and groups name their own.
+    QCryptographicHash::Algorithm hashAlgorithm() const;
     static void deleteNetLoginAccount(const QString& account);
 
     // ---- what a space may offer ----

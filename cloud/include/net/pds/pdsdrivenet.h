@@ -75,7 +75,7 @@ protected:
     qint64 askAlbum(const QString& albumUrl, const IndividualContent&, QString& answer);
     static const RouterAddr* findRoute(const QVector<RouterAddr>&, const QString& module);
 
-    HashKind routeHash() const;
+    HashKind routeHash() const { return {hashAlgorithm(), m_hashName}; }
     qint64 startTask(const Request&, Call, QString& taskId);
     // Unless the service would refuse the body anyway.
     qint64 sendGood(const Request&, const Call&, Reply&);

@@ -59,6 +59,11 @@ void CloudNetPDSBase::onRoute(const RouterAddr& route) {
     if (m_hashName.isEmpty()) m_hashName = route.hashName;
 }
 
+QCryptographicHash::Algorithm CloudNetPDSBase::hashAlgorithm() const {
+    const bool isSha256 = m_hashName.compare("sha256", Qt::CaseInsensitive) == 0;
+    return isSha256 ? QCryptographicHash::Sha256 : QCryptographicHash::Sha1;
+}
+
 net::Endpoint CloudNetPDSBase::endpoint(const Request&) const {
     const QString& route = m_httpsUrl.isEmpty() ? m_httpUrl : m_httpsUrl;
     return route.isEmpty() ? net::Endpoint{m_baseUrl, m_port} : net::Endpoint::parse(route);

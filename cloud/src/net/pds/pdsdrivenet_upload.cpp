@@ -21,11 +21,6 @@ const Request UploadedParts =
 const Request& PdsDriveNet::creation(int) const { return CreateFile; }
 const Request& PdsDriveNet::partUrls(int) const { return PartUrls; }
 
-PdsDriveNet::HashKind PdsDriveNet::routeHash() const {
-    const bool isSha256 = m_hashName.compare("sha256", Qt::CaseInsensitive) == 0;
-    return {isSha256 ? QCryptographicHash::Sha256 : QCryptographicHash::Sha1, m_hashName};
-}
-
 qint64 PdsDriveNet::hashForUpload(const CloudNetUploadRequestPDSParam& request, const HashKind& hash,
                                   CloudNetUploadPDSResponse& response, QString* md5) {
     const auto tasks = UploadTasks::installed();

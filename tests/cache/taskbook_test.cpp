@@ -87,6 +87,8 @@ TEST_F(TaskBookTest, ATaskWhoseWorkerThrowsHasFailedAndCanBeStarted) {
         queued.take();
         book().start({task->getlsid()});
         EXPECT_EQ(queued.take(), QStringList(task->getlsid()));
+        TaskRun::take(task->getlsid())->handOver();  // and who was to take it never came
+        EXPECT_EQ(queued.take(), QStringList(task->getlsid()));
     }
 }
 

@@ -38,7 +38,14 @@ TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs) {
     return run;
 }
 
-TaskRun::~TaskRun() { std::uncaught_exceptions() > 0 ? void(end(task::Failed)) : giveBack(); }
+TaskRun::~TaskRun() {
+    if (std::uncaught_exceptions() > 0)
+        end(task::Failed);
+    else if (!m_thread)  // handed over, and nobody has got it
+        callAgain();
+    else
+        giveBack();
+}
 
 bool TaskRun::isMine() const {
     TaskBook::Step step(m_store.book());

@@ -57,6 +57,7 @@ TEST_F(FacadeTest, NoWorkerThatHearsNothingOutlivesTheDisk) {
                 });
                 uploadAll({put("a.txt", "text")});
                 if (!eventually([&] { return isAsked.load(); })) std::_Exit(1);
+                transfersEnd().begin(std::chrono::seconds(15));  // a request gives up by itself after thirty
                 ICloudDisk::destroy();
                 std::_Exit(cache().book().awaitRuns(Direction::Up, {}) ? 7 : 2);
             },

@@ -8,7 +8,7 @@
 //
 // A run belongs to the thread that took it, which may take it again and gets the same one. It ends once: by
 // end(), by giveBack(), or by its last reference going. That gives it back; if somebody has thrown, the task has failed, as
-// nobody would call it again.
+// nobody would call it again. One that was handed over and never got to anybody is called again.
 #include <memory>
 
 #include "base/api.h"

@@ -196,10 +196,12 @@ void ThreadPool::runNextJob(Lock& lock) {
     if (isIdle()) becameIdle.notify_all();
 }
 
-// What a job holds is freed before it counts as done, so that an owner who waited may go on to destroy it.
+// What a job holds is freed before it counts as done, so that an owner who waited may go on to destroy it. If it throws, that
+// is freed while the exception is on its way: the tasks that it held have failed.
 void ThreadPool::runCaught(std::function<void()> job) const {
     try {
-        if (job) job();
+        const auto last = std::move(job);
+        if (last) last();
     } catch (const std::exception& error) {
         CLOUD_LOG(level::error) << " a job threw, threadName=" << name << ", err=" << error.what();
     } catch (...) {

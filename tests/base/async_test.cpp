@@ -12,6 +12,7 @@
 #include "base/async/fairmutex.h"
 #include "base/async/processend.h"
 #include "base/async/producer.h"
+#include "base/async/together.h"
 #include "tests/base/testkit.h"
 
 using namespace std::chrono_literals;
@@ -56,6 +57,27 @@ TEST(FairMutex, WhoTakesItAgainAndAgainKeepsNobodyOut) {
     mutex.unlock();
     other.join();
     EXPECT_FALSE(mutex.isHeldHere() || mutex.isWaitedFor());
+}
+
+TEST(Together, WhatThrowsHoldsUpNobodyAndIsHeardByAllWhomItWasDoneFor) {
+    Together<int> together;
+    std::atomic<int> served{0}, thrown{0};
+    const auto serve = [&served](const std::vector<int>& items) {
+        if (std::count(items.begin(), items.end(), 0)) throw std::bad_alloc();
+        served += int(items.size());
+    };
+    std::vector<std::future<void>> all;
+    for (int i = 0; i < 100; ++i)
+        all.push_back(std::async(std::launch::async, [&, i] {
+            try {
+                together.add(i % 10, serve);
+            } catch (const std::bad_alloc&) {
+                ++thrown;
+            }
+        }));
+    for (const auto& each : all) ASSERT_EQ(each.wait_for(20s), std::future_status::ready);
+    EXPECT_GE(thrown, 10);
+    EXPECT_EQ(served + thrown, 100);
 }
 
 TEST(AsyncTaskQueue, RunsOneJobAtATimeInOrder) {

@@ -72,6 +72,26 @@ TEST_F(TaskBookTest, OneThreadAtATimeMayWorkOnATask) {
     EXPECT_FALSE(TaskRun::take("a"));
 }
 
+// Nobody else would call it, and it would wait for ever.
+TEST_F(TaskBookTest, ATaskWhoseWorkerThrowsHasFailedAndCanBeStarted) {
+    for (const int direction : {OperUpload, OperDownload}) {
+        const CloudFileBasePtr task = add(QString("task%1").arg(direction), {}, direction);
+        try {
+            const TaskRunPtr run = TaskRun::take(task->getlsid());
+            ASSERT_TRUE(run && run->begin());
+            throw std::bad_alloc();
+        } catch (const std::bad_alloc&) {
+        }
+        EXPECT_EQ(task::state(task->status), task::State::Held);
+        EXPECT_EQ(task->error, task::Failed);
+        queued.take();
+        book().start({task->getlsid()});
+        EXPECT_EQ(queued.take(), QStringList(task->getlsid()));
+        TaskRun::take(task->getlsid())->handOver();  // and who was to take it never came
+        EXPECT_EQ(queued.take(), QStringList(task->getlsid()));
+    }
+}
+
 TEST_F(TaskBookTest, ATaskThatOnlySaysItRunsCanBeTakenAndStarted) {
     file = add("file");
     book().setStatus({"file"}, STATUS_UP_RUN);

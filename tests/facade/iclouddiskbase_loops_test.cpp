@@ -1,5 +1,6 @@
 #include "base/async/processend.h"
 #include "schedule/consumermanager.h"
+#include "schedule/transfersend.h"
 #include "tests/facade/facadetest.h"
 #include "tests/schedule/fakedisk.h"
 
@@ -43,11 +44,32 @@ TEST_F(WorkerLoops, GoOnWhateverNumberIsAskedFor) {
     disk().setUploadTaskLimit(0);
 }
 
+// A service that doesn't answer keeps them for three seconds.
+TEST_F(FacadeTest, NoWorkerThatHearsNothingOutlivesTheDisk) {
+    testing::FLAGS_gtest_death_test_style = "threadsafe";
+    for (const char* request : {"reate", "omplete"})
+        EXPECT_EXIT(
+            {
+                std::atomic<bool> isAsked{false};
+                service.before({request}, [&isAsked] {
+                    isAsked = true;
+                    std::this_thread::sleep_for(std::chrono::hours(1));
+                });
+                uploadAll({put("a.txt", "text")});
+                if (!eventually([&] { return isAsked.load(); })) std::_Exit(1);
+                transfersEnd().begin(std::chrono::seconds(15));  // a request gives up by itself after thirty
+                ICloudDisk::destroy();
+                std::_Exit(cache().book().awaitRuns(Direction::Up, {}) ? 7 : 2);
+            },
+            testing::ExitedWithCode(7), "");
+}
+
 // A hook that never returns keeps its worker, but not the host.
 TEST_F(WorkerLoops, ThatStillUseTheirOwnerDontHoldUpTheHost) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     EXPECT_EXIT(
         {
+            transfersEnd().begin(std::chrono::seconds(3));
             std::atomic<bool> isCaught{false};
             whenAResultComes = [&isCaught] {
                 isCaught = true;

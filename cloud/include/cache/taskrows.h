@@ -61,6 +61,7 @@ private:
 
     bool store(const Due& row);
     bool store(const QVector<Due>& rows);
+    bool storeAll(const QVector<Due>& rows);
     bool hasRow(const CloudFileBasePtr& task, int id);
 
     TaskStore& m_store;

@@ -7,7 +7,8 @@
 // What the service gave (ids, addresses, bytes) may still be stored by a revoked run.
 //
 // A run belongs to the thread that took it, which may take it again and gets the same one. It ends once: by
-// end(), by giveBack(), or by its last reference going, which gives it back.
+// end(), by giveBack(), or by its last reference going. That gives it back; if somebody has thrown, the task has failed, as
+// nobody would call it again. One that was handed over and never got to anybody is called again.
 #include <memory>
 
 #include "base/api.h"

@@ -35,7 +35,7 @@ private:
     static QMutex mcommandLineUploadLock;
 };
 
-// Ends the work first, for which each pool has three seconds. What a worker still uses then can't be freed: it stays
-// behind, switched off, rather than hold up the host for good.
+// Ends the work first: after three seconds no worker waits for the service any more. Only what the host itself keeps longer
+// than half a minute, in a hook, stays behind with the object, so that he isn't held up for good.
 template <>
 CLOUD_API void Singleton<ICloudDisk>::destroy();

@@ -7,6 +7,7 @@
 
 #include "base/records/cloudfile.h"
 #include "base/refused.h"
+#include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
 #include "cache/taskstore.h"
 
@@ -72,7 +73,12 @@ bool TaskRows::store(const Due& row) {
     return m_store.storeRow(shown, fields);
 }
 
+// What throws is written later, as what finds no room is.
 bool TaskRows::store(const QVector<Due>& rows) {
+    return task::codeOf([&] { return storeAll(rows) ? task::Ok : task::Failed; }) == task::Ok;
+}
+
+bool TaskRows::storeAll(const QVector<Due>& rows) {
     if (rows.size() == 1) return store(rows.first());
     DbTransaction transaction(*CloudDiskDb::instance());
     if (!transaction.hasBegun()) return false;

@@ -1,6 +1,7 @@
 #include "cache/taskrun.h"
 
 #include <QThread>
+#include <exception>
 
 #include "bookstep.h"
 #include "cache/clouddiskcache.h"
@@ -23,7 +24,13 @@ TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs) {
     if (!e || !s.isOpen(*e) || (e->direction == Direction::Up && s.uploadsArePaused)) return nullptr;
     // A host that uploads by itself may have written "running" first.
     if (!s.waits(*e) && (e->folder || e->record->status != STATUS_UP_RUN)) return nullptr;
-    TaskRunPtr run(new TaskRun(store, e->record));
+    TaskRunPtr run;
+    try {
+        run.reset(new TaskRun(store, e->record));
+    } catch (...) {  // nobody else would call it again
+        step.fail(*e, task::Failed, StageUnchanged);
+        throw;
+    }
     run->m_thread = QThread::currentThreadId();
     s.runs[key] = run.get();
     s.unpark(*e);
@@ -31,7 +38,14 @@ TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs) {
     return run;
 }
 
-TaskRun::~TaskRun() { giveBack(); }
+TaskRun::~TaskRun() {
+    if (std::uncaught_exceptions() > 0)
+        end(task::Failed);
+    else if (!m_thread)  // handed over, and nobody has got it
+        callAgain();
+    else
+        giveBack();
+}
 
 bool TaskRun::isMine() const {
     TaskBook::Step step(m_store.book());

@@ -13,6 +13,7 @@
 #include "base/log.h"
 #include "base/settings.h"
 #include "cache/cloudcache.h"
+#include "cache/taskcodes.h"
 #include "facade/icloudfolder.h"
 #include "net/netclient.h"
 #include "net/patience.h"
@@ -39,12 +40,7 @@ std::atomic<const ICloudBase*> working{nullptr};
 std::atomic<bool> isEnding{false};   // its threads are to end
 std::atomic<bool> isLoading{false};  // the account's lists
 
-// When its threads wait for no answer any more. Until then they hear what has become of their changes.
-std::atomic<Clock::time_point> lastAnswer{Clock::time_point::max()};
-constexpr milliseconds TimeForAnswers = std::chrono::seconds(3);
-Patience untilTheEnd() {
-    return Patience([] { return Clock::now() > lastAnswer.load(); }, Patience::Everything);
-}
+WorkersEnd workersEnd;  // of those threads
 
 std::mutex accountLock;         // guards the change of accounts
 std::atomic<int> takeOvers{0};  // how often an account's lists have been asked for
@@ -155,13 +151,13 @@ void ICloudBase::init() {
     const ICloudBase* nobody = nullptr;
     if (!working.compare_exchange_strong(nobody, this)) return;
     isEnding = false;
-    lastAnswer = Clock::time_point::max();
+    workersEnd.forget();
     isLoading = true;
     m_use.reset(this, [](void*) { bell().ring(); });
     const auto worker = [this](Direction direction, int (ICloudBase::*work)(int)) {
         return [this, direction, work](int id) {
             std::shared_ptr<void> place = placeAside(id, direction);
-            const Patience patience = untilTheEnd();
+            const Patience patience = workersEnd.patience();
             if (!place) return void((this->*work)(id));
             inBackground([=, place = std::move(place)]() mutable {
                 for (int next = id; place; place = takeAside(this, next, direction)) {
@@ -175,7 +171,7 @@ void ICloudBase::init() {
     startConsumers(Downloaders, m_downProducer, m_downConsumers, worker(Direction::Down, &ICloudBase::doDownload));
     m_workers = m_uploadConsumers + m_downConsumers;
     inBackground([this] {
-        loadListData();
+        task::codeOf([this] { return loadListData(), task::Ok; });  // whatever it throws: all requests wait for it
         hasLoaded();
         refreshCacheThread();
     });
@@ -190,16 +186,13 @@ ICloudBase::~ICloudBase() {
 // What was under way waits for the next object.
 bool ICloudBase::endWork(milliseconds limit) {
     if (working != this) return true;
-    lastAnswer = Clock::now() + TimeForAnswers;
+    workersEnd.begin(limit);
     isEnding = true;
     bell().ring();
     setGates(true);
     const QVector<Consumer*> consumers = std::exchange(m_workers, {});
     for (Consumer* consumer : consumers) consumer->stop();
-    const Clock::time_point end = Clock::now() + limit;
-    const auto timeLeft = [end] {
-        return std::max(milliseconds(0), std::chrono::duration_cast<milliseconds>(end - Clock::now()));
-    };
+    const auto timeLeft = [] { return workersEnd.timeLeft(); };
     bool haveEnded = true;
     for (Consumer* consumer : consumers) haveEnded = consumer->wait(ulong(timeLeft().count())) && haveEnded;
     haveEnded = jobs().waitForIdle(timeLeft()) && haveEnded;  // after the workers, who pass files on to them
@@ -218,7 +211,7 @@ bool ICloudBase::endWork(milliseconds limit) {
 
 void ICloudBase::inBackground(std::function<void()> job) {
     jobs().enqueue([job = std::move(job)] {
-        const Patience patience = untilTheEnd();
+        const Patience patience = workersEnd.patience();
         job();
     });
 }
@@ -231,7 +224,7 @@ bool ICloudBase::sleep(milliseconds time) {
 void ICloudBase::refreshCacheThread() {
     constexpr int DeletionMs = 60'000;
     Clock::time_point nextDeletion = Clock::now();
-    do {
+    const auto writeDue = [&] {
         if (Clock::now() >= nextDeletion) {
             deleteSetAside();
             nextDeletion = Clock::now() + NetClient::pauseTime(DeletionMs);
@@ -240,7 +233,10 @@ void ICloudBase::refreshCacheThread() {
         OpenRequest::writeDue();
         // What transfers had found no room for. A host that uses only this façade calls it nowhere else.
         if (CloudDiskDb::isInstanceExist()) CloudDiskDb::instance()->excTask();
-    } while (sleep(FlushInterval));
+        return task::Ok;
+    };
+    do task::codeOf(writeDue);  // what it throws doesn't keep the next round from coming
+    while (sleep(FlushInterval));
 }
 
 // ---- the account comes ----

@@ -17,6 +17,7 @@
 #include "schedule/consumermanager.h"
 #include "schedule/queues.h"
 #include "schedule/taskprocessthread.h"
+#include "schedule/transfersend.h"
 #include "transfer/cfileuploadprehandler.h"
 #include "transferbatch.h"
 
@@ -24,7 +25,6 @@ using std::chrono::milliseconds;
 
 namespace {
 
-constexpr milliseconds LongestEnd = std::chrono::seconds(3);  // of each pool
 constexpr int FolderSizesAreRepaired = 1;
 
 // The object whose loops run, if any. The end of the process may come from another thread than the host's call that
@@ -36,10 +36,6 @@ struct Running {
 Running& running() { return lasting<running>(); }
 
 QThread* pacing = nullptr;  // of the ConsumerManager; made once and never destroyed
-
-milliseconds timeForOnePool() {
-    return ProcessEnd::hasBegun() ? std::min(LongestEnd, ProcessEnd::timeLeft()) : LongestEnd;
-}
 
 void repairFolderSizesOnce() {
     if (SettingsSingleton::instance()->getValue("FolderSizeUpdateFlag", false, 0).toInt() != 0) return;
@@ -150,6 +146,7 @@ bool ICloudDiskBase::endTransferThreads() {
 }
 
 void ICloudDiskBase::signalTransferThreads() {
+    transfersEnd().begin();
     if (pacing) pacing->quit();  // first: it would hold and release loops that are to end
     queues().setClearUp(true);
     queues().setClearDown(true);
@@ -172,11 +169,11 @@ void ICloudDiskBase::signalTransferThreads() {
 }
 
 bool ICloudDiskBase::awaitTransferThreads() {
-    bool haveEnded = !pacing || pacing->wait(ulong(timeForOnePool().count()));
-    haveEnded = m_bulk->end(timeForOnePool()) && haveEnded;
+    bool haveEnded = !pacing || pacing->wait(ulong(timeForTransfersEnd().count()));
+    haveEnded = m_bulk->end(timeForTransfersEnd()) && haveEnded;
     haveEnded = queues().stopAllPools() && haveEnded;  // with the queues, at which loops may be waiting for a key
     for (ThreadPool* pool : {&m_transThreadPool, &m_nonUpDownThreadPool, &m_scanThreadPool})
-        haveEnded = pool->stop(timeForOnePool()) && haveEnded;
+        haveEnded = pool->stop(timeForTransfersEnd()) && haveEnded;
     CLOUD_LOG(level::critical) << "transfer threads stop signaled and drained(bounded).";
     return haveEnded;
 }

@@ -211,8 +211,8 @@ static bool isWorthAnotherTry(const Request& type, const Reply& reply) {
 
 qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
     const Patience* const patience = Patience::ofThread();
-    const bool isPatient = patience && type.mayRepeat;
-    const int tries = isPatient ? std::max(type.attemptCount, Patience::Tries) : type.attemptCount;
+    const bool isPatient = patience && patience->tries() > 1 && type.mayRepeat;
+    const int tries = isPatient ? std::max(type.attemptCount, patience->tries()) : type.attemptCount;
     const int pauseMs = isPatient ? std::max(type.pauseMs, Patience::PauseMs) : type.pauseMs;
     const auto isOver = [patience] { return patience && patience->isOver(); };
     bool wasSentAgain = false;

@@ -91,16 +91,19 @@ void TaskProcessThread::downHandle() {
     constexpr int largestBatch = 100;
     const int batchOfLarge = std::clamp(queues().downloadPoolSize(false), 1, largestBatch);
     Files batch;
-    const auto giveBack = qScopeGuard([&batch] {  // also if the pass throws
+    QString key;
+    const auto giveBack = qScopeGuard([&] {  // after a throw also what it was looking at
         for (const FilePtr& task : qAsConst(batch)) queues().pushDownloadTask(task->getlsid());
+        if (std::uncaught_exceptions() > 0 && !key.isEmpty()) queues().pushDownloadTask(key);
     });
     const auto sendBatch = [&] {
-        if (!batch.isEmpty()) downloadBatchFiles(std::exchange(batch, {}));
+        if (!batch.isEmpty()) downloadBatchFiles(batch);
+        batch.clear();
     };
     const auto stop = [this] { return isStopRequested(); };
     DownloadTurn turn(batch, stop);
     while (!stop()) {
-        const QString key = turn.next();
+        key = turn.next();
         if (key.isEmpty()) {
             sendBatch();  // it may be what the others wait for
             if (queues().isDownloadQueueEmpty()) break;
@@ -177,9 +180,9 @@ void TaskProcessThread::excDownHandle(QSharedPointer<CloudFileBase> task) {
     const TaskRunPtr run = TaskRun::take(key);
     if (!run) return logFailed("TaskProcessThread::excDownHandle", *task);  // paused, stopped, done, or in other hands
     DownloadingTaskCache::instance()->add(key);
+    const auto leave = qScopeGuard([&key] { DownloadingTaskCache::instance()->remove(key); });
     handleTask(task);
     if (run->isMine()) run->giveBack();
-    DownloadingTaskCache::instance()->remove(key);
 }
 
 void TaskQueueManager::scheduleDownTask(QSharedPointer<CloudFileBase> task, bool fast) {

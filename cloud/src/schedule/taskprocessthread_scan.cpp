@@ -1,4 +1,5 @@
 #include "base/log.h"
+#include "base/refused.h"
 #include "cache/cache.h"
 #include "cache/folderstatscounter.h"
 #include "cache/taskcodes.h"
@@ -15,7 +16,11 @@ int childCount(const QString& folder) {
     return cache().getChildsByLsid(folder, true, counts).size();
 }
 
+const char* nameOf(bool isUpload) { return isUpload ? "UploadScan" : "DownloadScan"; }
+
 qint64 expand(const QSharedPointer<CloudFolder>& folder, bool isUpload) {
+    CLOUD_LOG(level::critical) << nameOf(isUpload) << "Start, lsid = " << folder->getlsid()
+                               << ", name = " << folder->getname();
     const QString stage = isUpload ? "uploadCreateDirEx" : "downloadDir";
     folder->recordTimestamp(stage + "<bf>");
     TransferFacade& facade = TransferFacade::current();
@@ -24,6 +29,19 @@ qint64 expand(const QSharedPointer<CloudFolder>& folder, bool isUpload) {
                                  : facade.downloadDir(folder);
     folder->recordTimestamp(stage + "<af>");
     return code;
+}
+
+bool isComplete(qint64 code, bool isUpload) {
+    return code == task::Ok || (code == task::NothingToDownload && !isUpload);
+}
+
+// What was found is stored before it counts as complete.
+qint64 expandAndStore(const QSharedPointer<CloudFolder>& folder, bool isUpload) {
+    const qint64 code = expand(folder, isUpload);
+    if (!isComplete(code, isUpload)) return code;
+    FolderStatsCounter::recountChildren(folder);
+    if (cache().rows().flush()) return code;
+    return REFUSED(task::DiskFull) << " lsid = " << folder->getlsid() << ", what the scan found can't be stored";
 }
 
 }  // namespace
@@ -36,29 +54,21 @@ void TaskProcessThread::scanHandle() {
         if (!cache().at(key)) CLOUD_LOG(level::critical) << " lsid = " << key << ", CloudFile struct was got failure";
         return;
     }
+    setCurrentTaskKey(key);
+    const bool isUpload = folder->operType == OperUpload;
     const TaskScanPtr scan = cache().book().beginScan(key);
     if (!scan) return;  // paused, stopped or done in the meantime, or in other hands: its end asks for another scan
-    setCurrentTaskKey(key);
-
-    const bool isUpload = folder->operType == OperUpload;
-    const char* const name = isUpload ? "UploadScan" : "DownloadScan";
-    CLOUD_LOG(level::critical) << name << "Start, lsid = " << key << ", name = " << folder->getname();
-    qint64 code = task::codeOf([&] { return expand(folder, isUpload); });
-    bool isComplete = code == 0 || (code == task::NothingToDownload && !isUpload);
-    if (isComplete) FolderStatsCounter::recountChildren(folder);
-    if (isComplete && !cache().rows().flush()) {  // what was found is stored before it counts as complete
-        CLOUD_LOG(level::critical) << " lsid = " << key << ", what the scan found can't be stored";
-        isComplete = false;
-        code = task::DiskFull;
-    }
-    if (!isComplete && scan->isRevoked()) code = task::ScanBrokenOff;  // no failure, whatever it met on its way out
+    // Nothing may throw from here to its end, for which others wait.
+    qint64 code = task::codeOf([&] { return expandAndStore(folder, isUpload); });
+    const bool isWhole = isComplete(code, isUpload);
+    if (!isWhole && scan->isRevoked()) code = task::ScanBrokenOff;  // no failure, whatever it met on its way out
     // One step holds the folder and all below it. A start that comes now finds it so, and isn't undone by anything.
-    cache().book().endScan(scan, isComplete ? 0 : code);
+    cache().book().endScan(scan, isWhole ? 0 : code);
     if (!isUpload && code != task::NothingToDownload) cache().updateDownloadStatus(folder);
     folder->recordTimestamp(QString(isUpload ? "uploadCreateDirEx" : "downloadDir") + (code == 0 ? "<af1>" : "<af2>"));
     CLOUD_LOG(level::critical) << folder->stageTimeToString();
     folder->clearStageTimestamp();
-    CLOUD_LOG(level::critical) << name << "Finish, lsid = " << key << ", result =" << code
+    CLOUD_LOG(level::critical) << nameOf(isUpload) << "Finish, lsid = " << key << ", result =" << code
                                << ", name = " << folder->getname()
                                << ", totalChild =" << (code == 0 ? childCount(key) : 0);
 }

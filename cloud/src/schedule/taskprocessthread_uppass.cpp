@@ -157,14 +157,17 @@ void TaskProcessThread::upHandle() {
         return isStopRequested() || queues().isClearUp() || queues().isPauseUploadAll();
     };
     Files batch;
-    const auto giveBack = qScopeGuard([&batch] {  // also if the pass throws
+    QString key;
+    const auto giveBack = qScopeGuard([&] {  // after a throw also what it was looking at
         for (const FilePtr& task : qAsConst(batch)) queues().pushUploadTask(task->getlsid());
+        if (std::uncaught_exceptions() > 0 && !key.isEmpty()) queues().pushUploadTask(key);
     });
     int ahead = 0;
     const auto sendBatch = [&] {
         if (batch.isEmpty()) return;
         ahead = mostAhead(batch);
-        queues().scheduleUploadBatch(std::exchange(batch, {}));
+        queues().scheduleUploadBatch(batch);
+        batch.clear();
     };
     const auto hasRoom = [&] { return queues().totalActiveUploads() < capacity + ahead; };
     FolderOrder order;
@@ -182,7 +185,7 @@ void TaskProcessThread::upHandle() {
             queues().bells.uploads.await(mayGoOn, LongestWait);
             continue;
         }
-        const QString key = queues().takeUploadTaskNow(order.root());  // a pause may have emptied the queue
+        key = queues().takeUploadTaskNow(order.root());  // a pause may have emptied the queue
         if (key.isEmpty()) {
             sendBatch();
             if (!queues().isUploadQueueEmpty()) order.awaitMore(mustStop);
@@ -260,13 +263,14 @@ void TaskProcessThread::uploadBatchCreateFiles(QVector<QSharedPointer<CloudFileB
         }
         if (ready.isEmpty()) continue;
         Files succeeded, failed;
-        const qint64 result = ready.size() > 1
-                                  ? PdsDiskManager::current().uploadBatchCreateFiles(ready, succeeded, failed)
-                                  : task::Failed;
+        const qint64 result = task::codeOf([&] {
+            return ready.size() > 1 ? PdsDiskManager::current().uploadBatchCreateFiles(ready, succeeded, failed)
+                                    : qint64(task::Failed);
+        });
         for (const FilePtr& task : qAsConst(ready)) task->recordTimestamp("uploadBatchCreateFiles<af>");
         handleUploadBatchFileUrlsResp(result, ready, succeeded, failed);
     }
-} catch (...) {  // the runs have been given back, and no queue has their keys
+} catch (...) {  // what had a run has failed, and no queue has the keys of the others
     for (const FilePtr& task : qAsConst(tasks)) schedule(task, isSmallUploadTask(task));
     throw;
 }

@@ -8,6 +8,7 @@
 #include "cache/taskidsets.h"
 #include "cache/taskqueues.h"
 #include "schedule/taskprocessthread.h"
+#include "schedule/transfersend.h"
 #include "transfer/downloadqueues.h"
 
 using Keys = TaskBook::Keys;
@@ -41,9 +42,11 @@ TaskQueueManager::~TaskQueueManager() = default;
 
 void TaskQueueManager::installRunners() {
     const auto download = [](QSharedPointer<CloudFileBase> task) {
+        const Patience patience = untilTransfersEnd();
         TaskProcessThread(TaskProcessThread::Downloads).excDownHandle(task);
     };
     const auto upload = [](QSharedPointer<CloudFileBase> task) {
+        const Patience patience = untilTransfersEnd();
         TaskProcessThread(TaskProcessThread::Uploads).excUpHandle(task);
     };
     const auto labelOf = [](const FilePtr& task) {
@@ -63,6 +66,7 @@ void TaskQueueManager::installRunners() {
         for (TransferPool* pool : {&downloadPool(fast), &uploadPool(fast)}) pool->setLabels(labelOf);
     }
     m_batchCreatePool->setRunner([](UploadBatch batch) {
+        const Patience patience = untilTransfersEnd();
         QVector<FilePtr> tasks = *batch;
         TaskProcessThread(TaskProcessThread::Uploads).uploadBatchCreateFiles(tasks);
     });
@@ -73,7 +77,10 @@ void TaskQueueManager::installRunners() {
     });
     m_arrivalPool->setRunner([this](const ArrivalPtr& arrival) { placeWaiting(arrival); });
     m_placedPool->setRunner([this](const std::shared_ptr<Arrivals>& placed) { endPlaced(*placed); });
-    m_batchCompletePool->setRunner([this](UploadCompleteBatch batch) { handleBatchUploadComplete(batch); });
+    m_batchCompletePool->setRunner([this](UploadCompleteBatch batch) {
+        const Patience patience = untilTransfersEnd();
+        handleBatchUploadComplete(batch);
+    });
 }
 
 // ---- queues ----
@@ -295,7 +302,11 @@ void TaskQueueManager::scheduleNamed(ThreadPool& pool, const char* name, std::fu
                                .arg(pool.threadCount())
                                .arg(source);
     CLOUD_LOG_PLAIN(level::info) << text << "begin: " << counts;
-    if (pool.enqueue(std::move(job)) == ThreadPool::CreationBacksOff)
+    const auto work = [job = std::move(job)] {
+        const Patience patience = untilTransfersEnd();
+        job();
+    };
+    if (pool.enqueue(work) == ThreadPool::CreationBacksOff)
         CLOUD_LOG_PLAIN(level::critical) << text << "blocked: " << counts;
     CLOUD_LOG_PLAIN(level::info) << text << "end: " << counts;
 }

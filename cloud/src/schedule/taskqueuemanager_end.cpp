@@ -1,5 +1,5 @@
-#include "base/async/processend.h"
 #include "schedule/taskqueuemanager.h"
+#include "schedule/transfersend.h"
 
 using std::chrono::milliseconds;
 
@@ -19,10 +19,8 @@ bool TaskQueueManager::visitPools(Visit visit) {
 // Called once, when both clear flags are set. Nothing that is queued from now on will run.
 bool TaskQueueManager::stopAllPools() {
     for (BlockingTaskQueue* queue : {&m_uploadQueue, &m_downloadQueue, &m_nonUpDownQueue, &m_scanQueue}) queue->stop();
-    const bool haveEnded = visitPools([](auto& pool) {
-        const milliseconds most = std::chrono::seconds(3);
-        return pool.stop(ProcessEnd::hasBegun() ? std::min(most, ProcessEnd::timeLeft()) : most);
-    });
+    transfersEnd().begin();
+    const bool haveEnded = visitPools([](auto& pool) { return pool.stop(timeForTransfersEnd()); });
     returnArrivals();
     endPlaced({});  // else the next start would fetch once more what is there
     return haveEnded;

@@ -44,8 +44,9 @@ void reportOne(const UploadCompletePtr& entry, UploadEnds& ends) {
     if (!isWanted(entry)) return;
     entry->task->recordTimestamp("reportUploadComplete<bf>");
     CloudNetUploadPDSResponse response = entry->response;
-    const qint64 code =
-        PdsDiskManager::current().reportUploadComplete(entry->task, entry->net, response, entry->params);
+    const qint64 code = task::codeOf([&] {
+        return PdsDiskManager::current().reportUploadComplete(entry->task, entry->net, response, entry->params);
+    });
     entry->task->recordTimestamp("reportUploadComplete<af>");
     code == 0 ? ends.endSent({entry->run}) : ends.end({entry->run}, code);
 }
@@ -63,7 +64,8 @@ void reportLater(const UploadCompletePtr& entry, const char* source) {
 void reportTogether(const Entries& entries, UploadEnds& ends) {
     auto tasks = mapped<DiskManager::Files>(entries, [](const UploadCompletePtr& entry) { return entry->task; });
     record(entries, "batchUploadComplete<bf>");
-    qint64 code = PdsDiskManager::current().batchUploadComplete(tasks);
+    const auto report = [&tasks] { return PdsDiskManager::current().batchUploadComplete(tasks); };
+    qint64 code = task::codeOf(report);
     if (code != 0) {
         // The service may have heard, and complete them yet. After a kill they are reported again, not made anew beside it.
         CloudDiskCache::instance()->rows().nowNoted(tasks);
@@ -71,7 +73,7 @@ void reportTogether(const Entries& entries, UploadEnds& ends) {
         // Whoever logs in takes all away, and it is his login that the request would carry.
         const bool areAllWanted =
             std::none_of(entries.begin(), entries.end(), [](const auto& entry) { return entry->run->isRevoked(); });
-        if (goesOn && areAllWanted) code = PdsDiskManager::current().batchUploadComplete(tasks);
+        if (goesOn && areAllWanted) code = task::codeOf(report);
     }
     record(entries, "batchUploadComplete<af>");
     QVector<TaskRunPtr> complete;

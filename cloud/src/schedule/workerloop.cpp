@@ -2,6 +2,7 @@
 
 #include "cache/taskcodes.h"
 #include "platform/thread.h"
+#include "schedule/transfersend.h"
 
 constexpr std::chrono::milliseconds PauseAfterThrow{1000};  // there may be memory again
 
@@ -17,6 +18,7 @@ void WorkerLoop::setStopRequested(bool stop) {
 void WorkerLoop::run() {
     m_threadId = currentThreadId();
     const Duty work = duty();
+    const Patience patience = untilTransfersEnd();
     for (;;) {
         work.bell.await([&] { return isStopRequested() || work.mayBegin(); });
         if (isStopRequested()) return;

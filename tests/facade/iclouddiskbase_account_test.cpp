@@ -264,6 +264,30 @@ TEST_F(AccountTasks, WhatSomebodyAsksForDuringHisLoginIsHis) {
     transfers.letGo();
 }
 
+TEST_F(AccountTasks, OfTwoLoginsAtTheSameTimeTheLastOneCounts) {
+    constexpr char Other[] = "13900005678";
+    service.addAccount(Other, Cloud::Password);
+    const auto task = cache().makeUploadNode({}, put("a.txt", "text"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});
+    for (int i = 0; i < 4; ++i) {
+        TaskRunPtr run = TaskRun::take(task->getlsid());  // both wait for it
+        std::vector<std::future<void>> logins;
+        for (const char* account : {Other, Cloud::Account}) {
+            logIn(account);
+            logins.push_back(std::async(std::launch::async, [] { disk().loadListData(); }));
+            ASSERT_TRUE(eventually([&] { return disk().getCurrentAccount() == account; }));
+        }
+        run.reset();
+        logins.clear();
+        for (const TaskStore* store :
+             {static_cast<TaskStore*>(&cache()), static_cast<TaskStore*>(CloudMountCache::instance())}) {
+            EXPECT_EQ(store->accountId(), user());
+            EXPECT_EQ(store->accountName(), Cloud::Account);
+        }
+        EXPECT_FALSE(cache().book().isShut(Gate::Loading));
+    }
+    AccountManager::instance()->deleteLoginAccount(Other, true);
+}
+
 // The same person has to log in again, and his page still shows the tasks.
 TEST_F(AccountTasks, AClickHoldsThatComesWhileTheyAreBeingLoaded) {
     enum { Uploads = 1, Pause = 1, PauseAll = 4 };

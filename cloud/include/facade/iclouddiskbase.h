@@ -353,8 +353,8 @@ protected:
 
 private:
     int openLocalExistFile(QSharedPointer<CloudFile> task, const QString& path);
-    // Null without an account. While it is held, requests wait for his tasks.
-    std::shared_ptr<void> takeOverAccount(const QString& account);
+    // Gives the login's number; while that is held, requests wait for his tasks. Null: no account, or a newer login has come.
+    std::shared_ptr<const int> takeOverAccount(const QString& account);
     void goOnWithMountedDrive();
     // Whether this user may ask for transfers. During his login he waits until the tasks that are here are his own.
     bool hasTasksOf(int userId, const TaskStore& tasks) const;

@@ -134,9 +134,10 @@ void ICloudDiskBase::loadListData() {
 
 // Until the gate is opened again nothing runs, so no transfer of the account before this one meets the new login.
 // One that doesn't end in time keeps only its own task from being worked on.
-std::shared_ptr<void> ICloudDiskBase::takeOverAccount(const QString& account) {
+std::shared_ptr<const int> ICloudDiskBase::takeOverAccount(const QString& account) {
     TaskBook& book = cache().book();
-    std::shared_ptr<void> handover;
+    std::shared_ptr<const int> handover;
+    int user;
     m_bulk->settle();  // they mean the tasks that are here now
     {
         std::lock_guard<std::mutex> hands(takeOverLock);
@@ -146,43 +147,55 @@ std::shared_ptr<void> ICloudDiskBase::takeOverAccount(const QString& account) {
         }
         if (account.isEmpty()) return {};
         ++handovers;
-        handover.reset(&handovers, [](void*) {
+        handover.reset(new int(++takeOvers), [](const int* number) {
+            delete number;
             --handovers;
             handoverBell().ring();
         });
-        const int user = AccountManager::instance()->getCurrentUserID(), former = m_lastUserId.exchange(user);
+        user = AccountManager::instance()->getCurrentUserID();
+        const int former = m_lastUserId.exchange(user);
         m_userId = user;
         const int shown = m_h5currentUserId;
         if (shown == former || shown == Nobody) showPageOf(user);  // else the page has been told of another one already
         if (user != former) setCurrentDirSid({});
-        ++takeOvers;
         book.shut(Gate::Loading);
     }
     const Clock::time_point end = Clock::now() + LongestLogout;
     for (const Direction direction : {Direction::Up, Direction::Down})
         book.awaitRuns(direction,
                        std::max(milliseconds(0), std::chrono::duration_cast<milliseconds>(end - Clock::now())));
-    cache().refreshAccount(m_userId, account);
+    // Of several logins at the same time the last one counts.
+    handoverBell().await([&] { return handovers == 1 || takeOvers != *handover; }, LongestLogout);
+    if (takeOvers != *handover) return {};
+    cache().refreshAccount(user, account);
     m_isHaveNewAccountLogin = 0;
     return handover;
 }
 
+// Unless another login has shut it since, whose tasks may still have to come.
+static void openAfter(int takeOver) {
+    std::lock_guard<std::mutex> hands(takeOverLock);
+    if (takeOvers == takeOver) cache().book().open(Gate::Loading);
+}
+
 void ICloudDiskBase::refreshAccountId(QString account) {
-    const std::shared_ptr<void> handover = takeOverAccount(account);
+    const std::shared_ptr<const int> handover = takeOverAccount(account);
     if (!handover) return;
     forgetTransferLists();
-    cache().book().open(Gate::Loading);
+    openAfter(*handover);
     CloudMountCache& drive = *CloudMountCache::instance();  // a logout that makes way for this login has shut it, too
-    if (drive.book().isShut(Gate::Loading) || drive.accountId() != m_userId) drive.refreshAccount(m_userId, account);
+    const int user = cache().accountId();
+    if (drive.book().isShut(Gate::Loading) || drive.accountId() != user) drive.refreshAccount(user, account);
 }
 
 void ICloudDiskBase::refreshAccount(QString account) {
-    std::shared_ptr<void> handover = takeOverAccount(account);
+    std::shared_ptr<const int> handover = takeOverAccount(account);
     if (!handover) return;
-    CloudMountCache::instance()->refreshAccount(m_userId, account);
+    CloudMountCache::instance()->refreshAccount(cache().accountId(), account);
+    const int takeOver = *handover;
     handover.reset();  // before the host hears of anything: it may ask for more there and then
     loadTask();
-    cache().book().open(Gate::Loading);
+    openAfter(takeOver);
     queues().setClearUp(false);
     queues().setClearDown(false);
     goOnWithMountedDrive();

@@ -146,6 +146,8 @@ TEST_F(AccountTasks, ALoginThatPassesALogoutOpensWhatThatHasShut) {
     run.reset();
     login.wait();
     EXPECT_FALSE(drive.book().isShut(Gate::Loading));
+    disk().startAll(1);
+    EXPECT_TRUE(eventually([&] { return !drive.book().isShut(Gate::ClearUp); })) << "what a person starts goes";
 }
 
 TEST_F(AccountTasks, ALatePageBringsNoneOfThemIntoTheNextDrive) {

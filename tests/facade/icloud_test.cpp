@@ -601,6 +601,7 @@ TEST_F(ClassicFacade, ACommandForAMixedListGivesEachItsOwn) {
     EXPECT_EQ(tree().at(down)->status, STATUS_DOWN_PAUSE);
     EXPECT_EQ(tree().at(finished)->status, STATUS_UP_FINISH);
     EXPECT_EQ(classic().h5OperateTransfer(user(), 0, 3, all), 0);
+    EXPECT_FALSE(CloudDb::instance()->fetch(finished)) << "a kill would bring it back";
     EXPECT_EQ(classic().h5OperateTransfer(user(), 0, 7, all), -1);
     EXPECT_TRUE(eventually([&] { return isIdle() && !QFile::exists(partial); }));
     EXPECT_TRUE(tree().finishList(account).isEmpty());

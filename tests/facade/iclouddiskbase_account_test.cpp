@@ -2,6 +2,7 @@
 #include <QElapsedTimer>
 #include <future>
 
+#include "cache/taskkeys.h"
 #include "cache/taskrun.h"
 #include "db/clouddb.h"
 #include "mount/cloudmountcache.h"
@@ -145,6 +146,8 @@ TEST_F(AccountTasks, ALoginThatPassesALogoutOpensWhatThatHasShut) {
     run.reset();
     login.wait();
     EXPECT_FALSE(drive.book().isShut(Gate::Loading));
+    disk().startAll(1);
+    EXPECT_TRUE(eventually([&] { return !drive.book().isShut(Gate::ClearUp); })) << "what a person starts goes";
 }
 
 TEST_F(AccountTasks, ALatePageBringsNoneOfThemIntoTheNextDrive) {
@@ -230,6 +233,88 @@ TEST_F(AccountTasks, ARequestThatWaitsWhileAnotherLogsInBringsHimNothing) {
     EXPECT_EQ(taskCount() + CloudMountCache::instance()->book().all().size(), 0);
     isFree = true;
     installHostHooks({});
+}
+
+// His page may ask while the login still waits for a transfer of the former one.
+TEST_F(AccountTasks, WhatSomebodyAsksForDuringHisLoginIsHis) {
+    CloudMountCache& drive = *CloudMountCache::instance();
+    const int first = user();
+    transfers.hold();
+    const auto task = cache().makeUploadNode({}, put("a.txt", "text"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});
+    TaskRunPtr run = TaskRun::take(task->getlsid());
+    ASSERT_TRUE(run);
+    const auto login = std::async(std::launch::async, [first] { logInAs(first + 1); });
+    ASSERT_TRUE(eventually([] { return cache().book().isShut(Gate::Loading); }));
+    auto upload = std::async(std::launch::async, [this] { return uploadAll({put("b.txt", "text")}); });
+    auto mounted = std::async(std::launch::async, [this] {
+        QVector<QString> outPaths;
+        return disk().h5MountUploadEx(Root, user(), {put("c.txt", "text")}, outPaths, PersonalSpace, 0, {}, {}, 0, "c",
+                                      {}, {});
+    });
+    upload.wait_for(std::chrono::milliseconds(300));
+    mounted.wait_for(std::chrono::milliseconds(300));
+    run.reset();
+    EXPECT_EQ(upload.get(), 0);
+    EXPECT_EQ(mounted.get(), 0);
+    login.wait();
+    EXPECT_EQ(taskCount(), 1);
+    EXPECT_EQ(drive.book().all().size(), 1);
+    logInAs(first);
+    ASSERT_EQ(taskCount(), 1);
+    EXPECT_EQ(cache().book().all().first()->getname(), "a.txt");
+    EXPECT_TRUE(drive.book().all().isEmpty());
+    transfers.letGo();
+}
+
+TEST_F(AccountTasks, OfTwoLoginsAtTheSameTimeTheLastOneCounts) {
+    constexpr char Other[] = "13900005678";
+    service.addAccount(Other, Cloud::Password);
+    const auto task = cache().makeUploadNode({}, put("a.txt", "text"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});
+    for (int i = 0; i < 4; ++i) {
+        TaskRunPtr run = TaskRun::take(task->getlsid());  // both wait for it
+        std::vector<std::future<void>> logins;
+        for (const char* account : {Other, Cloud::Account}) {
+            logIn(account);
+            logins.push_back(std::async(std::launch::async, [] { disk().loadListData(); }));
+            ASSERT_TRUE(eventually([&] { return disk().getCurrentAccount() == account; }));
+        }
+        run.reset();
+        logins.clear();
+        for (const TaskStore* store :
+             {static_cast<TaskStore*>(&cache()), static_cast<TaskStore*>(CloudMountCache::instance())}) {
+            EXPECT_EQ(store->accountId(), user());
+            EXPECT_EQ(store->accountName(), Cloud::Account);
+        }
+        EXPECT_FALSE(cache().book().isShut(Gate::Loading));
+    }
+    AccountManager::instance()->deleteLoginAccount(Other, true);
+}
+
+// The same person has to log in again, and his page still shows the tasks.
+TEST_F(AccountTasks, AClickHoldsThatComesWhileTheyAreBeingLoaded) {
+    enum { Uploads = 1, Pause = 1, PauseAll = 4 };
+    transfers.hold();
+    for (const int click : {Pause, PauseAll}) {
+        ASSERT_EQ(uploadAll({put(QString("%1.txt").arg(click), "text")}), 0);
+        const QVector<QString> lsids = lsidsOf(cache().book().all());
+        ASSERT_TRUE(writeRows() && cache().rows().flush());
+        std::future<void> login;
+        std::future<int> clicked;
+        {
+            const auto tables = CloudDiskDb::instance()->hold();
+            login = std::async(std::launch::async, [] { disk().loadListData(); });
+            login.wait_for(std::chrono::milliseconds(300));  // by then there are none, and they can't be read
+            clicked = std::async(std::launch::async,
+                                 [&] { return disk().h5OperateTransferEx(user(), Uploads, click, lsids, {}, 0, {}); });
+            clicked.wait_for(std::chrono::milliseconds(300));
+        }
+        login.wait();
+        clicked.wait();
+        EXPECT_EQ(taskCount(), lsids.size());
+        for (const QString& lsid : lsids)
+            EXPECT_TRUE(eventually([&] { return cache().at(lsid)->status == STATUS_UP_PAUSE; })) << click;
+    }
+    transfers.letGo();
 }
 
 TEST_F(AccountTasks, NewLoginKeepsThemFromALogoutThatStillWaits) {

@@ -904,7 +904,7 @@ TEST_F(MountedTransfers, TheNoticeOfALargeFileNamesItsFolder) {
 
 // Others get at the list while the pause is still at it.
 TEST_F(MountedTransfers, AStartDuringThePauseOfALongListStartsAllOfIt) {
-    tasks().book().shut(Gate::ClearUp);
+    tasks().book().shut(Gate::Loading);
     TaskBook::Tasks files;
     QVector<int> ids;
     for (int i = 1; i <= 12'000; i++) {
@@ -925,7 +925,7 @@ TEST_F(MountedTransfers, AStartDuringThePauseOfALongListStartsAllOfIt) {
         EXPECT_EQ(std::count_if(files.begin(), files.end(), isHeld), 0);
     }
     tasks().book().remove(lsidsOf(files));
-    tasks().book().open(Gate::ClearUp);
+    tasks().book().open(Gate::Loading);
 }
 
 TEST_F(MountedTransfers, APauseAndAStartInOneBreathLeaveItRunning) {

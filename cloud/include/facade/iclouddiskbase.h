@@ -353,7 +353,12 @@ protected:
 
 private:
     int openLocalExistFile(QSharedPointer<CloudFile> task, const QString& path);
-    bool takeOverAccount(const QString& account);
+    // Gives the login's number; while that is held, requests wait for his tasks. Null: no account, or a newer login has come.
+    std::shared_ptr<const int> takeOverAccount(const QString& account);
+    void goOnWithMountedDrive();
+    // Whether this user may ask for transfers. During his login he waits until the tasks that are here are his own.
+    bool hasTasksOf(int userId, const TaskStore& tasks) const;
+    static void awaitTasks();
     mounted::Walk walkMounted(Direction direction);  // one for all that a request makes
     void startMounted(const QVector<int>& ids);
     void goThroughMountedFolders();  // in the background: those that nobody has gone through to the end

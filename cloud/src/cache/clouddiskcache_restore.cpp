@@ -168,6 +168,7 @@ int CloudDiskCache::refreshAccount(int accountId, const QString& accountName) {
     std::unique_lock<std::mutex> hands(handover);
     const bool isSame = m_state->isLoaded && accountId == this->accountId() && accountName == this->accountName();
     const quint64 clearing = m_book.clearings() + 1;  // a logout that comes meanwhile is another one
+    m_state->restoring = true;
     clearAll(isSame ? TaskBook::Eras::Stay : TaskBook::Eras::End);
     setAccount(accountId, accountName);
     hands.unlock();
@@ -176,7 +177,6 @@ int CloudDiskCache::refreshAccount(int accountId, const QString& accountName) {
     CloudDiskPDSDb::instance();  // the host expects its file after a login
     importOldTasks(accountId, accountName);
 
-    m_state->restoring = true;
     setRestoreProgress(0);
     QElapsedTimer timer;
     timer.start();

@@ -138,6 +138,7 @@ int ICloudBase::stopUpload(const QVector<int>& ids) {
 
 int ICloudBase::stopFinish(const QVector<int>& ids) {
     tree().delFinishList(ids);
+    tree().refreshModifyCache();  // a kill must not bring them back
     ResetListUI(41, 7);
     return 0;
 }

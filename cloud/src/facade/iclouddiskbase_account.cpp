@@ -3,6 +3,7 @@
 
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
+#include "base/async/bell.h"
 #include "base/async/processend.h"
 #include "base/log.h"
 #include "base/settings.h"
@@ -17,8 +18,10 @@
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
 #include "mount/mounttaskqueuemanager.h"
+#include "pages/messages.h"
 #include "pages/pagenews.h"
 #include "platform/keepawake.h"
+#include "platform/lasting.h"
 #include "schedule/queues.h"
 #include "stoppedfolders.h"
 #include "transfer/cfileuploadprehandler.h"
@@ -40,8 +43,10 @@ QAtomicInt ICloudDiskBase::m_isHaveNewAccountLogin{0};
 ICloudDiskBase::ICloudDiskBase()
     : m_uploadingTask(std::make_unique<TransferBatch>()),
       m_downloadBatchTasks(std::make_unique<TransferBatch>()),
-      m_bulk(std::make_unique<BulkCommands>(
-          [this](int type, int operation) { operation == BulkCommands::PauseAll ? pauseAll(type) : startAll(type); })) {
+      m_bulk(std::make_unique<BulkCommands>([this](int type, int operation) {
+          awaitTasks();
+          operation == BulkCommands::PauseAll ? pauseAll(type) : startAll(type);
+      })) {
     const AccountManager& accounts = *AccountManager::instance();
     m_account = accounts.getCurrentAccount();
     m_userId = accounts.getCurrentUserID();
@@ -102,6 +107,26 @@ void ICloudDiskBase::showPageOf(int userId) {
 static std::mutex takeOverLock;  // guards the change of hands
 static std::atomic<int> takeOvers{0};
 
+// Logins that haven't got their account's tasks yet. Until then those of the former one are there, and whatever somebody asks
+// for would be among them.
+static std::atomic<int> handovers{0};
+static Bell& handoverBell() { return lasting<handoverBell>(); }
+
+bool ICloudDiskBase::hasTasksOf(int userId, const TaskStore& tasks) const {
+    const auto isHere = [&] {
+        return userId != Nobody && !pages::isOfAnother(userId, m_userId) && !getCurrentAccount().isEmpty();
+    };
+    const auto areHis = [&] { return tasks.accountId() == m_userId; };
+    return isHere() && handoverBell().await([&] { return areHis() || !handovers; }, 3 * LongestLogout) && areHis() &&
+           isHere();
+}
+
+// While they are read from their tables, a click would find none of the tasks that it means.
+void ICloudDiskBase::awaitTasks() {
+    const auto areRead = [] { return !cache().isRestoring() && !CloudMountCache::instance()->isLoading(); };
+    handoverBell().await([&] { return !handovers || areRead(); }, LongestLogout);
+}
+
 void ICloudDiskBase::loadListData() {
     const QString account = AccountManager::instance()->getCurrentAccount();
     refreshAccount(account);
@@ -109,8 +134,10 @@ void ICloudDiskBase::loadListData() {
 
 // Until the gate is opened again nothing runs, so no transfer of the account before this one meets the new login.
 // One that doesn't end in time keeps only its own task from being worked on.
-bool ICloudDiskBase::takeOverAccount(const QString& account) {
+std::shared_ptr<const int> ICloudDiskBase::takeOverAccount(const QString& account) {
     TaskBook& book = cache().book();
+    std::shared_ptr<const int> handover;
+    int user;
     m_bulk->settle();  // they mean the tasks that are here now
     {
         std::lock_guard<std::mutex> hands(takeOverLock);
@@ -118,46 +145,70 @@ bool ICloudDiskBase::takeOverAccount(const QString& account) {
             QMutexLocker lock(&m_textLock);
             m_account = account;
         }
-        if (account.isEmpty()) return false;
-        const int user = AccountManager::instance()->getCurrentUserID(), former = m_lastUserId.exchange(user);
+        if (account.isEmpty()) return {};
+        ++handovers;
+        handover.reset(new int(++takeOvers), [](const int* number) {
+            delete number;
+            --handovers;
+            handoverBell().ring();
+        });
+        user = AccountManager::instance()->getCurrentUserID();
+        const int former = m_lastUserId.exchange(user);
         m_userId = user;
         const int shown = m_h5currentUserId;
         if (shown == former || shown == Nobody) showPageOf(user);  // else the page has been told of another one already
         if (user != former) setCurrentDirSid({});
-        ++takeOvers;
         book.shut(Gate::Loading);
     }
     const Clock::time_point end = Clock::now() + LongestLogout;
     for (const Direction direction : {Direction::Up, Direction::Down})
         book.awaitRuns(direction,
                        std::max(milliseconds(0), std::chrono::duration_cast<milliseconds>(end - Clock::now())));
-    cache().refreshAccount(m_userId, account);
+    // Of several logins at the same time the last one counts.
+    handoverBell().await([&] { return handovers == 1 || takeOvers != *handover; }, LongestLogout);
+    if (takeOvers != *handover) return {};
+    cache().refreshAccount(user, account);
     m_isHaveNewAccountLogin = 0;
-    return true;
+    return handover;
+}
+
+// Unless another login has shut it since, whose tasks may still have to come.
+static void openAfter(int takeOver) {
+    std::lock_guard<std::mutex> hands(takeOverLock);
+    if (takeOvers == takeOver) cache().book().open(Gate::Loading);
 }
 
 void ICloudDiskBase::refreshAccountId(QString account) {
-    if (!takeOverAccount(account)) return;
+    const std::shared_ptr<const int> handover = takeOverAccount(account);
+    if (!handover) return;
     forgetTransferLists();
-    cache().book().open(Gate::Loading);
+    openAfter(*handover);
     CloudMountCache& drive = *CloudMountCache::instance();  // a logout that makes way for this login has shut it, too
-    if (drive.book().isShut(Gate::Loading)) drive.refreshAccount(m_userId, account);
+    const int user = cache().accountId();
+    if (drive.book().isShut(Gate::Loading) || drive.accountId() != user) drive.refreshAccount(user, account);
 }
 
 void ICloudDiskBase::refreshAccount(QString account) {
-    if (!takeOverAccount(account)) return;
+    std::shared_ptr<const int> handover = takeOverAccount(account);
+    if (!handover) return;
+    CloudMountCache::instance()->refreshAccount(cache().accountId(), account);
+    const int takeOver = *handover;
+    handover.reset();  // before the host hears of anything: it may ask for more there and then
     loadTask();
-    cache().book().open(Gate::Loading);
+    openAfter(takeOver);
     queues().setClearUp(false);
     queues().setClearDown(false);
+    goOnWithMountedDrive();
+}
 
-    refreshMountedDrive(account);
+void ICloudDiskBase::refreshMountedDrive(const QString& account) {
+    CloudMountCache::instance()->refreshAccount(m_userId, account);
+    goOnWithMountedDrive();
 }
 
 // What was under way there goes on by itself once its loops run.
-void ICloudDiskBase::refreshMountedDrive(const QString& account) {
+void ICloudDiskBase::goOnWithMountedDrive() {
     CloudMountCache& drive = *CloudMountCache::instance();
-    drive.refreshAccount(m_userId, account);
     drive.goOn();
     MountTaskQueueManager::instance()->setUploadStopped(false);
     MountTaskQueueManager::instance()->setDownloadStopped(false);

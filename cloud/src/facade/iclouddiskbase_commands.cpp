@@ -152,6 +152,7 @@ int ICloudDiskBase::h5OperateTransferEx(int userId, int type, int ope, const QVe
                                         const QVector<int>& mountIds, int tag, QString text) {
     QElapsedTimer clock;
     clock.start();
+    awaitTasks();
     operate(*this, *m_bulk, userId, type, ope, ids, mountIds);
     return answer(tag, text, clock);
 }
@@ -159,6 +160,7 @@ int ICloudDiskBase::h5OperateTransferEx(int userId, int type, int ope, const QVe
                                         const QVector<int>& mountIds, int tag, QString text) {
     QElapsedTimer clock;
     clock.start();
+    awaitTasks();
     operate(*this, *m_bulk, userId, type, ope, lsids, mountIds);
     return answer(tag, text, clock);
 }

@@ -46,8 +46,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
                                const QString& sessionId) {
     CLOUD_LOG_PLAIN(level::info) << "start, dir = " << dir;
     m_bulk->settle();
-    const bool isNobodys = accId == -1 || pages::isOfAnother(accId, m_userId) || getCurrentAccount().isEmpty();
-    if (requests.isEmpty() || isNobodys || dir.isEmpty())
+    if (requests.isEmpty() || dir.isEmpty() || !hasTasksOf(accId, cache()))
         return REFUSED(1) << " request = " << requests.size() << ", accId = " << accId << ", dir = " << dir
                           << ", parameter is error. ";
     forgetDownloadsThatEnded();

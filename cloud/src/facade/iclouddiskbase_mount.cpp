@@ -44,7 +44,7 @@ int ICloudDiskBase::h5MountUploadEx(const QString& psid, int accId, const QVecto
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
             << " i_psid is empty, m_h5currentDirId = " << target << "| accId = " << accId
             << "| paths.size = " << paths.size() << "| businessType = " << businessType;
-    if (target.isEmpty() || accId == -1 || pages::isOfAnother(accId, m_userId) || paths.isEmpty()) {
+    if (target.isEmpty() || paths.isEmpty() || !hasTasksOf(accId, drive())) {
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
             << " psid = " << target << "| accId = " << accId << "| paths.size = " << paths.size()
             << "| businessType = " << businessType << "| parameter is error";
@@ -154,9 +154,9 @@ mounted::Walk ICloudDiskBase::walkMounted(Direction direction) {
 int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& localDir,
                                     const QString& seqNo) {
     m_bulk->settle();
+    const bool areOwn = hasTasksOf(accId, drive());
     const mounted::Walk walk = walkMounted(Direction::Down);
-    const bool isNobodys = accId == -1 || pages::isOfAnother(accId, m_userId) || getCurrentAccount().isEmpty();
-    if (requests.isEmpty() || isNobodys || localDir.isEmpty())
+    if (requests.isEmpty() || localDir.isEmpty() || !areOwn)
         return REFUSED(1) << " request = " << requests.size() << ", accId = " << accId << ", dir = " << localDir
                           << ", parameter is error. ";
     driveQueues().setDownloadStopped(false);

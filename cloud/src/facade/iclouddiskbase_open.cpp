@@ -13,7 +13,7 @@
 
 int ICloudDiskBase::openFile(int userId, CloudH5DownloadRequest& request, bool isMount) {
     m_bulk->settle();
-    if (userId == -1 || pages::isOfAnother(userId, m_userId) || getCurrentAccount().isEmpty())
+    if (!hasTasksOf(userId, isMount ? static_cast<const TaskStore&>(*CloudMountCache::instance()) : cache()))
         return REFUSED(1) << " parameter is eror,userId = " << userId << ", name = " << request.name;
     const int result = isMount ? mountOpenFileById(userId, request) : openFileById(userId, request);
     if (result != 0)

@@ -8,6 +8,7 @@
 #include "cache/cache.h"
 #include "commandtasks.h"
 #include "facade/iclouddiskbase.h"
+#include "mount/mounttaskqueuemanager.h"
 #include "mountedcommands.h"
 #include "schedule/queues.h"
 #include "transfer/cfileuploadprehandler.h"
@@ -100,6 +101,7 @@ int ICloudDiskBase::startUpload(const QVector<int>& ids, bool mount) {
     if (!mount) return startUploads(commands::tasksOf(ids), By::Ids);
     const commands::Log log("ICloudDiskBase::startUpload");
     queues().setClearUp(false);
+    MountTaskQueueManager::instance()->setUploadStopped(false);
     startMounted(ids);
     return 0;
 }
@@ -122,6 +124,7 @@ int ICloudDiskBase::startDown(const QVector<int>& ids, bool mount) {
     if (!mount) return startDownloads(commands::tasksOf(ids));
     const commands::Log log("ICloudDiskBase::startDown");
     queues().setClearDown(false);
+    MountTaskQueueManager::instance()->setDownloadStopped(false);
     startMounted(ids);
     return 0;
 }

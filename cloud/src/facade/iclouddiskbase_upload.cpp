@@ -99,7 +99,7 @@ int ICloudDiskBase::h5UploadEx(const QString& psid, int accId, QVector<QString>&
             << "| accId = " << accId << "| paths.size = " << paths.size() << "| businessType = " << businessType << end;
     };
     const bool isTypeOfClients = businessType >= PersonalPds;  // tasks of one would all fail
-    if (target.isEmpty() || accId == -1 || pages::isOfAnother(accId, m_userId) || paths.isEmpty() || isTypeOfClients) {
+    if (target.isEmpty() || paths.isEmpty() || isTypeOfClients || !hasTasksOf(accId, cache())) {
         describe("| parameter is error");
         return 1;
     }
@@ -124,6 +124,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
                            const QString& businessRootSid, const QString& upSrvFilePath, int uploadFlag,
                            const QString& sessionId, int notifyFlag, QString dynamicId, const QString& content,
                            int publishMode, const QString& serverParentPath) {
+    const bool areOwn = hasTasksOf(m_userId, cache());  // before the era is noted, which begins with them
     UploadRequest request{paths,
                           upload::targetOf(psid, businessType, businessRootSid),
                           seqNo,
@@ -139,7 +140,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
                           content,
                           publishMode,
                           cache().book().era(Direction::Up)};
-    if (cache().accountId() == -1 || getCurrentAccount().isEmpty()) {
+    if (!areOwn) {
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
             << " psid = " << request.psid << "| paths = " << paths << "| accountId was got failure.";
         return 1;

@@ -349,6 +349,38 @@ TEST_P(LostAnswers, AFolderThatIsAskedForAgainBringsWhatIsThereByNow) {
         }
 }
 
+TEST_P(LostAnswers, AFileThatIsAskedForSeveralTimesIsThereOnce) {
+    put("file", "text");
+    std::vector<std::thread> others;
+    for (int i = 0; i < 8; i++) others.emplace_back([&] { EXPECT_EQ(upload("file"), 0); });
+    for (std::thread& other : others) other.join();
+    ASSERT_TRUE(eventually([&] { return haveAllEnded(); }));
+    EXPECT_EQ(upload("file"), 0);  // by somebody who was a moment late
+    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+    EXPECT_EQ(count(path("file")), 1);
+}
+
+TEST_P(LostAnswers, AFolderThatIsStoppedAndAskedForAgainIsThereOnce) {
+    for (int i = 0; i < 10; i++) put(QString("up/a/%1/%2").arg(i % 3).arg(i), QByteArray::number(i));
+    put("up/a/large", QByteArray(8 << 20, 'x'));
+    service.slow(1 << 20);
+    const auto isOnlyLargeLeft = [&] {
+        const auto all = tasks().book().all();
+        return space.tree().size() >= 14 && std::all_of(all.begin(), all.end(), [](const CloudFileBasePtr& task) {
+                   return task->nodeType == NodeFolder || task::isOver(task->status) || task->getname() == "large";
+               });
+    };
+    for (int i = 0; i < 3; i++) {
+        ASSERT_EQ(upload("up/a"), 0);
+        ASSERT_TRUE(eventually(isOnlyLargeLeft));
+        stopAll();
+    }
+    service.clearFaults();
+    ASSERT_EQ(upload("up/a"), 0);
+    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+    EXPECT_EQ(space.tree(), localTree(path("up")));
+}
+
 INSTANTIATE_TEST_SUITE_P(Roads, LostAnswers,
                          ::testing::Values(Road::Personal, Road::SafeBox, Road::NewFamily, Road::NewGroup,
                                            Road::OldFamily, Road::OldGroup, Road::Mounted, Road::ClassicTree));

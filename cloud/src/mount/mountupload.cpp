@@ -1,6 +1,8 @@
 #include "mountupload.h"
 
 #include "cache/sameness.h"
+#include "disk/foldercreation.h"
+#include "disk/foldersearch.h"
 #include "disk/taskfacts.h"
 
 SliceScheduler& MountUpload::scheduler() {
@@ -63,7 +65,44 @@ CloudNetUploadRequestPDSParam MountUpload::describe() {
     return request;
 }
 
+// In the folder to which the file is to go. Where many may have come already, its list would take too long for each of them.
+qint64 MountUpload::lookFor(const CloudFile& brought, bool& isThere) {
+    if (!m_file->getplsid().isEmpty()) {
+        CloudNetDownloadRequestPDSParam request;
+        CloudNetDownloadPDSResponse details;
+        request.businessType = m_space;
+        request.fileId = brought.getsid();
+        const qint64 code = m_client->getDownloadFilePDSUrl(request, details);
+        isThere = code == task::Ok && details.m_strContentHash.compare(brought.getHASH(), Qt::CaseInsensitive) == 0;
+        return task::isOfService(code) || code == net::Unusable ? qint64(task::Ok) : code;
+    }
+    const same::Request request{brought.getname(), brought.getHASH(), 0, brought.getsid()};
+    const auto fits = [&](const CloudFileBase& node) { return same::isOutcome(node, request); };
+    CloudFileBasePtr found;
+    const qint64 code = findInFolder(*m_client, m_space, m_file->getpsid(), brought.askedAt, fits, found);
+    isThere = !found.isNull();
+    return task::isOfService(code) ? qint64(task::Ok) : code;
+}
+
+// Another task may have done so: the first of several requests has just ended, or a person has stopped the folder and asked
+// for it again.
+qint64 MountUpload::findBrought() {
+    const QString folder = m_file->getpsid();
+    if (!m_file->getsid().isEmpty() || !(m_file->getplsid().isEmpty() || isTakenOver(folder))) return task::Ok;
+    for (const CloudFileBasePtr& other : store().book().uploadsOf(m_path)) {
+        const auto file = other.dynamicCast<CloudFile>();
+        const bool isSame = file && file->getlsid() != m_lsid && file->accountId == m_file->accountId &&
+                            file->getpsid() == folder && same::isStampOf(*file, m_stamp);
+        if (!isSame || file->getsid().isEmpty() || file->getHASH().isEmpty()) continue;
+        const qint64 code = lookFor(*file, response().m_bExist);
+        if (response().m_bExist) response().m_strFileId = file->getsid();
+        if (code != task::Ok || response().m_bExist) return code;
+    }
+    return task::Ok;
+}
+
 qint64 MountUpload::findUnheard(CloudNetUploadRequestPDSParam& request) {
+    if (const qint64 code = findBrought(); code != task::Ok || response().m_bExist) return code;
     if (isAnnounced()) return task::Ok;
     const bool isBegun = !m_file->getsid().isEmpty();  // then the contents have been compared before
     if (!m_file->getHASH().isEmpty()) {                // it isn't the first request

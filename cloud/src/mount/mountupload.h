@@ -20,6 +20,8 @@ public:
 private:
     CloudNetUploadRequestPDSParam describe() override;
     bool isAnnounced() const;
+    qint64 findBrought();
+    qint64 lookFor(const CloudFile& brought, bool& isThere);
     qint64 findUnheard(CloudNetUploadRequestPDSParam& request) override;
     qint64 makeFolderAnew() override;
     SliceScheduler& scheduler() override;

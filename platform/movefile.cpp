@@ -132,6 +132,17 @@ bool moveFile(const QString& from, const QString& to, bool replace) {
     return errno == EXDEV && moveToOtherFileSystem(source, target, replace);
 }
 
+bool replaceFile(const QString& from, const QString& to, const std::function<bool(const QString&)>& mayGo) {
+    const QByteArray source = QFile::encodeName(from), target = QFile::encodeName(to);
+    const auto exchange = [&] {
+        return renameat2(AT_FDCWD, source.constData(), AT_FDCWD, target.constData(), RENAME_EXCHANGE) == 0;
+    };
+    if (!exchange()) return errno == EINVAL && mayGo(to) && rename(source.constData(), target.constData()) == 0;
+    if (mayGo(from)) return unlink(source.constData()) == 0;
+    exchange();
+    return false;
+}
+
 QString setAside(const QString& path) {
     const QString base = path + ".damaged-" + QDateTime::currentDateTime().toString("yyyyMMdd-hhmmss");
     QString target = base;

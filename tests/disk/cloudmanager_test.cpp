@@ -373,5 +373,9 @@ TEST_F(ClassicTreeTest, WhatMovesWhileItIsListedIsNeitherMissedNorSeenTwice) {
         });
         EXPECT_EQ(manager().refreshDirInfo(folder), 0);
         EXPECT_EQ(names(folder), left);
+        // What they save goes to the end of the list.
+        service.before({listing, {}, 2}, [&, there = there]() mutable { there.put(left[5], "saved"); });
+        EXPECT_EQ(manager().refreshDirInfo(folder), 0);
+        EXPECT_EQ(names(folder), left);
     }
 }

@@ -368,6 +368,20 @@ TEST_F(InProgress, whatMayNotBeReplacedKeepsItsNameAndStaysUntouched) {
     }
 }
 
+TEST_F(InProgress, whatIsSavedWhileItIsReplacedStays) {
+    SliceTiming::set({1000, 5000, 3000, 1});
+    writeFile(target, "old");
+    DownloadInProgress run = download();
+    run.setReplaceable([this, old = fileStamp(target)](const FileStamp& now) {
+        if (now == old && readFile(target) == "old") writeFile(target, "saved");  // right after somebody has looked
+        return now == old;
+    });
+    ASSERT_EQ(0, run.takeWhole(content));
+    EXPECT_EQ(0, run.finish(target));
+    EXPECT_EQ("saved", readFile(target));
+    EXPECT_EQ(content, readFile(folder.filePath("file (1).txt")));
+}
+
 // One that fails keeps no other from its place.
 TEST_F(InProgress, manyAreFinishedTogether) {
     std::vector<std::unique_ptr<DownloadInProgress>> runs;

@@ -37,7 +37,10 @@ void PagedNodes::add(const QVector<QSharedPointer<CloudFileBase>>& page, int tot
     const int before = m_nodes.size();
     for (const auto& node : page) {
         const QString sid = node->getsid();
-        if (!sid.isEmpty() && m_sids.contains(sid)) continue;
+        if (!sid.isEmpty() && m_sids.contains(sid)) {
+            m_hasMoved = true;  // and for each that is seen twice, another one isn't seen
+            continue;
+        }
         m_sids.insert(sid);
         m_nodes.append(node);
     }

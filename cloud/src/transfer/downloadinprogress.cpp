@@ -12,6 +12,7 @@
 #include "platform/fileattributes.h"
 #include "platform/filebytes.h"
 #include "platform/filetruth.h"
+#include "platform/movefile.h"
 #include "platform/namelessfile.h"
 #include "platform/privacy.h"
 #include "platform/systemerror.h"
@@ -329,7 +330,8 @@ bool DownloadInProgress::takeName(const QString& wanted) {
     const QString partialPath = file.fileName();
     const QFileInfo old(wanted);
     placedAt = wanted;
-    const bool isFree = !old.isFile() || (isReplaceable && isReplaceable(fileStamp(wanted)));
+    const auto mayGo = [this](const QString& path) { return isReplaceable && isReplaceable(fileStamp(path)); };
+    const bool isFree = !old.isFile() || mayGo(wanted);
     if (!isFree || !hasSameOwner(file, wanted)) {
         const QString folder = old.absolutePath() + '/';
         // Also under a number, which it may have got before a kill, or for somebody whose list has been cleared since.
@@ -344,7 +346,9 @@ bool DownloadInProgress::takeName(const QString& wanted) {
         return false;  // whoever works on it would go on in a file without a name
     const bool hasOld = old.isFile();
     const QFile::Permissions permissions = old.permissions();
-    if (!CXFileInfo::CXMoveFile(partialPath, wanted, true)) return false;
+    const bool isPlaced =
+        hasOld ? replaceFile(partialPath, wanted, mayGo) : CXFileInfo::CXMoveFile(partialPath, wanted, old.isSymLink());
+    if (!isPlaced) return false;                             // also when somebody has saved it just now
     if (hasOld) QFile::setPermissions(wanted, permissions);  // as private as the old one was
     return true;
 }

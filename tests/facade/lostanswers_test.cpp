@@ -192,6 +192,22 @@ TEST_P(LostAnswers, OfRequestsThatAreCarriedOutLateLeaveEachFileOnce) {
     }
 }
 
+TEST_P(LostAnswers, OfAFileThatIsStoppedMeanwhileBringNoSecondRequest) {
+    put("known.txt", "known");
+    std::atomic<int> requests{0}, looks{0};
+    for (const char* path : {"reate", "UploadURL", "IUploadAndDownload"}) {
+        service.fail(503, {path});
+        service.before({path, {}, 1, Requests::Always}, [&] { ++requests; });
+    }
+    for (const char* path : {"/file/list", "query", "ICatalog"})
+        service.before({path, {}, 1, Requests::Always}, [&] { looks += requests > 0; });
+    ASSERT_EQ(upload("known.txt"), 0);
+    ASSERT_TRUE(eventually([&] { return looks > 0; }));
+    stopAll();
+    EXPECT_TRUE(eventually([&] { return tasks().book().awaitRuns(Direction::Up, {}); }));
+    EXPECT_EQ(requests, 1);
+}
+
 TEST_P(LostAnswers, LeaveEachFolderOnce) {
     put("up/a/b/c/file", "text");
     put("up/a/file", "known");

@@ -51,6 +51,17 @@ TEST_F(UploadTrouble, LostLateAndRepeatedRequestsNeitherLoseNorDoubleAnything) {
     EXPECT_EQ(service.tree(), wanted());
 }
 
+// Else each would wait for seconds, and keep the workers from others.
+TEST_F(UploadTrouble, WhatWasRefusedTogetherIsAskedForAtOnce) {
+    for (int i = 0; i < 20; i++) put(QString("a/%1").arg(i), "text");
+    std::atomic<int> looks{0};
+    service.refuse("4000021", {"/file/batchCreate", {}, 1, Requests::Always});
+    service.before({"/file/list", {}, 1, Requests::Always}, [&] { ++looks; });
+    ASSERT_EQ(uploadAll({path("a")}), 0);
+    EXPECT_TRUE(eventually([&] { return service.tree().size() == 21; }));
+    EXPECT_EQ(looks, 0);
+}
+
 TEST_F(UploadTrouble, AFolderRemovedInTheMiddleIsMadeAgain) {
     putFolders();
     service.slow(2000, {"/file/create", {}, 1, Requests::Always});

@@ -95,9 +95,14 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         const FileStamp stamp = file ? fileStamp(file->getlocalPath()) : FileStamp();  // before it is hashed
         if (!file || locked.contains(file->getlocalPath()) || mayBeUnheard(*file, stamp)) continue;
         same::noteStamp(*file, stamp);
+        file->error = 0;  // as the answer will tell it
         asked.append(copy);
     }
     code = client->uploadBatchCreateFiles(asked, created, refused);
+    // Nobody has to wait for what a refused request may still make, unless an earlier one went unheard.
+    for (const CloudFileBasePtr& copy : qAsConst(asked))
+        if (copy->askedAt == 0 && task::isOfService(code != task::Ok ? code : qint64(copy->error)))
+            forgetAnnounced(*CloudDiskCache::instance(), copy);
     TaskRows& rows = CloudDiskCache::instance()->rows();
     Files kept;
     copies.forEach(created, [&](const QSharedPointer<CloudFile>& file, const CloudFile& copy) {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <mutex>
+#include <thread>
 
-#include "base/async/processend.h"
 #include "base/files/cxfileinfo.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
@@ -31,15 +31,14 @@ qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, q
 }
 
 // The service may carry out a request a moment after its sender has given up or been killed. Asked again before that, it
-// would make a second file. False: there was nothing to wait for.
+// would make a second file. False: there is nothing to look for again. The end of the process stops the upload, too.
 static bool awaitLate(qint64 asked, const std::function<bool()>& isStopped) {
     constexpr qint64 latest = 3;  // seconds
     constexpr std::chrono::milliseconds betweenTests{100};
     const qint64 rest = qBound<qint64>(0, asked + latest + 1 - ServiceClock::instance().now(), latest + 1);
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(rest);
-    while (std::chrono::steady_clock::now() < end && !isStopped() && ProcessEnd::sleep(betweenTests)) {
-    }
-    return rest > 0;
+    while (std::chrono::steady_clock::now() < end && !isStopped()) std::this_thread::sleep_for(betweenTests);
+    return rest > 0 && !isStopped();
 }
 
 qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString& digest, const FolderSearch& search,
@@ -56,7 +55,8 @@ qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString
     };
     qint64 code = search(fits, found);
     if (code == task::Ok && !found && !digest.isEmpty() && awaitLate(request.asked, isStopped))
-        code = isStopped() ? qint64(task::StopRequested) : search(fits, found);
+        code = search(fits, found);
+    if (!found && isStopped()) return task::StopRequested;                  // no next request
     if (task::isOfService(code) || task::isLasting(code)) return task::Ok;  // the next request will say so, too
     if (code != task::Ok) return code;
     if (!found) {

@@ -302,11 +302,11 @@ void TaskQueueManager::scheduleNamed(ThreadPool& pool, const char* name, std::fu
                                .arg(pool.threadCount())
                                .arg(source);
     CLOUD_LOG_PLAIN(level::info) << text << "begin: " << counts;
-    const auto work = [job = std::move(job)] {
+    auto work = [job = std::move(job)] {
         const Patience patience = untilTransfersEnd();
         job();
     };
-    if (pool.enqueue(work) == ThreadPool::CreationBacksOff)
+    if (pool.enqueue(std::move(work)) == ThreadPool::CreationBacksOff)
         CLOUD_LOG_PLAIN(level::critical) << text << "blocked: " << counts;
     CLOUD_LOG_PLAIN(level::info) << text << "end: " << counts;
 }

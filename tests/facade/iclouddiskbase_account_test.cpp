@@ -266,6 +266,25 @@ TEST_F(AccountTasks, WhatSomebodyAsksForDuringHisLoginIsHis) {
     transfers.letGo();
 }
 
+// On another thread than his login, which may take its time.
+TEST_F(AccountTasks, WhoLogsOutDuringHisLoginLeavesNoTasks) {
+    CloudMountCache& drive = *CloudMountCache::instance();
+    drive.makeUploadNode(-1, {}, put("a.txt", "text"), Root, MountedPds, "a", {}, {}, {}, true);
+    for (int i = 0; i < 4; i++) {
+        const auto task = cache().makeUploadNode({}, path("a.txt"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});
+        TaskRunPtr run = TaskRun::take(task->getlsid());
+        const auto login = std::async(std::launch::async, [] { disk().loadListData(); });
+        ASSERT_TRUE(eventually([] { return cache().book().isShut(Gate::Loading); }));
+        auto logout = std::async(std::launch::async, [] { return disk().accountLoginOut(); });
+        ASSERT_TRUE(eventually([&] { return drive.book().isShut(Gate::Loading); }));
+        run.reset();  // both have waited for it
+        login.wait();
+        EXPECT_EQ(logout.get(), 0);
+        EXPECT_EQ(taskCount() + drive.book().all().size(), 0);
+        disk().loadListData();
+    }
+}
+
 TEST_F(AccountTasks, OfTwoLoginsAtTheSameTimeTheLastOneCounts) {
     constexpr char Other[] = "13900005678";
     service.addAccount(Other, Cloud::Password);

@@ -168,6 +168,7 @@ std::shared_ptr<const int> ICloudDiskBase::takeOverAccount(const QString& accoun
     handoverBell().await([&] { return handovers == 1 || takeOvers != *handover; }, LongestLogout);
     if (takeOvers != *handover) return {};
     cache().refreshAccount(user, account);
+    handoverBell().ring();  // the mounted drive may still wait for a transfer
     m_isHaveNewAccountLogin = 0;
     return handover;
 }
@@ -297,10 +298,28 @@ void ICloudDiskBase::forgetTransferLists() {
 
 // ---- and go ----
 
-// True when nothing of the account is in work any more. A loop may put a key back while it lets go, so the queues are
-// emptied until all have done so.
+// False once a login has come: nobody would open again what that has opened.
+static bool shutEverything(int takeOver) {
+    MountTaskQueueManager& mounted = *MountTaskQueueManager::instance();
+    std::lock_guard<std::mutex> hands(takeOverLock);
+    if (takeOvers != takeOver) return false;
+    for (TaskBook* const each : {&cache().book(), &CloudMountCache::instance()->book()})
+        each->shut(Gate::Loading);  // a request that comes now can open the others, not this one
+    queues().setClearUp(true);
+    queues().setClearDown(true);
+    mounted.setUploadStopped(true);
+    mounted.setDownloadStopped(true);
+    mounted.clearUploadQueue();
+    mounted.clearDownloadQueue();
+    queues().clearBlockRepairRequests();
+    mounted.clearBlockRepairRequests();
+    return true;
+}
+
+// True when nothing of the account is in work any more. A loop may put a key back while it lets go, and a login that was
+// under way already opens the gates at its end, so all is shut and emptied until they have done so.
 static bool emptyEverything(Clock::time_point end, int takeOver) {
-    while (!ICloudDiskBase::m_isHaveNewAccountLogin && takeOvers == takeOver) {
+    while (!ICloudDiskBase::m_isHaveNewAccountLogin && shutEverything(takeOver)) {
         CFileUploadPreHandler::abortAllWaits();
         queues().clearUploadPools();
         queues().clearDownloadPools();
@@ -311,7 +330,8 @@ static bool emptyEverything(Clock::time_point end, int takeOver) {
         const auto areIdle = [turn](const TaskBook& tasks) {
             return tasks.awaitRuns(Direction::Up, turn) && tasks.awaitRuns(Direction::Down, turn);
         };
-        if (areIdle(cache().book()) && areIdle(CloudMountCache::instance()->book())) return true;
+        const bool isLoaded = handoverBell().await([] { return !handovers; }, turn);  // or they would come after all
+        if (isLoaded && areIdle(cache().book()) && areIdle(CloudMountCache::instance()->book())) return true;
         if (ProcessEnd::hasBegun()) return false;  // what is left doesn't end any more
     }
     return false;
@@ -323,23 +343,6 @@ int ICloudDiskBase::accountLoginOut() {
     m_isHaveNewAccountLogin = 0;
     m_bulk->settle();
     m_news->forget();
-    TaskBook &book = cache().book(), &mountedBook = CloudMountCache::instance()->book();
-    MountTaskQueueManager& mounted = *MountTaskQueueManager::instance();
-    {
-        std::lock_guard<std::mutex> hands(takeOverLock);
-        if (takeOvers != takeOver) return -1;  // nobody would open again what a login has opened
-        for (TaskBook* const each : {&book, &mountedBook})
-            each->shut(Gate::Loading);  // a request that comes now can open the others, not this one
-        queues().setClearUp(true);
-        queues().setClearDown(true);
-        mounted.setUploadStopped(true);
-        mounted.setDownloadStopped(true);
-        mounted.clearUploadQueue();
-        mounted.clearDownloadQueue();
-        queues().clearBlockRepairRequests();
-        mounted.clearBlockRepairRequests();
-    }
-
     bool isIdle = emptyEverything(begin + LongestLogout, takeOver);
     if (isIdle) cache().rows().flush();
     {
@@ -357,7 +360,8 @@ int ICloudDiskBase::accountLoginOut() {
             m_currentDirSid.clear();
         }
         if (isOurs)
-            for (TaskBook* const each : {&book, &mountedBook}) each->open(Gate::Loading);
+            for (TaskBook* const each : {&cache().book(), &CloudMountCache::instance()->book()})
+                each->open(Gate::Loading);
     }
     const qint64 elapsed = std::chrono::duration_cast<milliseconds>(Clock::now() - begin).count();
     if (isIdle) {

@@ -137,10 +137,11 @@ bool replaceFile(const QString& from, const QString& to, const std::function<boo
     const auto exchange = [&] {
         return renameat2(AT_FDCWD, source.constData(), AT_FDCWD, target.constData(), RENAME_EXCHANGE) == 0;
     };
-    if (!exchange()) return errno == EINVAL && mayGo(to) && rename(source.constData(), target.constData()) == 0;
-    if (mayGo(from)) return unlink(source.constData()) == 0;
-    exchange();
-    return false;
+    // Those that don't know the flag say so in several ways.
+    if (!exchange()) return mayGo(to) && rename(source.constData(), target.constData()) == 0;
+    const bool isDone = mayGo(from);
+    isDone ? unlink(source.constData()) : exchange();
+    return isDone;
 }
 
 QString setAside(const QString& path) {

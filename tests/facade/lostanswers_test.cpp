@@ -397,6 +397,36 @@ TEST_P(LostAnswers, AFolderThatIsStoppedAndAskedForAgainIsThereOnce) {
     EXPECT_EQ(space.tree(), localTree(path("up")));
 }
 
+// It is done, but a person has changed what it has brought.
+TEST_P(LostAnswers, AFileThatIsNoLongerThereGoesUpAgain) {
+    const auto bring = [&] {
+        ASSERT_EQ(upload("file"), 0);
+        EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+        EXPECT_TRUE(space.has("file"));
+    };
+    put("file", "text");
+    bring();
+    space.misname("file", "elsewhere");
+    bring();
+    space.remove("file");
+    bring();
+}
+
+// Those that stand there already aren't looked for one by one.
+TEST_P(LostAnswers, ManyFilesThatAreAskedForAgainTakeFewRequests) {
+    if (GetParam() != Road::Mounted) GTEST_SKIP() << "elsewhere the service says that they are there";
+    constexpr int Files = 400;
+    QVector<QString> paths, results;
+    for (int i = 0; i < Files; i++) paths << put(QString::number(i), QByteArray::number(i));
+    for (const char* request : {"first", "second"}) {
+        QVector<QString> asked = paths;
+        disk().h5MountUploadEx(Root, user(), asked, results, MountedPds, 0, {}, {}, 0, request, {}, {});
+        ASSERT_TRUE(eventually([&] { return haveAllEnded(); }));
+    }
+    EXPECT_EQ(space.tree().size(), size_t(Files));
+    EXPECT_LT(service.requests("/file/list"), Files);
+}
+
 INSTANTIATE_TEST_SUITE_P(Roads, LostAnswers,
                          ::testing::Values(Road::Personal, Road::SafeBox, Road::NewFamily, Road::NewGroup,
                                            Road::OldFamily, Road::OldGroup, Road::Mounted, Road::ClassicTree));

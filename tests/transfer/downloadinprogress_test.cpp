@@ -1,6 +1,7 @@
 #include "transfer/downloadinprogress.h"
 
 #include <sys/resource.h>
+#include <unistd.h>
 
 #include <gtest/gtest.h>
 
@@ -380,6 +381,30 @@ TEST_F(InProgress, whatIsSavedWhileItIsReplacedStays) {
     EXPECT_EQ(0, run.finish(target));
     EXPECT_EQ("saved", readFile(target));
     EXPECT_EQ(content, readFile(folder.filePath("file (1).txt")));
+}
+
+// A kill has left the old file under the partial one's name, and it has another name elsewhere.
+TEST_F(InProgress, whatWasJustReplacedIsNeitherResumedNorWrittenTo) {
+    source.contentHash.clear();
+    source.revision.clear();
+    const QByteArray old(content.size(), 'x');
+    const QString other = folder.filePath("other");
+    for (const bool isWhole : {true, false}) {
+        writeFile(partial, old);
+        ASSERT_EQ(0, link(QFile::encodeName(partial), QFile::encodeName(other)));
+        writeFile(target, content);
+        DownloadInProgress run = download();
+        run.setReplaceable([old = fileStamp(partial)](const FileStamp& now) { return now == old; });
+        qint64 offset = -1;
+        EXPECT_EQ(0, isWhole ? run.takeWhole(content) : run.prepareStream(old.size(), offset));
+        EXPECT_EQ(isWhole ? -1 : 0, offset);
+        if (!isWhole) writeFile(partial, content);
+        EXPECT_EQ(0, run.finish(target));
+        EXPECT_EQ(target, run.placedPath());
+        EXPECT_EQ(content, readFile(target));
+        EXPECT_EQ(old, readFile(other));
+        QFile::remove(other);
+    }
 }
 
 // One that fails keeps no other from its place.

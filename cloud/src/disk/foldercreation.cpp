@@ -39,7 +39,9 @@ QString stoppedBefore(const TaskStore& store, const CloudFolder& folder) {
     const CloudFileBasePtr former = latestFolders().of(store, folder);
     if (!former || former->getlsid() == folder.getlsid()) return {};
     const bool isStopped = task::state(former->status) == task::State::Stopped;
-    return isStopped || (former->id != -1 && store.isDeleted(former->id)) ? former->getsid() : QString();
+    // Made, and some of its files were stopped. Without its task nobody knows which of them are there.
+    const bool isMadeInPart = store.at(former->getlsid()) && former->id != -1 && store.isDeleted(former->id);
+    return isStopped || isMadeInPart ? former->getsid() : QString();
 }
 
 QString nameOf(const CloudFolder& folder, const QString& path) {

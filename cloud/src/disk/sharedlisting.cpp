@@ -38,7 +38,7 @@ void PagedNodes::add(const QVector<QSharedPointer<CloudFileBase>>& page, int tot
     for (const auto& node : page) {
         const QString sid = node->getsid();
         if (!sid.isEmpty() && m_sids.contains(sid)) {
-            m_hasMoved = true;  // and for each that is seen twice, another one isn't seen
+            m_hasMoved = m_hasMoved || before > 0;  // from an earlier page, and another one may not be seen for it
             continue;
         }
         m_sids.insert(sid);

@@ -1,9 +1,15 @@
 #include "mountupload.h"
 
+#include <QElapsedTimer>
+
+#include "base/async/guarded.h"
+#include "base/files/cxfileinfo.h"
+#include "cache/clouddiskcache.h"
 #include "cache/sameness.h"
 #include "disk/foldercreation.h"
 #include "disk/foldersearch.h"
 #include "disk/taskfacts.h"
+#include "platform/lasting.h"
 
 SliceScheduler& MountUpload::scheduler() {
     constexpr qint64 SmallestForMany = 30 << 20;
@@ -65,27 +71,49 @@ CloudNetUploadRequestPDSParam MountUpload::describe() {
     return request;
 }
 
-// In the folder to which the file is to go. Where many may have come already, its list would take too long for each of them.
-qint64 MountUpload::lookFor(const CloudFile& brought, bool& isThere) {
-    if (!m_file->getplsid().isEmpty()) {
-        CloudNetDownloadRequestPDSParam request;
-        CloudNetDownloadPDSResponse details;
-        request.businessType = m_space;
-        request.fileId = brought.getsid();
-        const qint64 code = m_client->getDownloadFilePDSUrl(request, details);
-        isThere = code == task::Ok && details.m_strContentHash.compare(brought.getHASH(), Qt::CaseInsensitive) == 0;
-        return task::isOfService(code) || code == net::Unusable ? qint64(task::Ok) : code;
-    }
-    const same::Request request{brought.getname(), brought.getHASH(), 0, brought.getsid()};
-    const auto fits = [&](const CloudFileBase& node) { return same::isOutcome(node, request); };
-    CloudFileBasePtr found;
-    const qint64 code = findInFolder(*m_client, m_space, m_file->getpsid(), brought.askedAt, fits, found);
-    isThere = !found.isNull();
-    return task::isOfService(code) ? qint64(task::Ok) : code;
+// The files of a folder there, listed once for all that were asked for before: each by itself would take too long.
+struct MountUpload::Listing {
+    struct File {
+        QString name, digest;
+    };
+    QString begun;               // as tasks are numbered, by the time
+    qint64 since = 0;            // what changed earlier may be missing
+    QElapsedTimer age;           // whoever pauses a task and starts it again later wants what is there by then
+    QHash<QString, File> files;  // by their ids
+};
+using Listings = Guarded<QHash<QString, std::shared_ptr<const MountUpload::Listing>>>;
+static Listings& listings() { return lasting<listings>(); }
+
+// Of the folder to which the file is to go.
+qint64 MountUpload::list(qint64 since, std::shared_ptr<const Listing>& listing) {
+    constexpr qint64 SentTogether = 10 * 60, LongestAgeMs = 10 * 1000;
+    const auto isGood = [&](const auto& known) { return known && !known->age.hasExpired(LongestAgeMs); };
+    const QString folder = m_file->getpsid(), key = QString("/%1/%2").arg(m_file->accountId).arg(folder);
+    const NameInWork once(key, [this] { return isStopped(); });
+    if (!once.isMine()) return task::StopRequested;
+    listing = listings()->value(key);
+    if (isGood(listing) && listing->since <= since && m_lsid < listing->begun) return task::Ok;
+    const auto fresh = std::make_shared<Listing>();
+    fresh->begun = newTaskLsid();
+    fresh->since = qMax<qint64>(0, since - SentTogether);
+    const auto keep = [&](const CloudFileBase& node) {
+        const auto* const file = dynamic_cast<const CloudFile*>(&node);
+        if (file) fresh->files[file->getsid()] = {file->getname(), file->getHASH()};
+        return false;
+    };
+    CloudFileBasePtr none;
+    const qint64 code = findInFolder(*m_client, m_space, folder, fresh->since, keep, none);
+    if (code != task::Ok) return code;
+    fresh->age.start();
+    listing = fresh;
+    const auto all = listings().hold();
+    for (auto known = all->begin(); known != all->end();) known = isGood(*known) ? std::next(known) : all->erase(known);
+    all->insert(key, listing);
+    return task::Ok;
 }
 
 // Another task may have done so: the first of several requests has just ended, or a person has stopped the folder and asked
-// for it again.
+// for it again. What has been renamed or moved there since isn't what is asked for.
 qint64 MountUpload::findBrought() {
     const QString folder = m_file->getpsid();
     if (!m_file->getsid().isEmpty() || !(m_file->getplsid().isEmpty() || isTakenOver(folder))) return task::Ok;
@@ -93,10 +121,17 @@ qint64 MountUpload::findBrought() {
         const auto file = other.dynamicCast<CloudFile>();
         const bool isSame = file && file->getlsid() != m_lsid && file->accountId == m_file->accountId &&
                             file->getpsid() == folder && same::isStampOf(*file, m_stamp);
-        if (!isSame || file->getsid().isEmpty() || file->getHASH().isEmpty()) continue;
-        const qint64 code = lookFor(*file, response().m_bExist);
-        if (response().m_bExist) response().m_strFileId = file->getsid();
-        if (code != task::Ok || response().m_bExist) return code;
+        const QString sid = isSame ? file->getsid() : QString(), digest = isSame ? file->getHASH() : QString();
+        if (sid.isEmpty() || digest.isEmpty()) continue;
+        std::shared_ptr<const Listing> listing;
+        const qint64 code = list(file->askedAt, listing);
+        if (code != task::Ok) return task::isOfService(code) ? qint64(task::Ok) : code;
+        const Listing::File there = listing->files.value(sid);
+        if (there.digest.compare(digest, Qt::CaseInsensitive) != 0) continue;
+        if (!same::isNameOrNumbered(there.name, CXFileInfo(m_path).fileName())) continue;
+        response().m_strFileId = sid;
+        response().m_bExist = true;
+        return task::Ok;
     }
     return task::Ok;
 }

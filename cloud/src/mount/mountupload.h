@@ -17,11 +17,13 @@ public:
     // goes on from there.
     qint64 begin();
 
+    struct Listing;
+
 private:
     CloudNetUploadRequestPDSParam describe() override;
     bool isAnnounced() const;
     qint64 findBrought();
-    qint64 lookFor(const CloudFile& brought, bool& isThere);
+    qint64 list(qint64 since, std::shared_ptr<const Listing>& listing);
     qint64 findUnheard(CloudNetUploadRequestPDSParam& request) override;
     qint64 makeFolderAnew() override;
     SliceScheduler& scheduler() override;

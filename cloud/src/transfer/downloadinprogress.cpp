@@ -133,6 +133,12 @@ int DownloadInProgress::open() {
                                                           << ", error = " << systemErrorText(lastSystemError());
         // Whoever had it may have finished just now: then this is the finished file, and not ours to touch.
         const bool isTaken = takeForMyself(file), isOurs = isTaken && isInPlace(file);
+        // Somebody was killed while he replaced it: it may have other names, whose content stays as it is.
+        if (isOurs && !isNew && isReplaceable && isReplaceable(fileStamp(file.handle()))) {
+            QFile::remove(file.fileName());
+            file.close();
+            continue;
+        }
         if (isOurs && !takesLength(file.handle(), source.size)) {
             CLOUD_LOG(level::critical) << " this disk takes no file of the length " << source.size
                                        << ", path = " << file.fileName();

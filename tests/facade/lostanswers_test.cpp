@@ -3,6 +3,7 @@
 
 #include "account/mailaccount.h"
 #include "cache/cloudcache.h"
+#include "cache/taskkeys.h"
 #include "facade/icloud.h"
 #include "mount/cloudmountcache.h"
 #include "net/businesstype.h"
@@ -425,6 +426,37 @@ TEST_P(LostAnswers, ManyFilesThatAreAskedForAgainTakeFewRequests) {
     }
     EXPECT_EQ(space.tree().size(), size_t(Files));
     EXPECT_LT(service.requests("/file/list"), Files);
+}
+
+// Its folder brings it right after somebody has looked at what is there. Then it is its own task's turn.
+TEST_P(LostAnswers, AFileThatIsAskedForWithItsFolderAndByItselfIsThereOnce) {
+    if (GetParam() != Road::Mounted) GTEST_SKIP() << "elsewhere the service says that it is there";
+    const auto files = [&](task::State state) {
+        return filtered(tasks().book().all(), [&](const CloudFileBasePtr& task) {
+            return task->nodeType == NodeFile && task::state(task->status) == state;
+        });
+    };
+    const auto become = [&](task::State state, int number) {
+        return eventually([&] { return files(state).size() == number; });
+    };
+    const auto askForItself = [&](const CloudFileBase& file) {
+        QVector<QString> paths{file.getlocalPath()}, results;
+        disk().h5MountUploadEx(file.getpsid(), user(), paths, results, MountedPds, 0, {}, {}, 0, "itself", {}, {});
+    };
+    for (const char* name : {"1", "2"}) put(QString("up/a/") + name, name);
+    service.fail(503, {"reate", {}, 3, Requests::Always});  // the folder and one file
+    ASSERT_EQ(upload("up/a"), 0);
+    ASSERT_TRUE(become(task::State::Finished, 1) && become(task::State::Held, 1));
+    const CloudFileBasePtr early = files(task::State::Finished).first(), late = files(task::State::Held).first();
+    askForItself(*late);
+    ASSERT_TRUE(become(task::State::Held, 2));
+    askForItself(*early);
+    ASSERT_TRUE(become(task::State::Finished, 2));
+    service.clearFaults();
+    tasks().book().start({late->getlsid()});
+    ASSERT_TRUE(become(task::State::Finished, 3));
+    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+    EXPECT_EQ(space.tree(), localTree(path("up")));
 }
 
 INSTANTIATE_TEST_SUITE_P(Roads, LostAnswers,

@@ -79,23 +79,28 @@ struct MountUpload::Listing {
     QString begun;               // as tasks are numbered, by the time
     qint64 since = 0;            // what changed earlier may be missing
     QElapsedTimer age;           // whoever pauses a task and starts it again later wants what is there by then
+    QSet<QString> over;          // tasks: what others bring may have come too late for this list
     QHash<QString, File> files;  // by their ids
 };
 using Listings = Guarded<QHash<QString, std::shared_ptr<const MountUpload::Listing>>>;
 static Listings& listings() { return lasting<listings>(); }
 
 // Of the folder to which the file is to go.
-qint64 MountUpload::list(qint64 since, std::shared_ptr<const Listing>& listing) {
+qint64 MountUpload::list(const CloudFile& brought, std::shared_ptr<const Listing>& listing) {
     constexpr qint64 SentTogether = 10 * 60, LongestAgeMs = 10 * 1000;
+    const qint64 since = brought.askedAt;
     const auto isGood = [&](const auto& known) { return known && !known->age.hasExpired(LongestAgeMs); };
     const QString folder = m_file->getpsid(), key = QString("/%1/%2").arg(m_file->accountId).arg(folder);
     const NameInWork once(key, [this] { return isStopped(); });
     if (!once.isMine()) return task::StopRequested;
     listing = listings()->value(key);
-    if (isGood(listing) && listing->since <= since && m_lsid < listing->begun) return task::Ok;
+    const bool isRecent = isGood(listing) && m_lsid < listing->begun && listing->over.contains(brought.getlsid());
+    if (isRecent && listing->since <= since) return task::Ok;
     const auto fresh = std::make_shared<Listing>();
     fresh->begun = newTaskLsid();
     fresh->since = qMax<qint64>(0, since - SentTogether);
+    for (const CloudFileBasePtr& task : store().book().all())
+        if (task::isOver(task->status)) fresh->over.insert(task->getlsid());
     const auto keep = [&](const CloudFileBase& node) {
         const auto* const file = dynamic_cast<const CloudFile*>(&node);
         if (file) fresh->files[file->getsid()] = {file->getname(), file->getHASH()};
@@ -124,7 +129,7 @@ qint64 MountUpload::findBrought() {
         const QString sid = isSame ? file->getsid() : QString(), digest = isSame ? file->getHASH() : QString();
         if (sid.isEmpty() || digest.isEmpty()) continue;
         std::shared_ptr<const Listing> listing;
-        const qint64 code = list(file->askedAt, listing);
+        const qint64 code = list(*file, listing);
         if (code != task::Ok) return task::isOfService(code) ? qint64(task::Ok) : code;
         const Listing::File there = listing->files.value(sid);
         if (there.digest.compare(digest, Qt::CaseInsensitive) != 0) continue;

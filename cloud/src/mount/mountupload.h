@@ -23,7 +23,7 @@ private:
     CloudNetUploadRequestPDSParam describe() override;
     bool isAnnounced() const;
     qint64 findBrought();
-    qint64 list(qint64 since, std::shared_ptr<const Listing>& listing);
+    qint64 list(const CloudFile& brought, std::shared_ptr<const Listing>& listing);
     qint64 findUnheard(CloudNetUploadRequestPDSParam& request) override;
     qint64 makeFolderAnew() override;
     SliceScheduler& scheduler() override;

@@ -313,6 +313,10 @@ static bool shutEverything(int takeOver) {
     mounted.clearDownloadQueue();
     queues().clearBlockRepairRequests();
     mounted.clearBlockRepairRequests();
+    CFileUploadPreHandler::abortAllWaits();
+    queues().clearUploadPools();
+    queues().clearDownloadPools();
+    queues().clearFolderQueues();
     return true;
 }
 
@@ -320,10 +324,6 @@ static bool shutEverything(int takeOver) {
 // under way already opens the gates at its end, so all is shut and emptied until they have done so.
 static bool emptyEverything(Clock::time_point end, int takeOver) {
     while (!ICloudDiskBase::m_isHaveNewAccountLogin && shutEverything(takeOver)) {
-        CFileUploadPreHandler::abortAllWaits();
-        queues().clearUploadPools();
-        queues().clearDownloadPools();
-        queues().clearFolderQueues();
         // In short turns, because a new login ends the wait as well.
         const auto turn = std::min(milliseconds(200), std::chrono::duration_cast<milliseconds>(end - Clock::now()));
         if (turn <= milliseconds(0)) return false;

@@ -285,6 +285,32 @@ TEST_F(AccountTasks, WhoLogsOutDuringHisLoginLeavesNoTasks) {
     }
 }
 
+// The login lets them go on while the logout still writes their rows, on a disk that is busy.
+TEST_F(AccountTasks, WhoLogsOutAsHisLoginEndsLeavesNoTransfers) {
+    transfers.hold();
+    ASSERT_EQ(uploadAll({put("a.txt", "text"), put("b.txt", "text")}), 0);
+    std::atomic<bool> isBusy{true};
+    const auto others = std::async(std::launch::async, [&] {
+        for (; isBusy; std::this_thread::yield()) {
+            const auto tables = CloudDiskDb::instance()->hold();
+            for (const CloudFileBasePtr& task : cache().book().all())
+                cache().rows().later({{task, {CloudDiskDb::error}}});
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        }
+    });
+    for (int i = 0; i < 20; i++) {
+        ASSERT_TRUE(eventually([&] { return transfers.inWork() > 0; }));
+        const auto login = std::async(std::launch::async, [] { disk().loadListData(); });
+        ASSERT_TRUE(eventually([] { return cache().book().isShut(Gate::Loading); }));
+        EXPECT_EQ(disk().accountLoginOut(), 0);
+        login.wait();
+        EXPECT_TRUE(cache().book().awaitRuns(Direction::Up, std::chrono::seconds(1))) << i;
+        disk().loadListData();
+    }
+    isBusy = false;
+    transfers.letGo();
+}
+
 TEST_F(AccountTasks, OfTwoLoginsAtTheSameTimeTheLastOneCounts) {
     constexpr char Other[] = "13900005678";
     service.addAccount(Other, Cloud::Password);

@@ -313,6 +313,10 @@ static bool shutEverything(int takeOver) {
     mounted.clearDownloadQueue();
     queues().clearBlockRepairRequests();
     mounted.clearBlockRepairRequests();
+    CFileUploadPreHandler::abortAllWaits();
+    queues().clearUploadPools();
+    queues().clearDownloadPools();
+    queues().clearFolderQueues();
     return true;
 }
 
@@ -320,10 +324,6 @@ static bool shutEverything(int takeOver) {
 // under way already opens the gates at its end, so all is shut and emptied until they have done so.
 static bool emptyEverything(Clock::time_point end, int takeOver) {
     while (!ICloudDiskBase::m_isHaveNewAccountLogin && shutEverything(takeOver)) {
-        CFileUploadPreHandler::abortAllWaits();
-        queues().clearUploadPools();
-        queues().clearDownloadPools();
-        queues().clearFolderQueues();
         // In short turns, because a new login ends the wait as well.
         const auto turn = std::min(milliseconds(200), std::chrono::duration_cast<milliseconds>(end - Clock::now()));
         if (turn <= milliseconds(0)) return false;
@@ -343,26 +343,32 @@ int ICloudDiskBase::accountLoginOut() {
     m_isHaveNewAccountLogin = 0;
     m_bulk->settle();
     m_news->forget();
-    bool isIdle = emptyEverything(begin + LongestLogout, takeOver);
-    if (isIdle) cache().rows().flush();
-    {
-        std::lock_guard<std::mutex> hands(takeOverLock);
-        const bool isOurs = takeOvers == takeOver;
-        isIdle = isIdle && isOurs && !m_isHaveNewAccountLogin;
-        if (isIdle) {
-            cache().clearAll();
-            CloudMountCache::instance()->refreshAccount(Nobody, {});
-            forgetTransferLists();
-            if (m_h5currentUserId == m_userId) showPageOf(Nobody);
-            m_userId = 0;
-            QMutexLocker lock(&m_textLock);
-            m_account.clear();
-            m_currentDirSid.clear();
-        }
-        if (isOurs)
-            for (TaskBook* const each : {&cache().book(), &CloudMountCache::instance()->book()})
-                each->open(Gate::Loading);
+    const auto areShut = [] {
+        return cache().book().isShut(Gate::Loading) && CloudMountCache::instance()->book().isShut(Gate::Loading);
+    };
+    bool isIdle;
+    std::unique_lock<std::mutex> hands(takeOverLock, std::defer_lock);
+    for (;; hands.unlock()) {  // again, if a login that was under way has opened the gates since
+        isIdle = emptyEverything(begin + LongestLogout, takeOver);
+        if (isIdle) cache().rows().flush();
+        hands.lock();
+        if (!isIdle || takeOvers != takeOver || areShut()) break;
     }
+    const bool isOurs = takeOvers == takeOver;
+    isIdle = isIdle && isOurs && !m_isHaveNewAccountLogin;
+    if (isIdle) {
+        cache().clearAll();
+        CloudMountCache::instance()->refreshAccount(Nobody, {});
+        forgetTransferLists();
+        if (m_h5currentUserId == m_userId) showPageOf(Nobody);
+        m_userId = 0;
+        QMutexLocker lock(&m_textLock);
+        m_account.clear();
+        m_currentDirSid.clear();
+    }
+    if (isOurs)
+        for (TaskBook* const each : {&cache().book(), &CloudMountCache::instance()->book()}) each->open(Gate::Loading);
+    hands.unlock();
     const qint64 elapsed = std::chrono::duration_cast<milliseconds>(Clock::now() - begin).count();
     if (isIdle) {
         CLOUD_LOG(level::critical) << "end clear all disk cache Compare elapsed:" << elapsed << "ms";

@@ -3,7 +3,6 @@
 
 #include "account/mailaccount.h"
 #include "cache/cloudcache.h"
-#include "cache/taskkeys.h"
 #include "facade/icloud.h"
 #include "mount/cloudmountcache.h"
 #include "net/businesstype.h"
@@ -364,99 +363,6 @@ TEST_P(LostAnswers, AFolderThatIsAskedForAgainBringsWhatIsThereByNow) {
         if (name.rfind("a/", 0) == 0 && name != "a/edited") {
             EXPECT_EQ(there[name], content) << name;
         }
-}
-
-TEST_P(LostAnswers, AFileThatIsAskedForSeveralTimesIsThereOnce) {
-    put("file", "text");
-    std::vector<std::thread> others;
-    for (int i = 0; i < 8; i++) others.emplace_back([&] { EXPECT_EQ(upload("file"), 0); });
-    for (std::thread& other : others) other.join();
-    ASSERT_TRUE(eventually([&] { return haveAllEnded(); }));
-    EXPECT_EQ(upload("file"), 0);  // by somebody who was a moment late
-    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
-    EXPECT_EQ(count(path("file")), 1);
-}
-
-TEST_P(LostAnswers, AFolderThatIsStoppedAndAskedForAgainIsThereOnce) {
-    for (int i = 0; i < 10; i++) put(QString("up/a/%1/%2").arg(i % 3).arg(i), QByteArray::number(i));
-    put("up/a/large", QByteArray(8 << 20, 'x'));
-    service.slow(1 << 20);
-    const auto isOnlyLargeLeft = [&] {
-        const auto all = tasks().book().all();
-        return space.tree().size() >= 14 && std::all_of(all.begin(), all.end(), [](const CloudFileBasePtr& task) {
-                   return task->nodeType == NodeFolder || task::isOver(task->status) || task->getname() == "large";
-               });
-    };
-    for (int i = 0; i < 3; i++) {
-        ASSERT_EQ(upload("up/a"), 0);
-        ASSERT_TRUE(eventually(isOnlyLargeLeft));
-        stopAll();
-    }
-    service.clearFaults();
-    ASSERT_EQ(upload("up/a"), 0);
-    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
-    EXPECT_EQ(space.tree(), localTree(path("up")));
-}
-
-// It is done, but a person has changed what it has brought.
-TEST_P(LostAnswers, AFileThatIsNoLongerThereGoesUpAgain) {
-    const auto bring = [&] {
-        ASSERT_EQ(upload("file"), 0);
-        EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
-        EXPECT_TRUE(space.has("file"));
-    };
-    put("file", "text");
-    bring();
-    space.misname("file", "elsewhere");
-    bring();
-    space.remove("file");
-    bring();
-}
-
-// Those that stand there already aren't looked for one by one.
-TEST_P(LostAnswers, ManyFilesThatAreAskedForAgainTakeFewRequests) {
-    if (GetParam() != Road::Mounted) GTEST_SKIP() << "elsewhere the service says that they are there";
-    constexpr int Files = 400;
-    QVector<QString> paths, results;
-    for (int i = 0; i < Files; i++) paths << put(QString::number(i), QByteArray::number(i));
-    for (const char* request : {"first", "second"}) {
-        QVector<QString> asked = paths;
-        disk().h5MountUploadEx(Root, user(), asked, results, MountedPds, 0, {}, {}, 0, request, {}, {});
-        ASSERT_TRUE(eventually([&] { return haveAllEnded(); }));
-    }
-    EXPECT_EQ(space.tree().size(), size_t(Files));
-    EXPECT_LT(service.requests("/file/list"), Files);
-}
-
-// Its folder brings it right after somebody has looked at what is there. Then it is its own task's turn.
-TEST_P(LostAnswers, AFileThatIsAskedForWithItsFolderAndByItselfIsThereOnce) {
-    if (GetParam() != Road::Mounted) GTEST_SKIP() << "elsewhere the service says that it is there";
-    const auto files = [&](task::State state) {
-        return filtered(tasks().book().all(), [&](const CloudFileBasePtr& task) {
-            return task->nodeType == NodeFile && task::state(task->status) == state;
-        });
-    };
-    const auto become = [&](task::State state, int number) {
-        return eventually([&] { return files(state).size() == number; });
-    };
-    const auto askForItself = [&](const CloudFileBase& file) {
-        QVector<QString> paths{file.getlocalPath()}, results;
-        disk().h5MountUploadEx(file.getpsid(), user(), paths, results, MountedPds, 0, {}, {}, 0, "itself", {}, {});
-    };
-    for (const char* name : {"1", "2"}) put(QString("up/a/") + name, name);
-    service.fail(503, {"reate", {}, 3, Requests::Always});  // the folder and one file
-    ASSERT_EQ(upload("up/a"), 0);
-    ASSERT_TRUE(become(task::State::Finished, 1) && become(task::State::Held, 1));
-    const CloudFileBasePtr early = files(task::State::Finished).first(), late = files(task::State::Held).first();
-    askForItself(*late);
-    ASSERT_TRUE(become(task::State::Held, 2));
-    askForItself(*early);
-    ASSERT_TRUE(become(task::State::Finished, 2));
-    service.clearFaults();
-    tasks().book().start({late->getlsid()});
-    ASSERT_TRUE(become(task::State::Finished, 3));
-    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
-    EXPECT_EQ(space.tree(), localTree(path("up")));
 }
 
 INSTANTIATE_TEST_SUITE_P(Roads, LostAnswers,

@@ -231,7 +231,7 @@ TEST_F(MountTransfers, AFileChangedBeforeItWasMadeSaysItWasMadeThen) {
 // What the service has under that name may be of another task, or of another time.
 TEST_F(MountTransfers, AndNoFileTooFew) {
     service.mounted().put("there.txt", "known");
-    const auto one = addUpload(put("a.txt", "known")), two = addUpload(put("other/a.txt", "known"));
+    const auto one = addUpload(put("a.txt", "known")), two = addUpload(dir.filePath("a.txt"));
     EXPECT_EQ(disk().uploadEx(one->id), 0);
     service.fail(503, {"/file/create", {}, 1, 1});
     EXPECT_EQ(disk().uploadEx(two->id), 0);

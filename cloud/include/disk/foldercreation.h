@@ -13,9 +13,6 @@ struct NameOwner {
 };
 using NameLookup = std::function<qint64(const QString& folder, const QString& name, NameOwner& owner)>;
 
-// Whether it is of a stopped upload, and a newer one of the same has gone on with it: what had come is there already.
-bool isTakenOver(const QString& folder);
-
 // Folders of one name that several uploads bring to one place are made one after the other, so that each sees whose the
 // name is. The wait ends without it when the stop test says so.
 class NameInWork {

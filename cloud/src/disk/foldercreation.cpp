@@ -5,13 +5,11 @@
 #include <mutex>
 #include <optional>
 
-#include "base/async/guarded.h"
 #include "base/files/cxfileinfo.h"
 #include "base/refused.h"
 #include "cache/taskcodes.h"
 #include "disk/foldersearch.h"
 #include "disk/taskfacts.h"
-#include "latestuploads.h"
 #include "net/patience.h"
 #include "net/serviceclock.h"
 #include "platform/lasting.h"
@@ -28,21 +26,6 @@ struct NamesInWork {
     QSet<QString> names;
 };
 NamesInWork& inWork() { return lasting<inWork>(); }
-
-LatestUploads& latestFolders() { return lasting<latestFolders>(); }
-
-// At the service, by their ids: folders of stopped uploads with which newer ones have gone on.
-Guarded<QSet<QString>>& takenOver() { return lasting<takenOver>(); }
-
-// The folder there that a person has stopped before all of it had come, or nothing.
-QString stoppedBefore(const TaskStore& store, const CloudFolder& folder) {
-    const CloudFileBasePtr former = latestFolders().of(store, folder);
-    if (!former || former->getlsid() == folder.getlsid()) return {};
-    const bool isStopped = task::state(former->status) == task::State::Stopped;
-    // Made, and some of its files were stopped. Without its task nobody knows which of them are there.
-    const bool isMadeInPart = store.at(former->getlsid()) && former->id != -1 && store.isDeleted(former->id);
-    return isStopped || isMadeInPart ? former->getsid() : QString();
-}
 
 QString nameOf(const CloudFolder& folder, const QString& path) {
     return folder.getpsid() + '/' + CXFileInfo(path).fileName().toLower();
@@ -80,7 +63,7 @@ public:
         if (!useName(m_name)) return task::StopRequested;
         for (;; ++m_name) {
             if (!m_isNameChosen)
-                if (const qint64 code = chooseName(sid); code != task::Ok || !sid.isEmpty()) return code;
+                if (const qint64 code = chooseName()) return code;
             if (m_isStopped()) return task::StopRequested;  // whoever has the task by now makes it
             noteRequest();
             if (m_isStopped()) return task::StopRequested;  // a logout may have kept the note out of the table
@@ -91,8 +74,6 @@ public:
             if (isUnclear && (ask(isThere, &sid) != task::Ok || !isThere)) return code;
             if (!isThere) return task::Ok;
             if (m_isRepaired && !sid.isEmpty() && !isOfOtherUpload(m_store, sid, *m_folder)) return task::Ok;
-            const bool isBelowTakenOver = !m_folder->getplsid().isEmpty() && isTakenOver(m_request.folderID);
-            if (isBelowTakenOver && !sid.isEmpty()) return takeOver(sid);
             if (const qint64 unknown = findMade(sid); unknown != task::Ok || !sid.isEmpty()) return unknown;
             m_isNameChosen = false;  // a file has it, or somebody else: the next free one will do
         }
@@ -107,23 +88,15 @@ private:
         if (name != OwnName) m_other.emplace(nameOf(*m_folder, m_request.localPath), m_isStopped);
         return !m_other || m_other->isMine();
     }
-    static qint64 takeOver(const QString& sid) {
-        takenOver()->insert(sid);
-        return task::Ok;
-    }
-    // Without an answer nothing is made yet: a request for any free name can't be repeated safely. What a stopped upload of
-    // the same folder has made will do, if it still stands there.
-    qint64 chooseName(QString& sid) {
-        const QString stopped = stoppedBefore(m_store, *m_folder);
+    // Without an answer nothing is made yet: a request for any free name can't be repeated safely.
+    qint64 chooseName() {
         bool isTaken = true;
         qint64 code = task::Ok;
         for (int name = m_name; isTaken && code == task::Ok && name < MostNames; ++name) {
             if (m_isStopped() || !useName(name)) return task::StopRequested;
             if (isNameExceedMaxLength(CXFileInfo(m_request.localPath).fileName()))
                 break;  // the service knows what to do
-            QString owner;
-            code = ask(isTaken, &owner);
-            if (code == task::Ok && !owner.isEmpty() && owner == stopped) return takeOver(sid = owner);
+            code = ask(isTaken, nullptr);
         }
         if (code != task::Ok && !task::isOfService(code)) return code;
         m_isNameChosen = true;
@@ -179,8 +152,6 @@ bool isBelowOwnFolder(TaskStore& store, const CloudFolder& folder) {
 
 }  // namespace
 
-bool isTakenOver(const QString& folder) { return takenOver()->contains(folder); }
-
 NameInWork::NameInWork(const QString& name, const StopTest& isStopped) : m_name(name) {
     constexpr std::chrono::milliseconds betweenTests{200};
     std::unique_lock<std::mutex> lock(inWork().mutex);
@@ -218,7 +189,6 @@ qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
     if (sid.isEmpty())
         return REFUSED(task::Failed) << "createCatalog success but sid is empty| lsid=" << folder->getlsid()
                                      << "| name=" << folder->getname() << "| psid=" << folder->getpsid();
-    if (folder->getplsid().isEmpty()) latestFolders().exchange(store, folder);
     store.rows().now({{folder, {CloudDiskDb::psid, CloudDiskDb::serverParentPath}}});
     store.book().folderExists(folder->getlsid(), sid);               // calls what waits below it
     if (store.at(folder->getlsid()) != folder) folder->setsid(sid);  // the book's own may have lost it again by now

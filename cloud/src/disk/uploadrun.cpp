@@ -8,7 +8,6 @@
 #include "cache/taskcodes.h"
 #include "cache/taskstore.h"
 #include "disk/taskfacts.h"
-#include "latestuploads.h"
 #include "net/netclient.h"
 #include "net/patience.h"
 #include "net/pds/pdsrequests.h"
@@ -24,7 +23,40 @@ namespace {
 
 using FilePtr = QSharedPointer<CloudFile>;
 
-// The service may still be at work on the last bytes of a stopped one.
+// The newest task of each file that has gone up lately: the service may still be at work on the last bytes of a stopped one.
+class LatestUploads {
+public:
+    FilePtr exchange(const TaskStore& store, const FilePtr& file) {  // gives the one before it
+        const std::lock_guard<std::mutex> lock(m_mutex);
+        if (m_all.size() >= m_limit) clean();
+        const QStringList key{QString::number(quintptr(&store)),
+                              QString::number(file->accountId),
+                              QString::number(file->businessType),
+                              file->getbusinessRootSid(),
+                              file->getpsid(),
+                              file->getlocalPath()};
+        Latest& latest = m_all[key.join('\n')];
+        latest.isOld = false;
+        return std::exchange(latest.file, file);
+    }
+
+private:
+    struct Latest {
+        FilePtr file;
+        bool isOld = false;  // it was over already when somebody looked before
+    };
+    void clean() {
+        for (auto latest = m_all.begin(); latest != m_all.end();) {
+            const bool isGone = std::exchange(latest->isOld, task::isOver(latest->file->status));
+            latest = isGone ? m_all.erase(latest) : std::next(latest);
+        }
+        m_limit = 2 * m_all.size() + 100;
+    }
+
+    std::mutex m_mutex;  // guards the others
+    QHash<QString, Latest> m_all;
+    int m_limit = 100;
+};
 LatestUploads& latestUploads() { return lasting<latestUploads>(); }
 
 }  // namespace
@@ -35,7 +67,7 @@ UploadRun::UploadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& fil
 // Whoever stops a file at its last bytes and asks for it again would have it at the service twice. So the new task goes on with
 // what the stopped one has begun there, which then isn't given up any more.
 void UploadRun::takeOverStopped() {
-    const FilePtr former = latestUploads().exchange(store(), m_file).dynamicCast<CloudFile>();
+    const FilePtr former = latestUploads().exchange(store(), m_file);
     const bool isOther = former && former->getlsid() != m_lsid && m_file->gettaskId().isEmpty();
     if (!isOther || task::state(former->status) != task::State::Stopped) return;
     const int stage = former->status2;

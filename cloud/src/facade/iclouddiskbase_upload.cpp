@@ -169,11 +169,9 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
     for (const QString& path : qAsConst(request.paths)) {
         if (queues().isClearUp()) break;  // everything is being stopped
         const FilePtr task = makeUpload(request, path);
-        // Somebody may have asked for it at the same moment; all of it may even have been sent by now.
-        const FilePtr known = task ? uploadLike(cache(), *task) : cache().book().onItsWay(*askedFor(request, path));
-        if (known) goOnWith(known, notifyFlag);
-        if (task && known) cache().deleteCache(task->getlsid());
-        if (!task || known) {
+        if (!task) {
+            const FilePtr known = cache().book().onItsWay(*askedFor(request, path));
+            if (known) goOnWith(known, notifyFlag);  // somebody has asked for it at the same moment
             if (!QFileInfo(path).isDir()) paths.removeAll(path);
             continue;
         }

@@ -23,18 +23,6 @@ Tasks unfinished(const QVector<int>& ids) {
     return tasks;
 }
 
-Tasks foldersAbove(const Tasks& tasks) {
-    Tasks folders;
-    QSet<int> known;
-    for (const CloudFileBasePtr& task : tasks)
-        for (CloudFileBasePtr above = drive().at(task->pid); above && !known.contains(above->id);
-             above = drive().at(above->pid)) {
-            known.insert(above->id);
-            folders.append(above);
-        }
-    return folders;
-}
-
 // For whoever asks which batches were stopped. The tasks themselves go by their states: others of the batch go on.
 void noteBatches(const Tasks& tasks) {
     for (const CloudFileBasePtr& task : tasks) {
@@ -74,11 +62,17 @@ void mounted::pauseFiles(const TaskBook::Tasks& tasks) {
 
 // Also what isn't held: a pause before this may still be on its way through a long list.
 bool mounted::start(const QVector<int>& ids) {
-    Tasks all = unfinished(ids);
-    all += filtered(foldersAbove(all), [](const CloudFileBasePtr& above) {
-        const bool isWaitedFor = above->operType == OperUpload && above->getsid().isEmpty();
-        return isWaitedFor && task::state(above->status) == State::Held;
-    });
+    Tasks all;
+    QSet<int> folders;
+    for (const CloudFileBasePtr& task : unfinished(ids)) {
+        all.append(task);
+        for (CloudFileBasePtr above = drive().at(task->pid); above && !folders.contains(above->id);
+             above = drive().at(above->pid)) {
+            folders.insert(above->id);
+            const bool isWaitedFor = above->operType == OperUpload && above->getsid().isEmpty();
+            if (isWaitedFor && task::state(above->status) == State::Held) all.append(above);
+        }
+    }
     drive().book().start(lsidsOf(all));
     return !all.isEmpty();
 }
@@ -99,7 +93,7 @@ bool mounted::stop(const QVector<int>& ids) {
     if (!unread.isEmpty()) drive().deleteDB(unread);  // which ends that
     const Tasks tasks = unfinished(ids);
     if (tasks.isEmpty()) return !unread.isEmpty();
-    drive().addDelRecord(ids + idsOf(foldersAbove(tasks)));  // who asks for such a folder again wants the rest of it
+    drive().addDelRecord(ids);
     if (ids.size() > 1) noteBatches(tasks);
     takeOffQueues(ids);
     const TaskBook::Keys keys = lsidsOf(tasks);

@@ -17,13 +17,9 @@ public:
     // goes on from there.
     qint64 begin();
 
-    struct Listing;
-
 private:
     CloudNetUploadRequestPDSParam describe() override;
     bool isAnnounced() const;
-    qint64 findBrought();
-    qint64 list(const CloudFile& brought, std::shared_ptr<const Listing>& listing);
     qint64 findUnheard(CloudNetUploadRequestPDSParam& request) override;
     qint64 makeFolderAnew() override;
     SliceScheduler& scheduler() override;

@@ -62,6 +62,36 @@ TEST_F(UploadTrouble, WhatWasRefusedTogetherIsAskedForAtOnce) {
     EXPECT_EQ(looks, 0);
 }
 
+// Whoever asks for the rest of a folder has it looked through anew.
+TEST_F(UploadTrouble, AFolderThatIsClearedFromTheListIsntMadeAgainWithTheOneAboveIt) {
+    enum { Uploads = 1, Finished = 3, Pause = 1, Stop = 3 };
+    const auto click = [&](int list, int operation, const CloudFileBasePtr& task) {
+        disk().h5OperateTransferEx(user(), list, operation, QVector<QString>{task->getlsid()}, {}, 0, {});
+    };
+    put("up/sub/a.txt", "text");
+    put("up/late.bin", QByteArray(400'000, 'x'));
+    service.slow(100'000);
+    ASSERT_EQ(uploadAll({path("up")}), 0);
+    CloudFileBasePtr sub;
+    ASSERT_TRUE(eventually([&] {
+        for (const CloudFileBasePtr& task : cache().book().all())
+            if (task->getname() == "sub") sub = task;
+        return sub && service.drive().has("up/sub/a.txt") && task::isOver(sub->status);
+    }));
+    click(Uploads, Pause, cache().at(sub->getplsid()));
+    disk().loadListData();
+    click(Finished, Stop, sub);
+    int total = 0;
+    EXPECT_TRUE(cache().book().finishedPage(sub->getplsid(), 0, 10, total).isEmpty());
+    put("up/sub/a.txt", "changed");
+    ASSERT_EQ(uploadAll({path("up")}), 0);
+    EXPECT_TRUE(everythingEnds());
+    const FileTree tree = service.tree(), all = wanted();
+    EXPECT_EQ(tree.count("up/sub(1)/"), 0u);
+    for (const auto& [name, content] : all) EXPECT_TRUE(tree.count(name)) << name;
+    EXPECT_EQ(service.drive().read("up/sub/a(1).txt"), "changed");
+}
+
 TEST_F(UploadTrouble, AFolderRemovedInTheMiddleIsMadeAgain) {
     putFolders();
     service.slow(2000, {"/file/create", {}, 1, Requests::Always});

@@ -175,6 +175,13 @@ static void hideFinished(const Tasks& kept) {
     }
 }
 
+// Whoever asks for the rest of an upload has it looked through anew. Of a file that is there already the service makes no other
+// one, but a folder would be made beside the old one.
+static bool isFolderOfOpenUpload(const CloudFileBasePtr& task) {
+    const CloudFileBasePtr root = isFolder(task) ? cache().at(task->getsourceLsid()) : nullptr;
+    return root && root->operType == OperUpload && !task::isOver(root->status);
+}
+
 // Files and settled folders with all below them, and what no list shows any more. Other folders are only
 // hidden from the finished list.
 static Tasks toBeCleared(const Tasks& named, By by) {
@@ -186,8 +193,10 @@ static Tasks toBeCleared(const Tasks& named, By by) {
     const Keys lsids = lsidsOf(settled);
     const QSet<QString> clearedFolders(lsids.begin(), lsids.end());
     NextScans scans;
-    for (const CloudFileBasePtr& task : commands::withAllBelow(settled))
-        (!clearedFolders.contains(task->getsourceLsid()) && scans.need(task) ? kept : cleared).append(task);
+    for (const CloudFileBasePtr& task : commands::withAllBelow(settled)) {
+        const bool isLookedFor = scans.need(task) || isFolderOfOpenUpload(task);
+        (!clearedFolders.contains(task->getsourceLsid()) && isLookedFor ? kept : cleared).append(task);
+    }
     hideFinished(kept);
     forgetSlicesLater(cleared);
     return cleared;

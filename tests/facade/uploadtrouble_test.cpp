@@ -69,19 +69,20 @@ TEST_F(UploadTrouble, AFolderThatIsClearedFromTheListIsntMadeAgainWithTheOneAbov
         disk().h5OperateTransferEx(user(), list, operation, QVector<QString>{task->getlsid()}, {}, 0, {});
     };
     put("up/sub/a.txt", "text");
+    QDir().mkpath(path("up/sub/inner"));
     put("up/late.bin", QByteArray(400'000, 'x'));
     service.slow(100'000);
     ASSERT_EQ(uploadAll({path("up")}), 0);
     CloudFileBasePtr sub;
+    int total = 0;
     ASSERT_TRUE(eventually([&] {
         for (const CloudFileBasePtr& task : cache().book().all())
             if (task->getname() == "sub") sub = task;
-        return sub && service.drive().has("up/sub/a.txt") && task::isOver(sub->status);
+        return sub && cache().book().finishedPage(sub->getplsid(), 0, 10, total).size() == 3;
     }));
     click(Uploads, Pause, cache().at(sub->getplsid()));
     disk().loadListData();
     click(Finished, Stop, sub);
-    int total = 0;
     EXPECT_TRUE(cache().book().finishedPage(sub->getplsid(), 0, 10, total).isEmpty());
     put("up/sub/a.txt", "changed");
     ASSERT_EQ(uploadAll({path("up")}), 0);

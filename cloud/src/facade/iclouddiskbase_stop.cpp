@@ -166,6 +166,7 @@ static bool isSettled(const CloudFileBasePtr& task, By by) {
 
 // What a scan would transfer once more, over what the user may have made of it, only leaves the list.
 static void hideFinished(const Tasks& kept) {
+    cache().modifyAll(lsidsOf(filtered(kept, isFolder)).toList(), CloudDiskDb::showInFinishList, 0);
     for (const auto& [finished, stopped] :
          {std::pair(STATUS_UP_FINISH, STATUS_UP_STOP), std::pair(STATUS_DOWN_FINISH, STATUS_DOWN_STOP)}) {
         const auto isHere = [status = finished](const CloudFileBasePtr& task) {

@@ -1,3 +1,5 @@
+#include <QScopeGuard>
+
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
@@ -28,7 +30,9 @@ void TaskProcessThread::nonUpDownHandle() {
     if (isUpload && task->nodeType == NodeFolder && mayRun(task, code) == CanRun::WaitForFolder) return park(run);
     CLOUD_LOG_PLAIN(level::info) << "nonUpDownHandle enter enqueueRunning " << describe(*task)
                                  << "|localPath=" << task->getlocalPath();
+    const auto leave = qScopeGuard([&] {
+        isUpload ? UploadingTaskCache::instance()->remove(key) : DownloadingTaskCache::instance()->remove(key);
+    });
     if (run->begin()) handleTask(task);
     run->giveBack();  // no effect when it has ended
-    isUpload ? UploadingTaskCache::instance()->remove(key) : DownloadingTaskCache::instance()->remove(key);
 }

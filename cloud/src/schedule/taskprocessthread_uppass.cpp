@@ -237,9 +237,9 @@ void TaskProcessThread::excUpHandle(QSharedPointer<CloudFileBase> task) {
     int code = 0;
     const CanRun can = mayRun(task, code);
     if (can == CanRun::WaitForFolder) return park(run);
+    const auto leave = qScopeGuard([&lsid] { UploadingTaskCache::instance()->remove(lsid); });
     if (can == CanRun::Run) handleTask(task);
     if (run->isMine()) run->giveBack();
-    UploadingTaskCache::instance()->remove(lsid);
 }
 
 void TaskProcessThread::uploadBatchCreateFiles(QVector<QSharedPointer<CloudFileBase>>& tasks) try {

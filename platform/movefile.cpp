@@ -54,7 +54,7 @@ bool renameWithoutReplacing(const QByteArray& from, const QByteArray& to) {
         removeKeepingError(to);
         return false;
     }
-    if (errno != EPERM && errno != EOPNOTSUPP) return false;
+    if (errno != EPERM && errno != EOPNOTSUPP && errno != ENOSYS) return false;
     if (access(to.constData(), F_OK) == 0) {
         errno = EEXIST;
         return false;

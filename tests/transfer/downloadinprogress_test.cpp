@@ -268,6 +268,18 @@ TEST_F(InProgress, twoTasksNeverShareAFile) {
     EXPECT_EQ(0, other.prepareSlices(otherQueue, sliceSize));
 }
 
+// A lock there keeps out all other descriptors, also those that bring the bytes.
+TEST_F(InProgress, aFileOnAWindowsShareIsntLocked) {
+    isWindowsShare = true;
+    qint64 offset = 0;
+    DownloadInProgress run = download();
+    EXPECT_EQ(0, run.prepareStream(0, offset));
+    isWindowsShare = false;
+    QFile other(partial);
+    ASSERT_TRUE(other.open(QIODevice::ReadWrite));
+    EXPECT_TRUE(takeForMyself(other));
+}
+
 // After a stop the file is gone at once, and the same one may be wanted again before the old run has let go.
 TEST_F(InProgress, aStoppedOneLeavesTheFileOfTheNextAlone) {
     qint64 offset = 0;
@@ -484,6 +496,22 @@ TEST_F(InProgress, aFileHasNotArrivedBeforeItsNameIsSafe) {
                   DownloadInProgress::finishAll({&run}, {target}));
     }
     EXPECT_EQ(QStringList{"file"}, QDir(place.path()).entryList(QDir::Files));
+}
+
+TEST_F(InProgress, aDiskWithoutSecondNamesTakesFilesAndReplacesOnlyWhatMayGo) {
+    hasOneNameEach = true;
+    for (const char* const arrivesAs : {"file.txt", "file (1).txt"}) {
+        SliceDownloadQueue queue(device);
+        DownloadInProgress run = download();
+        ASSERT_EQ(0, run.prepareSlices(queue, sliceSize));
+        receive(queue, 3);
+        EXPECT_EQ(0, run.finish(target));
+        EXPECT_EQ(folder.filePath(arrivesAs), run.placedPath());
+        EXPECT_EQ(content, readFile(run.placedPath()));
+        writeFile(target, "edited");
+    }
+    EXPECT_EQ("edited", readFile(target));
+    hasOneNameEach = false;
 }
 
 TEST_F(InProgress, aFailedMoveKeepsBothFiles) {

@@ -9,7 +9,8 @@
 #include <cerrno>
 
 std::atomic<int> failingSyncs{0}, writtenAtOnce{0};
-std::atomic<bool> isDiskLocal{false}, failsAtOnce{false}, losesNames{false};
+std::atomic<bool> isDiskLocal{false}, isWindowsShare{false}, hasOneNameEach{false}, failsAtOnce{false},
+    losesNames{false};
 
 // As the system's: what a failed call has lost, later ones don't tell.
 static bool isLost() { return failingSyncs > 0 && failingSyncs-- > 0; }
@@ -30,6 +31,15 @@ extern "C" int syncfs(int) noexcept {
 
 extern "C" int fstatfs(int, struct statfs* disk) noexcept {
     *disk = {};
-    disk->f_type = isDiskLocal ? EXT4_SUPER_MAGIC : NFS_SUPER_MAGIC;
+    disk->f_type = isWindowsShare ? SMB2_SUPER_MAGIC : isDiskLocal ? EXT4_SUPER_MAGIC : NFS_SUPER_MAGIC;
     return 0;
+}
+
+extern "C" int link(const char* from, const char* to) noexcept {
+    return hasOneNameEach ? errno = ENOSYS, -1 : int(syscall(SYS_link, from, to));
+}
+
+extern "C" int renameat2(int from, const char* old, int to, const char* wanted, unsigned flags) noexcept {
+    if (hasOneNameEach && flags != 0) return errno = EINVAL, -1;
+    return int(syscall(SYS_renameat2, from, old, to, wanted, flags));
 }

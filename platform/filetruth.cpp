@@ -35,14 +35,6 @@ bool isOnExt4(int file) {
     return ::fstatfs(file, &disk) == 0 && disk.f_type == EXT4_SUPER_MAGIC;
 }
 
-// There a lock would refuse every byte that comes by another descriptor, also its holder's own (flock(2)).
-bool isOnWindowsShare(int file) {
-    struct statfs disk;
-    if (::fstatfs(file, &disk) != 0) return false;
-    const auto type = quint32(disk.f_type);
-    return type == SMB_SUPER_MAGIC || type == CIFS_SUPER_MAGIC || type == SMB2_SUPER_MAGIC;
-}
-
 bool isLittleUnwritten() {
     const QByteArray facts = readSystemFile("/proc/meminfo");
     qint64 kiB = 0;
@@ -101,8 +93,13 @@ bool isInPlace(const QFile& file) {
            open.st_dev == named.st_dev && open.st_ino == named.st_ino;
 }
 
-bool takeForMyself(const QFile& file) {
-    return isOnWindowsShare(file.handle()) || ::flock(file.handle(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+bool takeForMyself(const QFile& file) { return ::flock(file.handle(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK; }
+
+bool isOnWindowsShare(const QFile& file) {
+    struct statfs disk;
+    if (::fstatfs(file.handle(), &disk) != 0) return false;
+    const auto type = quint32(disk.f_type);
+    return type == SMB_SUPER_MAGIC || type == CIFS_SUPER_MAGIC || type == SMB2_SUPER_MAGIC;
 }
 
 bool commitWhole(QSaveFile& file) { return file.flush() && writeThrough(file) && file.commit(); }

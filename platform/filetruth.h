@@ -36,6 +36,9 @@ CLOUD_API bool isInPlace(const QFile& file);
 // those who ask are kept away. Where the file system knows no locks, everybody gets the file.
 CLOUD_API bool takeForMyself(const QFile& file);
 
+// There a file taken so refuses every byte that comes by another descriptor, also its holder's own (flock(2)).
+CLOUD_API bool isOnWindowsShare(const QFile& file);
+
 // Puts a new content in its place, or leaves the old one. QSaveFile::commit() alone overlooks that the last
 // bytes found no room on the disk, and an empty file then takes the place of a good one.
 CLOUD_API bool commitWhole(QSaveFile& file);

@@ -274,10 +274,10 @@ TEST_F(InProgress, aFileOnAWindowsShareIsntLocked) {
     qint64 offset = 0;
     DownloadInProgress run = download();
     EXPECT_EQ(0, run.prepareStream(0, offset));
-    isWindowsShare = false;
     QFile other(partial);
     ASSERT_TRUE(other.open(QIODevice::ReadWrite));
     EXPECT_TRUE(takeForMyself(other));
+    isWindowsShare = false;
 }
 
 // After a stop the file is gone at once, and the same one may be wanted again before the old run has let go.

@@ -1,4 +1,7 @@
 // Whole folders go up while the service fails them.
+#include <thread>
+
+#include "cache/taskkeys.h"
 #include "facadetest.h"
 
 namespace {
@@ -91,6 +94,30 @@ TEST_F(UploadTrouble, AFolderThatIsClearedFromTheListIsntMadeAgainWithTheOneAbov
     EXPECT_EQ(tree.count("up/sub(1)/"), 0u);
     for (const auto& [name, content] : all) EXPECT_TRUE(tree.count(name)) << name;
     EXPECT_EQ(service.drive().read("up/sub/a(1).txt"), "changed");
+}
+
+// It would count as gone up without what has been saved in it meanwhile.
+TEST_F(UploadTrouble, APausedFolderThatIsAskedForAgainDoesntEndWithItsRest) {
+    put("up/changed", "old");
+    put("up/rest", QByteArray(400'000, 'x'));
+    service.slow(100'000);
+    ASSERT_EQ(uploadAll({path("up")}), 0);
+    const CloudFileBasePtr root = cache().book().roots(Direction::Up).first();
+    const auto isOver = [](const CloudFileBasePtr& task) { return task::isOver(task->status); };
+    ASSERT_TRUE(eventually([&] { return filtered(cache().book().all(), isOver).size() == 1; }));
+    disk().pause(QVector<QString>{root->getlsid()}, 1, false);
+    ASSERT_TRUE(eventually([&] { return root->status == STATUS_UP_PAUSE; }));
+    put("up/changed", "new");
+    put("up/new", "new");
+    service.clearFaults();
+    HostHooks hooks;
+    hooks.resetListUI = [&, asker = std::this_thread::get_id()](int, int) {  // it has been started
+        EXPECT_TRUE(std::this_thread::get_id() != asker || eventually([&] { return isOver(root); }));
+    };
+    installHostHooks(hooks);
+    EXPECT_EQ(uploadAll({path("up")}), 0);
+    EXPECT_EQ(service.drive().read("up/changed"), "new");
+    EXPECT_EQ(service.drive().read("up/new"), "new");
 }
 
 TEST_F(UploadTrouble, AFolderRemovedInTheMiddleIsMadeAgain) {

@@ -21,6 +21,8 @@ bool ICloudDiskBase::checkLimitNt(const std::wstring& localPath, int& count, int
 
 // Whoever asks for a folder again gets what is there by now: also what has been added since, or was stopped.
 static void lookThroughAgain(const FilePtr& folder) {
+    // First: until the next scan has ended it doesn't end with what it knows, and a kill may come in between.
+    cache().modify(folder->getlsid(), CloudDiskDb::scanFinished, 0, true, true);
     QVector<QString> leftOut, changed;
     for (const FilePtr& task : cache().book().below(folder->getlsid(), true)) {
         if (!task::isOver(task->status)) continue;
@@ -33,7 +35,6 @@ static void lookThroughAgain(const FilePtr& folder) {
         else if (!file || !same::isStillThere(*file, fileStamp(file->getlocalPath())))
             changed.append(task->getlsid());
     }
-    cache().modify(folder->getlsid(), CloudDiskDb::scanFinished, 0, true, true);  // first: a kill may come in between
     cache().delTransferList(leftOut);
     cache().book().bringAnew(changed);
     cache().book().askScan(folder->getlsid());
@@ -47,8 +48,8 @@ void ICloudDiskBase::goOnWith(const FilePtr& known, int notifyFlag) {
     const QVector<QString> lsid{known->getlsid()};  // its row, and with it the id, may come later
     const task::State state = task::state(known->status);
     const bool isHeld = state == task::State::Held || state == task::State::Pausing;
+    if (known->nodeType == NodeFolder) lookThroughAgain(known);  // before its rest goes, which may take but a moment
     if (isHeld) known->operType == OperUpload ? startUpload(lsid, false) : startDown(lsid, false);
-    if (known->nodeType == NodeFolder) lookThroughAgain(known);
 }
 
 FilePtr ICloudDiskBase::findUpload(const TaskStore& store, const QString& psid, const QString& name,

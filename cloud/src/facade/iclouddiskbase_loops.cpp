@@ -146,6 +146,7 @@ bool ICloudDiskBase::endTransferThreads() {
 }
 
 void ICloudDiskBase::signalTransferThreads() {
+    m_bulk->settle();  // who has just paused everything finds it paused next time
     transfersEnd().begin();
     if (pacing) pacing->quit();  // first: it would hold and release loops that are to end
     queues().setClearUp(true);

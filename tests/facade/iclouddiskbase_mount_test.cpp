@@ -963,3 +963,19 @@ TEST_F(MountedTransfers, StoppingAllLeavesNothingBehind) {
     for (const auto& row : CloudDiskDb::instance()->getMountDownUpTaskList(user()))
         EXPECT_EQ(row->status, STATUS_UP_FINISH) << row->getname().toStdString();  // it was faster
 }
+
+// The logout before has stopped everything; whoever asks for something lets it go.
+TEST_F(MountedTransfers, ADocumentOpensAfterALoginThatOnlyTakesTheAccountOver) {
+    drive.put("a.txt", "text");
+    const QString account = disk().getCurrentAccount();
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    disk().refreshAccountId(account);
+    CloudH5DownloadRequest asked = request(CloudH5DownloadRequest::File, "a.txt");
+    asked.openMode = 1;
+    EXPECT_EQ(disk().openFile(user(), asked, true), 0);
+    const auto isOpened = [this] {
+        const auto events = told();
+        return std::any_of(events.begin(), events.end(), [](const Told& one) { return one.event == EventOpenFile; });
+    };
+    EXPECT_TRUE(eventually(isOpened));
+}

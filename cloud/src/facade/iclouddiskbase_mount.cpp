@@ -276,6 +276,7 @@ int ICloudDiskBase::mountOpenFileById(int userId, CloudH5DownloadRequest& reques
     const QString folder = CloudDiskManager::instance()->defaultFileStorageDir();
     if (folder.isEmpty())
         return REFUSED(1) << "  name = " << request.name << ", storage folder get failure, path is empty";
+    driveQueues().setDownloadStopped(false);
     for (const FilePtr& task : qAsConst(tasks)) {
         if (!task.dynamicCast<CloudFile>()) continue;
         const int code = mountDoAddDownloadBase(task, folder, folder, request.openMode);

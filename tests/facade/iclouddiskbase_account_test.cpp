@@ -179,6 +179,20 @@ TEST_F(AccountTasks, TheNextOneHearsNothingOfATransferThatEndsLate) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
+TEST_F(AccountTasks, TheNextOnesLimitHoldsBackNoFileOfTheFormer) {
+    constexpr char Other[] = "13900005678";
+    AccountDetails small;
+    small.uploadSizeLimitMib = 1;
+    service.addAccount(Other, Cloud::Password, small);
+    const QString file = put("a.txt", QByteArray(2 << 20, 'a'));
+    const auto task = cache().makeUploadNode({}, file, Root, 0, "batch", {}, {}, {}, {}, true, 0, {});
+    logIn(Other);  // and the host hasn't loaded his tasks yet
+    cache().book().call({task->getlsid()});
+    EXPECT_TRUE(eventually([&] { return task->error != 0 || !transfers.done().isEmpty(); }));
+    EXPECT_EQ(task->error, 0);
+    AccountManager::instance()->deleteLoginAccount(Other, true);
+}
+
 // However soon after it somebody else logs in.
 TEST_F(AccountTasks, AClickForAllMeansThoseThatWereThere) {
     constexpr int Uploads = 1, PauseAll = 4;

@@ -69,10 +69,13 @@ qint64 codeBeforeTransfer(const FilePtr& task) {
     if (task->getpsid().isEmpty())
         if (const FilePtr parent = cache().at(task->getplsid()); parent && task::isFinalParentError(parent->error))
             return parent->error;
-    const qint64 limit = qint64(AccountManager::instance()->getUserUploadSizeLimit()) * 1024 * 1024;
-    if (limit > 0 && task->size > limit) {
+    const AccountManager& accounts = *AccountManager::instance();
+    const qint64 limit = qint64(accounts.getUserUploadSizeLimit()) * 1024 * 1024;
+    const int vipLevel = accounts.getUserVipLevel();
+    // Somebody else may have logged in, whose tasks are still to come.
+    if (limit > 0 && task->size > limit && accounts.checkAccountNotChanged(cache().accountName())) {
         UploadLimitFailTaskCache::instance()->add(task->getlsid());
-        return task::overSizeCode(AccountManager::instance()->getUserVipLevel());
+        return task::overSizeCode(vipLevel);
     }
     return task::Ok;
 }

@@ -89,14 +89,17 @@ QString ownFileName(const QString& path) {
 }
 
 QByteArray makeOwnFolder(const QByteArray& wanted) {
-    QByteArray folder = wanted;
-    for (int number = 1; number < MostNames; ++number) {
-        if (mkdir(folder.constData(), S_IRWXU) != 0 && errno != EEXIST) break;
-        struct stat facts {};
-        const bool isThere = look(folder, facts);
-        if (!isThere || (S_ISDIR(facts.st_mode) && facts.st_uid == geteuid() && !(facts.st_mode & ForOthers)))
-            return folder;
-        folder = wanted + '-' + QByteArray::number(number);
+    const auto nameOf = [&wanted](int number) { return number ? wanted + '-' + QByteArray::number(number) : wanted; };
+    struct stat facts {};
+    const auto isOurs = [&facts] {
+        return S_ISDIR(facts.st_mode) && facts.st_uid == geteuid() && !(facts.st_mode & ForOthers);
+    };
+    // This user's processes may have met in a later one while somebody had the wanted name.
+    for (int number = 0; number < MostNames; ++number)
+        if (look(nameOf(number), facts) && isOurs()) return nameOf(number);
+    for (int number = 0; number < MostNames; ++number) {
+        if (mkdir(nameOf(number).constData(), S_IRWXU) != 0 && errno != EEXIST) break;
+        if (!look(nameOf(number), facts) || isOurs()) return nameOf(number);
     }
     return {};
 }

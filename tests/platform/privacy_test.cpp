@@ -111,3 +111,14 @@ TEST(Privacy, FoldersAreMadeForThisUserAlone) {
     writeFile(dir.filePath("file"), "");
     EXPECT_FALSE(makePrivateFolder(dir.filePath("file")) || makePrivateFolder(dir.filePath("file/a")));
 }
+
+TEST(Privacy, WhoeverTakesAFoldersNameAndGivesItBackPartsNobody) {
+    QTemporaryDir dir;
+    const QByteArray wanted = QFile::encodeName(dir.filePath("folder"));
+    ASSERT_TRUE(QDir().mkdir(wanted) && QFile::setPermissions(wanted, QFile::Permissions(0x7755)));
+    EXPECT_EQ(makeOwnFolder(wanted), wanted + "-1");
+    ASSERT_TRUE(QDir().rmdir(wanted));
+    EXPECT_EQ(makeOwnFolder(wanted), wanted + "-1");
+    ASSERT_TRUE(QDir().rmdir(wanted + "-1"));
+    EXPECT_EQ(makeOwnFolder(wanted), wanted);
+}

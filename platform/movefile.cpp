@@ -11,6 +11,7 @@
 #include <QFileInfo>
 #include <QUuid>
 #include <cerrno>
+#include <mutex>
 #include <vector>
 
 namespace {
@@ -55,6 +56,10 @@ bool renameWithoutReplacing(const QByteArray& from, const QByteArray& to) {
         return false;
     }
     if (errno != EPERM && errno != EOPNOTSUPP && errno != ENOSYS) return false;
+    // Nor links, as on many sticks. They ignore the case of letters, too: of two names that come together and are one there,
+    // the later mustn't replace the earlier.
+    static std::mutex oneAtATime;
+    const std::lock_guard<std::mutex> lock(oneAtATime);
     if (access(to.constData(), F_OK) == 0) {
         errno = EEXIST;
         return false;

@@ -1,6 +1,9 @@
 // The manager of the classic tree against the service.
 #include "disk/cloudmanager.h"
 
+#include <sys/syscall.h>
+#include <unistd.h>
+
 #include <thread>
 
 #include "account/mailaccount.h"
@@ -200,6 +203,19 @@ TEST_F(ClassicTreeTest, AccountsAreKnownByTheNumbersOfTheirPages) {
     EXPECT_EQ(list, drive);
     EXPECT_EQ(none, -1);
     EXPECT_EQ(other, drive);
+}
+
+// As that of the program is once its administrator has started it.
+TEST_F(ClassicTreeTest, FilesAreNotOpenedInAFolderThatIsClosedToThisUser) {
+    const QString closed = dir.filePath("closed");
+    QDir().mkpath(closed);
+    QFile::setPermissions(closed, QFile::ReadOwner | QFile::ExeOwner);
+    SettingsSingleton::instance()->setValue("cloudDir", closed);
+    const uid_t own = getuid();
+    if (own == 0) syscall(SYS_setresuid, 65534, -1, -1);  // this thread loses root's right to write everything
+    const QString chosen = manager().cloudFileStorageDir();
+    if (own == 0) syscall(SYS_setresuid, own, -1, -1);
+    EXPECT_NE(chosen, closed);
 }
 
 TEST_F(ClassicTreeTest, AFileGoesUpAndComesBackThroughCutConnectionsInEverySpace) {

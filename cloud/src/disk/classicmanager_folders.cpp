@@ -13,11 +13,14 @@ namespace {
 
 const QString StorageKey = QStringLiteral("cloudDir"), DownloadKey = QStringLiteral("DefaultDownloadPath");
 
-// Whoever makes it first on a disk that several people write to would else get everybody's files.
+// Whoever makes it first on a disk that several people write to would else get everybody's files. And whoever owns the
+// folder around it, as the system's administrator that of the program, may have made it for himself alone.
+bool isForUs(const QString& folder) { return !isSomebodyElses(folder) && isDownloadPathWritable(folder); }
+
 QString folderIn(const QString& parent, const QString& name) {
     const QString path = parent + name;
     const bool isThere = !parent.isEmpty() && (CXDir::exists(path) || QDir(parent).mkdir(name));
-    return isThere && !isSomebodyElses(path) ? path : QString();
+    return isThere && isForUs(path) ? path : QString();
 }
 
 // On the second volume if there is one, so that the system's own isn't filled up; that one takes what no
@@ -34,7 +37,7 @@ QString folderOnSomeVolume(const QString& name) {
 QString createCloudStorageDir() {
     for (const QString& parent : {GetAppPath(), StorageDir()}) {
         const QString folder = parent + "/cache";
-        if (makePrivateFolder(folder) && !isSomebodyElses(folder)) return folder;
+        if (makePrivateFolder(folder) && isForUs(folder)) return folder;
     }
     return StorageDir();
 }
@@ -50,8 +53,7 @@ QString ClassicManager::cloudFileStorageDir() {
     }
     const QString stored = settings.getValue(StorageKey, QString()).toString();
     // An older client kept them at the root of a volume.
-    if (!stored.isEmpty() && CXDir::exists(stored) && !isSomebodyElses(stored) &&
-        !stored.contains("/682MainDiskDownload"))
+    if (!stored.isEmpty() && CXDir::exists(stored) && isForUs(stored) && !stored.contains("/682MainDiskDownload"))
         return stored;
     const QString made = createCloudStorageDir();
     if (!made.isEmpty()) settings.setValue(StorageKey, made);

@@ -51,6 +51,25 @@ TEST_F(WorkerLoops, EndAfterTheLastClickForAll) {
             testing::ExitedWithCode(7), "");
 }
 
+TEST_F(WorkerLoops, FailNoFolderThatIsStartedAtTheirEnd) {
+    testing::FLAGS_gtest_death_test_style = "threadsafe";
+    put("folder/a.txt", "text");
+    const auto clickAll = [](int operation) {
+        constexpr int Uploads = 1;
+        disk().h5OperateTransferEx(user(), Uploads, operation, QVector<QString>(), {}, 0, {});
+    };
+    EXPECT_EXIT(
+        {
+            constexpr int StartAll = 5;
+            TaskQueueManager::instance()->setClearUp(true);
+            uploadAll({path("folder")});
+            clickAll(StartAll);
+            ICloudDisk::destroy();
+            std::_Exit(cache().book().rootFolders().first()->error == 0 ? 7 : 2);
+        },
+        testing::ExitedWithCode(7), "");
+}
+
 TEST_F(WorkerLoops, GoOnWhateverNumberIsAskedFor) {
     disk().setUploadTaskLimit(-1);
     ConsumerManager* const pacing = ConsumerManager::instance();

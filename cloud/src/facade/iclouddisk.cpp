@@ -26,7 +26,6 @@ template <>
 void Singleton<ICloudDisk>::destroy() {
     ICloudDisk* const facade = s_instance.fetchAndStoreOrdered(nullptr);
     if (!facade) return;
-    TransferFacade::setCurrent(nullptr);
     if (facade->endTransferThreads())
         delete facade;
     else

@@ -142,6 +142,7 @@ void ICloudDiskBase::ensureMountTaskProcessStarted() {
 
 bool ICloudDiskBase::endTransferThreads() {
     signalTransferThreads();
+    TransferFacade::setCurrent(nullptr);  // a scan that began without it before would have failed
     return awaitTransferThreads();
 }
 

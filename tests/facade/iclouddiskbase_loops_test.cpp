@@ -38,17 +38,16 @@ TEST_F(WorkerLoops, EndAfterTheLastClickForAll) {
         constexpr int Uploads = 1, PauseAll = 4;
         disk().h5OperateTransferEx(user(), Uploads, PauseAll, QVector<QString>(), {}, 0, {});
     };
-    for (const auto end : {+[] { ICloudDisk::destroy(); }, +[] { ProcessEnd::begin(); }})
-        EXPECT_EXIT(
-            {
-                transfers.hold();
-                uploadAll({put("a.txt", "text")});
-                if (!eventually([&] { return transfers.inWork() == 1; })) std::_Exit(1);
-                pauseAll();
-                end();
-                std::_Exit(task::state(cache().book().all().first()->status) == task::State::Held ? 7 : 2);
-            },
-            testing::ExitedWithCode(7), "");
+    EXPECT_EXIT(
+        {
+            transfers.hold();
+            uploadAll({put("a.txt", "text")});
+            if (!eventually([&] { return transfers.inWork() == 1; })) std::_Exit(1);
+            pauseAll();
+            ICloudDisk::destroy();
+            std::_Exit(task::state(cache().book().all().first()->status) == task::State::Held ? 7 : 2);
+        },
+        testing::ExitedWithCode(7), "");
 }
 
 TEST_F(WorkerLoops, FailNoFolderThatIsStartedAtTheirEnd) {

@@ -141,13 +141,13 @@ void ICloudDiskBase::ensureMountTaskProcessStarted() {
 }
 
 bool ICloudDiskBase::endTransferThreads() {
+    m_bulk->settle();  // who has just paused everything finds it paused next time
     signalTransferThreads();
     TransferFacade::setCurrent(nullptr);  // a scan that began without it before would have failed
     return awaitTransferThreads();
 }
 
 void ICloudDiskBase::signalTransferThreads() {
-    m_bulk->settle();  // who has just paused everything finds it paused next time
     transfersEnd().begin();
     if (pacing) pacing->quit();  // first: it would hold and release loops that are to end
     queues().setClearUp(true);

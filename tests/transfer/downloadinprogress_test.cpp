@@ -10,6 +10,7 @@
 
 #include "checkpoints.h"
 #include "failingdisk.h"
+#include "platform/filebytes.h"
 #include "platform/filetruth.h"
 #include "platform/systemfiles.h"
 #include "tests/base/testkit.h"
@@ -277,6 +278,9 @@ TEST_F(InProgress, aFileOnAWindowsShareIsntLocked) {
     QFile other(partial);
     ASSERT_TRUE(other.open(QIODevice::ReadWrite));
     EXPECT_TRUE(takeForMyself(other));
+    run.read(0, {content.constData(), content.size()});
+    EXPECT_TRUE(other.write(QByteArray(content.size(), 'x')) == content.size() && other.flush());
+    EXPECT_EQ(TransferResult::HashMismatch, run.finish(target)) << "others may write to it";
     isWindowsShare = false;
 }
 

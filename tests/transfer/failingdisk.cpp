@@ -36,7 +36,7 @@ extern "C" int fstatfs(int, struct statfs* disk) noexcept {
 }
 
 extern "C" int link(const char* from, const char* to) noexcept {
-    return hasOneNameEach ? errno = ENOSYS, -1 : int(syscall(SYS_link, from, to));
+    return hasOneNameEach ? errno = ENOSYS, -1 : int(syscall(SYS_linkat, AT_FDCWD, from, AT_FDCWD, to, 0));
 }
 
 extern "C" int renameat2(int from, const char* old, int to, const char* wanted, unsigned flags) noexcept {

@@ -114,6 +114,7 @@ private:
     QFile file;                               // held open to know it again; elsewhere when that name is somebody else's
     bool isSliced = false;                    // and has rows
     bool isVouchedFor = true;                 // the earlier bytes are known to be of this source
+    bool isUnlocked = false;                  // others may have written to it
     bool isChecked = false;                   // the content is the right one
     std::optional<QByteArray> unwritten;      // it has come whole
     std::unique_ptr<ChainedHash> streamHash;  // of the first so many bytes, as they came

@@ -132,7 +132,8 @@ int DownloadInProgress::open() {
             return REFUSED(TransferResult::NoRoomForFile) << " can't open the partial file, path = " << file.fileName()
                                                           << ", error = " << systemErrorText(lastSystemError());
         // Whoever had it may have finished just now: then this is the finished file, and not ours to touch.
-        const bool isTaken = isOnWindowsShare(file) || takeForMyself(file), isOurs = isTaken && isInPlace(file);
+        isUnlocked = isOnWindowsShare(file);
+        const bool isTaken = isUnlocked || takeForMyself(file), isOurs = isTaken && isInPlace(file);
         // Somebody was killed while he replaced it: it may have other names, whose content stays as it is.
         if (isOurs && !isNew && isReplaceable && isReplaceable(fileStamp(file.handle()))) {
             QFile::remove(file.fileName());
@@ -382,7 +383,7 @@ int DownloadInProgress::compareHash(const std::function<bool()>& isStopped) {
                                   << ", skip hash check.";
         return TransferResult::Success;
     }
-    if (isOnWindowsShare(file)) isVouchedFor = false;  // where it isn't locked, others may have written to it
+    if (isUnlocked) isVouchedFor = false;
     if (isSliced && isVouchedFor && source.size > hashAlwaysUpTo) return TransferResult::Success;
     FileDigest digest;
     if (const auto known = std::move(streamHash); known && isVouchedFor && streamed == source.size) {

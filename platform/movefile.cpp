@@ -57,9 +57,9 @@ bool renameWithoutReplacing(const QByteArray& from, const QByteArray& to) {
     }
     if (errno != EPERM && errno != EOPNOTSUPP && errno != ENOSYS) return false;
     // Nor links, as on many sticks. They ignore the case of letters, too: of two names that come together and are one there,
-    // the later mustn't replace the earlier. In one folder the system renames one at a time anyway.
-    static std::mutex turns[64];
-    const std::lock_guard<std::mutex> lock(turns[qHash(folderOf(to)) % std::size(turns)]);
+    // the later mustn't replace the earlier. Nor are folders to be told apart by their names there: one turn for all.
+    static std::mutex oneAtATime;
+    const std::lock_guard<std::mutex> lock(oneAtATime);
     if (access(to.constData(), F_OK) == 0) {
         errno = EEXIST;
         return false;

@@ -6,17 +6,23 @@
 
 class WorkerLoops : public FacadeTest {
 protected:
+    enum { PauseAll = 4, StartAll = 5 };
+
+    WorkerLoops() { testing::FLAGS_gtest_death_test_style = "threadsafe"; }
+    void beginUpload() {
+        transfers.hold();
+        uploadAll({put("a.txt", "text")});
+        if (!eventually([&] { return transfers.inWork() == 1; })) std::_Exit(1);
+    }
+    static void clickForAllUploads(int operation) {
+        disk().h5OperateTransferEx(user(), 1, operation, QVector<QString>(), {}, 0, {});
+    }
+
     FakeDisk transfers;
 };
 
 // A host that simply ends, or takes leave before: with its own code, soon, and without a crash.
 TEST_F(WorkerLoops, EndWithTheProcessAndWithTheirOwner) {
-    testing::FLAGS_gtest_death_test_style = "threadsafe";
-    const auto beginUpload = [this] {
-        transfers.hold();
-        uploadAll({put("a.txt", "text")});
-        if (!eventually([&] { return transfers.inWork() == 1; })) std::exit(1);
-    };
     EXPECT_EXIT(
         {
             beginUpload();
@@ -33,17 +39,10 @@ TEST_F(WorkerLoops, EndWithTheProcessAndWithTheirOwner) {
 }
 
 TEST_F(WorkerLoops, EndAfterTheLastClickForAll) {
-    testing::FLAGS_gtest_death_test_style = "threadsafe";
-    const auto pauseAll = [] {
-        constexpr int Uploads = 1, PauseAll = 4;
-        disk().h5OperateTransferEx(user(), Uploads, PauseAll, QVector<QString>(), {}, 0, {});
-    };
     EXPECT_EXIT(
         {
-            transfers.hold();
-            uploadAll({put("a.txt", "text")});
-            if (!eventually([&] { return transfers.inWork() == 1; })) std::_Exit(1);
-            pauseAll();
+            beginUpload();
+            clickForAllUploads(PauseAll);
             ICloudDisk::destroy();
             std::_Exit(task::state(cache().book().all().first()->status) == task::State::Held ? 7 : 2);
         },
@@ -51,18 +50,12 @@ TEST_F(WorkerLoops, EndAfterTheLastClickForAll) {
 }
 
 TEST_F(WorkerLoops, FailNoFolderThatIsStartedAtTheirEnd) {
-    testing::FLAGS_gtest_death_test_style = "threadsafe";
     put("folder/a.txt", "text");
-    const auto clickAll = [](int operation) {
-        constexpr int Uploads = 1;
-        disk().h5OperateTransferEx(user(), Uploads, operation, QVector<QString>(), {}, 0, {});
-    };
     EXPECT_EXIT(
         {
-            constexpr int StartAll = 5;
             TaskQueueManager::instance()->setClearUp(true);
             uploadAll({path("folder")});
-            clickAll(StartAll);
+            clickForAllUploads(StartAll);
             ICloudDisk::destroy();
             std::_Exit(cache().book().rootFolders().first()->error == 0 ? 7 : 2);
         },
@@ -103,7 +96,6 @@ TEST_F(FacadeTest, NoWorkerThatHearsNothingOutlivesTheDisk) {
 
 // A hook that never returns keeps its worker, but not the host.
 TEST_F(WorkerLoops, ThatStillUseTheirOwnerDontHoldUpTheHost) {
-    testing::FLAGS_gtest_death_test_style = "threadsafe";
     EXPECT_EXIT(
         {
             transfersEnd().begin(std::chrono::seconds(3));
@@ -122,7 +114,6 @@ TEST_F(WorkerLoops, ThatStillUseTheirOwnerDontHoldUpTheHost) {
 
 // What a worker has left behind then doesn't end any more.
 TEST_F(WorkerLoops, DontHoldUpWhoStopsAllOrLeavesWhileTheProcessEnds) {
-    testing::FLAGS_gtest_death_test_style = "threadsafe";
     constexpr int InVainMs = 9000;
     const auto forsakeDownload = [] {
         const auto download = QSharedPointer<CloudFile>::create();

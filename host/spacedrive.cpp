@@ -99,15 +99,16 @@ void SpaceDrive::runTask(int type, const SpaceDrive& from, const Item& item, con
     QString taskId;
     const auto net = client();
     require(net->createAsyncTaks(request, taskId), item->getname());
-    for (AsyncTaskInfo task;; waitForService()) {
-        const qint64 code = net->queryAsyncTask(taskId, task, {});
-        require(code, item->getname());
-        if (task.progress >= 100) {  // the task can end well although the item stayed where it was
-            if (task.failNum > 0)
-                throw Failure{Failure::General, "The service couldn't do that with " + item->getname() + "."};
-            return;
-        }
-    }
+    const auto ask = [&](qint64& result) {
+        AsyncTaskInfo task;
+        result = net->queryAsyncTask(taskId, task, {});
+        if (task.progress < 100) return result == net::Success ? Progress::Running : Progress::Unknown;
+        // The task can end well although the item stayed where it was.
+        if (result == net::Success && task.failNum > 0)
+            throw Failure{Failure::General, "The service couldn't do that with " + item->getname() + "."};
+        return Progress::Ended;
+    };
+    waitForEnd(ask, item->getname());
 }
 
 void SpaceDrive::rename(const Item& item, const Item& parent, const QString& name) const {

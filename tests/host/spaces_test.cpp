@@ -9,7 +9,7 @@
 struct HostSpaces : HostAtWork, testing::WithParamInterface<const char*> {
     Drive shared(const Members& members = {{Cloud::Account, Member::Owner}}) {
         if (space == "mount") return service.mounted();
-        if (space == "classic") return service.drive();
+        if (space == "classic" || space == "personal") return service.drive();
         return space.startsWith("family") ? service.family("Miller", members) : service.group("Miller", members);
     }
     QStringList call(const QStringList& arguments) const { return QStringList{"--space", space} + arguments; }
@@ -168,6 +168,31 @@ TEST_P(HostKilled, AFileThatComesDownTwiceReplacesNoEdit) {
     }
 }
 
+struct HostMoves : HostSpaces {};
+
+// The service carries it out all the same: who said it again after an error would have everything twice.
+TEST_P(HostMoves, QuestionsThatFailAreAskedAgain) {
+    Drive drive = shared();
+    drive.put("deep/a/file", "text");
+    drive.put("deep/b", "text");
+    service.keepTasksRunning(1);
+    for (const QStringList& arguments :
+         {QStringList{"mv", "deep/a", "/"}, {"cp", "deep/b", "/"}, {"cp", "a", "deep"}}) {
+        for (const char* question : {"/task/get", "/queryBatchOprTaskDetail"}) service.fail(502, {question, {}, 1, 2});
+        inSpace(arguments);
+    }
+    FileTree expected = drive.tree();
+    EXPECT_EQ(expected.size(), 7u);
+    for (const char* name : {"a/", "a/file", "b", "deep/", "deep/a/", "deep/a/file", "deep/b"})
+        EXPECT_EQ(expected.count(name), 1u) << name;
+    inSpace({"mv", "a", "deep"}, Failure::General, "/deep/a is there already");
+    for (const char* question : {"/task/get", "/queryBatchOprTaskDetail"})
+        service.fail(502, {question, {}, 1, Requests::Always});
+    inSpace({"mv", "b", "a"}, Failure::General, "may do it all the same");
+}
+
+INSTANTIATE_TEST_SUITE_P(Every, HostMoves,
+                         testing::Values("personal", "family:Miller", "group:Miller", "mount", "classic"));
 INSTANTIATE_TEST_SUITE_P(Every, HostSpaces, testing::Values("family:Miller", "group:Miller"));
 INSTANTIATE_TEST_SUITE_P(Every, HostKilled, testing::Values("family:Miller", "group:Miller", "mount", "classic"));
 

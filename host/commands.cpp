@@ -28,20 +28,8 @@ void showLogin(const Options&, const QStringList&) {
 }
 
 void showSpaces(const Options&, const QStringList&) {
-    struct Space {
-        const char* module;
-        const char* name;
-    };
-    static const Space all[] = {{"personal", "Personal disk"},
-                                {"family", "Family spaces"},
-                                {"shareGroup", "Groups"},
-                                {"mount", "Mounted drive"}};
-
+    terminal::print(spacesOfAccount());
     AccountManager* const manager = AccountManager::instance();
-    for (const Space& space : all) {
-        RouterAddr route;
-        if (manager->getModuleHostFromUserDomain(space.module, route)) terminal::print(space.name);
-    }
     require(CloudPDSNet(currentAccount()).getPersonalDisk(currentAccount(), manager->getUserDomainId()),
             "The disk's size");
     const AccountManager::DiskSizes disk = manager->personalDisk();

@@ -228,6 +228,26 @@ TEST_F(HostTest, ASpaceThatIsNotThereIsNamed) {
     EXPECT_EQ(run({"--space", "family", "ls"}, config).code, Failure::BadUsage);
 }
 
+// Typed as it is shown, each word opens its own space.
+TEST_F(HostAtWork, TheSpacesAreShownWithTheWordsForThem) {
+    QVector<Drive> drives;
+    for (const char* name : {"Home", "Miller's & Co", "", "Tab\there", "a:/b"}) drives << service.family(name);
+    drives << service.group("Friends") << service.shared("Friends");  // which is a family and a group
+    for (int i = 0; i < drives.size(); ++i) drives[i].put("file " + QString::number(i), "text");
+    const Outcome spaces = run({"spaces"}, config);
+    EXPECT_EQ(spaces.code, 0) << spaces.problems.toStdString();
+    EXPECT_TRUE(spaces.output.contains(" family:Home\n")) << spaces.output.toStdString();
+    QStringList found;
+    for (const QString& line : spaces.output.split('\n').filter(QRegularExpression("^(Family|Group)"))) {
+        QProcess shell;
+        shell.setProcessEnvironment(environment(config, Cloud::Password));
+        shell.start("sh", {"-c", QString(CLOUD_HOST) + " --space " + line.mid(26) + " ls"});
+        found << finish(shell).output.section(' ', -1).trimmed();
+    }
+    found.sort();
+    EXPECT_EQ(found, QStringList({"0", "1", "2", "3", "4", "5", "6", "6"})) << spaces.output.toStdString();
+}
+
 TEST_F(HostTest, TheSafeBoxWantsItsPassword) {
     Cloud service;
     const QString config = write("service.json", QJsonDocument(service.clientSettings()).toJson());

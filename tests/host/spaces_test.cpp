@@ -46,7 +46,7 @@ TEST_P(HostSpaces, FilesComeAndGo) {
     inSpace({"put", "tree"});
     EXPECT_EQ(drive.tree(), whole) << "what has its name and its bytes there is the same";
     write("tree/a.txt", "second");
-    inSpace({"put", "tree/a.txt", "tree"}, 0, "a.txt as a(1).txt");
+    inSpace({"put", "tree/a.txt", "/tree"}, 0, "a.txt as a(1).txt");
     EXPECT_EQ(drive.read("tree/a(1).txt"), "second");
 
     inSpace({"mkdir", "new/deep"});

@@ -9,7 +9,7 @@
 
 ClassicDrive::Item ClassicDrive::root() const {
     const Item root = PersonalDrive::root();
-    root->setsid("00019700101000000001");  // the newer API knows it by this, too
+    root->setsid("00019700101000000001");  // the newer API makes folders in it by this, too
     return root;
 }
 

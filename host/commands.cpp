@@ -12,6 +12,7 @@
 #include "host/tasklist.h"
 #include "host/terminal.h"
 #include "host/transfers.h"
+#include "host/whereto.h"
 #include "net/businesstype.h"
 #include "net/pds/cloudpdsnet.h"
 
@@ -28,20 +29,8 @@ void showLogin(const Options&, const QStringList&) {
 }
 
 void showSpaces(const Options&, const QStringList&) {
-    struct Space {
-        const char* module;
-        const char* name;
-    };
-    static const Space all[] = {{"personal", "Personal disk"},
-                                {"family", "Family spaces"},
-                                {"shareGroup", "Groups"},
-                                {"mount", "Mounted drive"}};
-
+    terminal::print(spacesOfAccount());
     AccountManager* const manager = AccountManager::instance();
-    for (const Space& space : all) {
-        RouterAddr route;
-        if (manager->getModuleHostFromUserDomain(space.module, route)) terminal::print(space.name);
-    }
     require(CloudPDSNet(currentAccount()).getPersonalDisk(currentAccount(), manager->getUserDomainId()),
             "The disk's size");
     const AccountManager::DiskSizes disk = manager->personalDisk();
@@ -76,9 +65,10 @@ QString takeTarget(QStringList& arguments, const QString& otherwise) {
 
 void put(const Options& options, const QStringList& arguments) {
     QStringList paths = arguments;
-    const QString target = takeTarget(paths, "/");
-    const auto drive = openDrive(options.space);
-    const Item folder = drive->findFolder(target);
+    const Place target = placeIn(options.space, takeTarget(paths, "/"));
+    const auto drive = openDrive(target.space);
+    if (arguments.size() > 1) refuseUnclearPut(options, *drive, arguments);
+    const Item folder = drive->findFolder(target.path);
     Transfers transfers;
     transfers.put(*drive, paths, folder);
     transfers.follow();
@@ -87,9 +77,10 @@ void put(const Options& options, const QStringList& arguments) {
 void get(const Options& options, const QStringList& arguments) {
     QStringList paths = arguments;
     const QString target = takeTarget(paths, ".");
+    const auto drive = openDrive(options.space);
+    if (arguments.size() > 1) refuseUnclearGet(options, *drive, arguments);
     if (!QDir(target).exists()) throw Failure{Failure::General, "There is no folder " + target};
     if (!isDownloadPathWritable(target)) throw Failure{Failure::General, "You may not write into " + target};
-    const auto drive = openDrive(options.space);
     QVector<Item> items;
     for (const QString& path : qAsConst(paths)) {
         const Item item = drive->find(path);

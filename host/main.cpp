@@ -1,6 +1,7 @@
 // cloud-host: the cloud drive from a shell.
 #include <QCommandLineParser>
 #include <QCoreApplication>
+#include <QFileInfo>
 #include <QMap>
 #include <QTextCodec>
 
@@ -22,6 +23,7 @@ QStringList commandList() {
         lines << QStringLiteral("  %1 %2").arg(call, -30).arg(command.summary);
     }
     return lines << QString()
+                 << "Of several names after \"put\" and \"get\" the last one says where to: \"put * /\", \"get a b .\""
                  << "Account and password are asked for, or taken from the environment variables CLOUD_ACCOUNT "
                     "and CLOUD_PASSWORD.";
 }
@@ -40,6 +42,16 @@ void printNotifications() {
         if (known.contains(event)) terminal::warn("notice: " + known[event]);
     };
     installHostHooks(hooks);
+}
+
+// A shell's "*" writes them too: of a file "-h" the help would be a success, and nothing would go up.
+void refuseFilesLikeOptions(const QStringList& words) {
+    for (const QString& word : words) {
+        if (word == "--") return;
+        if (word.size() > 1 && word.startsWith('-') && QFileInfo::exists(word))
+            throw Failure{Failure::BadUsage,
+                          word + " is here, and may be meant. Names that begin with \"-\" stand after \"--\"."};
+    }
 }
 
 void run(const QCommandLineParser& parser) {
@@ -80,9 +92,10 @@ int main(int argc, char** argv) {
                        {"space", "Where to work: " + spaceWords() + ".", "space", "personal"},
                        {"trouble", "With demo: the service cuts connections and lets addresses expire."}});
     parser.addPositionalArgument("command", "What to do.");
-    parser.process(application);
     int code = 0;
     try {
+        refuseFilesLikeOptions(application.arguments().mid(1));
+        parser.process(application);
         run(parser);
     } catch (const Failure& failure) {
         terminal::warn(QStringList{failure.message} + failure.help);

@@ -12,7 +12,6 @@
 #include "net/pds/cloudpdsnet.h"
 
 constexpr char RootId[] = "/";
-constexpr int MostUnanswered = 5;  // questions after a task, which goes on meanwhile
 
 PersonalDrive::Item PersonalDrive::root() const {
     const auto folder = QSharedPointer<CloudFolder>::create();
@@ -67,9 +66,12 @@ PersonalDrive::Item PersonalDrive::makeFolder(const Item& parent, const QString&
     return folder;
 }
 
+// The root by the only id that moves and copies know, also where the older API lists it by another.
+QString PersonalDrive::targetId(const Item& folder) const { return isRoot(folder) ? RootId : folder->getsid(); }
+
 void PersonalDrive::moveInto(const Item& item, const Item& folder) const {
     QString taskId;
-    require(startMove(item->getsid(), folder->getsid(), taskId), item->getname());
+    require(startMove(item->getsid(), targetId(folder), taskId), item->getname());
     waitFor(taskId, item->getname());
 }
 
@@ -107,7 +109,7 @@ void PersonalDrive::copyInto(const Item& item, const Item& folder) const {
     H5TransferContentsPDSParam request;
     request.userId = currentAccount();
     request.fileIds = QStringList{item->getsid()};
-    request.toParentFileId = folder->getsid();
+    request.toParentFileId = targetId(folder);
     QString taskId;
     require(startCopy(request, taskId), item->getname());
     waitFor(taskId, item->getname());
@@ -121,16 +123,15 @@ qint64 PersonalDrive::lookAfter(const QString& taskId, OutAsyncTaskPDSParam& tas
     return client()->queryAsyncTask({PersonalSpace, {}, taskId, {}}, task);
 }
 
-// The service does such work in a task of its own and only tells its number.
 void PersonalDrive::waitFor(const QString& taskId, const QString& about) const {
-    for (int unanswered = 0;; waitForService()) {
+    const auto ask = [&](qint64& result) {
         OutAsyncTaskPDSParam task;
-        const qint64 code = lookAfter(taskId, task);
-        if (task.taskState == OutAsyncTaskPDSParam::Ended) {
-            if (task.taskResult == OutAsyncTaskPDSParam::Succeeded) return;
-            require(qMax<qint64>(task.lastErrCode, net::Failed), about);
-        }
-        if (task.taskState != OutAsyncTaskPDSParam::Running && ++unanswered == MostUnanswered)
-            require(qMax<qint64>(code, net::Failed), about);
-    }
+        result = lookAfter(taskId, task);
+        if (task.taskState == OutAsyncTaskPDSParam::Running) return Progress::Running;
+        if (task.taskState != OutAsyncTaskPDSParam::Ended) return Progress::Unknown;
+        const bool isDone = task.taskResult == OutAsyncTaskPDSParam::Succeeded;
+        result = isDone ? qint64(net::Success) : qMax<qint64>(task.lastErrCode, net::Failed);
+        return Progress::Ended;
+    };
+    waitForEnd(ask, about);
 }

@@ -29,5 +29,6 @@ protected:
     virtual qint64 lookAfter(const QString& taskId, OutAsyncTaskPDSParam& task) const;
 
 private:
+    QString targetId(const Item& folder) const;
     void waitFor(const QString& taskId, const QString& about) const;
 };

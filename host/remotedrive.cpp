@@ -5,6 +5,8 @@
 #include "account/accountmanager.h"
 #include "facade/iclouddisk.h"
 #include "host/failure.h"
+#include "host/interruption.h"
+#include "net/resultcodes.h"
 
 static QStringList namesIn(const QString& path) { return path.split('/', Qt::SkipEmptyParts); }
 
@@ -62,6 +64,8 @@ RemoteDrive::Item RemoteDrive::makeFolders(const QString& path) const {
     return folder;
 }
 
+QString RemoteDrive::fullPath(const QString& path) { return '/' + namesIn(path).join('/'); }
+
 void RemoteDrive::refuseBelowItself(const Item& item, const QString& from, const QString& to) {
     const QStringList above = namesIn(from);
     if (isFolder(item) && namesIn(to).mid(0, above.size()) == above)
@@ -80,9 +84,23 @@ void RemoteDrive::move(const QString& from, const QString& to) const {
         name = names.takeLast();
         folder = findFolder(names.join('/'));
     }
-    if (!isFolder(folder) || child(folder, name))
-        throw Failure{Failure::General, QStringLiteral("%1 is there already.").arg(to)};
+    const QString taken = !isFolder(folder) ? to : child(folder, name) ? to + '/' + name : QString();
+    if (!taken.isEmpty()) throw Failure{Failure::General, fullPath(taken) + " is there already."};
     if (folder->getsid() != parent->getsid()) moveInto(item, folder);
     // By its id: what has the old name there may be something else, beside which it got a number.
     if (name != item->getname()) rename(item, folder, name);
+}
+
+void RemoteDrive::waitForEnd(const Question& ask, const QString& about) {
+    constexpr int MostUnanswered = 5;  // one after the other
+    for (int unanswered = 0;; waitForService()) {
+        qint64 result = net::Failed;
+        const Progress task = ask(result);
+        if (task == Progress::Ended) return require(result, about);
+        unanswered = task == Progress::Running ? 0 : unanswered + 1;
+        if (unanswered < MostUnanswered) continue;
+        Failure failure = Failure::of(qMax<qint64>(result, net::Failed), about);
+        failure.help << "The service may do it all the same: look there before you say it again.";
+        throw failure;
+    }
 }

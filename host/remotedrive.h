@@ -5,6 +5,8 @@
 //
 // A new kind of space is a class of its own and a line in host/spaces.cpp.
 
+#include <functional>
+
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
 #include "base/records/requests.h"
@@ -19,6 +21,7 @@ public:
     const int businessType;
     const QString session;
 
+    Item lookUp(const QString& path, Item* parent = nullptr) const;  // null: there is none
     Item find(const QString& path) const;
     Item findFolder(const QString& path) const;
     Item makeFolders(const QString& path) const;
@@ -43,6 +46,7 @@ public:
     static bool isFolder(const Item& item) { return item->nodeType == NodeFolder; }
     bool isRoot(const Item& item) const { return item->getsid() == root()->getsid(); }
     static void refuseBelowItself(const Item& item, const QString& from, const QString& to);  // a Failure
+    static QString fullPath(const QString& path);  // "/Folder/Name" of what a user may write otherwise
 
 protected:
     explicit RemoteDrive(int businessType, const QString& session = {})
@@ -50,6 +54,9 @@ protected:
     static QString newBatch();
     Item child(const Item& folder, const QString& name) const;  // null: there is none
 
-private:
-    Item lookUp(const QString& path, Item* parent = nullptr) const;  // null: there is none
+    // The service does copies, moves and the like in a task of its own, which others ask after. It goes on while they
+    // get no answer; who gave up at once would be told that it failed, do it again and have everything twice.
+    enum class Progress { Unknown, Running, Ended };
+    using Question = std::function<Progress(qint64& result)>;
+    static void waitForEnd(const Question& ask, const QString& about);
 };

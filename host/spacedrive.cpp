@@ -12,22 +12,38 @@ enum ServiceTask { CopyTask = 1, MoveTask = 3 };
 
 QSharedPointer<CloudNetBase> SpaceDrive::client() const { return classicClient(businessType); }
 
+// Whether it means one space and no other, and can be typed as it is shown.
+static bool isNameEnough(const QString& name, const QVector<RemoteDrive::Item>& all) {
+    const auto isControl = [](QChar letter) { return letter.category() == QChar::Other_Control; };
+    if (name.isEmpty() || name.contains(":/") || std::any_of(name.begin(), name.end(), isControl)) return false;
+    const auto answersToIt = [&](const RemoteDrive::Item& space) {
+        return space->getname() == name || space->getsid() == name;
+    };
+    return std::count_if(all.begin(), all.end(), answersToIt) == 1;
+}
+
+QMap<QString, RemoteDrive::Item> SpaceDrive::all(int businessType) {
+    const auto net = classicClient(businessType);
+    CloudNetBase::FileList found;
+    for (int page = 1, total = 1, before = -1; found.size() < total && found.size() != before; ++page) {
+        before = found.size();
+        require(net->queryList(found, total, {}, page, PageSize), "The account's spaces");
+    }
+    QMap<QString, Item> all;
+    for (const Item& space : qAsConst(found))
+        all[isNameEnough(space->getname(), found) ? space->getname() : space->getsid()] = space;
+    return all;
+}
+
 SpaceDrive::SpaceDrive(int businessType, const QString& name) : RemoteDrive(businessType) {
-    const auto net = client();
-    CloudNetBase::FileList all;
-    for (int page = 1, total = 1; all.size() < total && !top; ++page) {
-        CloudNetBase::FileList found;
-        require(net->queryList(found, total, {}, page, PageSize), name);
-        if (found.isEmpty()) break;
-        for (const Item& space : qAsConst(found))
-            if (space->getname() == name) top = space;
-        all += found;
-    }
-    if (!top) {
-        QStringList names;
-        for (const Item& space : qAsConst(all)) names << space->getname();
-        throw Failure{Failure::General, "The account is in no " + name + ", only in: " + names.join(", ")};
-    }
+    const QMap<QString, Item> spaces = all(businessType);
+    top = spaces.value(name);
+    const auto isCalledSo = [&](const Item& space) { return space->getname() == name; };
+    if (!top && std::any_of(spaces.begin(), spaces.end(), isCalledSo))
+        throw Failure{Failure::General, name + " doesn't say which one; \"cloud-host spaces\" shows what does."};
+    if (!top)
+        throw Failure{Failure::General,
+                      "The account is in no " + name + ", only in: " + QStringList(spaces.keys()).join(", ")};
     // A family's own place is told with what it holds.
     CloudContentReqBase request;
     request.cloudID = top->getsid();
@@ -35,7 +51,7 @@ SpaceDrive::SpaceDrive(int businessType, const QString& name) : RemoteDrive(busi
     CloudNetBase::FileList first;
     int total = 0;
     QString path;
-    require(net->queryContentList(request, first, total, &path), name);
+    require(client()->queryContentList(request, first, total, &path), name);
     if (!path.isEmpty()) top->setserverFilePath(path);
 }
 
@@ -99,15 +115,16 @@ void SpaceDrive::runTask(int type, const SpaceDrive& from, const Item& item, con
     QString taskId;
     const auto net = client();
     require(net->createAsyncTaks(request, taskId), item->getname());
-    for (AsyncTaskInfo task;; waitForService()) {
-        const qint64 code = net->queryAsyncTask(taskId, task, {});
-        require(code, item->getname());
-        if (task.progress >= 100) {  // the task can end well although the item stayed where it was
-            if (task.failNum > 0)
-                throw Failure{Failure::General, "The service couldn't do that with " + item->getname() + "."};
-            return;
-        }
-    }
+    const auto ask = [&](qint64& result) {
+        AsyncTaskInfo task;
+        result = net->queryAsyncTask(taskId, task, {});
+        if (task.progress < 100) return result == net::Success ? Progress::Running : Progress::Unknown;
+        // The task can end well although the item stayed where it was.
+        if (result == net::Success && task.failNum > 0)
+            throw Failure{Failure::General, "The service couldn't do that with " + item->getname() + "."};
+        return Progress::Ended;
+    };
+    waitForEnd(ask, item->getname());
 }
 
 void SpaceDrive::rename(const Item& item, const Item& parent, const QString& name) const {

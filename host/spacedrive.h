@@ -5,7 +5,10 @@
 
 class SpaceDrive : public RemoteDrive {
 public:
-    // businessType: FamilySpace or GroupSpace. The one of that name, or a Failure.
+    // businessType: FamilySpace or GroupSpace. All that the account is in, each by a word that means it alone: its name,
+    // or its id where others have the name or nobody can type it.
+    static QMap<QString, Item> all(int businessType);
+    // The one that is known by this there, or a Failure.
     SpaceDrive(int businessType, const QString& name);
 
     Item root() const override { return top; }

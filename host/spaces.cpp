@@ -1,11 +1,13 @@
 #include "host/spaces.h"
 
+#include "account/accountmanager.h"
 #include "host/classicdrive.h"
 #include "host/failure.h"
 #include "host/mounteddrive.h"
 #include "host/personaldrive.h"
 #include "host/safebox.h"
 #include "host/spacedrive.h"
+#include "host/terminal.h"
 
 namespace {
 
@@ -13,49 +15,80 @@ using Drive = std::unique_ptr<RemoteDrive>;
 
 struct Kind {
     const char* word;
-    const char* argument;  // after a colon; empty for none
+    const char* title;
+    const char* module;  // whose address the service tells to accounts with such a space; null: all have it
+    int sharedType;      // of those that have names; else 0
     Drive (*open)(const QString& name);
 };
 
 const Kind kinds[] = {
-    {"personal", "", [](const QString&) -> Drive { return std::make_unique<PersonalDrive>(); }},
-    {"family", "NAME", [](const QString& name) -> Drive { return std::make_unique<SpaceDrive>(FamilySpace, name); }},
-    {"group", "NAME", [](const QString& name) -> Drive { return std::make_unique<SpaceDrive>(GroupSpace, name); }},
-    {"mount", "", [](const QString&) -> Drive { return std::make_unique<MountedDrive>(); }},
-    {"classic", "", [](const QString&) -> Drive { return std::make_unique<ClassicDrive>(); }},
-    {"safe", "", [](const QString&) -> Drive { return std::make_unique<PersonalDrive>(openSafeBox()); }},
+    {"personal", "Personal disk", "personal", 0,
+     [](const QString&) -> Drive { return std::make_unique<PersonalDrive>(); }},
+    {"family", "Family", "family", FamilySpace,
+     [](const QString& name) -> Drive { return std::make_unique<SpaceDrive>(FamilySpace, name); }},
+    {"group", "Group", "shareGroup", GroupSpace,
+     [](const QString& name) -> Drive { return std::make_unique<SpaceDrive>(GroupSpace, name); }},
+    {"mount", "Mounted drive", "mount", 0, [](const QString&) -> Drive { return std::make_unique<MountedDrive>(); }},
+    {"classic", "Personal disk, older API", nullptr, 0,
+     [](const QString&) -> Drive { return std::make_unique<ClassicDrive>(); }},
+    {"safe", "Safe box", nullptr, 0,
+     [](const QString&) -> Drive { return std::make_unique<PersonalDrive>(openSafeBox()); }},
 };
 
-QString written(const Kind& kind) {
-    return *kind.argument ? QStringLiteral("%1:%2").arg(kind.word, kind.argument) : QString(kind.word);
+bool isThere(const Kind& kind) {
+    RouterAddr route;
+    return !kind.module || AccountManager::instance()->getModuleHostFromUserDomain(kind.module, route);
 }
 
 }  // namespace
 
 QString spaceWords() {
     QStringList words;
-    for (const Kind& kind : kinds) words << written(kind);
+    for (const Kind& kind : kinds) words << QString(kind.word) + (kind.sharedType ? ":NAME" : "");
     return words.join(", ");
+}
+
+QStringList spacesOfAccount() {
+    QStringList lines;
+    const auto add = [&](const QString& title, const QString& word) {
+        lines << QStringLiteral("%1  %2").arg(title, -24).arg(shellWord(word));
+    };
+    for (const Kind& kind : kinds) {
+        if (!isThere(kind)) continue;
+        if (!kind.sharedType) add(kind.title, kind.word);
+        const auto shared = kind.sharedType ? SpaceDrive::all(kind.sharedType) : QMap<QString, RemoteDrive::Item>();
+        for (auto space = shared.begin(); space != shared.end(); ++space) {
+            const QString name = (*space)->getname();
+            const bool isShown = name.isEmpty() || name == space.key();
+            add(kind.title + (isShown ? QString() : ' ' + name), kind.word + (':' + space.key()));
+        }
+    }
+    return lines;
 }
 
 std::unique_ptr<RemoteDrive> openDrive(const QString& space) {
     const QString word = space.section(':', 0, 0), name = space.section(':', 1);
     for (const Kind& kind : kinds) {
-        if (word == kind.word && name.isEmpty() == !*kind.argument) return kind.open(name);
+        if (word == kind.word && name.isEmpty() == !kind.sharedType) return kind.open(name);
     }
     throw Failure{Failure::BadUsage, QStringLiteral("There is no space \"%1\", only %2").arg(space, spaceWords())};
 }
 
+Place placeIn(const QString& space, const QString& words) {
+    const int split = words.startsWith('/') ? -1 : words.indexOf(":/");
+    return split < 0 ? Place{space, words} : Place{words.left(split), words.mid(split + 1)};
+}
+
 void copyItem(const QString& space, const QString& from, const QString& to) {
-    const int split = to.indexOf(":/");
-    if (space == "safe" || to.left(split) == "safe")
+    const Place place = placeIn(space, to);
+    if (space == "safe" || place.space == "safe")
         throw Failure{Failure::General, "The service doesn't copy into the safe box or out of it."};
     const auto source = openDrive(space);
-    const auto target = openDrive(split < 0 ? space : to.left(split));
+    const auto target = openDrive(place.space);
     if ((source->keeper() == TaskKeeper::Mounted) != (target->keeper() == TaskKeeper::Mounted))
         throw Failure{Failure::General, "The service doesn't copy onto the mounted drive or from it."};
-    const RemoteDrive::Item item = source->find(from), folder = target->findFolder(to.mid(split + 1));
-    if (split < 0 || to.left(split) == space) RemoteDrive::refuseBelowItself(item, from, to.mid(split + 1));
+    const RemoteDrive::Item item = source->find(from), folder = target->findFolder(place.path);
+    if (place.space == space) RemoteDrive::refuseBelowItself(item, from, place.path);
 
     const auto* const sharedSource = dynamic_cast<const SpaceDrive*>(source.get());
     const auto* const sharedTarget = dynamic_cast<const SpaceDrive*>(target.get());

@@ -4,8 +4,13 @@
 
 std::unique_ptr<RemoteDrive> openDrive(const QString& space);
 
-// A place in another space is written with both: "family:NAME:/Folder". Without a space it's in the given
-// one.
-void copyItem(const QString& space, const QString& from, const QString& to);
+// Where something is to go: "/Folder" is in the given space, "family:NAME:/Folder" in its own.
+struct Place {
+    QString space, path;
+};
+Place placeIn(const QString& space, const QString& words);
 
-QString spaceWords();  // how they are written, for the user
+void copyItem(const QString& space, const QString& from, const QString& to);  // to: a place
+
+QString spaceWords();           // how they are written, for the user
+QStringList spacesOfAccount();  // a line for each, with the word that opens it

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <QLocale>
+#include <QRegularExpression>
 #include <array>
 #include <mutex>
 
@@ -85,4 +86,9 @@ QString timeText(qint64 milliseconds) {
                              .arg(seconds / 60 % 60, seconds < 3600 ? 1 : 2, 10, QChar('0'))
                              .arg(seconds % 60, 2, 10, QChar('0'));
     return seconds < 3600 ? text : QStringLiteral("%1:%2").arg(seconds / 3600).arg(text);
+}
+
+QString shellWord(QString word) {
+    static const QRegularExpression plain("^[\\w.,:/@+-]+\\z", QRegularExpression::UseUnicodePropertiesOption);
+    return plain.match(word).hasMatch() ? word : '\'' + word.replace('\'', "'\\''") + '\'';
 }

@@ -24,3 +24,4 @@ QString askPassword(const char* variable, const QString& prompt);
 // For people: "3.2 MB", "0:07".
 QString sizeText(qint64 bytes);
 QString timeText(qint64 milliseconds);
+QString shellWord(QString word);  // as it is typed in a shell

@@ -51,7 +51,7 @@ TEST_F(HostFiles, AFolderGoesUpAndComesBack) {
 
     // What is there stays; something else gets a name of its own, here and at the service.
     write("tree/many/3", "changed");
-    succeed({"put", "tree/many/3", "tree/many"});
+    succeed({"put", "tree/many/3", "/tree/many"});
     EXPECT_EQ(service.tree().size(), tree.size() + 2);
     succeed({"get", "tree/many", "back/tree"});
     EXPECT_EQ(localTree(path("back/tree/many (1)")).size(), 121u);
@@ -418,6 +418,50 @@ TEST_F(HostFiles, FilesAreMovedRenamedAndThrownAway) {
     QStringList left;
     for (const auto& [name, facts] : service.tree()) left << QString::fromStdString(name);
     EXPECT_EQ(left, QStringList({"c/", "c/d/", "c/d/second", "c/d/two", "c/one", "renamed/"}));
+}
+
+// "cloud-host put * && rm -r *": the last folder would only have been the place for the others.
+TEST_F(HostFiles, ALastNameThatCouldBeOneMoreIsRefusedWithTheCommandsForEither) {
+    const QString here = path("2026");
+    for (const QString& folder : {QString("2025"), QString("2026"), QString("the film"), QString("there"), here})
+        service.put(folder + "/file", QByteArray("text"));
+    for (const char* name : {"2025/new", "2026/new", "the film", "here/new", "-h"}) write(name, "text");
+    const struct {
+        QStringList arguments, commands;
+    } cases[] = {
+        {{"put", "2025", "2026"}, {"put 2025 2026 /", "put 2025 /2026"}},
+        {{"put", "2025/", "2026/"}, {"put 2025/ 2026/ /", "put 2025/ /2026"}},
+        {{"put", "--", "-h", "the film"}, {"put -- -h 'the film' /", "put -- -h '/the film'"}},
+        {{"put", "2025", here}, {"put 2025 " + here + " /", "put 2025 personal:" + here}},
+        {{"put", "./2025", "./2026"}, {"put ./2025 ./2026 /"}},
+        {{"put", "2025", "here"}, {"put 2025 here /"}},
+        {{"--space", "mount", "put", "2025", "2026"}, {"--space mount put 2025 2026 /"}},
+        {{"get", "2025", "2026"}, {"get 2025 2026 .", "get 2025 ./2026"}},
+        {{"get", "2025", here}, {"get 2025 " + here + " .", "get 2025 " + here + "/."}},
+        {{"get", "2025", "there"}, {"get 2025 there ."}},
+        {{"put", "-h"}, {}},
+    };
+    const FileTree there = service.tree(), local = localTree(here);
+    QStringList all;
+    for (const auto& expected : cases) {
+        const Outcome outcome = host(expected.arguments);
+        EXPECT_NE(outcome.code, 0) << expected.arguments.join(' ').toStdString();
+        QStringList commands;
+        for (const QString& line : outcome.problems.split('\n').filter(": cloud-host "))
+            commands << line.section(": cloud-host ", 1);
+        EXPECT_EQ(commands.join('\n').toStdString(), expected.commands.join('\n').toStdString());
+        all += commands;
+    }
+    EXPECT_EQ(service.tree(), there);
+    EXPECT_EQ(localTree(here), local);
+    for (const QString& command : qAsConst(all)) {
+        QProcess shell;
+        shell.setProcessEnvironment(environment(config, Cloud::Password));
+        shell.setWorkingDirectory(home.path());
+        shell.start("sh", {"-c", QString(CLOUD_HOST) + ' ' + command});
+        const Outcome outcome = finish(shell);
+        EXPECT_EQ(outcome.code, 0) << command.toStdString() << '\n' << outcome.problems.toStdString();
+    }
 }
 
 TEST_F(HostTest, TheDemoWithstandsTroubleAndLeavesNothing) {

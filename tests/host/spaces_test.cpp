@@ -9,7 +9,7 @@
 struct HostSpaces : HostAtWork, testing::WithParamInterface<const char*> {
     Drive shared(const Members& members = {{Cloud::Account, Member::Owner}}) {
         if (space == "mount") return service.mounted();
-        if (space == "classic") return service.drive();
+        if (space == "classic" || space == "personal") return service.drive();
         return space.startsWith("family") ? service.family("Miller", members) : service.group("Miller", members);
     }
     QStringList call(const QStringList& arguments) const { return QStringList{"--space", space} + arguments; }
@@ -46,7 +46,7 @@ TEST_P(HostSpaces, FilesComeAndGo) {
     inSpace({"put", "tree"});
     EXPECT_EQ(drive.tree(), whole) << "what has its name and its bytes there is the same";
     write("tree/a.txt", "second");
-    inSpace({"put", "tree/a.txt", "tree"}, 0, "a.txt as a(1).txt");
+    inSpace({"put", "tree/a.txt", "/tree"}, 0, "a.txt as a(1).txt");
     EXPECT_EQ(drive.read("tree/a(1).txt"), "second");
 
     inSpace({"mkdir", "new/deep"});
@@ -168,6 +168,31 @@ TEST_P(HostKilled, AFileThatComesDownTwiceReplacesNoEdit) {
     }
 }
 
+struct HostMoves : HostSpaces {};
+
+// The service carries it out all the same: who said it again after an error would have everything twice.
+TEST_P(HostMoves, QuestionsThatFailAreAskedAgain) {
+    Drive drive = shared();
+    drive.put("deep/a/file", "text");
+    drive.put("deep/b", "text");
+    service.keepTasksRunning(1);
+    for (const QStringList& arguments :
+         {QStringList{"mv", "deep/a", "/"}, {"cp", "deep/b", "/"}, {"cp", "a", "deep"}}) {
+        for (const char* question : {"/task/get", "/queryBatchOprTaskDetail"}) service.fail(502, {question, {}, 1, 2});
+        inSpace(arguments);
+    }
+    FileTree expected = drive.tree();
+    EXPECT_EQ(expected.size(), 7u);
+    for (const char* name : {"a/", "a/file", "b", "deep/", "deep/a/", "deep/a/file", "deep/b"})
+        EXPECT_EQ(expected.count(name), 1u) << name;
+    inSpace({"mv", "a", "deep"}, Failure::General, "/deep/a is there already");
+    for (const char* question : {"/task/get", "/queryBatchOprTaskDetail"})
+        service.fail(502, {question, {}, 1, Requests::Always});
+    inSpace({"mv", "b", "a"}, Failure::General, "may do it all the same");
+}
+
+INSTANTIATE_TEST_SUITE_P(Every, HostMoves,
+                         testing::Values("personal", "family:Miller", "group:Miller", "mount", "classic"));
 INSTANTIATE_TEST_SUITE_P(Every, HostSpaces, testing::Values("family:Miller", "group:Miller"));
 INSTANTIATE_TEST_SUITE_P(Every, HostKilled, testing::Values("family:Miller", "group:Miller", "mount", "classic"));
 
@@ -201,6 +226,26 @@ TEST_F(HostTest, ASpaceThatIsNotThereIsNamed) {
     const QString config = write("service.json", QJsonDocument(service.clientSettings()).toJson());
     EXPECT_TRUE(run({"--space", "family:Smith", "ls"}, config).problems.contains("Miller"));
     EXPECT_EQ(run({"--space", "family", "ls"}, config).code, Failure::BadUsage);
+}
+
+// Typed as it is shown, each word opens its own space.
+TEST_F(HostAtWork, TheSpacesAreShownWithTheWordsForThem) {
+    QVector<Drive> drives;
+    for (const char* name : {"Home", "Miller's & Co", "", "Tab\there", "a:/b"}) drives << service.family(name);
+    drives << service.group("Friends") << service.shared("Friends");  // which is a family and a group
+    for (int i = 0; i < drives.size(); ++i) drives[i].put("file " + QString::number(i), "text");
+    const Outcome spaces = run({"spaces"}, config);
+    EXPECT_EQ(spaces.code, 0) << spaces.problems.toStdString();
+    EXPECT_TRUE(spaces.output.contains(" family:Home\n")) << spaces.output.toStdString();
+    QStringList found;
+    for (const QString& line : spaces.output.split('\n').filter(QRegularExpression("^(Family|Group)"))) {
+        QProcess shell;
+        shell.setProcessEnvironment(environment(config, Cloud::Password));
+        shell.start("sh", {"-c", QString(CLOUD_HOST) + " --space " + line.mid(26) + " ls"});
+        found << finish(shell).output.section(' ', -1).trimmed();
+    }
+    found.sort();
+    EXPECT_EQ(found, QStringList({"0", "1", "2", "3", "4", "5", "6", "6"})) << spaces.output.toStdString();
 }
 
 TEST_F(HostTest, TheSafeBoxWantsItsPassword) {

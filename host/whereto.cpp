@@ -1,0 +1,63 @@
+#include "host/whereto.h"
+
+#include <QDir>
+
+#include "base/mapped.h"
+#include "host/failure.h"
+#include "host/terminal.h"
+
+namespace {
+
+bool isHere(const QString& path) { return QFileInfo::exists(path) || QFileInfo(path).isSymLink(); }
+
+// The command as it is typed; the middle of a long list is left out.
+QString command(const Options& options, const QString& verb, const QStringList& names) {
+    constexpr int First = 5, Last = 2;
+    const std::pair<QString, QString> given[] = {{"--config", options.configFile},
+                                                 {"--account", options.account},
+                                                 {"--space", options.space == "personal" ? "" : options.space}};
+    QStringList words{"cloud-host"};
+    for (const auto& [option, value] : given)
+        if (!value.isEmpty()) words << option << value;
+    words << verb;
+    if (std::any_of(names.begin(), names.end(), [](const QString& name) { return name.startsWith('-'); }))
+        words << "--";
+    if (names.size() <= First + Last)
+        words << names;
+    else
+        words << names.mid(0, First) << "..." << names.mid(names.size() - Last);
+    return mapped<QStringList>(words, shellWord).join(' ');
+}
+
+struct Readings {
+    QString forAll;  // where to, if the last name is one of those that are to go
+    QString place;   // the last name as it can only be the place; empty: there is no such folder
+};
+
+Failure unclear(const Options& options, const QString& verb, const QStringList& names, const Readings& readings,
+                const QString& otherwise) {
+    const QStringList others = names.mid(0, names.size() - 1);
+    QStringList help{"To " + verb + " all of them: " + command(options, verb, names + QStringList(readings.forAll))};
+    if (readings.place.isEmpty()) return {Failure::General, otherwise, help};
+    help << "To " + verb + " the others into it: " + command(options, verb, others + QStringList(readings.place));
+    return {Failure::General, names.last() + " is here and in the cloud.", help};
+}
+
+}  // namespace
+
+void refuseUnclearPut(const Options& options, const RemoteDrive& drive, const QStringList& names) {
+    const QString last = names.last(), path = RemoteDrive::fullPath(last);
+    if (path == "/" || !isHere(last)) return;
+    const RemoteDrive::Item there = drive.lookUp(last);
+    QString place;
+    if (there && RemoteDrive::isFolder(there)) place = isHere(path) ? options.space + ':' + path : path;
+    throw unclear(options, "put", names, {"/", place}, "The cloud has no folder " + last);
+}
+
+void refuseUnclearGet(const Options& options, const RemoteDrive& drive, const QStringList& names) {
+    const QString last = names.last();
+    if (RemoteDrive::fullPath(last) == "/" || !drive.lookUp(last)) return;
+    QString place;
+    if (QFileInfo(last).isDir()) place = QDir::isRelativePath(last) ? "./" + last : last + "/.";
+    throw unclear(options, "get", names, {".", place}, "There is no folder " + last + " here");
+}

@@ -61,6 +61,7 @@ public:
     void setNumCode(qint64 value) { code = value; }
     QString message;
     bool unreachable = false;  // the service didn't answer
+    bool undecided = false;    // it has said neither yes nor no: asked again, it may
 
 private:
     qint64 code = LoginFailed;

@@ -16,6 +16,7 @@
 #include "account/mailaccount.h"
 #include "account/routesource.h"
 #include "base/http/chttpbase2.h"
+#include "base/http/transportresult.h"
 #include "base/log.h"
 #include "base/text/redact.h"
 
@@ -34,7 +35,8 @@ bool mayReceivePassword(const QUrl& url) {
 }
 
 // The answer's data, or what went wrong.
-QJsonObject askService(const QString& loginName, const QString& password, LoginResult& result) {
+QJsonObject askService(const QString& loginName, const QString& password, const AccountInterface::Test& isUseless,
+                       LoginResult& result) {
     const NetConfigValues config = AccountNetConfig::instance()->values();
     const auto fail = [&](qint64 code, const QString& message) {
         result.setNumCode(code);
@@ -46,6 +48,7 @@ QJsonObject askService(const QString& loginName, const QString& password, LoginR
     if (!mayReceivePassword(url)) return fail(AccountLogin::LoginFailed, "the login address isn't https");
 
     CHttpBase2 http(ClientSetting, TimeoutMs);
+    http.endWhen(isUseless);
     if (url.port() == -1) http.SetReqPort(config.accountPort);
     const QJsonObject request{{"account", loginName},
                               {"password", password},
@@ -55,7 +58,7 @@ QJsonObject askService(const QString& loginName, const QString& password, LoginR
     QString head, answer;
     const int sent = http.post(url.toString(), QJsonDocument(request).toJson(QJsonDocument::Compact),
                                {{"Content-Type", "application/json;charset=utf-8"}}, head, answer);
-    result.unreachable = sent != 0;
+    result.unreachable = result.undecided = sent != 0;
     if (result.unreachable) return fail(sent, http.GetNetWorkErr());
 
     const QJsonObject envelope = QJsonDocument::fromJson(answer.toUtf8()).object();
@@ -66,6 +69,9 @@ QJsonObject askService(const QString& loginName, const QString& password, LoginR
         return data;
     }
     const qint64 number = code.toLongLong();
+    // Else it may be the page of a gateway, or half of an answer.
+    const bool isRefused = envelope.contains("code") && code != SuccessCode && number != AccountLogin::ServiceFault;
+    result.undecided = !isRefused;
     if (number != 0) return fail(number, envelope["message"].toString());
     return fail(AccountLogin::LoginFailed, "unreadable answer: " + head.section("\r\n", 0, 0));
 }
@@ -111,7 +117,7 @@ struct AccountInterface::Outcome {
 // Logins that the library repeats, one exchange an account.
 class AccountInterface::SharedLogins {
 public:
-    Outcome run(const QString& account, const std::function<Outcome()>& login) {
+    Outcome run(const QString& account, const std::function<Outcome()>& login, const Test& isUseless) {
         std::promise<Outcome> promise;
         UnderWay underWay;
         {
@@ -121,14 +127,19 @@ public:
         }
         if (underWay.outcome.valid()) {
             // The host is told of refusals on the thread that logs in, and may ask for the same login there.
-            if (underWay.thread != std::this_thread::get_id()) return underWay.outcome.get();
-            return Outcome::failure(AccountLogin::LoginFailed, "the account is being logged in");
+            if (underWay.thread == std::this_thread::get_id())
+                return Outcome::failure(AccountLogin::LoginFailed, "the account is being logged in");
+            while (isUseless && underWay.outcome.wait_for(std::chrono::seconds(1)) != std::future_status::ready)
+                if (isUseless()) return Outcome::failure(transport::Ended, "nobody waits for it any more");
+            return underWay.outcome.get();
         }
-        const auto finished = qScopeGuard([&] {
-            QMutexLocker lock(&mutex);
-            logins.remove(account);
-        });
-        const Outcome outcome = login();
+        const Outcome outcome = [&] {
+            const auto finished = qScopeGuard([&] {  // before anybody hears of it, who may ask again at once
+                QMutexLocker lock(&mutex);
+                logins.remove(account);
+            });
+            return login();
+        }();
         promise.set_value(outcome);
         return outcome;
     }
@@ -149,13 +160,14 @@ void AccountInterface::learnRoutes(AccountData& record) {
     record.routes = routes;
 }
 
-AccountInterface::Outcome AccountInterface::logIn(const QString& loginName, const QString& password, LoginKind kind) {
+AccountInterface::Outcome AccountInterface::logIn(const QString& loginName, const QString& password, LoginKind kind,
+                                                  const Test& isUseless) {
     if (password.isEmpty()) return Outcome::failure(AccountLogin::PasswordNeeded, "a password is needed");
     holdSecret(SecretOf::Login, password);
     AccountManager* const manager = AccountManager::instance();
     const quint64 action = manager->beginAction();
     Outcome outcome;
-    const QJsonObject data = askService(loginName, password, outcome.result);
+    const QJsonObject data = askService(loginName, password, isUseless, outcome.result);
     if (!outcome.succeeded()) {
         const qint64 code = outcome.result.getNumCode();
         const bool refused = code == AccountLogin::WrongPassword || code == AccountLogin::AccountLocked;
@@ -181,7 +193,8 @@ AccountInterface::Outcome AccountInterface::logIn(const QString& loginName, cons
     return Outcome::success(known.record);
 }
 
-AccountInterface::Outcome AccountInterface::logInAgain(const QString& loginName, const QString& refusedToken) {
+AccountInterface::Outcome AccountInterface::logInAgain(const QString& loginName, const QString& refusedToken,
+                                                       const Test& isUseless) {
     AccountManager* const manager = AccountManager::instance();
     AccountData stored;
     const auto isLoggedIn = [&] { return manager->getAccountInfo(loginName, stored) && stored.token != refusedToken; };
@@ -189,18 +202,19 @@ AccountInterface::Outcome AccountInterface::logInAgain(const QString& loginName,
         if (stored.routes.isEmpty()) learnRoutes(stored);
         return Outcome::success(stored);
     }
-    const Outcome outcome = logIn(loginName, manager->passwordOf(loginName), LoginKind::Repeated);
+    const Outcome outcome = logIn(loginName, manager->passwordOf(loginName), LoginKind::Repeated, isUseless);
     // A person may have signed in meanwhile, with a new password even.
     return !outcome.succeeded() && isLoggedIn() ? Outcome::success(stored) : outcome;
 }
 
 bool AccountInterface::loginAccount(const QString& loginName, LoginResult& result, AccountData& record,
-                                    const QString& caller, bool signsIn) {
+                                    const QString& caller, bool signsIn, const Test& isUseless) {
     static SharedLogins repeatedLogins;
     const bool isRepeated = record.password.isEmpty() && !signsIn;
-    const Outcome outcome =
-        isRepeated ? repeatedLogins.run(loginName, [&] { return logInAgain(loginName, record.token); })
-                   : logIn(loginName, record.password, signsIn ? LoginKind::SignIn : LoginKind::WithPassword);
+    const LoginKind kind = signsIn ? LoginKind::SignIn : LoginKind::WithPassword;
+    const auto again = [&] { return logInAgain(loginName, record.token, isUseless); };
+    const Outcome outcome = isRepeated ? repeatedLogins.run(loginName, again, isUseless)
+                                       : logIn(loginName, record.password, kind, isUseless);
     result = outcome.result;
     if (outcome.succeeded()) {
         record = outcome.record;

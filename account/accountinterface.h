@@ -5,6 +5,8 @@
 // service refused a token: it uses the password that the account last logged in with, as long as the process
 // remembers it. Threads that ask for the same account at once share one exchange, since a new token may end
 // the one before.
+#include <functional>
+
 #include "account/accountdata.h"
 #include "base/api.h"
 
@@ -14,17 +16,20 @@ class CLOUD_API AccountInterface {
 public:
     // True: the record holds a valid token and AccountManager knows the account. False: the result has the
     // code and a text for the log, and the record is untouched. With signsIn the account becomes the current
-    // one; without it, only when a password came and nobody is logged in.
+    // one; without it, only when a password came and nobody is logged in. isUseless is asked about once a second: true ends
+    // the wait for the service.
+    using Test = std::function<bool()>;
     static bool loginAccount(const QString& loginName, AccountLogin::LoginResult& result,
-                             AccountLogin::AccountData& record, const QString& caller, bool signsIn = false);
+                             AccountLogin::AccountData& record, const QString& caller, bool signsIn = false,
+                             const Test& isUseless = {});
     // Each login asks for the account's routes. That answer may get lost, and without routes nothing can be uploaded.
     static void learnRoutes(AccountLogin::AccountData& record);
 
 private:
     struct Outcome;
     class SharedLogins;
-    static Outcome logIn(const QString& loginName, const QString& password, LoginKind kind);
-    static Outcome logInAgain(const QString& loginName, const QString& refusedToken);
+    static Outcome logIn(const QString& loginName, const QString& password, LoginKind kind, const Test& isUseless);
+    static Outcome logInAgain(const QString& loginName, const QString& refusedToken, const Test& isUseless);
 };
 
 class CLOUD_API AccountCommon {

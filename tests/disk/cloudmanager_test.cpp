@@ -301,7 +301,7 @@ TEST_F(ClassicTreeTest, ADownloadThatIsHeldGoesOnThoughAQuestionGetsNoAnswer) {
     tree().entries().book().pause(TreeEntries::keys({entry->id}));
     worker.join();
     service.clearFaults();
-    service.fail(500, {"/ICatalog", {}, 1, 3});
+    service.fail(503, {"/IContent", {}, 1, 2});
     tree().entries().book().start(TreeEntries::keys({entry->id}));
     EXPECT_EQ(manager().download(entry->id, {}), 0);
     EXPECT_GT(entry->transferStartSize, 0) << "it began anew";

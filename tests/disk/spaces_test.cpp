@@ -1,4 +1,7 @@
 // What uploads to other spaces need: a post in the group, the session of the safe box.
+#include <QJsonArray>
+#include <QJsonDocument>
+
 #include "cloud/src/disk/groupposts.h"
 #include "cloud/src/disk/safeboxkeepalive.h"
 #include "disktest.h"
@@ -25,6 +28,22 @@ TEST_F(SpacesTest, FilesOfOneUploadShareAPostInTheGroup) {
     EXPECT_FALSE(files[0]->getDynamicId().isEmpty());
     EXPECT_EQ(files[0]->getDynamicId(), files[1]->getDynamicId());
     EXPECT_EQ(service.group("Hikers").tree().size(), 2u);
+}
+
+// An album takes the same file again under another name, unless it is told that this one may be there.
+TEST_F(SpacesTest, AFileThatHasFailedMayBeInTheAlbumAlready) {
+    CloudDiskPDSManager::Files files, succeeded, failed;
+    for (const char* name : {"new", "failed", "not completed"}) {
+        files.append(addUpload(put(name, name)));
+        files.last()->businessType = FamilyAlbumSpace;
+    }
+    files[1]->error = task::Failed;
+    static_cast<CloudFile&>(*files[2]).uploadCompleteFailed = 1;
+    disk().uploadBatchCreateFiles(files, succeeded, failed);
+    QStringList modes;
+    const QJsonDocument asked = QJsonDocument::fromJson(service.seen("/file/batchCreate").last().body);
+    for (const QJsonValue& file : asked["subRequestList"].toArray()) modes += file["body"]["fileRenameMode"].toString();
+    EXPECT_EQ(modes, QStringList({"force_rename", "auto_rename", "auto_rename"}));
 }
 
 // What a transfer asks for before it has a client of its own, or with one that has lost its login.

@@ -5,6 +5,7 @@
 #include "disk/pdsupload.h"
 #include "disktest.h"
 #include "net/cloudnetfactory.h"
+#include "net/patience.h"
 #include "schedule/taskprocessthread.h"
 #include "tests/cache/flatstore.h"
 #include "tests/platform/fulldisk.h"
@@ -312,7 +313,7 @@ TEST_F(UploadTest, WhatWasSavedSinceTheServiceHadTheContentGoesUp) {
 
 TEST_F(UploadTest, LostCompletionIsReportedAgainWithoutSendingAnything) {
     const auto task = addUpload(put("a.bin", bytes(2 * Part)));
-    service.loseAnswer({"/file/complete", {}, 1, 1});
+    service.loseAnswer({"/file/complete", {}, 1, Patience::Tries});
     EXPECT_EQ(upload(task), 0);
     ASSERT_TRUE(eventually([&] { return task->status == STATUS_UP_PAUSE; }));
     EXPECT_NE(task->error, 0);
@@ -330,7 +331,7 @@ TEST_F(UploadTest, AndTheOtherDevicesVersionStays) {
         SCOPED_TRACE(size);
         const QString name = isChanged ? "changed" : QString("completed%1").arg(size);
         const auto completed = addUpload(put(name, bytes(size, isChanged)));
-        service.loseAnswer({"/file/complete", {}, 1, 1});
+        service.loseAnswer({"/file/complete", {}, 1, Patience::Tries});
         EXPECT_EQ(upload(completed), 0);
         ASSERT_TRUE(eventually([&] { return completed->status == STATUS_UP_PAUSE; }));
         service.put(name, "other device");
@@ -368,7 +369,7 @@ TEST_F(UploadTest, AFileThatWasFoundIsLookedAtAgain) {
 
 TEST_F(UploadTest, RefusedCompletionBeginsAnewUnderTheSameName) {
     const auto task = addUpload(put("a.txt", "text"));
-    service.refuse("00009999", {"/file/complete"});
+    service.refuse("00009999", {"/file/complete", {}, 1, Patience::Tries});
     EXPECT_EQ(upload(task), 0);
     ASSERT_TRUE(eventually([&] { return task->status == STATUS_UP_PAUSE; }));
     startAgain(task);

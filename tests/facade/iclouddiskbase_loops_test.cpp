@@ -77,9 +77,10 @@ TEST_F(WorkerLoops, GoOnWhateverNumberIsAskedFor) {
 // A service that doesn't answer keeps them for three seconds.
 TEST_F(FacadeTest, NoWorkerThatHearsNothingOutlivesTheDisk) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
-    for (const char* request : {"reate", "omplete"})
+    for (const char* request : {"/user/login", "reate", "omplete"})
         EXPECT_EXIT(
             {
+                service.endLogins();
                 std::atomic<bool> isAsked{false};
                 service.before({request}, [&isAsked] {
                     isAsked = true;

@@ -175,6 +175,28 @@ TEST_P(LostAnswers, LeaveEachFileOnce) {
     }
 }
 
+// Nobody has to start anything again for a hiccup, and all bytes are at the service by the time of the last one.
+TEST_P(LostAnswers, OfASingleRequestFailNoFile) {
+    for (const char* request : {"/user/login", "Detail", "omplete"})
+        for (const bool isCarriedOut : {false, true}) {
+            SCOPED_TRACE(std::string(request) + (isCarriedOut ? " is carried out" : " isn't"));
+            const QString name = QString("%1%2.bin").arg(QString(request).remove('/')).arg(isCarriedOut);
+            put(name, QByteArray(700000, 'x') + name.toUtf8());
+            service.before({"/upload/"}, [&] { service.endLogins(); });
+            isCarriedOut ? service.loseAnswer({request}) : service.fail(503, {request});
+            ASSERT_EQ(upload(name), 0);
+            const auto isOver = [](const CloudFileBasePtr& task) { return task::isOver(task->status); };
+            const auto areOver = [&] {
+                const auto all = tasks().book().all();
+                return std::all_of(all.begin(), all.end(), isOver);
+            };
+            EXPECT_TRUE(eventually([&] { return isHeld() || (space.has(name) && areOver()); }));
+            ASSERT_FALSE(isHeld());
+            EXPECT_EQ(count(path(name)), 1);
+            service.clearFaults();
+        }
+}
+
 // As after a kill, when the next start is quicker than the service.
 TEST_P(LostAnswers, OfRequestsThatAreCarriedOutLateLeaveEachFileOnce) {
     for (const char* content : {"", "known"}) {

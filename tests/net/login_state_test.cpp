@@ -1,6 +1,7 @@
 // What a refused token sets off: once, and never against a newer login; and who gets to see a login at all.
 #include <QSet>
 #include <condition_variable>
+#include <optional>
 #include <thread>
 
 #include "account/accountinterface.h"
@@ -9,6 +10,7 @@
 #include "lyingtest.h"
 #include "net/classic/cloudnet.h"
 #include "net/loginexpirednotice.h"
+#include "net/patience.h"
 #include "net/pds/cloudpdsnet.h"
 
 namespace {
@@ -20,6 +22,10 @@ constexpr qint64 Refused = 4006;
 QString tokenIn(const LyingServer::Request& request) {
     const QByteArray login = QByteArray::fromBase64(request.header("authorization").mid(6));
     return QString::fromUtf8(login).section(':', 2);
+}
+
+bool askForRoutes(const QString& account, QVector<RouterAddr>& routes) {
+    return !CloudPDSNet(account).getRoutePolicy(account, routes, unused);
 }
 
 }  // namespace
@@ -232,9 +238,7 @@ TEST_F(LoginState, AHostMayLogInAgainAsSoonAsItHears) {
 
 // Each login asks for the account's routes, and the refusal of that is told on the thread that logs in.
 TEST_F(LoginState, AHostMayAskForALoginThatIsUnderWay) {
-    setRouteSource([](const QString& account, QVector<RouterAddr>& routes) {
-        return !CloudPDSNet(account).getRoutePolicy(account, routes, unused);
-    });
+    setRouteSource(askForRoutes);
     server.sayBy([&](const LyingServer::Request& request) -> QByteArray {
         if (request.target != "/user/login") return R"({"code":"4006"})";
         return R"({"code":"0000","data":{"account":")" + Account.toUtf8() + R"(","token":")" + newToken().toUtf8() +
@@ -279,6 +283,74 @@ TEST_F(LoginState, APersonIsCalledOnlyWhenNobodyElseCanLogIn) {
         EXPECT_EQ(client.EnterRecycleBin(unused), step.code);
         EXPECT_EQ(toldExpired, step.toldExpired);
     }
+}
+
+// Else whatever needs a new token in the moment of a hiccup would fail for good. Nobody's password is sent again that was refused.
+TEST_F(LoginState, InTheBackgroundALoginIsAskedForAgainUntilTheServiceHasDecided) {
+    enum Where { Front, Background, Stopped, LoggedOut };
+    const struct {
+        Where where;
+        QByteArray answer;  // to the first logins
+        int troubles, logins;
+        bool isDone;
+    } cases[] = {{Background, "busy", 1, 2, true},
+                 {Background, R"({"code":"9999"})", 2, 3, true},
+                 {Background, "busy", 9, 3, false},
+                 {Background, R"({"code":"1010002"})", 1, 1, false},
+                 {Background, R"({"code":"E7"})", 1, 1, false},
+                 {Stopped, "busy", 1, 1, false},
+                 {LoggedOut, "busy", 1, 1, false},
+                 {Front, "busy", 1, 1, false}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.answer.toStdString() + " " + std::to_string(each.where));
+        const QByteArray login = R"({"code":"0000","data":{"account":")" + Account.toUtf8() + R"(","token":")" +
+                                 newToken().toUtf8() + R"("}})";
+        std::atomic<int> logins{0};
+        std::atomic<bool> isStopped{false};
+        server.say(login);
+        logIn(tokens.last());
+        AccountLogin::AccountData record;
+        AccountLogin::LoginResult result;
+        record.password = "correct horse";
+        ASSERT_TRUE(AccountInterface::loginAccount(Account, result, record, "LoginState", true));
+        AccountManager::instance()->deleteLoginAccount(Account);  // as after a refused token
+        server.sayBy([&](const LyingServer::Request& request) -> QByteArray {
+            if (request.target != "/user/login") return R"({"code":"0000"})";
+            if (each.where == LoggedOut) AccountManager::instance()->beginLogout(Account);
+            isStopped = each.where == Stopped;
+            return ++logins <= each.troubles ? each.answer : login;
+        });
+        std::vector<std::thread> threads;  // which notice it at the same moment
+        for (int i = 0; i < (each.isDone ? 16 : 1); ++i)
+            threads.emplace_back([&] {
+                std::optional<Patience> patience;  // as of work that has tries of its own
+                if (each.where != Front) patience.emplace([&] { return bool(isStopped); }, Patience::Harmless, 1);
+                CloudNetUploadPDSResponse upload;
+                EXPECT_EQ(CloudPDSNet(Account).uploadComplete(upload, PersonalSpace) == 0, each.isDone);
+            });
+        for (auto& thread : threads) thread.join();
+        EXPECT_EQ(logins, each.logins);
+        EXPECT_EQ(storedToken().isEmpty(), !each.isDone);
+    }
+}
+
+TEST_F(LoginState, NorDoesAHiccupLeaveItWithoutItsRoutes) {
+    logIn(newToken());
+    setRouteSource(askForRoutes);
+    server.sayBy([&](const LyingServer::Request&) -> QByteArray {
+        if (server.requests == 1) return "busy";
+        return R"({"code":"0000","data":{"routePolicyList":[{"modName":"personal","httpsUrl":"https://a"}]}})";
+    });
+    for (const bool isInBackground : {false, true}) {
+        AccountManager::instance()->setRoutes(Account, {});
+        server.requests = 0;
+        std::optional<Patience> patience;
+        if (isInBackground) patience.emplace([] { return false; }, Patience::Harmless, 1);
+        CloudPDSNet client(Account);
+        EXPECT_EQ(client.login(), 0);
+        EXPECT_EQ(client.getRoouterAddr("personal", unused, unused), isInBackground);
+    }
+    setRouteSource({});
 }
 
 // Clients may still be at work then, and hear of it before the one that logs out does.

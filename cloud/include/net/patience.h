@@ -1,7 +1,7 @@
 #pragma once
 // Work in the background has time; a person in front of a page has not. While one of these lives, each request of its thread
 // that may be repeated (Request::repeatable) gets three tries, a second apart, until the work is stopped. So whoever does such
-// work asks once, and repeats nothing itself.
+// work asks once, and repeats nothing itself. A login that is renewed on the way gets them whatever number the work has chosen.
 #include <atomic>
 #include <chrono>
 #include <functional>

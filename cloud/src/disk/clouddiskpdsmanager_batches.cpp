@@ -95,7 +95,8 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         const FileStamp stamp = file ? fileStamp(file->getlocalPath()) : FileStamp();  // before it is hashed
         if (!file || locked.contains(file->getlocalPath()) || mayBeUnheard(*file, stamp)) continue;
         same::noteStamp(*file, stamp);
-        file->error = 0;  // as the answer will tell it
+        // The answer will tell a new one. The request says, as for a single file, that this may have come before.
+        if (file->error.fetchAndStoreOrdered(0) != 0) file->uploadCompleteFailed = 1;
         asked.append(copy);
     }
     code = client->uploadBatchCreateFiles(asked, created, refused);

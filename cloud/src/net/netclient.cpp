@@ -7,6 +7,7 @@
 #include <QThread>
 #include <QUrl>
 #include <atomic>
+#include <optional>
 
 #include "account/accountinterface.h"
 #include "account/accountmanager.h"
@@ -70,16 +71,46 @@ bool NetClient::isCurrentAccount() const {
     return AccountManager::instance()->checkAccountNotChanged(m_accountData.userName);
 }
 
+// In the background, what follows has this many tries, whatever the work around it has.
+static std::optional<Patience> withTries(int count) {
+    if (!Patience::ofThread()) return std::nullopt;
+    return std::optional<Patience>(
+        std::in_place, [] { return false; }, Patience::Harmless, count);
+}
+
+static void learnMissingRoutes(AccountLogin::AccountData& record) {
+    if (!record.routes.isEmpty()) return;
+    const auto patience = withTries(Patience::Tries);
+    AccountInterface::learnRoutes(record);
+}
+
+// Nothing goes without a login, and nobody else asks for it again. So in the background it has the usual tries, as long as the
+// service has said neither yes nor no. The account library repeats it with its own password, which a logout makes it forget.
+static bool logInAgain(const QString& loginName, const char* caller, AccountLogin::LoginResult& result,
+                       AccountLogin::AccountData& record) {
+    const Patience* const background = Patience::ofThread();
+    const auto isOver = [background] { return !background || background->isOver(); };
+    const auto isUseless = [background] { return background && background->breaksOff(false); };
+    const auto alone = withTries(1);  // those who share it don't wait for further tries of what it asks for beside
+    for (int number = 1; !AccountInterface::loginAccount(loginName, result, record, caller, false, isUseless);
+         ++number) {
+        if (!result.undecided || number == Patience::Tries || isOver()) return false;
+        NetClient::pause(Patience::PauseMs);
+        if (isOver()) return false;
+    }
+    return true;
+}
+
 qint64 NetClient::login() {
     if (m_accountData.needLogin.loadAcquire() == 0) {
-        if (m_accountData.routes.isEmpty()) AccountInterface::learnRoutes(m_accountData);
+        learnMissingRoutes(m_accountData);
         return net::Success;
     }
     if (!m_logins) return net::Failed;
     const QString loginName = m_accountData.loginName;
-    AccountLogin::AccountData record;  // no password: the account library repeats the login with its own
+    AccountLogin::AccountData record;
     AccountLogin::LoginResult result;
-    if (!AccountInterface::loginAccount(loginName, result, record, layerName(m_layer), false)) {
+    if (!logInAgain(loginName, layerName(m_layer), result, record)) {
         m_logins->remove(loginName);
         const qint64 code = result.getNumCode();
         const bool needsPerson = code == AccountLogin::PasswordNeeded || code == AccountLogin::WrongPassword ||
@@ -87,6 +118,7 @@ qint64 NetClient::login() {
         if (needsPerson && AccountManager::instance()->takeExpiry(loginName)) LoginCache::notifyExpired(m_accountData);
         return code != net::Success ? code : qint64(net::Failed);
     }
+    learnMissingRoutes(record);
     m_accountData = record;
     m_accountData.loginName = loginName;
     m_accountData.loginTime = QDateTime::currentDateTime();

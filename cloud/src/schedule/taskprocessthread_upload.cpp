@@ -6,6 +6,7 @@
 #include "cache/taskcodes.h"
 #include "cache/taskidsets.h"
 #include "net/businesstype.h"
+#include "net/patience.h"
 #include "schedule/diskmanager.h"
 #include "schedule/retrytaskregistry.h"
 #include "schedule/taskprocessthread.h"
@@ -101,6 +102,7 @@ int TaskProcessThread::upload(QSharedPointer<CloudFileBase> task) {
 
     CLOUD_LOG(level::info) << "start |id=" << task->id << "|lsid=" << lsid << "|name" << task->getname()
                            << "|businessType=" << task->businessType << "|notifyFlag=" << task->notifyFlag;
+    const Patience patience([&run] { return run->isRevoked(); });  // also for what is asked before the upload itself
     qint64 code = transfer(task, m_isClassic);
     CLOUD_LOG(level::info) << "finish |id=" << task->id << "lsid=" << lsid << "|name" << task->getname()
                            << " |sid=" << task->getsid() << "|psid=" << task->getpsid() << "|err=" << code;

@@ -10,6 +10,7 @@
 #include "cache/taskcodes.h"
 #include "core/timermanager.h"
 #include "net/businesstype.h"
+#include "net/patience.h"
 #include "platform/lasting.h"
 #include "schedule/diskmanager.h"
 #include "schedule/taskqueuemanager.h"
@@ -40,8 +41,12 @@ bool isWanted(const UploadCompletePtr& entry) {
     return false;
 }
 
+// Its bytes are all there, so it has several tries. The service may complete it although nobody hears of that: after a kill
+// it is reported again, not made anew beside it.
 void reportOne(const UploadCompletePtr& entry, UploadEnds& ends) {
     if (!isWanted(entry)) return;
+    const Patience patience([&entry] { return entry->run->isRevoked(); });
+    CloudDiskCache::instance()->rows().nowNoted({entry->task});
     entry->task->recordTimestamp("reportUploadComplete<bf>");
     CloudNetUploadPDSResponse response = entry->response;
     const qint64 code = task::codeOf([&] {

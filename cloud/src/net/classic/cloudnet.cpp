@@ -53,7 +53,7 @@ const Request RenameDir = plainRequest("CloudNet::renameDir", CatalogPath, Login
 const Request DeleteContent = plainRequest("CloudNet::deleteContent", CatalogPath, Login::Anyone);
 const Request RenameContent = plainRequest("CloudNet::renameContent", ContentPath, Login::HasToken);
 const Request Move = plainRequest("CloudNet::move", CatalogPath, Login::HasToken);
-const Request ContentInfo = xmlRequest("CloudNet::getContentInfo", ContentPath, Login::LoggedIn);
+const Request ContentInfo = xmlRequest("CloudNet::getContentInfo", ContentPath, Login::LoggedIn).repeatable();
 
 // A whole number somewhere below the root; false when the answer has none or it isn't one.
 bool readNumber(const Reply& reply, const char* tag, qint64& value) {

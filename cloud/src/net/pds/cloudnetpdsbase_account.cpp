@@ -16,8 +16,10 @@ namespace {
 using Login = Request::Login;
 using HeaderSet = Request::HeaderSet;
 
-const Request RoutePolicy =
-    Request("CloudNetPDSBase::getRoutePolicy", "/user/route/qryRoutePolicy").login(Login::Anyone).numericCode();
+const Request RoutePolicy = Request("CloudNetPDSBase::getRoutePolicy", "/user/route/qryRoutePolicy")
+                                .login(Login::Anyone)
+                                .numericCode()
+                                .repeatable();
 const Request UserStatus =
     Request("CloudNetPDSBase::getUserStatus", "/user/status/query").login(Login::Anyone).numericCode().needsData();
 const Request Logout = Request("CloudNetPDSBase::logout", "/tellin/logout.do")

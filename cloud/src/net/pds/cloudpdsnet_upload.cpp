@@ -144,6 +144,7 @@ bool CloudPDSNet::describeForBatch(CloudFile& file, const HashKind& hash, bool k
     const pds::LocalTimes times = pds::localTimes(path, facts.source);
     facts.localUpdateTime = times.modified;
     const QByteArray part = JsonWriter(6).number("partNumber", 1).number("partSize", facts.source.size).object();
+    const bool mayHaveCome = file.error != 0 || file.uploadCompleteFailed != 0;
     JsonWriter text(4);
     text.text("parentFileId", pds::parentId(file.getpsid()))
         .text("contentHashAlgorithm", hash.name)
@@ -153,7 +154,7 @@ bool CloudPDSNet::describeForBatch(CloudFile& file, const HashKind& hash, bool k
         .number("size", facts.source.size)
         .json("parallelUpload", "true")
         .json("partInfos", '[' + part + ']')
-        .text("fileRenameMode", keepsName && file.error == 0 ? "force_rename" : "auto_rename")
+        .text("fileRenameMode", keepsName && !mayHaveCome ? "force_rename" : "auto_rename")
         .text("localCreatedAt", times.createdAt)
         .text("localUpdatedAt", times.updatedAt);
     if (request.withMd5) {

@@ -235,7 +235,8 @@ Request detailRequest(const char* name, const char* path) {
     return Request(name, path)
         .login(Request::Login::HasToken)
         .headers(Request::HeaderSet::LoginOnly)
-        .header("Content-Type", "application/json;charset=utf-8");
+        .header("Content-Type", "application/json;charset=utf-8")
+        .repeatable();
 }
 
 // ---- batch tasks ----

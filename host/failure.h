@@ -21,7 +21,10 @@ struct Failure {
     // Of a request or a transfer, by its result; about: the file or folder that it was for. Some codes read
     // differently for uploads and downloads.
     static Failure of(qint64 result, const QString& about, ErrOpType way = ErrOpNone);
+    static Failure unsure(qint64 result, const QString& about);  // of a change that may come about all the same
 };
 
 // Throws the failure unless the result is a success.
 void require(qint64 result, const QString& about);
+// The same of a request that changes something, which may have done so when no answer comes back.
+void requireChange(qint64 result, const QString& about);

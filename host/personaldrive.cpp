@@ -71,7 +71,7 @@ QString PersonalDrive::targetId(const Item& folder) const { return isRoot(folder
 
 void PersonalDrive::moveInto(const Item& item, const Item& folder) const {
     QString taskId;
-    require(startMove(item->getsid(), targetId(folder), taskId), item->getname());
+    requireChange(startMove(item->getsid(), targetId(folder), taskId), item->getname());
     waitFor(taskId, item->getname());
 }
 
@@ -87,8 +87,8 @@ void PersonalDrive::rename(const Item& item, const Item&, const QString& name) c
     if (businessType == SafeBoxSpace)
         throw Failure{Failure::General, "What is in the safe box keeps its name: " + item->getname()};
     const auto classic = classicClient(PersonalSpace).dynamicCast<CloudNet>();
-    require(isFolder(item) ? classic->renameDir(item->getsid(), name) : classic->renameContent(item->getsid(), name),
-            name);
+    requireChange(
+        isFolder(item) ? classic->renameDir(item->getsid(), name) : classic->renameContent(item->getsid(), name), name);
 }
 
 void PersonalDrive::throwAway(const Item& item) const {
@@ -97,7 +97,7 @@ void PersonalDrive::throwAway(const Item& item) const {
     request.account = currentAccount();
     request.body = QJsonDocument(body).toJson(QJsonDocument::Compact);
     QString taskId;
-    require(startTrash(request, taskId), item->getname());
+    requireChange(startTrash(request, taskId), item->getname());
     waitFor(taskId, item->getname());
 }
 
@@ -111,7 +111,7 @@ void PersonalDrive::copyInto(const Item& item, const Item& folder) const {
     request.fileIds = QStringList{item->getsid()};
     request.toParentFileId = targetId(folder);
     QString taskId;
-    require(startCopy(request, taskId), item->getname());
+    requireChange(startCopy(request, taskId), item->getname());
     waitFor(taskId, item->getname());
 }
 

@@ -98,9 +98,6 @@ void RemoteDrive::waitForEnd(const Question& ask, const QString& about) {
         const Progress task = ask(result);
         if (task == Progress::Ended) return require(result, about);
         unanswered = task == Progress::Running ? 0 : unanswered + 1;
-        if (unanswered < MostUnanswered) continue;
-        Failure failure = Failure::of(qMax<qint64>(result, net::Failed), about);
-        failure.help << "The service may do it all the same: look there before you say it again.";
-        throw failure;
+        if (unanswered == MostUnanswered) throw Failure::unsure(qMax<qint64>(result, net::Failed), about);
     }
 }

@@ -114,7 +114,7 @@ void SpaceDrive::runTask(int type, const SpaceDrive& from, const Item& item, con
     request.destPath = folder->getserverFilePath();
     QString taskId;
     const auto net = client();
-    require(net->createAsyncTaks(request, taskId), item->getname());
+    requireChange(net->createAsyncTaks(request, taskId), item->getname());
     const auto ask = [&](qint64& result) {
         AsyncTaskInfo task;
         result = net->queryAsyncTask(taskId, task, {});
@@ -135,12 +135,12 @@ void SpaceDrive::rename(const Item& item, const Item& parent, const QString& nam
     request.newCatalogName = name;
     request.isDir = isFolder(item);
     QString problem;
-    require(client()->modifyContent(request, problem, nullptr), name);
+    requireChange(client()->modifyContent(request, problem, nullptr), name);
 }
 
 void SpaceDrive::throwAway(const Item& item) const {
     opCloudContentRes result;
-    require(client()->deleteContent(about(item), result), item->getname());
+    requireChange(client()->deleteContent(about(item), result), item->getname());
 }
 
 // ---- Between spaces
@@ -149,7 +149,7 @@ void SpaceDrive::copyFromDrive(const Item& item, const Item& folder) const {
     opCloudContentReq request = about(item);
     request.destPath = folder->getserverFilePath();
     opCloudContentRes result;
-    require(client()->getContentFromPerson(request, result), item->getname());
+    requireChange(client()->getContentFromPerson(request, result), item->getname());
 }
 
 void SpaceDrive::copyToDrive(const Item& item, const Item& folder) const {
@@ -157,7 +157,7 @@ void SpaceDrive::copyToDrive(const Item& item, const Item& folder) const {
     const QString id = folder->getsid();
     request.destPath = id == "/" ? QStringLiteral("00019700101000000001") : id;
     opCloudContentRes result;
-    require(client()->copyToPerson(request, result), item->getname());
+    requireChange(client()->copyToPerson(request, result), item->getname());
 }
 
 void SpaceDrive::copyFrom(const SpaceDrive& other, const Item& item, const Item& folder) const {

@@ -189,6 +189,8 @@ TEST_P(HostMoves, QuestionsThatFailAreAskedAgain) {
     for (const char* question : {"/task/get", "/queryBatchOprTaskDetail"})
         service.fail(502, {question, {}, 1, Requests::Always});
     inSpace({"mv", "b", "a"}, Failure::General, "may do it all the same");
+    for (const char* beginning : {"/file/batchCopy", "/createBatchOprTask"}) service.loseAnswer({beginning});
+    inSpace({"cp", "deep/b", "a"}, Failure::ServiceUnreachable, "may do it all the same");
 }
 
 INSTANTIATE_TEST_SUITE_P(Every, HostMoves,

@@ -10,17 +10,24 @@
 
 static QStringList namesIn(const QString& path) { return path.split('/', Qt::SkipEmptyParts); }
 
-RemoteDrive::Item RemoteDrive::child(const Item& folder, const QString& name) const {
-    for (const Item& item : list(folder))
+static RemoteDrive::Item named(const QString& name, const QVector<RemoteDrive::Item>& items) {
+    for (const RemoteDrive::Item& item : items)
         if (item->getname() == name) return item;
     return {};
+}
+
+RemoteDrive::Item RemoteDrive::child(const Item& folder, const QString& name) const {
+    return named(name, list(folder));
 }
 
 RemoteDrive::Item RemoteDrive::lookUp(const QString& path, Item* parent) const {
     Item item = root();
     for (const QString& name : namesIn(path)) {
         if (parent) *parent = item;
-        item = isFolder(item) ? child(item, name) : Item();
+        if (!isFolder(item)) return {};
+        const QString id = item->getsid();
+        if (!seen.contains(id)) seen[id] = list(item);
+        item = named(name, seen[id]);
         if (!item) break;
     }
     return item;

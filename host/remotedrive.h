@@ -5,6 +5,7 @@
 //
 // A new kind of space is a class of its own and a line in host/spaces.cpp.
 
+#include <QMap>
 #include <functional>
 
 #include "base/records/cloudfile.h"
@@ -59,4 +60,8 @@ protected:
     enum class Progress { Unknown, Running, Ended };
     using Question = std::function<Progress(qint64& result)>;
     static void waitForEnd(const Question& ask, const QString& about);
+
+private:
+    // The folders that lookUp has listed, by id: the names of one command often lie together, and a folder can be long.
+    mutable QMap<QString, QVector<Item>> seen;
 };

@@ -64,10 +64,10 @@ QString takeTarget(QStringList& arguments, const QString& otherwise) {
 }
 
 void put(const Options& options, const QStringList& arguments) {
+    if (arguments.size() > 1) refuseUnclearPut(options, arguments);
     QStringList paths = arguments;
     const Place target = placeIn(options.space, takeTarget(paths, "/"));
     const auto drive = openDrive(target.space);
-    if (arguments.size() > 1) refuseUnclearPut(options, *drive, arguments);
     const Item folder = drive->findFolder(target.path);
     Transfers transfers;
     transfers.put(*drive, paths, folder);

@@ -4,6 +4,7 @@
 
 #include "base/mapped.h"
 #include "host/failure.h"
+#include "host/spaces.h"
 #include "host/terminal.h"
 
 namespace {
@@ -45,10 +46,10 @@ Failure unclear(const Options& options, const QString& verb, const QStringList& 
 
 }  // namespace
 
-void refuseUnclearPut(const Options& options, const RemoteDrive& drive, const QStringList& names) {
+void refuseUnclearPut(const Options& options, const QStringList& names) {
     const QString last = names.last(), path = RemoteDrive::fullPath(last);
     if (path == "/" || !isHere(last)) return;
-    const RemoteDrive::Item there = drive.lookUp(last);
+    const RemoteDrive::Item there = openDrive(options.space)->lookUp(last);
     QString place;
     if (there && RemoteDrive::isFolder(there)) place = isHere(path) ? options.space + ':' + path : path;
     throw unclear(options, "put", names, {"/", place}, "The cloud has no folder " + last);

@@ -5,5 +5,5 @@
 #include "host/login.h"
 #include "host/remotedrive.h"
 
-void refuseUnclearPut(const Options&, const RemoteDrive& drive, const QStringList& names);
+void refuseUnclearPut(const Options&, const QStringList& names);
 void refuseUnclearGet(const Options&, const RemoteDrive& drive, const QStringList& names);

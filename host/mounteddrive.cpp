@@ -37,10 +37,6 @@ qint64 MountedDrive::lookAfter(const QString& taskId, OutAsyncTaskPDSParam& task
     return client()->mountFileGetTask({PersonalSpace, {}, taskId, {}}, task);
 }
 
-void MountedDrive::rename(const Item& item, const Item&, const QString&) const {
-    throw Failure{Failure::General, "What is on the mounted drive keeps its name: " + item->getname()};
-}
-
 int MountedDrive::upload(QVector<QString>& paths, const Item& folder) const {
     QVector<QString> refused;
     return ICloudDisk::instance()->h5MountUploadEx(folder->getsid(), AccountManager::instance()->getCurrentUserID(),

@@ -6,7 +6,7 @@ class MountedDrive : public PersonalDrive {
 public:
     MountedDrive();
 
-    void rename(const Item& item, const Item& parent, const QString& name) const override;
+    bool canRename() const override { return false; }
     TaskKeeper::Kind keeper() const override { return TaskKeeper::Mounted; }
     int upload(QVector<QString>& paths, const Item& folder) const override;
     int download(const QVector<CloudH5DownloadRequest>& requests, const QString& folder) const override;

@@ -84,8 +84,6 @@ qint64 PersonalDrive::startMove(const QString& id, const QString& folderId, QStr
 }
 
 void PersonalDrive::rename(const Item& item, const Item&, const QString& name) const {
-    if (businessType == SafeBoxSpace)
-        throw Failure{Failure::General, "What is in the safe box keeps its name: " + item->getname()};
     const auto classic = classicClient(PersonalSpace).dynamicCast<CloudNet>();
     requireChange(
         isFolder(item) ? classic->renameDir(item->getsid(), name) : classic->renameContent(item->getsid(), name), name);

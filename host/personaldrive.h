@@ -15,6 +15,7 @@ public:
     Item makeFolder(const Item& parent, const QString& name) const override;
     void moveInto(const Item& item, const Item& folder) const override;
     void rename(const Item& item, const Item& parent, const QString& name) const override;
+    bool canRename() const override { return businessType != SafeBoxSpace; }
     void throwAway(const Item& item) const override;
     QString nameAtService(const CloudFileBase& sent, const Item& folder) const override;
 

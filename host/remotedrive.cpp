@@ -93,6 +93,8 @@ void RemoteDrive::move(const QString& from, const QString& to) const {
     }
     const QString taken = !isFolder(folder) ? to : child(folder, name) ? to + '/' + name : QString();
     if (!taken.isEmpty()) throw Failure{Failure::General, fullPath(taken) + " is there already."};
+    if (name != item->getname() && !canRename())
+        throw Failure{Failure::General, "What is in this space keeps its name: " + item->getname()};
     if (folder->getsid() != parent->getsid()) moveInto(item, folder);
     // By its id: what has the old name there may be something else, beside which it got a number.
     if (name != item->getname()) rename(item, folder, name);

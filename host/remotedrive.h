@@ -35,6 +35,7 @@ public:
     virtual Item makeFolder(const Item& parent, const QString& name) const = 0;  // or the one that is there
     virtual void moveInto(const Item& item, const Item& folder) const = 0;
     virtual void rename(const Item& item, const Item& parent, const QString& name) const = 0;
+    virtual bool canRename() const { return true; }
     virtual void throwAway(const Item& item) const = 0;  // into the recycle bin
     // What the service calls something that has gone up into this folder; it may have given it another name.
     virtual QString nameAtService(const CloudFileBase& sent, const Item& folder) const;

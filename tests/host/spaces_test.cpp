@@ -230,6 +230,15 @@ TEST_F(HostTest, ASpaceThatIsNotThereIsNamed) {
     EXPECT_EQ(run({"--space", "family", "ls"}, config).code, Failure::BadUsage);
 }
 
+TEST_F(HostAtWork, WhatKeepsItsNameStaysWhereItIsWhenItIsToHaveAnother) {
+    for (Drive drive : {service.mounted(), service.safeBox()}) drive.put("folder/file", "text");
+    for (const char* space : {"mount", "safe"}) {
+        const Outcome outcome = run({"--space", space, "mv", "folder/file", "/other"}, config);
+        EXPECT_TRUE(outcome.problems.contains("keeps its name")) << outcome.problems.toStdString();
+    }
+    for (Drive drive : {service.mounted(), service.safeBox()}) EXPECT_EQ(drive.read("folder/file"), "text");
+}
+
 // Typed as it is shown, each word opens its own space.
 TEST_F(HostAtWork, TheSpacesAreShownWithTheWordsForThem) {
     QVector<Drive> drives;

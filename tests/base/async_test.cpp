@@ -155,6 +155,18 @@ TEST_F(ProcessEndTest, EndsInOrderAndLosesNoWrite) {
         "static objects$");
 }
 
+// Whoever carries out a command tells the host, which may be gone when nobody has called begin().
+TEST_F(ProcessEndTest, LastCommandsAreCarriedOutFirstAndOnlyWhileTheHostIsThere) {
+    const auto end = [](bool isHostThere) {
+        ProcessEnd::atEnd(ProcessEnd::StopWork, [] { std::fputs("stop;", stderr); });
+        ProcessEnd::atEnd(ProcessEnd::LastCommands, [] { std::fputs("command;", stderr); });
+        if (isHostThere) ProcessEnd::begin();
+        std::exit(0);
+    };
+    EXPECT_EXIT(end(true), testing::ExitedWithCode(0), "^command;stop;$");
+    EXPECT_EXIT(end(false), testing::ExitedWithCode(0), "^stop;$");
+}
+
 TEST_F(ProcessEndTest, AJobThatDoesNotListenCannotKeepTheProcess) {
     const auto work = [] {
         std::promise<void> looping;

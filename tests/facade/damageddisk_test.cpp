@@ -72,6 +72,9 @@ TEST_F(DamagedDisk, IsNoMatterOfRightsForThePagesEither) {
                            [](const Told& told) { return told.event == EventTransferListError; });
     };
     EXPECT_EQ(uploadAll({path("up/a/damaged")}), result::FileUnreadable);
+    EXPECT_EQ(uploadAll({path("up/a/torn")}), 0);
+    EXPECT_TRUE(eventually([] { return reasonsIn(cache().book()).size() == 2; }));
+    for (const CloudFileBasePtr& task : cache().book().all()) EXPECT_EQ(task->error, result::FileUnreadable);
     EXPECT_FALSE(isRefusalTold());
     EXPECT_EQ(uploadAll({path("up/a/damaged"), path("missing")}), result::NoPermission);
     EXPECT_TRUE(isRefusalTold());

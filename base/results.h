@@ -19,7 +19,7 @@ enum Code : qint64 {
     StopRequested = 506,
     TooManyFiles = 507,
     FileChanged = 509,     // the local file, while it was sent
-    FileUnreadable = 511,  // the local file
+    FileUnreadable = 511,  // the local file, or a folder, on a damaged disk for example
     MoveFailed = 514,      // a finished download can't take its name
     LoginNeeded = 516,     // there is no token, and no password to get one
     UrlExpired = 521,      // of a transfer's address

@@ -53,3 +53,9 @@ bool isGone(const QString& path) {
     struct stat facts {};
     return lstat(QFile::encodeName(path).constData(), &facts) != 0 && isNothing(errno);
 }
+
+bool isDamaged(const QString& path) {
+    struct stat facts {};
+    if (stat(QFile::encodeName(path).constData(), &facts) == 0 || isNothing(errno)) return false;
+    return errno != EACCES && errno != EPERM && errno != ELOOP && errno != ENAMETOOLONG;
+}

@@ -62,8 +62,17 @@ void leaveAtOnce(int exitCode, void*) {
     _exit(exitCode);
 }
 
+// What carries out commands tells the host of it, whose hooks may use what has gone by now.
+void forgetLastCommands() {
+    std::lock_guard lock(state().mutex);
+    auto& steps = state().steps;
+    const auto isCommand = [](const Step& step) { return step.stage == ProcessEnd::LastCommands; };
+    steps.erase(std::remove_if(steps.begin(), steps.end(), isCommand), steps.end());
+}
+
 // The exit handler that is registered last runs next, before any static object goes.
 void endBeforeStatics() {
+    forgetLastCommands();
     ProcessEnd::begin();
     if (isWorkLeft()) on_exit(leaveAtOnce, nullptr);
 }

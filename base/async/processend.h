@@ -22,10 +22,11 @@
 class CLOUD_API ProcessEnd {
 public:
     enum Stage {
-        StopWork,      // take on nothing new; returns at once
-        AwaitWork,     // wait for what still runs, no longer than timeLeft()
-        FinishWrites,  // what was accepted for writing is written
-        TidyUp,        // nothing is written any more
+        LastCommands = -1,  // what a person has just asked for is done; left out unless the host calls begin()
+        StopWork,           // take on nothing new; returns at once
+        AwaitWork,          // wait for what still runs, no longer than timeLeft()
+        FinishWrites,       // what was accepted for writing is written
+        TidyUp,             // nothing is written any more
     };
     static void atEnd(Stage stage, std::function<void()> step);
     // For a step that gives up waiting. The answer is asked for once more when the process exits.

@@ -48,6 +48,12 @@ public:
 StopCalls& stopCalls() { return lasting<stopCalls>(); }
 
 thread_local const ThreadPool* poolOfThisThread = nullptr;
+
+// A hook may end the process. The job that has called it goes on after that, and nobody has waited for it.
+void leaveThisJobRunning() {
+    thread_local const std::shared_ptr<const int> life = std::make_shared<int>();
+    ProcessEnd::leaveRunning([life = std::weak_ptr(life)] { return life.expired(); });
+}
 }  // namespace
 
 ThreadPool::ThreadPool(unsigned minNumThreads, unsigned maxNumThreads, int idleWaitMs, const char* name)
@@ -250,6 +256,7 @@ bool ThreadPool::stopUntil(steady_clock::time_point deadline, WaitFor whom) {
     });
     all.calls.erase(call);
     lock.unlock();
+    if (poolOfThisThread == this && ProcessEnd::hasBegun()) leaveThisJobRunning();
     joinLeft();
     return haveEnded;
 }

@@ -155,6 +155,18 @@ TEST_F(ProcessEndTest, EndsInOrderAndLosesNoWrite) {
         "static objects$");
 }
 
+// Whoever carries out a command tells the host, which may be gone when nobody has called begin().
+TEST_F(ProcessEndTest, LastCommandsAreCarriedOutFirstAndOnlyWhileTheHostIsThere) {
+    const auto end = [](bool isHostThere) {
+        ProcessEnd::atEnd(ProcessEnd::StopWork, [] { std::fputs("stop;", stderr); });
+        ProcessEnd::atEnd(ProcessEnd::LastCommands, [] { std::fputs("command;", stderr); });
+        if (isHostThere) ProcessEnd::begin();
+        std::exit(0);
+    };
+    EXPECT_EXIT(end(true), testing::ExitedWithCode(0), "^command;stop;$");
+    EXPECT_EXIT(end(false), testing::ExitedWithCode(0), "^stop;$");
+}
+
 TEST_F(ProcessEndTest, AJobThatDoesNotListenCannotKeepTheProcess) {
     const auto work = [] {
         std::promise<void> looping;
@@ -172,8 +184,9 @@ TEST_F(ProcessEndTest, AJobThatDoesNotListenCannotKeepTheProcess) {
 // A job that goes on after its time must find what it uses until the process is gone, and the host's exit
 // code must survive it.
 TEST_F(ProcessEndTest, NothingIsDestroyedUnderAJobThatGoesOn) {
-    const auto work = [](bool exitsFromMain) {
-        static const std::vector<int>* used = nullptr;
+    enum Ender { Main, OtherThread, Job };
+    const auto work = [](Ender ender) {
+        static std::atomic<const std::vector<int>*> used{nullptr};
         struct Owner {
             std::vector<int> numbers = std::vector<int>(1000, 1);
             ~Owner() {
@@ -185,18 +198,20 @@ TEST_F(ProcessEndTest, NothingIsDestroyedUnderAJobThatGoesOn) {
         ProcessEnd::atEnd(ProcessEnd::StopWork, [] {});
         static Owner owner;
         used = &owner.numbers;
-        AsynOp::run([&] {
+        AsynOp::run([&, ender] {
+            if (ender == Job) ProcessEnd::begin(10ms);  // as a hook may do it
             looping.set_value();
-            for (volatile int sum = 0;;) sum = sum + used->at(7);
+            for (volatile int sum = 0;;) sum = sum + used.load()->at(7);
         });
         looping.get_future().wait();
         std::printf("written");  // not flushed
         ProcessEnd::begin(10ms);
-        if (exitsFromMain) std::exit(7);
+        if (ender != OtherThread) std::exit(7);
         std::thread([] { std::exit(7); }).join();
     };
-    EXPECT_EXIT(work(true), testing::ExitedWithCode(7), "still run while the process ends");
-    EXPECT_EXIT(work(false), testing::ExitedWithCode(7), "still run while the process ends");
+    EXPECT_EXIT(work(Main), testing::ExitedWithCode(7), "still run while the process ends");
+    EXPECT_EXIT(work(OtherThread), testing::ExitedWithCode(7), "still run while the process ends");
+    EXPECT_EXIT(work(Job), testing::ExitedWithCode(7), "");
 }
 
 class Queue : public testing::Test {

@@ -223,7 +223,7 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
     const QString name = QFileInfo(path).fileName();
     std::vector<DirectoryEntry> entries;
     int folder = NoNode, code = upload::whyUnreadable(path);
-    if (code == 0 && !listUploadable(path, entries, Links::Followed)) code = upload::Unreadable;
+    if (code == 0 && !listUploadable(path, entries, Links::Followed)) code = upload::whyUnlisted(path);
     if (code == 0) code = findOrCreate(name, parentId, folder);
     if (code != 0) {
         leaveOut(due, path, code, scan);
@@ -345,7 +345,7 @@ int ICloudBase::uploadCreateDir(int parentId, const QString& localPath, const QS
     std::vector<DirectoryEntry> entries;
     int folder = NoNode;
     int code = listUploadable(localPath, entries, Links::Followed) ? findOrCreate(info.fileName(), parentId, folder)
-                                                                   : int(upload::Unreadable);
+                                                                   : int(upload::whyUnlisted(localPath));
     for (size_t i = 0; i < entries.size() && code == 0; ++i)
         code = uploadCreateDir(folder, localPath + '/' + entries[i].name, {}, nodes, 0);
     if (code != 0)

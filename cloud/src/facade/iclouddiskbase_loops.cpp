@@ -75,6 +75,11 @@ void ICloudDiskBase::init() {
 
     std::lock_guard<std::mutex> lock(running().mutex);
     running().facade = this;
+    ProcessEnd::atEnd(ProcessEnd::LastCommands, [] {  // who has just paused everything finds it paused next time
+        std::lock_guard<std::mutex> alive(running().mutex);
+        if (running().facade)
+            running().facade->m_bulk->settle(ProcessEnd::timeLeft() / 2);  // the rest is for the work itself
+    });
     ProcessEnd::atEnd(ProcessEnd::StopWork, [] {
         std::lock_guard<std::mutex> alive(running().mutex);
         if (running().facade) running().facade->signalTransferThreads();

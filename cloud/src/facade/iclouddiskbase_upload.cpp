@@ -219,6 +219,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
 // clears it; whoever asks for it again finds that. Gives the reason of the last one.
 int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
     int refusal = upload::NoCode;
+    bool isOfDisk = true;  // for which the pages have no word but that in the list
     QVector<QString> kept;
     QVector<FilePtr> failed;
     for (const QString& path : qAsConst(request.paths)) {
@@ -229,6 +230,7 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
                 << "skip no-permission/no-exist dir or file path = " << local;
             if (request.notifyFlag > 0) NotifyUploadResult({}, path, problem, {});
             refusal = problem;
+            isOfDisk = isOfDisk && problem == upload::Damaged;
             const FilePtr task = known ? FilePtr() : makeUpload(request, path);
             if (!task) continue;
             upload::fail(task, problem);
@@ -249,7 +251,7 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
     for (const FilePtr& task : qAsConst(failed))
         if (task->id == -1) cache().deleteCache(task->getlsid());  // no room for its row
     h5PushTransferCount();
-    pushTransferListError(upload::Unreadable, 0, 0);
+    if (!isOfDisk) pushTransferListError(upload::Unreadable, 0, 0);
     return refusal;
 }
 

@@ -57,7 +57,7 @@ private:
             if (folder == m_root)
                 m_isRootUnreadable = true;
             else
-                upload::fail(folder, upload::Unreadable);
+                upload::fail(folder, upload::whyUnlisted(folder->getlocalPath()));
         };
         ParallelDirScanner::scan(QFileInfo(folder->getlocalPath()).absoluteFilePath(), options);
     }
@@ -134,7 +134,7 @@ int ICloudDiskBase::uploadCreateDirEx(FilePtr folderTask, int h5CatalogType, int
     const bool isLoops = cache().book().scanOf(folderTask->getlsid()) != nullptr;
     UploadScan scan(folderTask, {h5CatalogType, sessionId, uploadFlag});
     if (!scan.walk(parentFolder ? FilePtr(parentFolder) : folderTask)) return task::ScanBrokenOff;
-    if (scan.isRootUnreadable()) return upload::Unreadable;
+    if (scan.isRootUnreadable()) return upload::whyUnlisted(folderTask->getlocalPath());
     if (parentFolder) {
         CLOUD_LOG(level::info) << " uploadCreateEx() from folder:" << parentFolder->getlocalPath();
         return 0;

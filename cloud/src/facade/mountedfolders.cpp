@@ -65,7 +65,8 @@ bool isStopped(const FolderPtr& folder, const Walk& walk) {
 // What can't go up stands in the list as failed. The code tells the first reason.
 qint64 findUploads(const CloudFolder& folder, Tasks& found, qint64& leftOut) {
     std::vector<DirectoryEntry> entries;
-    if (!listUploadable(folder.getlocalPath(), entries, Links::Followed)) return upload::Unreadable;
+    if (!listUploadable(folder.getlocalPath(), entries, Links::Followed))
+        return upload::whyUnlisted(folder.getlocalPath());
     const upload::Origin origin{folder.h5CatalogType, folder.getSessionId()};
     for (const DirectoryEntry& entry : entries) {
         const QString path = folder.getlocalPath() + '/' + entry.name;

@@ -55,7 +55,13 @@ int upload::refuseAboveLimit(const QVector<QString>& paths, int active, pages::D
 upload::Code upload::whyUnreadable(const QString& path) {
     const bool isBlank = path.mid(path.lastIndexOf('/') + 1).trimmed().isEmpty();  // the service takes none
     if (isUploadPathReadable(path)) return isBlank ? NameInvalid : NoCode;
-    return path.contains(QChar::ReplacementCharacter) && !QFileInfo::exists(path) ? NameInvalid : Unreadable;
+    if (path.contains(QChar::ReplacementCharacter) && !QFileInfo::exists(path)) return NameInvalid;
+    return isDamaged(path) ? Damaged : Unreadable;
+}
+
+upload::Code upload::whyUnlisted(const QString& folder) {
+    const Code reason = whyUnreadable(folder);
+    return reason == NoCode ? Damaged : reason;
 }
 
 bool upload::hasGone(const QString& path) { return !path.contains(QChar::ReplacementCharacter) && isGone(path); }
@@ -79,7 +85,7 @@ bool upload::refuse(const CloudFileBasePtr& task, Code codeForLongName) {
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
             << (task->nodeType == NodeFolder ? "no permission for upload sub-dir, path = "
                                              : "no permission for upload file in folder, path = ")
-            << path << "| id = " << task->id << "| lsid = " << lsid;
+            << path << "| id = " << task->id << "| lsid = " << lsid << "| err = " << code;
     } else if (codeForLongName != NoCode && isNameExceedMaxLength(task->getname())) {
         code = codeForLongName;
     }

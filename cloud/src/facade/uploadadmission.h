@@ -18,6 +18,7 @@ enum Code {
     FileNameTooLong = result::FileNameTooLong,
     FolderNameTooLong = result::FolderNameTooLong,
     Unreadable = result::NoPermission,
+    Damaged = result::FileUnreadable,
 };
 
 // The folder that a page means: it names the top of a group in several ways, the service by the group's id.
@@ -45,7 +46,8 @@ int refuseAboveLimit(const QVector<QString>& paths, int active, pages::Dialect d
 
 // Why nothing at this path can go up, or NoCode. A file whose name isn't UTF-8 is seen, but can't be reached.
 Code whyUnreadable(const QString& path);
-bool hasGone(const QString& path);  // since a listing has shown it: nobody misses it
+Code whyUnlisted(const QString& folder);  // which can't be read to its end
+bool hasGone(const QString& path);        // since a listing has shown it: nobody misses it
 void fail(const CloudFileBasePtr& task, Code code);
 // Fails a task that can never go up; it stays in the list with its code. A name that is too long gets the code given
 // here, NoCode for one that may be of any length.

@@ -1,0 +1,6 @@
+#pragma once
+// A disk that still lists what it can't read any more. While it is damaged, the system can't describe what begins with
+// "damaged" or lies below it, nor list a folder that begins with "torn".
+#include <atomic>
+
+extern std::atomic<bool> isDiskDamaged;

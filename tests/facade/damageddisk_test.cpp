@@ -1,0 +1,81 @@
+#include "damageddisk.h"
+
+#include "account/mailaccount.h"
+#include "base/text/errorcodemanagement.h"
+#include "cache/cloudcache.h"
+#include "facade/icloud.h"
+#include "facade/icloudfolder.h"
+#include "mount/cloudmountcache.h"
+#include "service/drive.h"
+#include "tests/facade/facadetest.h"
+
+class DamagedDisk : public FacadeTest {
+protected:
+    DamagedDisk() {
+        for (const char* name : {"good", "damaged", "damaged folder/file", "torn/file"})
+            put(QString("up/a/") + name, QByteArray("content of ") + name);
+        isDiskDamaged = true;
+    }
+    ~DamagedDisk() override { isDiskDamaged = false; }
+
+    static std::map<std::string, std::string> reasonsIn(const TaskBook& book) {
+        std::map<std::string, std::string> reasons;
+        for (const CloudFileBasePtr& task : book.all())
+            if (task->error != 0)
+                reasons[task->getname().toStdString()] =
+                    CloudErrorDescription(task->error, ErrOpUpload, task->nodeType).toStdString();
+        return reasons;
+    }
+    // When the disk is well again, all of it goes up.
+    void expectReasons(const TaskBook& book, Drive drive, const std::function<void()>& upload) {
+        const std::string reason = "The local folder or file can't be read. Has it gone, or is its disk damaged?";
+        upload();
+        EXPECT_TRUE(eventually([&] { return reasonsIn(book).size() == 3 && drive.has("a/good"); }));
+        EXPECT_EQ(reasonsIn(book), (std::map<std::string, std::string>{
+                                       {"damaged", reason}, {"damaged folder", reason}, {"torn", reason}}));
+        isDiskDamaged = false;
+        upload();
+        EXPECT_TRUE(eventually([&] { return drive.tree() == localTree(path("up")); }));
+    }
+};
+
+TEST_F(DamagedDisk, IsNamedAsTheReasonAndNotThePersonsRights) {
+    expectReasons(cache().book(), service.drive(), [this] { uploadAll({path("up/a")}); });
+}
+
+TEST_F(DamagedDisk, IsNamedForTheMountedDriveToo) {
+    expectReasons(CloudMountCache::instance()->book(), service.mounted(), [this] {
+        QVector<QString> unused;
+        disk().h5MountUploadEx(Root, user(), {path("up/a")}, unused, MountedPds, 0, {}, {}, 0, "up", {}, {});
+    });
+}
+
+TEST_F(DamagedDisk, IsNamedInTheClassicTreeToo) {
+    MailAccount::remember(user(), Cloud::Account);
+    ICloud::h5SetCurrentUserId(user());
+    int account = user();
+    EXPECT_EQ(ICloud::instance()->onH5MailAccIdToCloudAccId(account), 0);
+    expectReasons(CloudCache::instance()->entries().book(), service.drive(), [&] {
+        ICloud::instance()->h5UploadEx(Root, account, {path("up/a")}, PersonalSpace, 0, {}, {}, 0, "up");
+    });
+    ICloud::destroy();
+    ICloudFolder::destroy();
+    CloudCache::destroy();
+    CloudDb::destroy();
+}
+
+// Pages have a word for missing rights, and none for this.
+TEST_F(DamagedDisk, IsNoMatterOfRightsForThePagesEither) {
+    const auto isRefusalTold = [this] {
+        const auto events = told();
+        return std::any_of(events.begin(), events.end(),
+                           [](const Told& told) { return told.event == EventTransferListError; });
+    };
+    EXPECT_EQ(uploadAll({path("up/a/damaged")}), result::FileUnreadable);
+    EXPECT_EQ(uploadAll({path("up/a/torn")}), 0);
+    EXPECT_TRUE(eventually([] { return reasonsIn(cache().book()).size() == 2; }));
+    for (const CloudFileBasePtr& task : cache().book().all()) EXPECT_EQ(task->error, result::FileUnreadable);
+    EXPECT_FALSE(isRefusalTold());
+    EXPECT_EQ(uploadAll({path("up/a/damaged"), path("missing")}), result::NoPermission);
+    EXPECT_TRUE(isRefusalTold());
+}

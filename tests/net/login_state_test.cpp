@@ -353,6 +353,29 @@ TEST_F(LoginState, NorDoesAHiccupLeaveItWithoutItsRoutes) {
     setRouteSource({});
 }
 
+// Each refusal of that question wants a new login, which asks it again.
+TEST_F(LoginState, AServiceThatRefusesEveryLoginWhereItIsAskedForRoutesEndsTheSearch) {
+    constexpr int TooMany = 100;
+    int logins = 0;
+    setRouteSource(askForRoutes);
+    server.sayBy([&](const LyingServer::Request& request) -> QByteArray {
+        if (request.target != "/user/login") return R"({"code":"4006"})";
+        if (++logins == TooMany) return R"({"code":"1010001"})";
+        return R"({"code":"0000","data":{"account":")" + Account.toUtf8() + R"(","token":")" + newToken().toUtf8() +
+               R"("}})";
+    });
+    logIn(newToken());
+    AccountManager::instance()->setRoutes(Account, {});
+    AccountLogin::AccountData record;
+    AccountLogin::LoginResult result;
+    record.password = "correct horse";
+    ASSERT_TRUE(AccountInterface::loginAccount(Account, result, record, "LoginState", true));
+    const Patience patience([] { return false; });
+    EXPECT_NE(CloudPDSNet(Account).EnterRecycleBin(unused), 0);
+    EXPECT_LT(logins, TooMany);
+    setRouteSource({});
+}
+
 // Clients may still be at work then, and hear of it before the one that logs out does.
 TEST_F(LoginState, WhoLogsOutIsNeitherLoggedInAgainNorToldThatHisLoginHasEnded) {
     for (const bool isDone : {true, false}) {

@@ -78,6 +78,7 @@ public:
     qint64 reportUploadComplete(QSharedPointer<CloudFileBase> file, QSharedPointer<CloudNetPDSBase>,
                                 CloudNetUploadPDSResponse&, const Params&) override {
         m_reports++;
+        if (whenReporting) return whenReporting();
         EXPECT_EQ(file->error, 0);  // a batch that refused it doesn't fail it
         std::lock_guard<std::mutex> lock(m_mutex);
         m_committed.append(file->getname());
@@ -103,7 +104,8 @@ public:
         return 0;
     }
 
-    std::function<void()> whenCreating;  // before files are created at the service; set before the first task
+    std::function<void()> whenCreating;     // before files are created at the service; set before the first task
+    std::function<qint64()> whenReporting;  // in place of a single report; the same
 
 private:
     qint64 work(const QString& lsid) {

@@ -4,6 +4,7 @@
 #include "base/results.h"
 #include "cache/sameness.h"
 #include "net/businesstype.h"
+#include "net/patience.h"
 #include "schedule/consumermanager.h"
 #include "tests/base/testkit.h"
 #include "transferloops.h"
@@ -88,6 +89,28 @@ TEST_F(TransferLoopsTest, WhatABatchOfReportsRefusesIsReportedByItself) {
     disk.letGo();
     EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 3; }));
     EXPECT_GE(disk.reports(), 1);
+}
+
+// The next files, also those of other spaces, wait for the thread that reports them one by one.
+TEST_F(TransferLoopsTest, OnlyTheFirstReportsOfFamilyFilesAreRepeatedWhileTheServiceIsDown) {
+    const QVector<qint64> answers{task::Ok, result::FileTooLarge, result::Failed, result::Failed, task::Ok, task::Ok};
+    QVector<int> tries;
+    disk.whenReporting = [&] {
+        tries.append(Patience::ofThread()->tries());
+        return answers[tries.size() - 1];
+    };
+    const auto batch = std::make_shared<std::vector<UploadCompletePtr>>();
+    for (int i = 0; i < answers.size(); ++i) {
+        const auto record = file(QString::number(i));
+        record->businessType = FamilySpace;
+        book().add(record);
+        const TaskRunPtr run = TaskRun::take(record->getlsid());
+        ASSERT_TRUE(run && run->begin() && run->sent());
+        batch->push_back(std::make_shared<UploadCompleteParams>(UploadCompleteParams{record, {}, {}, {}, run}));
+    }
+    queues().handleBatchUploadComplete(batch);
+    EXPECT_EQ(tries, QVector<int>({3, 3, 3, 1, 1, 1}));
+    EXPECT_EQ(count(STATUS_UP_FINISH), 3);
 }
 
 TEST_F(TransferLoopsTest, WhatABatchThatBreaksOffLeavesBehindGoesUpByItself) {

@@ -4,6 +4,7 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QRegularExpression>
+#include <QScopedValueRollback>
 #include <QThread>
 #include <QUrl>
 #include <atomic>
@@ -79,7 +80,9 @@ static std::optional<Patience> withTries(int count) {
 }
 
 static void learnMissingRoutes(AccountLogin::AccountData& record) {
-    if (!record.routes.isEmpty()) return;
+    static thread_local bool isAsking = false;  // whose login may be refused as well
+    if (isAsking || !record.routes.isEmpty()) return;
+    const QScopedValueRollback<bool> asking(isAsking, true);
     const auto patience = withTries(Patience::Tries);
     AccountInterface::learnRoutes(record);
 }
@@ -118,7 +121,7 @@ qint64 NetClient::login() {
         if (needsPerson && AccountManager::instance()->takeExpiry(loginName)) LoginCache::notifyExpired(m_accountData);
         return code != net::Success ? code : qint64(net::Failed);
     }
-    learnMissingRoutes(record);
+    if (Patience::ofThread()) learnMissingRoutes(record);  // a person has waited for that question once
     m_accountData = record;
     m_accountData.loginName = loginName;
     m_accountData.loginTime = QDateTime::currentDateTime();

@@ -41,11 +41,10 @@ bool isWanted(const UploadCompletePtr& entry) {
     return false;
 }
 
-// Its bytes are all there, so it has several tries. The service may complete it although nobody hears of that: after a kill
-// it is reported again, not made anew beside it.
-void reportOne(const UploadCompletePtr& entry, UploadEnds& ends) {
-    if (!isWanted(entry)) return;
-    const Patience patience([&entry] { return entry->run->isRevoked(); });
+// The service may complete it although nobody hears of that: after a kill it is reported again, not made anew beside it.
+qint64 reportOne(const UploadCompletePtr& entry, UploadEnds& ends, int tries) {
+    if (!isWanted(entry)) return task::StopRequested;
+    const Patience patience([&entry] { return entry->run->isRevoked(); }, Patience::Harmless, tries);
     CloudDiskCache::instance()->rows().nowNoted({entry->task});
     entry->task->recordTimestamp("reportUploadComplete<bf>");
     CloudNetUploadPDSResponse response = entry->response;
@@ -54,14 +53,26 @@ void reportOne(const UploadCompletePtr& entry, UploadEnds& ends) {
     });
     entry->task->recordTimestamp("reportUploadComplete<af>");
     code == 0 ? ends.endSent({entry->run}) : ends.end({entry->run}, code);
+    return code;
 }
 
+// Their bytes are all there, so they have several tries. When those haven't helped one of them, the others have a single one: it
+// is no hiccup, and what comes after them waits for this thread.
+void reportEach(const Entries& entries, UploadEnds& ends) {
+    int tries = Patience::Tries;
+    for (const UploadCompletePtr& entry : entries) {
+        const qint64 code = reportOne(entry, ends, tries);
+        if (code != task::Ok && !task::isLasting(code)) tries = 1;
+    }
+}
+
+// It has had a try among others, and those who wait for this pool don't wait for more of them.
 void reportLater(const UploadCompletePtr& entry, const char* source) {
     entry->run->handOver();
     TaskQueueManager::instance()->scheduleGenericTask(
         [entry] {
             UploadEnds ends;
-            reportOne(entry, ends);
+            reportOne(entry, ends, 1);
         },
         source);
 }
@@ -168,6 +179,6 @@ void TaskQueueManager::handleBatchUploadComplete(UploadCompleteBatch batch) {
         (space == PersonalSpace || space == SafeBoxSpace ? together[space] : single).push_back(entry);
     }
     for (const Entries& entries : together)
-        entries.size() == 1 ? reportOne(entries.front(), ends) : reportTogether(entries, ends);
-    for (const UploadCompletePtr& entry : single) reportOne(entry, ends);
+        entries.size() == 1 ? reportEach(entries, ends) : reportTogether(entries, ends);
+    reportEach(single, ends);
 }

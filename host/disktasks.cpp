@@ -24,7 +24,7 @@ using Lists = QMap<int, QVector<Key>>;  // by the numbers of the library's lists
 // What is neither finished nor failed isn't cleared.
 template <class Key>
 void add(const Task& task, const Key& key, bool isClear, Lists<Key>& lists) {
-    const bool isOver = task::isOver(task->status), hasFailed = TaskKeeper::hasFailed(task);
+    const bool isOver = !TaskKeeper::isLeft(task), hasFailed = TaskKeeper::hasFailed(task);
     if (isClear ? hasFailed : !isOver) lists[tasklist::kindOf(task)] << key;
     if (isClear && (isOver || hasFailed)) lists[tasklist::Finished] << key;  // where a failed one goes then
 }
@@ -74,11 +74,6 @@ QVector<Task> MountedTasks::askedFor() const {
 
 bool MountedTasks::has(const Task& task) const { return drive().at(task->getlsid()) == task; }
 
-Task MountedTasks::recordOf(const Task& task) const {
-    const Task known = drive().at(task->getlsid());
-    return known ? known : task;
-}
-
 QVector<Task> MountedTasks::partsOf(const Task& task) const {
     QVector<Task> found{task};
     if (task->nodeType != NodeFolder) return found;
@@ -106,3 +101,22 @@ void MountedTasks::order(const QString& verb, const QVector<Task>& tasks) {
         for (const Task& part : partsOf(task)) add(part, int(part->id), verb == "clear", lists);
     obey(verb, lists, true);
 }
+
+// ---- Both
+
+void disktasks::orderAll(const QString& verb) {
+    for (const int list : {tasklist::Uploads, tasklist::Downloads}) {
+        if (verb == "pause") disk().pauseAll(list);
+        if (verb == "start") disk().startAll(list);
+    }
+    if (verb != "stop") return;
+    // The façade's own stop of all would wait until a silent service has answered.
+    for (const Direction direction : {Direction::Up, Direction::Down}) {
+        cache().book().closeEra(direction);
+        drive().stopWalks(direction);
+    }
+    DiskTasks().order(verb, DiskTasks().askedFor());
+    MountedTasks().order(verb, MountedTasks().askedFor());
+}
+
+bool disktasks::isObeying() { return ICloudDisk::m_asyncTransferOpInProgress > 0; }

@@ -27,5 +27,10 @@ public:
     QVector<Task> partsOf(const Task& task) const override;
     bool isRead(const Task& task) const override { return task->nodeType != NodeFolder || task->scanFinished; }
     qint64 sizeOf(const Task& task) const override;
-    Task recordOf(const Task& task) const override;
 };
+
+namespace disktasks {
+// Of both. Also to what a request hasn't found yet.
+void orderAll(const QString& verb);
+bool isObeying();  // it is done in the background
+}  // namespace disktasks

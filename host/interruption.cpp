@@ -1,13 +1,11 @@
 #include "host/interruption.h"
 
 #include <signal.h>
-#include <unistd.h>
 
 #include <atomic>
 #include <initializer_list>
 
-#include "base/async/processend.h"
-#include "host/terminal.h"
+#include "host/failure.h"
 #include "net/netclient.h"
 
 namespace {
@@ -27,31 +25,6 @@ void catchInterruptions() {
 }
 
 bool isInterrupted() { return interrupted; }
-
-Failure stoppedTransfers() {
-    return {Failure::Interrupted, "Stopped. The next transfer goes on from here, and so does \"cloud-host tasks\"."};
-}
-
-EndsWhenInterrupted::~EndsWhenInterrupted() {
-    {
-        const std::lock_guard lock(m_mutex);
-        m_isOver = true;
-    }
-    m_changed.notify_all();
-    m_watcher.join();
-}
-
-void EndsWhenInterrupted::watch() {
-    constexpr std::chrono::milliseconds LookEvery{100};
-    std::unique_lock lock(m_mutex);
-    while (!m_changed.wait_for(lock, LookEvery, [this] { return m_isOver; })) {
-        if (!isInterrupted()) continue;
-        const Failure end = stoppedTransfers();
-        terminal::warn(end.message);
-        ProcessEnd::begin();
-        _exit(end.code);  // the call doesn't return yet
-    }
-}
 
 void waitForService() {
     constexpr int PauseMs = 200;

@@ -46,8 +46,12 @@ RemoteDrive::Item RemoteDrive::findFolder(const QString& path) const {
 }
 
 QString RemoteDrive::nameAtService(const CloudFileBase& sent, const Item& folder) const {
-    for (const Item& item : list(folder))
-        if (item->getsid() == sent.getsid()) return item->getname();
+    try {
+        for (const Item& item : list(folder))
+            if (item->getsid() == sent.getsid()) return item->getname();
+    } catch (const Failure&) {
+        // It is there, whatever the service answers now.
+    }
     return sent.getname();
 }
 

@@ -24,3 +24,7 @@ bool TaskKeeper::hasFailed(const Task& task) {
     return task::state(task->status) == task::State::Held &&
            (task->error != 0 || task->status2 == STAGE_PARTLY || task->status2 == STAGE_FAILED);
 }
+
+bool TaskKeeper::isLeft(const Task& task) {
+    return !task::isOver(task->status) || (task::state(task->status) != task::State::Stopped && !of(task).isRead(task));
+}

@@ -24,7 +24,7 @@ public:
     virtual QVector<Task> reasonsOf(const Task& task) const { return partsOf(task); }  // where it may have failed
     virtual bool isRead(const Task&) const { return true; }  // else this folder gets more tasks
     virtual qint64 sizeOf(const Task& task) const { return task->size; }
-    virtual Task recordOf(const Task& task) const { return task; }  // who loads tasks once more may get other ones
 
     static bool hasFailed(const Task& task);  // by itself
+    static bool isLeft(const Task& task);     // it isn't over, or more may be found in it
 };

@@ -51,17 +51,29 @@ QString rowText(const QJsonObject& row, bool isFinished) {
     return text + "  (" + facts.join(", ") + ")";
 }
 
+QStringList moreOf(const QJsonObject& list) {
+    const int more = list["totalRecord"].toInt() - list["records"].toArray().size();
+    return more > 0 ? QStringList(QStringLiteral("       and %1 more").arg(more)) : QStringList();
+}
+
 QStringList rowsOf(const QJsonObject& list, bool isFinished) {
-    const QJsonArray rows = list["records"].toArray();
     QStringList lines;
-    for (const QJsonValue& row : rows) {
+    for (const QJsonValue& row : list["records"].toArray()) {
         // Folders stand among what has ended as soon as a file of theirs has.
         const bool isUnderWay = isFinished && !stateText(row.toObject()).endsWith("loaded");
         if (!isUnderWay) lines << rowText(row.toObject(), isFinished);
     }
-    if (const int more = list["totalRecord"].toInt() - rows.size(); more > 0)
-        lines << QStringLiteral("       and %1 more").arg(more);
-    return lines;
+    return lines + moreOf(list);
+}
+
+constexpr char StoppedKey[] = "stopped";
+QStringList stoppedRowsOf(const QJsonObject& list) {
+    QStringList lines;
+    for (const QJsonValue& row : list["records"].toArray()) {
+        const QString name = row["name"].toString(), path = row["path"].toString();
+        lines << "       stopped     " + (path.isEmpty() ? name : QStringLiteral("%1  (%2)").arg(name, path));
+    }
+    return lines + moreOf(list);
 }
 
 QString keyOf(tasklist::Kind kind) { return QString::number(kind); }
@@ -94,7 +106,7 @@ QString tasklist::numberText(int id, TaskKeeper::Kind keeper) {
     return marks.value(keeper) + QString::number(id);
 }
 
-QJsonObject tasklist::read() {
+QJsonObject tasklist::read(const QJsonArray& stopped) {
     QJsonObject lists;
     const bool hasClassic = classictasks::areAny();
     for (const Kind kind : {Uploads, Downloads, Finished}) {
@@ -105,6 +117,9 @@ QJsonObject tasklist::read() {
         if (hasClassic) addClassic(kind, list);
         lists[keyOf(kind)] = list;
     }
+    QJsonArray first;
+    for (int i = 0; i < qMin(stopped.size(), MostRows); ++i) first << stopped[i];
+    lists[StoppedKey] = QJsonObject{{"records", first}, {"totalRecord", stopped.size()}};
     return lists;
 }
 
@@ -119,10 +134,13 @@ QStringList tasklist::unfinished(const QJsonObject& lists) {
                      .arg(kind == Uploads ? "uploads" : "downloads", list["progress"].toString(),
                           speedText(list, "speedSum"));
     }
+    if (lists[IsSearching].toBool()) lines << "       looking for more";
     return lines;
 }
 
-QStringList tasklist::finished(const QJsonObject& lists) { return rowsOf(lists[keyOf(Finished)].toObject(), true); }
+QStringList tasklist::finished(const QJsonObject& lists) {
+    return rowsOf(lists[keyOf(Finished)].toObject(), true) + stoppedRowsOf(lists[StoppedKey].toObject());
+}
 
 int tasklist::percent(const QJsonObject& lists, Kind kind) {
     const QString text = lists[keyOf(kind)].toObject()["progress"].toString();

@@ -1,5 +1,6 @@
 #pragma once
 // The lists of transfers as the library gives them to pages, in words for a terminal.
+#include <QJsonArray>
 #include <QJsonObject>
 #include <QStringList>
 
@@ -12,7 +13,9 @@ Kind kindOf(const TaskKeeper::Task& task);               // until it has ended
 // How a task is called here.
 QString numberText(int id, TaskKeeper::Kind keeper);
 
-QJsonObject read();  // all three, with their totals
+// All three, with their totals; the last one with what was stopped (host/transfernotes.h).
+QJsonObject read(const QJsonArray& stopped = {});
+constexpr char IsSearching[] = "isSearching";  // set where more is still to be found than the lists show
 QStringList unfinished(const QJsonObject& lists);
 QStringList finished(const QJsonObject& lists);
 int percent(const QJsonObject& lists, Kind kind);  // of the bytes of what is under way

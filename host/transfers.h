@@ -8,13 +8,17 @@
 #include "cache/taskbook.h"
 #include "host/failure.h"
 #include "host/remotedrive.h"
+#include "host/transfernotes.h"
 #include "host/workplace.h"
 
 class Transfers {
 public:
     Transfers();  // with the tasks that were left; none of them runs yet
+    // Ends the background work of the process. What still arrives meanwhile is told, too: who doesn't know of it asks for it
+    // again, and has it twice.
+    ~Transfers();
 
-    // With what was under way when the last process ended. Nothing of the disk's has moved yet when it is called.
+    // With what was under way when the last process ended. None of it has moved yet when the function is called.
     void goOn(const std::function<void()>& atFirst = [] {});
     // These go on as well, as long as the drive lives. What is on its way already isn't taken twice.
     void put(const RemoteDrive& drive, const QStringList& paths, const RemoteDrive::Item& folder);
@@ -32,25 +36,39 @@ public:
 
 private:
     using Task = QSharedPointer<CloudFileBase>;
-    void watch(const Task& task);
+    using Tasks = QVector<Task>;
+    using Find = std::function<Tasks()>;  // what the library has made of a request so far
+    void watch(const Tasks& tasks);
+    Tasks pausedPartsOf(const Task& task) const;
+    void holdPaused();
+    void goOnUnlessPaused(const Tasks& tasks);
+    int await(const std::function<int()>& request, const Find& found);
+    [[noreturn]] void leaveRequest(const Find& found);
     template <class Ask>
-    void takeRest(const Ask& ask, const std::function<bool()>& watchIt);
+    void takeRest(const Ask& ask, const Find& found);
     template <class Ask>
     void watchClassic(const QStringList& paths, const Ask& ask);
     template <class Ask>
     void watchNew(int count, const Ask& ask);
-    void watchAgain(const RemoteDrive& drive, const QVector<Task>& tasks);
+    void remember(const QString& verb, bool isForAll, const Tasks& chosen);
+    bool endWork();
+    Failure interrupted(bool isAllAskedFor);
     void note(const QString& verb, const QVector<Task>& chosen);
+    void forgetRenamed();
+    QStringList adviceOnFolders() const;
     QJsonObject answer() const;
     bool reportEnded();
     void report(const Task& task);
+    QString nameAtService(const CloudFileBase& sent) const;
 
     Workplace place;
-    const RemoteDrive* targetDrive = nullptr;  // where things were put
-    RemoteDrive::Item targetFolder;
-    QSet<QString> asked;          // lsids of what this process was asked for
-    QMap<QString, Task> watched;  // by lsid: whatever has run here and hasn't ended yet
-    QSet<QString> givenUp;        // lsids of those in which somebody has stopped something
+    TransferNotes notes;
+    const RemoteDrive* askedDrive = nullptr;  // of what this process was asked for
+    RemoteDrive::Item targetFolder;           // where things were put
+    QSet<QString> asked;                      // lsids of what this process was asked for
+    QMap<QString, Task> watched;              // by lsid: whatever has run here and hasn't ended yet
+    QSet<QString> givenUp;                    // lsids of those in which somebody has stopped something
+    QMap<QString, QString> orders;            // the last one to each task, by lsid; without one: to all
     // What has ended here without arriving, by lsid; without one: what became no task.
     QMap<QString, Failure::ExitCode> missing;
 };

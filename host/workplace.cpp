@@ -1,7 +1,10 @@
 #include "host/workplace.h"
 
+#include <poll.h>
+#include <sys/eventfd.h>
 #include <unistd.h>
 
+#include <QDeadlineTimer>
 #include <QDir>
 #include <QElapsedTimer>
 #include <QJsonArray>
@@ -16,6 +19,7 @@
 namespace {
 constexpr int PatienceMs = 1000, PauseMs = 50;
 constexpr int LongestEndMs = 15000;
+constexpr int LongestWaitMs = 10000;    // until somebody has time for a question
 constexpr int LongestAnswerMs = 30000;  // a stop of everything waits for what is under way
 
 QString placeFor(const char* name) { return ownFolder(DbBase::dataFolder()) + "/" + name; }
@@ -49,6 +53,13 @@ QJsonObject receive(QLocalSocket& socket, int patienceMs) {
     while (!socket.canReadLine() && socket.waitForReadyRead(patienceMs)) continue;
     return QJsonDocument::fromJson(socket.readLine()).object();
 }
+
+// Who has given up was told that nothing happens. The clock is the same for all processes.
+bool isWaitedFor(QLocalSocket& socket, const QJsonObject& question) {
+    socket.waitForReadyRead(0);  // notices that he has gone
+    const double now = double(QDeadlineTimer::current().deadline());
+    return socket.state() == QLocalSocket::ConnectedState && now <= question["until"].toDouble(now);
+}
 }  // namespace
 
 QString ownFolder(const QString& path) {
@@ -63,7 +74,8 @@ static bool isNameOf(const QString& account, const QString& typed) {
     return typed == account || (AccountManager::instance()->getAccountInfo(typed, login) && login.userName == account);
 }
 
-Workplace::Workplace() : account(AccountManager::instance()->getCurrentAccount()) {
+Workplace::Workplace()
+    : account(AccountManager::instance()->getCurrentAccount()), bell(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
     lockPlace(account);
     const QString path = placeFor("host.socket");
     QLocalServer::removeServer(path);  // of a process that was killed
@@ -75,17 +87,21 @@ void Workplace::serve(int milliseconds, const Answer& answer) {
     QElapsedTimer time;
     time.start();
     for (int left = milliseconds; left > 0; left = milliseconds - int(time.elapsed())) {
-        if (server.isListening())
-            answerOne(left, answer);
-        else
-            usleep(useconds_t(left) * 1000);
+        pollfd signs[] = {{bell, POLLIN, 0}, {int(server.socketDescriptor()), POLLIN, 0}};
+        if (poll(signs, 2, left) < 0) return;
+        eventfd_t rings;
+        if (signs[0].revents && eventfd_read(bell, &rings) == 0) return;
+        if (signs[1].revents) answerOne(0, answer);
     }
 }
+
+void Workplace::wake() { eventfd_write(bell, 1); }
 
 void Workplace::answerOne(int patienceMs, const Answer& answer) {
     if (!server.waitForNewConnection(patienceMs)) return;
     const std::unique_ptr<QLocalSocket> socket(server.nextPendingConnection());
     const QJsonObject question = receive(*socket, PatienceMs);
+    if (!isWaitedFor(*socket, question)) return;
     if (isNameOf(account, question["account"].toString()))
         send(*socket, answer(question["words"].toVariant().toStringList()));
     else
@@ -107,6 +123,8 @@ QJsonObject Workplace::ask(const QString& account, const QStringList& words) {
         usleep(PauseMs * 1000);  // callers ask again
         return {};
     }
-    send(socket, {{"account", account}, {"words", QJsonArray::fromStringList(words)}});
-    return receive(socket, LongestAnswerMs);
+    send(socket, {{"account", account},
+                  {"words", QJsonArray::fromStringList(words)},
+                  {"until", double(QDeadlineTimer(LongestWaitMs).deadline())}});
+    return receive(socket, LongestWaitMs + LongestAnswerMs);
 }

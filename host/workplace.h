@@ -14,14 +14,16 @@ class Workplace {
 public:
     Workplace();  // of the account that is logged in, for the rest of the process; a Failure when another one works here
 
-    // Waits that long, and answers others meanwhile.
+    // Answers others, for that long or until it is woken or a signal comes.
     using Answer = std::function<QJsonObject(const QStringList& words)>;
     void serve(int milliseconds, const Answer& answer);
+    void wake();  // any thread
 
     // At the end of the work: who has looked on until now hears how it ended.
     void part(const Answer& answer);
 
-    // An empty answer: nobody works here. One to another account has a "problem" only.
+    // An empty answer: nobody works here, or nobody has found time: then what was asked for won't happen later either. One to
+    // another account has a "problem" only.
     static QJsonObject ask(const QString& account, const QStringList& words);
 
     static constexpr int LookEveryMs = 500;  // of one who looks on
@@ -31,5 +33,6 @@ private:
 
     const QString account;
     QLocalServer server;
+    const int bell;
     QElapsedTimer sinceQuestion;
 };

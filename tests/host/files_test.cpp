@@ -231,14 +231,16 @@ TEST_F(HostFiles, WhatHasNotArrivedIsNoSuccess) {
     EXPECT_EQ(host({"tasks"}).code, Failure::General) << "they are on their way";
     const QString left = host({"stop", "1"}).output;
     EXPECT_TRUE(left.contains("%  ") && left.contains(" 1  (")) << left.toStdString();
-    EXPECT_FALSE(left.contains(" 2  (")) << left.toStdString();
+    EXPECT_TRUE(left.contains("stopped     2  (")) << left.toStdString();
     service.clearFaults();
     service.dropConnections();
     const Outcome outcome = finish(process);
     EXPECT_EQ(outcome.code, Failure::General) << "one was stopped";
     EXPECT_EQ(service.tree().size(), 1u);
     EXPECT_EQ(service.tree()["1"], localTree(home.path())["1"]);
-    EXPECT_EQ(host({"tasks"}).code, 0);
+    EXPECT_EQ(host({"tasks"}).code, Failure::General);
+    succeed({"clear"});
+    succeed({"tasks"});
 
     service.refuse("01000001", {"/file/create", {}, 1, Requests::Always});
     for (const QStringList& arguments : {QStringList{"put", "2"}, QStringList{"start"}, QStringList{"tasks"}})

@@ -9,6 +9,7 @@
 struct HostSpaces : HostAtWork, testing::WithParamInterface<const char*> {
     Drive shared(const Members& members = {{Cloud::Account, Member::Owner}}) {
         if (space == "mount") return service.mounted();
+        if (space == "safe") return service.safeBox();
         if (space == "classic" || space == "personal") return service.drive();
         return space.startsWith("family") ? service.family("Miller", members) : service.group("Miller", members);
     }
@@ -17,6 +18,13 @@ struct HostSpaces : HostAtWork, testing::WithParamInterface<const char*> {
         const Outcome outcome = run(call(arguments), config);
         EXPECT_EQ(outcome.code, code) << arguments.join(' ').toStdString() << '\n' << outcome.problems.toStdString();
         EXPECT_TRUE((outcome.output + outcome.problems).contains(said)) << outcome.output.toStdString();
+    }
+    FileTree asItIsHere(const QString& folder) const {
+        FileTree tree;
+        const std::string name = folder.toStdString() + '/';
+        tree[name];
+        for (const auto& [below, what] : localTree(path(folder))) tree[name + below] = what;
+        return tree;
     }
     void killAfter(qint64 bytes, const QStringList& arguments) {
         QProcess process;
@@ -39,9 +47,7 @@ TEST_P(HostSpaces, FilesComeAndGo) {
     service.cutAfter(1_MiB, {"/upload/"});
     inSpace({"put", "tree"});
     EXPECT_EQ(service.connectionsEnded(), 1);
-    FileTree whole;
-    whole["tree/"];
-    for (const auto& [name, what] : localTree(path("tree"))) whole["tree/" + name] = what;
+    const FileTree whole = asItIsHere("tree");
     EXPECT_EQ(drive.tree(), whole);
     inSpace({"put", "tree"});
     EXPECT_EQ(drive.tree(), whole) << "what has its name and its bytes there is the same";
@@ -87,10 +93,7 @@ TEST_P(HostKilled, ATransferGoesOn) {
     for (const Cloud::Seen& part : service.seen("/upload/")) sent += part.headers["content-length"].toLongLong();
     EXPECT_GT(sent, 0);
     EXPECT_LT(sent, size / 2);
-    FileTree whole;
-    whole["tree/"];
-    for (const auto& [name, what] : localTree(path("tree"))) whole["tree/" + name] = what;
-    EXPECT_EQ(drive.tree(), whole);
+    EXPECT_EQ(drive.tree(), asItIsHere("tree"));
 
     QDir(home.path()).mkdir("back");
     killAfter(most, {"get", "tree", "back"});
@@ -130,6 +133,17 @@ TEST_P(HostKilled, AFolderThatSomethingWasStoppedInHasNotArrived) {
     service.clearFaults();
     service.dropConnections();
     EXPECT_EQ(finish(process).code, Failure::General);
+    inSpace({"tasks"}, Failure::General, path("tree"));
+}
+
+TEST_P(HostKilled, ADownloadThatWasStoppedIsMissingUntilItIsAskedForAgain) {
+    shared().put("film", noise(20_MiB, 1));
+    QDir(home.path()).mkdir("back");
+    killAfter(5_MiB, {"get", "film", "back"});
+    inSpace({"stop"}, 0, "stopped     film");
+    inSpace({"tasks"}, Failure::General, path("back/film"));
+    inSpace({"get", "film", "back"});
+    inSpace({"tasks"});
 }
 
 // Killed when it had its name, and before its row said so.
@@ -167,6 +181,57 @@ TEST_P(HostKilled, AFileThatComesDownTwiceReplacesNoEdit) {
         EXPECT_EQ(localTree(path(folder)), expected) << folder.toStdString();
     }
 }
+
+// No service takes the name that a file of the folder has.
+struct HostRefused : HostSpaces {
+    void SetUp() override {
+        write("tree/good", "1");
+        write("tree/below/bad: 2", "2");
+        inSpace({"put", "tree"}, Failure::General, "bad: 2");
+    }
+    void rename(const QString& from, const QString& to) { EXPECT_TRUE(QFile::rename(path(from), path(to))); }
+
+    Drive drive = shared();
+};
+
+// "cloud-host tasks && rm -r tree" must be safe for as long as the tree has the only copy.
+TEST_P(HostRefused, WhatWasStoppedIsMissingUntilItIsClearedOrPutAgain) {
+    write("other", "3");
+    inSpace({"stop"}, 0, "stopped");
+    inSpace({"put", "other"});
+    inSpace({"tasks"}, Failure::General, path("tree"));
+    rename("tree/below/bad: 2", "tree/below/2");
+    inSpace({"put", "tree"});
+    inSpace({"tasks"});
+
+    write("bad: 4", "4");
+    inSpace({"put", "bad: 4"}, Failure::General);
+    inSpace({"stop"});
+    inSpace({"tasks"}, Failure::General, "stopped     bad: 4");
+    inSpace({"clear", "bad: 4"});
+    inSpace({"tasks"});
+}
+
+TEST_P(HostRefused, UnderAnotherNameItGoesIntoTheSameFolder) {
+    rename("tree/below/bad: 2", "tree/2");
+    inSpace({"put", "tree"});
+    inSpace({"tasks"});
+    EXPECT_EQ(drive.tree(), asItIsHere("tree"));
+}
+
+// Nobody knows whether that was meant.
+TEST_P(HostRefused, WhatIsGoneIsMissingUntilItIsCleared) {
+    rename("tree/below/bad: 2", "elsewhere");
+    write("tree/below/2", "2");  // another file with the same bytes
+    inSpace({"put", "tree"}, Failure::General, "bad: 2: It isn't here any more");
+    inSpace({"tasks"}, Failure::General);
+    EXPECT_EQ(drive.tree(), asItIsHere("tree"));
+    inSpace({"clear", "bad: 2"});
+    inSpace({"tasks"});
+}
+
+INSTANTIATE_TEST_SUITE_P(Every, HostRefused,
+                         testing::Values("personal", "safe", "family:Miller", "group:Miller", "mount", "classic"));
 
 struct HostMoves : HostSpaces {};
 
@@ -220,6 +285,25 @@ TEST_F(HostAtWork, WhatIsStillToBeFoundIsWaitedFor) {
     EXPECT_EQ(run({"start"}, config).code, 0);
     EXPECT_EQ(run({"tasks"}, config).code, 0);
     EXPECT_EQ(service.read("other/in/deep"), "other");
+}
+
+// Its lists show nothing of that any more, nor of what was still to be found.
+TEST_F(HostAtWork, WhatIsStoppedAfterAKillIsMissing) {
+    const struct {
+        const char *space, *making;  // of the folder
+    } cases[] = {{"personal", "/file/create"}, {"mount", "/file/create"}, {"classic", "ICatalog"}};
+    for (const auto& [space, making] : cases) {
+        SCOPED_TRACE(space);
+        write("tree/in/deep", "deep");
+        QProcess killed;
+        service.before({making}, [&, process = &killed] { ::kill(pid_t(process->processId()), SIGKILL); });
+        start(killed, {"--space", space, "put", "tree"}, config);
+        EXPECT_EQ(finish(killed).code, -1);
+        EXPECT_TRUE(run({"stop"}, config).output.contains("stopped"));
+        EXPECT_EQ(run({"tasks"}, config).code, Failure::General);
+        EXPECT_EQ(run({"clear"}, config).code, 0);
+        EXPECT_EQ(run({"tasks"}, config).code, 0);
+    }
 }
 
 TEST_F(HostTest, ASpaceThatIsNotThereIsNamed) {

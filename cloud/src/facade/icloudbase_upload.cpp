@@ -446,7 +446,7 @@ int ICloudBase::doUploadFile(QSharedPointer<CloudFile> file) {
     };
     const int code = int(manager().sendOnly(id, endLater));
     checkError(account, code);
-    if (code != 0) {
+    if (code != 0 && task::state(file->status) == task::State::Held) {  // else its id came early, or twice
         nextStart = Clock::now() + NetClient::pauseTime(DistanceMs);
         RefreshListUI(41, 7);
     }

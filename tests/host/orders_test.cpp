@@ -1,0 +1,161 @@
+// What the program hears while it transfers: Ctrl+C, and other terminals.
+#include <signal.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <QJsonArray>
+#include <QJsonObject>
+#include <future>
+
+#include "hosttest.h"
+
+namespace {
+
+struct HostOrders : HostAtWork, testing::WithParamInterface<const char*> {
+    Drive drive() {
+        if (space == "mount") return service.mounted();
+        if (space == "safe") return service.safeBox();
+        return space.startsWith("family") ? service.family("Miller") : service.drive();
+    }
+    QStringList call(const QStringList& arguments) const { return QStringList{"--space", space} + arguments; }
+    Outcome host(const QStringList& arguments) { return run(arguments, config); }
+
+    static QElapsedTimer started() {
+        QElapsedTimer time;
+        time.start();
+        return time;
+    }
+
+    const QString space = GetParam();
+};
+
+}  // namespace
+
+struct HostInterrupted : HostOrders {
+    // Ended by the signal while the service answers that the last file is there.
+    Outcome putAndEnd(const QString& name, int signal) {
+        const bool isOfParts = space != "classic" && !space.startsWith("family");
+        QProcess process;
+        service.after({isOfParts ? "omplete" : "/upload/"}, [&] {
+            kill(pid_t(process.processId()), signal);
+            QThread::msleep(300);  // enough to notice it before the answer
+        });
+        start(process, call({"put", name}), config);
+        return finish(process);
+    }
+};
+
+// What is there comes a second time when it is asked for again.
+TEST_P(HostInterrupted, HearsWhatHasArrivedAndPutsTheRestAgain) {
+    drive();
+    for (const int signal : {SIGINT, SIGKILL}) {
+        const QString name = QString::number(signal);
+        for (int i = 0; i < 3; ++i) write(QString("tree/%1/%2").arg(name).arg(i), name.toUtf8() + char('a' + i));
+        const Outcome first = putAndEnd("tree/" + name, signal);
+        EXPECT_EQ(first.code, signal == SIGINT ? int(Failure::Interrupted) : -1) << first.problems.toStdString();
+        if (first.problems.contains("all had arrived")) continue;
+        const Outcome second = host(call({"put", "tree/" + name}));
+        EXPECT_EQ(second.code, 0) << second.problems.toStdString();
+    }
+    EXPECT_EQ(drive().tree(), localTree(path("tree")));
+}
+INSTANTIATE_TEST_SUITE_P(Every, HostInterrupted,
+                         testing::Values("personal", "safe", "family:Miller", "mount", "classic"));
+
+struct HostSearching : HostOrders {
+    // Begins a download, and holds the service's answer about one of its folders until release().
+    void getSlowly(const QStringList& names = {"a"}) {
+        for (int i = 0; i < 3; ++i) drive().put(QString("a/%1/%1").arg(i), noise(1000, quint32(i)));
+        QDir().mkpath(path("back"));
+        service.before({space == "mount" ? "/file/list" : "ICatalog", {}, 3, 1}, [this] {
+            isAsked.set_value();
+            mayAnswer.get_future().wait();
+        });
+        start(process, call(QStringList("get") + names + QStringList("back")), config);
+        isAsked.get_future().wait();
+    }
+    void release() { mayAnswer.set_value(); }
+
+    std::promise<void> isAsked, mayAnswer;
+    QProcess process;
+};
+
+TEST_P(HostSearching, APauseHoldsWhatIsFoundLater) {
+    getSlowly();
+    const Outcome paused = host({"pause"});
+    EXPECT_EQ(paused.code, 0) << paused.problems.toStdString();
+    EXPECT_TRUE(paused.output.contains("looking for more")) << paused.output.toStdString();
+    release();
+    QString said;
+    for (QElapsedTimer time = started(); said.count("paused") < 3 && time.elapsed() < 60000;)
+        said = host({"tasks"}).output;
+    EXPECT_EQ(said.count("paused"), 3) << said.toStdString();
+    EXPECT_EQ(service.requests("/download/"), 0);
+    EXPECT_EQ(host({"start"}).code, 0);
+    const Outcome outcome = finish(process);
+    EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
+    EXPECT_EQ(localTree(path("back")), drive().tree());
+}
+
+// What the library hasn't come to is in no list of its own.
+TEST_P(HostSearching, AfterControlCNothingIsMissedUnheard) {
+    drive().put("b/film", "text");
+    getSlowly({"a", "b"});
+    ASSERT_EQ(kill(pid_t(process.processId()), SIGINT), 0);
+    EXPECT_EQ(finish(process).code, Failure::Interrupted);
+    release();
+    const Outcome left = host({"tasks"});
+    EXPECT_EQ(left.code == 0, localTree(path("back")) == drive().tree()) << left.output.toStdString();
+    EXPECT_EQ(host(call({"get", "a", "b", "back"})).code, 0);
+    EXPECT_EQ(host({"tasks"}).code, 0);
+}
+
+TEST_P(HostSearching, AStopEndsIt) {
+    getSlowly();
+    const Outcome stopped = host({"stop"});
+    EXPECT_EQ(stopped.code, 0) << stopped.problems.toStdString();
+    release();
+    EXPECT_EQ(finish(process).code, Failure::General);
+    EXPECT_EQ(service.requests("/download/"), 0);
+    const Outcome left = host({"tasks"});
+    EXPECT_EQ(left.code, Failure::General);
+    EXPECT_EQ(left.output.count("stopped     a  ("), 1) << left.output.toStdString();
+    EXPECT_EQ(host(call({"get", "a", "back"})).code, 0);
+    EXPECT_EQ(host({"tasks"}).code, 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(Every, HostSearching, testing::Values("mount", "classic"));
+
+struct HostAsked : HostAtWork {
+    // As another terminal does. Gives the connection.
+    int ask(const QJsonObject& question) const {
+        const int connection = socket(AF_UNIX, SOCK_STREAM, 0);
+        sockaddr_un place{AF_UNIX, {}};
+        qstrncpy(place.sun_path, path("cloud-host/host.socket").toLocal8Bit(), sizeof place.sun_path);
+        EXPECT_EQ(connect(connection, reinterpret_cast<const sockaddr*>(&place), sizeof place), 0);
+        const QByteArray line = QJsonDocument(question).toJson(QJsonDocument::Compact) + '\n';
+        EXPECT_EQ(send(connection, line.constData(), size_t(line.size()), 0), line.size());
+        return connection;
+    }
+};
+
+// He was told that nothing happens, and a download that stood still would do so for ever.
+TEST_F(HostAsked, WhoHasGivenUpChangesNothing) {
+    write("film", noise(20_MiB));
+    QProcess process;
+    stallAfter(5_MiB, process, {"put", "film"});
+    ASSERT_EQ(kill(pid_t(process.processId()), SIGSTOP), 0);
+    const QJsonObject question{{"account", Cloud::Account}, {"words", QJsonArray{"pause"}}};
+    close(ask(question));
+    QJsonObject late = question;
+    late["until"] = 1;  // since this machine has begun
+    const int waiting = ask(late);
+    ASSERT_EQ(kill(pid_t(process.processId()), SIGCONT), 0);
+    const Outcome list = run({"tasks"}, config);
+    close(waiting);
+    ASSERT_TRUE(list.output.contains("uploading")) << list.output.toStdString();
+    service.clearFaults();
+    service.dropConnections();
+    EXPECT_EQ(finish(process).code, 0);
+}

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <boost/thread/thread.hpp>
+#include <future>
 #include <iterator>
 #include <sstream>
 
@@ -49,10 +50,19 @@ StopCalls& stopCalls() { return lasting<stopCalls>(); }
 
 thread_local const ThreadPool* poolOfThisThread = nullptr;
 
-// A hook may end the process. The job that has called it goes on after that, and nobody has waited for it.
+struct ThreadEnd {
+    std::promise<void> comes;
+    const std::shared_future<void> isHere = comes.get_future().share();
+    ~ThreadEnd() { comes.set_value(); }
+};
+
+// A hook may end the process. The job that has called it goes on after that, for which it has what remains of the time; unless
+// it is the one that calls exit(), which doesn't return.
 void leaveThisJobRunning() {
-    thread_local const std::shared_ptr<const int> life = std::make_shared<int>();
-    ProcessEnd::leaveRunning([life = std::weak_ptr(life)] { return life.expired(); });
+    thread_local const ThreadEnd end;
+    ProcessEnd::leaveRunning([job = currentThreadId(), end = end.isHere] {
+        return job == currentThreadId() || end.wait_for(ProcessEnd::timeLeft()) == std::future_status::ready;
+    });
 }
 }  // namespace
 
@@ -199,7 +209,7 @@ void ThreadPool::runNextJob(Lock& lock) {
     runCaught(std::move(job));
     lock.lock();
     --running;
-    if (isIdle()) becameIdle.notify_all();
+    if (running <= 1) becameIdle.notify_all();  // the last one may be waiting for the others
 }
 
 // What a job holds is freed before it counts as done, so that an owner who waited may go on to destroy it. If it throws, that
@@ -265,7 +275,9 @@ void ThreadPool::endWithProcess() {
     ProcessEnd::atEnd(ProcessEnd::AwaitWork, [this] {
         {
             std::unique_lock lock(mutex);
-            becameIdle.wait_for(lock, ProcessEnd::timeLeft(), [this] { return stopping || isIdle(); });
+            const int own = poolOfThisThread == this ? 1 : 0;
+            becameIdle.wait_for(lock, ProcessEnd::timeLeft(),
+                                [&] { return stopping || (running == own && queue.empty()); });
             stopping = true;  // in the same hold: a job that comes now finds a stopped pool, none is lost
         }
         if (stop(ProcessEnd::timeLeft())) return;

@@ -214,6 +214,29 @@ TEST_F(ProcessEndTest, NothingIsDestroyedUnderAJobThatGoesOn) {
     EXPECT_EXIT(work(Job), testing::ExitedWithCode(7), "");
 }
 
+// A hook is called by a job. Nobody waits for that one as for others, and whatever comes at the exit still comes.
+TEST_F(ProcessEndTest, AJobMayEndTheProcess) {
+    enum Way { TellsMain, Exits, BeginsAndExits };
+    const auto work = [](Way way) {
+        static auto* const told = new std::promise<void>;  // main waits for it until the process is gone
+        struct OfHost {
+            ~OfHost() { std::fprintf(stderr, "static objects"); }
+        };
+        static OfHost object;
+        AsynOp::run([way] {
+            if (way != Exits) ProcessEnd::begin(20s);
+            if (way != Exits && ProcessEnd::timeLeft() == 0ms) std::fprintf(stderr, "it has waited for itself;");
+            if (way != TellsMain) std::exit(0);
+            told->set_value();
+            std::this_thread::sleep_for(20ms);  // it has a little left to do
+        });
+        told->get_future().wait();
+        std::exit(0);
+    };
+    for (const Way way : {TellsMain, Exits, BeginsAndExits})
+        EXPECT_EXIT(work(way), testing::ExitedWithCode(0), "^static objects$") << way;
+}
+
 class Queue : public testing::Test {
 protected:
     QSharedPointer<ProduceQueue> ids = QSharedPointer<ProduceQueue>::create();

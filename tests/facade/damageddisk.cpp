@@ -1,6 +1,7 @@
 #include "damageddisk.h"
 
 #include <dirent.h>
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -8,11 +9,22 @@
 
 #include <cerrno>
 #include <cstring>
+#include <filesystem>
 
 std::atomic<bool> isDiskDamaged{false};
+std::atomic<int> newNames{0};
 
 static bool isLost(const char* path) { return isDiskDamaged && std::strstr(path, "/damaged"); }
 static int refuse() { return errno = EIO, -1; }
+
+static void giveNewNames(const std::filesystem::path& folder) {
+    if (newNames == 0 || folder.filename() != "restless") return;
+    const int number = newNames--;
+    std::error_code unused;
+    for (const std::string name : {"film ", "folder "})
+        std::filesystem::rename(folder / (name + std::to_string(number)), folder / (name + std::to_string(number - 1)),
+                                unused);
+}
 
 #pragma GCC visibility push(default)  // Qt asks the system, too
 
@@ -36,6 +48,16 @@ extern "C" DIR* opendir(const char* path) {
     if (isLost(path) || (isDiskDamaged && std::strstr(path, "/torn"))) return refuse(), nullptr;
     const int folder = open(path, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     return folder < 0 ? nullptr : fdopendir(folder);
+}
+
+extern "C" int closedir(DIR* listing) {
+    static const auto close = reinterpret_cast<int (*)(DIR*)>(dlsym(RTLD_NEXT, "closedir"));
+    const auto folder = newNames == 0
+                            ? std::filesystem::path()
+                            : std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(dirfd(listing)));
+    const int result = close(listing);
+    giveNewNames(folder);
+    return result;
 }
 
 #pragma GCC visibility pop

@@ -79,3 +79,24 @@ TEST_F(DamagedDisk, IsNoMatterOfRightsForThePagesEither) {
     EXPECT_EQ(uploadAll({path("up/a/damaged"), path("missing")}), result::NoPermission);
     EXPECT_TRUE(isRefusalTold());
 }
+
+struct RestlessFolder : FacadeTest {
+    void expectWhole(Drive drive, const std::function<void()>& upload) {
+        for (const char* name : {"film 5", "folder 5/file"}) put(QString("up/restless/") + name, name);
+        newNames = 5;
+        upload();
+        EXPECT_TRUE(eventually([&] { return newNames == 0 && drive.tree() == localTree(path("up")); }));
+    }
+};
+
+// As a browser's "film.part" does when it has come.
+TEST_F(RestlessFolder, GoesUpByTheLastNames) {
+    expectWhole(service.drive(), [this] { uploadAll({path("up/restless")}); });
+}
+
+TEST_F(RestlessFolder, GoesUpByTheLastNamesToTheMountedDriveToo) {
+    expectWhole(service.mounted(), [this] {
+        QVector<QString> unused;
+        disk().h5MountUploadEx(Root, user(), {path("up/restless")}, unused, MountedPds, 0, {}, {}, 0, "up", {}, {});
+    });
+}

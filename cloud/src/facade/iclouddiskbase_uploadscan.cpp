@@ -3,10 +3,13 @@
 #include <atomic>
 #include <thread>
 
+#include "base/async/guarded.h"
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "facade/iclouddiskbase.h"
+#include "net/netclient.h"
+#include "platform/filetruth.h"
 #include "schedule/taskqueuemanager.h"
 #include "transfer/paralleldirscanner.h"
 #include "uploadadmission.h"
@@ -36,6 +39,7 @@ public:
     bool walk(const FilePtr& folder) {
         list(folder);
         m_pool->waitForIdle();
+        for (int looks = 1; looks < upload::MostLooks && lookAgain(); ++looks) m_pool->waitForIdle();
         m_pool->stop();
         return !mustStop();
     }
@@ -44,14 +48,21 @@ public:
 private:
     static constexpr unsigned FewestThreads = 10, MostThreads = 30;
 
-    void list(const FilePtr& folder) {
+    enum class Look { First, Again };
+
+    void list(const FilePtr& folder, Look look = Look::First) {
+        const qint64 changed = changeOf(*folder);
+        m_changed->insert(folder, changed);
+        const auto wanted = [this, folder, look](const QStringList& paths) {
+            return look == Look::First ? paths : newIn(*folder, paths);
+        };
         ScanOptions options;
         options.pool = m_pool;
-        options.visit = [this, folder](const CXFileInfo& entry) {
+        options.visit = [this, folder, wanted](const CXFileInfo& entry) {
             const QString path = entry.absoluteFilePath();
-            if (!upload::hasGone(path)) take(folder, {path}, m_root->notifyFlag.loadAcquire());
+            if (!hasGone(folder, path)) take(folder, wanted({path}), m_root->notifyFlag.loadAcquire());
         };
-        options.visitFiles = [this, folder](const QStringList& paths) { addFiles(folder, paths); };
+        options.visitFiles = [this, folder, wanted](const QStringList& paths) { addFiles(folder, wanted(paths)); };
         options.stop = [this](const CXFileInfo&) { return mustStop(); };
         options.unreadable = [this, folder](const QString&) {
             if (folder == m_root)
@@ -60,6 +71,36 @@ private:
                 upload::fail(folder, upload::whyUnlisted(folder->getlocalPath()));
         };
         ParallelDirScanner::scan(QFileInfo(folder->getlocalPath()).absoluteFilePath(), options);
+    }
+
+    static qint64 changeOf(const CloudFileBase& folder) { return modifiedMs(folder.getlocalPath()).value_or(Unknown); }
+
+    bool hasGone(const FilePtr& folder, const QString& path) {
+        if (!upload::hasGone(path)) return false;
+        m_changed->insert(folder, Unknown);
+        return true;
+    }
+
+    // Into the folders that have changed since they were listed: what got another name may have been met by neither.
+    bool lookAgain() {
+        QVector<FilePtr> changed;
+        const auto known = m_changed.get();
+        for (auto folder = known.cbegin(); folder != known.cend() && !mustStop(); ++folder)
+            if (const qint64 now = changeOf(*folder.key()); now != Unknown && now != folder.value())
+                changed.append(folder.key());
+        if (changed.isEmpty() || mustStop()) return false;
+        NetClient::pause(upload::PauseBetweenLooksMs);
+        for (const FilePtr& folder : qAsConst(changed)) list(folder, Look::Again);
+        return true;
+    }
+
+    // Without what has a task already.
+    QStringList newIn(const CloudFileBase& folder, const QStringList& paths) const {
+        const auto known = cache().book().byPaths(cache().accountId(), paths, m_root->getseqNo(), folder.getlsid());
+        QStringList found;
+        for (int i = 0; i < paths.size(); ++i)
+            if (!known[i] || (known[i]->nodeType == NodeFolder) != QFileInfo(paths[i]).isDir()) found.append(paths[i]);
+        return found;
     }
 
     // Since the listing a folder may have taken the place of a file, or the other way round: the task knows what is there.
@@ -83,7 +124,7 @@ private:
         for (const QString& path : paths) {
             if (mustStop()) return;
             if (found.isEmpty()) clock.start();
-            if (!upload::hasGone(path)) found.append(path);
+            if (!hasGone(folder, path)) found.append(path);
             if (found.size() == MostAtOnce || clock.hasExpired(MostMs)) addFound();
         }
         addFound();
@@ -124,6 +165,8 @@ private:
     const Era m_era;
     const std::shared_ptr<ThreadPool> m_pool;
     std::atomic<bool> m_isRootUnreadable{false};
+    static constexpr qint64 Unknown = -1;
+    Guarded<QHash<FilePtr, qint64>> m_changed;  // the folders, and when that was as they were listed
 };
 
 }  // namespace

@@ -18,7 +18,9 @@
 #include "mount/mounttaskqueuemanager.h"
 #include "mount/taskmountprocessthread.h"
 #include "mountedcommands.h"
+#include "net/netclient.h"
 #include "net/patience.h"
+#include "platform/filetruth.h"
 #include "platform/lasting.h"
 #include "schedule/transfernotices.h"
 #include "uploadadmission.h"
@@ -63,7 +65,7 @@ bool isStopped(const FolderPtr& folder, const Walk& walk) {
 }
 
 // What can't go up stands in the list as failed. The code tells the first reason.
-qint64 findUploads(const CloudFolder& folder, Tasks& found, qint64& leftOut) {
+qint64 listUploads(const CloudFolder& folder, Tasks& found, qint64& leftOut, bool& hasAnyGone) {
     std::vector<DirectoryEntry> entries;
     if (!listUploadable(folder.getlocalPath(), entries, Links::Followed))
         return upload::whyUnlisted(folder.getlocalPath());
@@ -71,17 +73,33 @@ qint64 findUploads(const CloudFolder& folder, Tasks& found, qint64& leftOut) {
     for (const DirectoryEntry& entry : entries) {
         const QString path = folder.getlocalPath() + '/' + entry.name;
         const upload::Code failure = upload::whyUnreadable(path);
-        if (failure && upload::hasGone(path)) continue;
+        const bool hasGone = failure && upload::hasGone(path);
+        hasAnyGone |= hasGone;
+        if (hasGone) continue;
         const CloudFileBasePtr task = drive().makeUploadNode(
             folder.id, folder.getlsid(), path, {}, folder.businessType, folder.getseqNo(), folder.getserverParentPath(),
             folder.getbusinessRootSid(), folder.getupSrvFilePath(), false, {}, failure);
-        if (!task) continue;  // it has gone just now
+        hasAnyGone |= !task;  // just now
+        if (!task) continue;
         if (leftOut == task::Ok) leftOut = failure;
         task->accountId = folder.accountId.loadAcquire();  // somebody else may have logged in meanwhile
         upload::setOrigin(*task, origin);
         found.append(task);
     }
     return task::Ok;
+}
+
+qint64 findUploads(const CloudFolder& folder, Tasks& found, qint64& leftOut) {
+    for (int looks = 1;; ++looks) {
+        const auto changed = modifiedMs(folder.getlocalPath());
+        bool hasAnyGone = false;
+        found.clear();
+        leftOut = task::Ok;
+        const qint64 code = listUploads(folder, found, leftOut, hasAnyGone);
+        const bool isWhole = !hasAnyGone && modifiedMs(folder.getlocalPath()) == changed;
+        if (code != task::Ok || isWhole || looks == upload::MostLooks) return code;
+        NetClient::pause(upload::PauseBetweenLooksMs);
+    }
 }
 
 qint64 findDownloads(const CloudFolder& folder, Tasks& found) {

@@ -47,7 +47,10 @@ int refuseAboveLimit(const QVector<QString>& paths, int active, pages::Dialect d
 // Why nothing at this path can go up, or NoCode. A file whose name isn't UTF-8 is seen, but can't be reached.
 Code whyUnreadable(const QString& path);
 Code whyUnlisted(const QString& folder);  // which can't be read to its end
-bool hasGone(const QString& path);        // since a listing has shown it: nobody misses it
+// Since a listing has shown it. It may have another name now, which that listing didn't show: its folder is looked through again,
+// but not for ever, as things may come and go in it all the time.
+bool hasGone(const QString& path);
+constexpr int MostLooks = 20, PauseBetweenLooksMs = 100;
 void fail(const CloudFileBasePtr& task, Code code);
 // Fails a task that can never go up; it stays in the list with its code. A name that is too long gets the code given
 // here, NoCode for one that may be of any length.

@@ -753,6 +753,54 @@ TEST_F(ClassicFacade, UploadsOfACommandLineWaitForTheFolderThatThePageShows) {
     ICloud::m_h5currentDirId.clear();
 }
 
+// As a browser's "film.part" does when it has come.
+TEST_F(ClassicFacade, WhatGetsAnotherNameWhileFoldersAreMadeGoesUpByThat) {
+    for (int i = 0; i < 10; i++) put(QString("up/a/%1.part").arg(i), QByteArray::number(i));
+    for (const QString folder : {"b", "c", "d"}) put("up/a/" + folder + "/f", folder.toUtf8());
+    const auto rename = [&](const QString& from, const QString& to) {
+        EXPECT_TRUE(QFile::rename(path("up/a/" + from), path("up/a/" + to)));
+    };
+    service.before({"/ICatalog", {}, 1}, [&] {
+        for (int i = 0; i < 10; i++) rename(QString("%1.part").arg(i), QString::number(i));
+    });
+    service.before({"/ICatalog", {}, 3}, [&] {
+        EXPECT_TRUE(eventually([&] { return tree().finishList(account).size() == 11; }));
+        rename("b", "gone up");
+        rename("d", "to come");
+    });
+    ASSERT_EQ(upload({path("up/a")}), 0);
+    rename("gone up", "b");
+    EXPECT_TRUE(eventually([&] { return hasArrived(); }));
+}
+
+// None of them is missing or there twice, and the search ends though something never rests.
+TEST_F(ClassicFacade, AFolderInWhichNamesChangeAllTheTimeGoesUpWhole) {
+    constexpr int Files = 1000;
+    const QString name = path("up/a/%1"), restless = path("up/a/restless");
+    for (int i = 0; i < Files; i++) put(QString("up/a/%1.part").arg(i), QByteArray::number(i));
+    put("up/a/restless", "text");
+    NetClient::setPausePercent(100);
+    std::atomic<bool> hasReturned{false};
+    std::thread renames;
+    service.before({"/ICatalog"}, [&] {
+        renames = std::thread([&] {
+            for (int i = Files; i-- > 0;) QFile::rename(name.arg(i) + ".part", name.arg(i));
+            while (!hasReturned) QFile::rename(restless, restless + '1') && QFile::rename(restless + '1', restless);
+        });
+    });
+    upload({path("up/a")});
+    hasReturned = true;
+    renames.join();
+    const auto isThere = [&](int i) { return service.drive().has(QString("a/%1").arg(i)); };
+    const auto areAllThere = [&] {
+        for (int i = 0; i < Files; i++)
+            if (!isThere(i)) return false;
+        return true;
+    };
+    EXPECT_TRUE(eventually(areAllThere));
+    EXPECT_LE(service.tree().size(), Files + 2u);
+}
+
 // By somebody else; the tree of this client hasn't heard of it.
 TEST_F(ClassicFacade, AFolderThatWasDeletedAtTheServiceGoesThereAgain) {
     makeFolder(2);

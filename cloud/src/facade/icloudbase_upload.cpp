@@ -14,6 +14,7 @@
 #include "cache/taskcodes.h"
 #include "classictree.h"
 #include "facade/icloudbase.h"
+#include "foldercontents.h"
 #include "net/netclient.h"
 #include "openrequest.h"
 #include "pages/messages.h"
@@ -220,11 +221,12 @@ static int findOrCreate(const QString& name, int parentId, int& folder) {
 int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan& scan) {
     const int parentId = due.nodeId;
     if (!scan.isWanted()) return task::StopRequested;
-    const QString name = QFileInfo(path).fileName();
     std::vector<DirectoryEntry> entries;
     int folder = NoNode, code = upload::whyUnreadable(path);
-    if (code == 0 && !listUploadable(path, entries, Links::Followed)) code = upload::Unreadable;
-    if (code == 0) code = findOrCreate(name, parentId, folder);
+    if (code == 0 && !listDirectory(path, entries)) code = upload::Unreadable;  // it leaves nothing at the service
+    if (code == 0) code = findOrCreate(QFileInfo(path).fileName(), parentId, folder);
+    FolderContents contents(path, folder);
+    if (code == 0 && !contents.read()) code = upload::Unreadable;
     if (code != 0) {
         leaveOut(due, path, code, scan);
         scan.tellFailure(parentId, path, code);
@@ -234,33 +236,17 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
     if (const int former = scan.former.value(UploadScan::placeOf(path, parentId), NoNode); former != NoNode)
         tree().delUploadList(former);
 
-    int firstFailure = 0;
-    QVector<FilePtr> nodes;
+    int firstFailure = contents.firstFailure();
     OpenRequest::Scans below;
-    for (const DirectoryEntry& entry : entries) {
-        const QString next = path + '/' + entry.name;
-        const int failure = upload::whyUnreadable(next);
-        if (failure && upload::hasGone(next)) continue;
-        if (entry.isFolder && failure != upload::NameInvalid) {
-            below << OpenScan{folder, next, {}, due.root};
-            continue;
-        }
-        if (firstFailure == 0) firstFailure = failure;
-        if (const FilePtr node = tree().makeUploadNode(folder, next, QString::number(folder), failure)) {
-            nodes << node;
-            continue;
-        }
-        CLOUD_LOG(level::critical) << " path = " << next << ", makeUploadNode return failure. ";
-        firstFailure = 1;
-    }
-    if (const int refusal = addUploads(nodes, scan, due, below)) {
+    for (int i = 0; i < contents.folderNumber(); ++i) below << OpenScan{folder, contents.folder(i), {}, due.root};
+    if (const int refusal = addUploads(contents.files(), scan, due, below)) {
         firstFailure = refusal;
         if (scan.isWanted()) scan.tellFailure(parentId, path, refusal);
     }
     if (!QFileInfo::exists(path))
         return REFUSED(1) << " pid = " << parentId << ", path = " << path << ", dir is not exists. ";
-    for (const OpenScan& next : qAsConst(below)) {
-        const int result = scanFolder(next, next.localPath, scan);
+    for (int i = 0; i < below.size(); ++i) {
+        const int result = scanFolder(below[i], contents.folder(i), scan);
         if (firstFailure == 0) firstFailure = result;
         if (!scan.isWanted()) break;
     }
@@ -343,9 +329,9 @@ int ICloudBase::uploadCreateDir(int parentId, const QString& localPath, const QS
     if (!info.isDir())
         return REFUSED(1) << " pid = " << parentId << ", path = " << localPath << ", type of file is nuknow. ";
     std::vector<DirectoryEntry> entries;
-    int folder = NoNode;
-    int code = listUploadable(localPath, entries, Links::Followed) ? findOrCreate(info.fileName(), parentId, folder)
-                                                                   : int(upload::Unreadable);
+    int folder = NoNode, code = upload::whyUnreadable(localPath);
+    if (code == 0) code = findOrCreate(info.fileName(), parentId, folder);
+    if (code == 0 && !listUploadable(localPath, entries, Links::Followed)) code = upload::Unreadable;
     for (size_t i = 0; i < entries.size() && code == 0; ++i)
         code = uploadCreateDir(folder, localPath + '/' + entries[i].name, {}, nodes, 0);
     if (code != 0)

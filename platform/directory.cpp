@@ -45,7 +45,8 @@ bool listDirectory(const QString& path, std::vector<DirectoryEntry>& entries, Li
         if (!entry) return errno == 0;
         if (isDots(entry->d_name)) continue;
         const Kind kind = kindOf(dirfd(folder.get()), *entry, links);
-        if (kind != Kind::Other) entries.push_back({QFile::decodeName(entry->d_name), kind == Kind::Folder});
+        if (kind != Kind::Other)
+            entries.push_back({QFile::decodeName(entry->d_name), kind == Kind::Folder, entry->d_ino});
     }
 }
 

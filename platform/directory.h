@@ -6,6 +6,7 @@
 struct DirectoryEntry {
     QString name;
     bool isFolder = false;
+    quint64 id = 0;  // stays the same when it gets another name; of a link its own
 };
 
 enum class Links { LeftOut, Followed };  // followed, one is what it leads to

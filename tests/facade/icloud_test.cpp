@@ -753,6 +753,136 @@ TEST_F(ClassicFacade, UploadsOfACommandLineWaitForTheFolderThatThePageShows) {
     ICloud::m_h5currentDirId.clear();
 }
 
+// As a browser's "film.part" does when it has come.
+TEST_F(ClassicFacade, WhatGetsAnotherNameWhileFoldersAreMadeGoesUpByThat) {
+    for (int i = 0; i < 10; i++) put(QString("up/a/%1.part").arg(i), QByteArray::number(i));
+    for (const QString folder : {"b", "c", "d"}) put("up/a/" + folder + "/f", folder.toUtf8());
+    const auto rename = [&](const QString& from, const QString& to) {
+        EXPECT_TRUE(QFile::rename(path("up/a/" + from), path("up/a/" + to)));
+    };
+    service.before({"/ICatalog", {}, 1}, [&] {
+        for (int i = 0; i < 10; i++) rename(QString("%1.part").arg(i), QString::number(i));
+    });
+    service.before({"/ICatalog", {}, 3}, [&] {
+        EXPECT_TRUE(eventually([&] { return tree().finishList(account).size() == 11; }));
+        rename("b", "gone up");
+        rename("d", "to come");
+    });
+    ASSERT_EQ(upload({path("up/a")}), 0);
+    rename("gone up", "b");
+    EXPECT_TRUE(eventually([&] { return hasArrived(); }));
+}
+
+// None of them is missing or there twice, and the search ends though something never rests.
+TEST_F(ClassicFacade, AFolderInWhichNamesChangeAllTheTimeGoesUpWhole) {
+    constexpr int Files = 1000;
+    const QString name = path("up/a/%1"), restless = path("up/a/restless");
+    for (int i = 0; i < Files; i++) put(QString("up/a/%1.part").arg(i), QByteArray::number(i));
+    put("up/a/restless", "text");
+    NetClient::setPausePercent(100);
+    std::atomic<bool> hasReturned{false};
+    std::thread renames;
+    service.before({"/ICatalog"}, [&] {
+        renames = std::thread([&] {
+            for (int i = Files; i-- > 0;) QFile::rename(name.arg(i) + ".part", name.arg(i));
+            while (!hasReturned) QFile::rename(restless, restless + '1') && QFile::rename(restless + '1', restless);
+        });
+    });
+    upload({path("up/a")});
+    hasReturned = true;
+    renames.join();
+    const auto isThere = [&](int i) { return service.drive().has(QString("a/%1").arg(i)); };
+    const auto areAllThere = [&] {
+        for (int i = 0; i < Files; i++)
+            if (!isThere(i)) return false;
+        return true;
+    };
+    EXPECT_TRUE(eventually(areAllThere));
+    EXPECT_LE(service.tree().size(), Files + 2u);
+}
+
+// The host's own view names the folder that they go to by its node, so the tree knows what is in it.
+TEST_F(ClassicFacade, AFolderGoesByItsNameWhateverOthersHaveDoneWithTheFormerOne) {
+    constexpr int Folders = 20;
+    const auto other = ServiceTest::classic();
+    service.put("elsewhere/f", "theirs");
+    const std::pair<QString, std::function<void(const QString& id, const QString& name)>> cases[] = {
+        {"same", [](const QString&, const QString&) {}},
+        {"renamed", [&](const QString& id, const QString&) { other->renameDir(id, id); }},
+        {"unheard",
+         [&](const QString& id, const QString&) {
+             other->renameDir(id, id);
+             service.loseAnswer({"/ICatalog", {}, 1, Requests::Always});
+         }},
+        {"moved", [&](const QString& id, const QString&) { other->move({id}, {}, service.drive().id("elsewhere")); }},
+        {"deleted", [&](const QString& id, const QString&) { other->deleteDir(id); }},
+        {"replaced",
+         [&](const QString& id, const QString& name) {
+             other->move({id}, {}, service.drive().id("elsewhere"));
+             service.put(name + "/theirs", "theirs");
+         }},
+    };
+    const auto isThere = [&](const QString& folder) {
+        const FileTree there = service.tree(), here = localTree(path(folder));
+        return std::all_of(here.begin(), here.end(), [&](const auto& file) {
+            const auto found = there.find(folder.toStdString() + '/' + file.first);
+            return file.first == "0/ " || (found != there.end() && found->second == file.second);
+        });
+    };
+    const int drive = tree().find(account, -1, false);
+    int failed = 0;
+    for (const bool isKept : {false, true}) {
+        for (const auto& [what, change] : cases) {
+            const QString name = what + (isKept ? ", with a file that can't go up" : "");
+            SCOPED_TRACE(name.toStdString());
+            const auto send = [&, folder = path(name)] {
+                const int code = classic().upload(drive, {folder}, PersonalSpace, 0);
+                service.clearFaults();
+                EXPECT_TRUE(
+                    eventually([&] { return classic().startAll(1), isThere(name) && uploads().size() == failed; }));
+                return code;
+            };
+            for (int i = 0; i < Folders; i++) put(QString("%1/%2/f").arg(name).arg(i), name.toUtf8());
+            if (isKept) put(name + "/0/ ", "text");
+            failed += isKept;
+            EXPECT_EQ(send() != 0, isKept);
+            QFile::remove(path(name + "/0/ "));
+
+            change(service.drive().id(name), name);
+            put(name + "/0/new", name.toUtf8());
+            put(name + "/new/f", name.toUtf8());
+            service.forgetRequests();
+            EXPECT_EQ(send() != 0, what == "unheard");
+            EXPECT_TRUE(what != "same" || service.requests("/ICatalog") <= 3) << "one for each folder would be many";
+        }
+    }
+    const FileTree there = service.tree();
+    const auto isNew = [](const auto& file) { return file.first.find("/0/new") != std::string::npos; };
+    EXPECT_EQ(std::count_if(there.begin(), there.end(), isNew), 2 * std::size(cases)) << "only where it belongs";
+}
+
+// The service would go on with it in the folder that has been moved.
+TEST_F(ClassicFacade, AFileThatWasBegunInAFolderWhichOthersHaveMovedGoesWhereItIsAskedForNow) {
+    const auto send = [&] {
+        return classic().upload(tree().find(account, -1, false), {path("up/a")}, PersonalSpace, 0);
+    };
+    service.put("elsewhere/f", "theirs");
+    put("up/a/large", QByteArray(3'000'000, 'x'));
+    service.slow(1 << 20);
+    ASSERT_EQ(send(), 0);
+    const auto entry = tree().at(uploads().value(0, -1));
+    ASSERT_TRUE(entry && eventually([&] { return entry->currentSize > 0; }));
+    classic().pause(entry->id);
+    ASSERT_TRUE(tree().entries().book().awaitRuns(Direction::Up, std::chrono::seconds(30)));
+    EXPECT_EQ(ServiceTest::classic()->move({service.drive().id("a")}, {}, service.drive().id("elsewhere")), 0);
+    EXPECT_EQ(send(), 0);
+    EXPECT_EQ(uploads(), QVector<int>{entry->id}) << "it is one request";
+    service.clearFaults();
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_TRUE(service.drive().has("a/large"));
+    EXPECT_FALSE(service.drive().has("elsewhere/a/large"));
+}
+
 // By somebody else; the tree of this client hasn't heard of it.
 TEST_F(ClassicFacade, AFolderThatWasDeletedAtTheServiceGoesThereAgain) {
     makeFolder(2);
@@ -762,6 +892,19 @@ TEST_F(ClassicFacade, AFolderThatWasDeletedAtTheServiceGoesThereAgain) {
         ASSERT_EQ(upload({path("up/a")}), 0);
         EXPECT_TRUE(eventually([&] { return hasArrived(); }));
     }
+}
+
+// Nothing else would bring it back: it has no files.
+TEST_F(ClassicFacade, ARequestThatGoesOnLaterMakesTheFolderAnewThatOthersHaveDeleted) {
+    for (int i = 0; i < 5; i++) QDir().mkpath(path(QString("up/a/%1/empty").arg(i)));
+    std::atomic<int> left{-1};
+    service.before({"/ICatalog", {}, 4}, [&] { left = classic().accountLoginOut(); });
+    EXPECT_NE(upload({path("up/a")}), 0);
+    EXPECT_TRUE(eventually([&] { return left == 0; }));
+    service.clearFaults();
+    service.drive().remove("a");
+    classic().refreshAccount(Cloud::Account);
+    EXPECT_TRUE(eventually([&] { return classic().startAll(1), hasArrived(); }));
 }
 
 // Nobody makes what a person has chosen, and then removed.

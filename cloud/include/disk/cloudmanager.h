@@ -28,6 +28,10 @@ public:
     // Folders on the way of an upload: found or made, level by level.
     qint64 UploadcreateDir(const QString name, int parentId, int* id);
     qint64 UploadcreateDir(const QStringList names, int parentId, QVector<int>* ids);
+    // The folder that an upload has made of a local one isn't at the service any more, where it was known by this sid. It comes
+    // there again, with all that had gone up into it. Others may be doing so: then this waits for them.
+    qint64 bringBack(int id, const QString& goneSid, const QString& localFolder, Era era,
+                     const std::function<bool()>& isStopped);
     QVector<int> getDownloadListIdsCache(int id);
 
     // ---- the tree ----
@@ -61,7 +65,6 @@ private:
     using Transfer = std::function<qint64(const TaskRunPtr&, const QSharedPointer<CloudFile>&)>;
     qint64 transfer(int id, const Transfer& work, const TellEnds& tellEnds = {});
     qint64 sendToItsFolder(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file);
-    // The folder that an upload has made of a local one isn't at the service any more, where it was known by this sid.
     qint64 makeAnew(int id, const QString& goneSid, const QString& localFolder, Era era, bool isAboveNew = false);
 
     qint64 refreshGeneralDir(const QSharedPointer<CloudFolder>& folder);

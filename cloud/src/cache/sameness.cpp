@@ -29,6 +29,11 @@ bool differ(const QString& digest, const QString& other) {
 // The name there may be another one: of a partial file, or with a number.
 QString targetOf(const CloudFileBase& download) { return QFileInfo(download.getlocalPath()).path(); }
 
+// The service knows a folder of the classic tree by another id when it has been made anew.
+bool haveOneTarget(const CloudFileBase& one, const CloudFileBase& other) {
+    return one.getpsid() == other.getpsid() || (one.realDownloadId != -1 && one.realDownloadId == other.realDownloadId);
+}
+
 // Two tasks would fill one partial file, whichever folder one of them belongs to.
 bool isDownloadedFile(const CloudFileBase& task) { return task.operType == OperDownload && task.nodeType == NodeFile; }
 
@@ -59,7 +64,7 @@ bool isSameRequest(const CloudFileBase& known, const CloudFileBase& asked) {
     if (!isSameWay || !(isInSameTask || isDownloadedFile(asked))) return false;
     if (asked.operType == OperDownload) return isRevision(known, asked) && targetOf(known) == targetOf(asked);
     return known.getlocalPath() == asked.getlocalPath() && known.businessType == asked.businessType &&
-           known.getbusinessRootSid() == asked.getbusinessRootSid() && known.getpsid() == asked.getpsid();
+           known.getbusinessRootSid() == asked.getbusinessRootSid() && haveOneTarget(known, asked);
 }
 
 bool isStillThere(const CloudFile& arrived, const FileStamp& now) {

@@ -64,24 +64,25 @@ qint64 CloudManager::sendToItsFolder(const TaskRunPtr& run, const QSharedPointer
         const auto folder = tree().getCloudFolderById(file->realDownloadId);
         const QString known = sidOf(folder);
         const CloudNetUploadRequestParam target = targetOf(*file);
-        if (file->getpsid() != target.folderID) keepFacts(run->store(), file, {{CloudDiskDb::psid, target.folderID}});
+        if (file->getpsid() != target.folderID) {  // what has been begun would go to the former one
+            file->askedAt = 0;
+            keepFacts(run->store(), file,
+                      {{CloudDiskDb::psid, target.folderID},
+                       {CloudDiskDb::sid, QString()},
+                       {CloudDiskDb::taskId, QString()},
+                       {CloudDiskDb::MD5, QString()},
+                       {CloudDiskDb::currentSize, 0}});
+        }
         const qint64 sent = sendFile(run, file, target);
         const bool isDone = sent == task::Ok || sent == task::RapidUpload;
         const bool isThere = isDone ? sidOf(folder) == known : !isFolderGone(sent);
         if (isThere) return sent;
         if (number == MostFolders)
             return task::ParentMissing;  // also if it has gone into a folder that isn't there any more
-        const NameInWork turn(accountOf(file) + '/', isRevoked);  // many may miss the same folders
-        if (!turn.isMine()) return task::StopRequested;
         const QString localFolder = QFileInfo(file->getlocalPath()).path();
-        if (const qint64 code = makeAnew(file->realDownloadId, target.folderID, localFolder, era)) return code;
+        if (const qint64 code = bringBack(file->realDownloadId, target.folderID, localFolder, era, isRevoked))
+            return code;
         if (sidOf(folder) == target.folderID) return sent;  // it was there all the time
-        file->askedAt = 0;
-        keepFacts(run->store(), file,
-                  {{CloudDiskDb::sid, QString()},
-                   {CloudDiskDb::taskId, QString()},
-                   {CloudDiskDb::MD5, QString()},
-                   {CloudDiskDb::currentSize, 0}});
     }
 }
 
@@ -103,6 +104,12 @@ static qint64 sendAgain(int folder, const QString& formerSid, Era era) {
     tree().delFinishList(arrived);
     tree().entries().book().call(TreeEntries::keys(idsOf(again)));
     return task::Ok;
+}
+
+qint64 CloudManager::bringBack(int id, const QString& goneSid, const QString& localFolder, Era era,
+                               const std::function<bool()>& isStopped) {
+    const NameInWork turn(accountOf(id) + '/', isStopped);  // many may miss the same folders
+    return turn.isMine() ? makeAnew(id, goneSid, localFolder, era) : qint64(task::StopRequested);
 }
 
 // With those below it, and those above that are gone, too. One that wasn't made of a local folder is the target of the whole

@@ -142,7 +142,8 @@ qint64 CloudManager::refreshDirGroupOrFamily(const QSharedPointer<CloudFolder>& 
     return isStored ? qint64(net::Success) : whyNotStored(folder->id);
 }
 
-// A folder that files still go up to is made anew by them. Meanwhile it has no id at the service.
+// A folder that files still go up to is made anew by them, or by whoever asks for it again. Meanwhile it has no id at the
+// service. Until then it names none that it lies in.
 static void keepTargets(const TaskBook& book, QSet<int>& gone) {
     QSet<int> targets;
     for (const CloudFileBasePtr& entry : book.all())
@@ -151,7 +152,8 @@ static void keepTargets(const TaskBook& book, QSet<int>& gone) {
     for (const CloudFileBasePtr& node : tree().at(QVector<int>(gone.begin(), gone.end())))
         if (node->getsid().isEmpty()) gone.remove(node->id);
     for (const int target : qAsConst(targets))
-        for (const int id : QList<int>{target} + tree().parentList(target)) gone.remove(id);
+        for (const int id : QList<int>{target} + tree().parentList(target))
+            if (gone.remove(id)) tree().modify(id, CloudDb::psid, QString(), true, true, true);
 }
 
 bool CloudManager::merge(int folderId, const Files& nodes, const QSet<int>& before) {
@@ -175,8 +177,15 @@ void CloudManager::replaceID(int& id) {
 
 // ---- folders for uploads ----
 
+// Not one that is only kept for its files: another client has moved or deleted it.
+static int folderThere(int parentId, const QString& name) {
+    const int known = tree().childFolder(parentId, name);
+    const auto folder = tree().at(known);
+    return folder && !folder->getpsid().isEmpty() ? known : int(Tree::NoNode);
+}
+
 qint64 CloudManager::UploadcreateDir(const QString name, int parentId, int* id) {
-    int found = tree().childFolder(parentId, name);
+    int found = folderThere(parentId, name);
     const qint64 code = found != Tree::NoNode ? qint64(net::Success) : createDir(name, parentId, found);
     if (code == net::Success && id) *id = found;
     return code;
@@ -208,6 +217,7 @@ qint64 CloudManager::createDir(const QString& name, int parentId, int& id) {
     request.cloudID = parent->getbusinessRootSid();
     const bool isTopOfSpace = isInPhotos || parent->type == FamilyFilesNode;
     request.parentCatalogID = isTopOfSpace ? parent->getbusinessRootSid() : parent->getsid();
+    if (request.parentCatalogID.isEmpty()) return task::ParentMissing;  // it is being made anew
     request.newCatalogName = name;
     request.path = parent->getserverFilePath();
     request.manualRename = 2;
@@ -224,7 +234,7 @@ qint64 CloudManager::createDir(const QString& name, int parentId, int& id) {
                                    << ", continue times = " << number;
         if (code == task::ParentMissing || code == task::UnknownToClassic) return code;
         // Maybe only the answer got lost. Another request would make a second folder, or be refused for the name.
-        if (refreshDirInfo(parentId) == net::Success) id = tree().childFolder(parentId, name);
+        if (refreshDirInfo(parentId) == net::Success) id = folderThere(parentId, name);
         if (id != Tree::NoNode) return net::Success;
         if (number < Tries) NetClient::pause(PauseMs);
     }
@@ -232,6 +242,8 @@ qint64 CloudManager::createDir(const QString& name, int parentId, int& id) {
 
     folder->pid = parentId;
     describePlace(*parent, request, *folder);
+    id = tree().childFolder(parentId, name);
+    if (id != Tree::NoNode) return tree().modify(id, folder, true);  // its files go to the new one
     if (tree().add(folder, true, true) != 0) return whyNotStored(parentId);
     id = folder->id;
     return net::Success;

@@ -14,6 +14,7 @@
 #include "cache/taskcodes.h"
 #include "classictree.h"
 #include "facade/icloudbase.h"
+#include "foldercontents.h"
 #include "net/netclient.h"
 #include "openrequest.h"
 #include "pages/messages.h"
@@ -65,6 +66,7 @@ struct ICloudBase::UploadScan {
     int isOfficeFile = 0;
     OpenRequest request{Direction::Up};
     QHash<QString, int> former = {};  // entries for files where folders are now, and for folders that were left out
+    QSet<int> listed = {};            // folders that the service has listed since the request began
 
     bool isWanted() const { return request.isWanted(); }
     // Notes what is asked for.
@@ -206,25 +208,36 @@ int ICloudBase::leaveOut(const OpenScan& due, const QString& path, int failure, 
     return failure;
 }
 
-// The tree may still have one that somebody has deleted at the service since. Nothing could go there.
-static int findOrCreate(const QString& name, int parentId, int& folder) {
-    const int known = tree().childFolder(parentId, name);
-    int code = int(manager().UploadcreateDir(name, parentId, &folder));
-    const bool isGone = code == 0 && folder == known && manager().refreshDirInfo(folder) == task::UnknownToClassic;
-    if (isGone && manager().refreshDirInfo(parentId) == 0)
-        code = int(manager().UploadcreateDir(name, parentId, &folder));
-    return code;
+// The place of a local folder at the service. Another client may have renamed, moved or deleted what the tree still has by that
+// name, so the folder above it is listed once a request. What can't be read leaves nothing at the service.
+int ICloudBase::findOrCreate(const QString& path, int parentId, UploadScan& scan, int& folder) {
+    std::vector<DirectoryEntry> entries;
+    if (const int failure = upload::whyUnreadable(path)) return failure;
+    if (!listDirectory(path, entries)) return upload::whyUnlisted(path);
+    const QFileInfo local(path);
+    if (!scan.listed.contains(parentId) && tree().childFolder(parentId, local.fileName()) != NoNode) {
+        const qint64 code = manager().refreshDirInfo(parentId);
+        if (task::isUnreachable(code)) return int(code);
+        if (code == task::Ok) scan.listed.insert(parentId);
+    }
+    const FilePtr parent = tree().at(parentId);
+    const QString above = parent ? parent->getsid() : QString();
+    const auto create = [&] { return manager().UploadcreateDir(local.fileName(), parentId, &folder); };
+    const qint64 code = create();
+    if (code != task::ParentMissing && code != task::UnknownToClassic) return int(code);
+    // Somebody has deleted the one above, which this upload has made.
+    const auto isUnwanted = [&scan] { return !scan.isWanted(); };
+    const qint64 refusal = manager().bringBack(parentId, above, local.path(), scan.request.era(), isUnwanted);
+    return int(refusal == task::Ok ? create() : refusal);
 }
 
 // Its files are on their way before its folders are looked at.
 int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan& scan) {
     const int parentId = due.nodeId;
     if (!scan.isWanted()) return task::StopRequested;
-    const QString name = QFileInfo(path).fileName();
-    std::vector<DirectoryEntry> entries;
-    int folder = NoNode, code = upload::whyUnreadable(path);
-    if (code == 0 && !listUploadable(path, entries, Links::Followed)) code = upload::whyUnlisted(path);
-    if (code == 0) code = findOrCreate(name, parentId, folder);
+    int folder = NoNode, code = findOrCreate(path, parentId, scan, folder);
+    FolderContents contents(path, folder);
+    if (code == 0 && !contents.read()) code = upload::whyUnlisted(path);
     if (code != 0) {
         leaveOut(due, path, code, scan);
         scan.tellFailure(parentId, path, code);
@@ -234,33 +247,17 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
     if (const int former = scan.former.value(UploadScan::placeOf(path, parentId), NoNode); former != NoNode)
         tree().delUploadList(former);
 
-    int firstFailure = 0;
-    QVector<FilePtr> nodes;
+    int firstFailure = contents.firstFailure();
     OpenRequest::Scans below;
-    for (const DirectoryEntry& entry : entries) {
-        const QString next = path + '/' + entry.name;
-        const int failure = upload::whyUnreadable(next);
-        if (failure && upload::hasGone(next)) continue;
-        if (entry.isFolder && failure != upload::NameInvalid) {
-            below << OpenScan{folder, next, {}, due.root};
-            continue;
-        }
-        if (firstFailure == 0) firstFailure = failure;
-        if (const FilePtr node = tree().makeUploadNode(folder, next, QString::number(folder), failure)) {
-            nodes << node;
-            continue;
-        }
-        CLOUD_LOG(level::critical) << " path = " << next << ", makeUploadNode return failure. ";
-        firstFailure = 1;
-    }
-    if (const int refusal = addUploads(nodes, scan, due, below)) {
+    for (int i = 0; i < contents.folderNumber(); ++i) below << OpenScan{folder, contents.folder(i), {}, due.root};
+    if (const int refusal = addUploads(contents.files(), scan, due, below)) {
         firstFailure = refusal;
         if (scan.isWanted()) scan.tellFailure(parentId, path, refusal);
     }
     if (!QFileInfo::exists(path))
         return REFUSED(1) << " pid = " << parentId << ", path = " << path << ", dir is not exists. ";
-    for (const OpenScan& next : qAsConst(below)) {
-        const int result = scanFolder(next, next.localPath, scan);
+    for (int i = 0; i < below.size(); ++i) {
+        const int result = scanFolder(below[i], contents.folder(i), scan);
         if (firstFailure == 0) firstFailure = result;
         if (!scan.isWanted()) break;
     }
@@ -343,9 +340,9 @@ int ICloudBase::uploadCreateDir(int parentId, const QString& localPath, const QS
     if (!info.isDir())
         return REFUSED(1) << " pid = " << parentId << ", path = " << localPath << ", type of file is nuknow. ";
     std::vector<DirectoryEntry> entries;
-    int folder = NoNode;
-    int code = listUploadable(localPath, entries, Links::Followed) ? findOrCreate(info.fileName(), parentId, folder)
-                                                                   : int(upload::whyUnlisted(localPath));
+    UploadScan scan;
+    int folder = NoNode, code = findOrCreate(localPath, parentId, scan, folder);
+    if (code == 0 && !listUploadable(localPath, entries, Links::Followed)) code = upload::whyUnlisted(localPath);
     for (size_t i = 0; i < entries.size() && code == 0; ++i)
         code = uploadCreateDir(folder, localPath + '/' + entries[i].name, {}, nodes, 0);
     if (code != 0)

@@ -18,9 +18,7 @@
 #include "mount/mounttaskqueuemanager.h"
 #include "mount/taskmountprocessthread.h"
 #include "mountedcommands.h"
-#include "net/netclient.h"
 #include "net/patience.h"
-#include "platform/filetruth.h"
 #include "platform/lasting.h"
 #include "schedule/transfernotices.h"
 #include "uploadadmission.h"
@@ -90,16 +88,15 @@ qint64 listUploads(const CloudFolder& folder, Tasks& found, qint64& leftOut, boo
 }
 
 qint64 findUploads(const CloudFolder& folder, Tasks& found, qint64& leftOut) {
-    for (int looks = 1;; ++looks) {
-        const auto changed = modifiedMs(folder.getlocalPath());
+    qint64 code = task::Ok;
+    upload::lookUntilStill(folder.getlocalPath(), [&](bool) {
         bool hasAnyGone = false;
         found.clear();
         leftOut = task::Ok;
-        const qint64 code = listUploads(folder, found, leftOut, hasAnyGone);
-        const bool isWhole = !hasAnyGone && modifiedMs(folder.getlocalPath()) == changed;
-        if (code != task::Ok || isWhole || looks == upload::MostLooks) return code;
-        NetClient::pause(upload::PauseBetweenLooksMs);
-    }
+        code = listUploads(folder, found, leftOut, hasAnyGone);
+        return !hasAnyGone;
+    });
+    return code;
 }
 
 qint64 findDownloads(const CloudFolder& folder, Tasks& found) {

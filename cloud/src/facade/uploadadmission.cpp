@@ -10,6 +10,8 @@
 #include "cache/cache.h"
 #include "disk/catalogtypes.h"
 #include "net/businesstype.h"
+#include "net/netclient.h"
+#include "platform/filetruth.h"
 
 QString upload::targetOf(const QString& psid, int businessType, const QString& businessRootSid) {
     const bool isTopOfGroup = businessType == GroupSpace && (psid.isEmpty() || psid == "/" || psid == "0");
@@ -65,6 +67,15 @@ upload::Code upload::whyUnlisted(const QString& folder) {
 }
 
 bool upload::hasGone(const QString& path) { return !path.contains(QChar::ReplacementCharacter) && isGone(path); }
+
+void upload::lookUntilStill(const QString& folder, const std::function<bool(bool isLast)>& look) {
+    for (int looks = 1;; ++looks) {
+        const auto changed = modifiedMs(folder);
+        const bool isWhole = look(looks == MostLooks);
+        if (looks == MostLooks || (isWhole && modifiedMs(folder) == changed)) return;
+        NetClient::pause(PauseBetweenLooksMs);
+    }
+}
 
 void upload::fail(const CloudFileBasePtr& task, Code code) {
     const QString lsid = task->getlsid();

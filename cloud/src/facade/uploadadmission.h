@@ -1,6 +1,7 @@
 #pragma once
 // What chosen files and those that a folder's scan finds have in common. Included by the façade's sources only.
 #include <QVector>
+#include <functional>
 
 #include "base/files/uploadable.h"
 #include "base/records/cloudfilebase.h"
@@ -51,6 +52,8 @@ Code whyUnlisted(const QString& folder);  // which can't be read to its end
 // but not for ever, as things may come and go in it all the time.
 bool hasGone(const QString& path);
 constexpr int MostLooks = 20, PauseBetweenLooksMs = 100;
+// Lists the folder until nothing changes meanwhile. look() says whether all that it has read is still there.
+void lookUntilStill(const QString& folder, const std::function<bool(bool isLast)>& look);
 void fail(const CloudFileBasePtr& task, Code code);
 // Fails a task that can never go up; it stays in the list with its code. A name that is too long gets the code given
 // here, NoCode for one that may be of any length.

@@ -28,6 +28,13 @@ QString identityOf(const QString& path) {
 
 bool isIn(const QString& path, const QString& folder) { return path == folder || path.startsWith(folder + '/'); }
 
+// Of what is called alike at the service two may want the same place here, one after the other.
+bool isOfPlace(const QJsonObject& row, const QString& path, const QString& id) {
+    const QString stopped = row["id"].toString();
+    const bool isOther = row["path"] == path && stopped != id && !stopped.isEmpty() && !id.isEmpty();
+    return !isOther && isIn(row["path"].toString(), path);
+}
+
 QSet<QString> lsidsOf(const TransferNotes::Tasks& tasks) {
     auto lsids = mapped<QSet<QString>>(tasks, &CloudFileBase::getlsid);
     lsids.remove({});  // of what has ended in the classic tree
@@ -90,7 +97,7 @@ void TransferNotes::haveAsked(bool isAllTaken) {
         forget([&](const QJsonObject& row) {
             const QString id = asked["id"].toString();
             const bool isSameId = !id.isEmpty() && row["id"] == id;  // it may come under another name
-            const bool isMeant = isSameId || isIn(row["path"].toString(), asked["path"].toString());
+            const bool isMeant = isSameId || isOfPlace(row, asked["path"].toString(), id);
             return row["isOld"].toBool() && row["kind"] == asked["kind"] && isMeant;
         });
 }
@@ -119,7 +126,7 @@ void TransferNotes::addStopped(const Tasks& chosen) {
 
 bool TransferNotes::hasStoppedIn(const Task& task) const {
     return std::any_of(m_stopped.begin(), m_stopped.end(), [&](const QJsonValue& row) {
-        return row["kind"] == tasklist::kindOf(task) && isIn(row["path"].toString(), task->getlocalPath());
+        return row["kind"] == tasklist::kindOf(task) && isOfPlace(row.toObject(), task->getlocalPath(), task->getsid());
     });
 }
 

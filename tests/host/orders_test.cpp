@@ -121,6 +121,9 @@ TEST_P(HostSearching, AStopEndsIt) {
     const Outcome left = host({"tasks"});
     EXPECT_EQ(left.code, Failure::General);
     EXPECT_EQ(left.output.count("stopped     a  ("), 1) << left.output.toStdString();
+    drive().put("other/a/film", "text");
+    EXPECT_EQ(host(call({"get", "other/a", "back"})).code, 0);
+    EXPECT_EQ(host({"tasks"}).code, Failure::General) << "only its namesake has come";
     EXPECT_EQ(host(call({"get", "a", "back"})).code, 0);
     EXPECT_EQ(host({"tasks"}).code, 0);
 }

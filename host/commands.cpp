@@ -146,8 +146,13 @@ QJsonObject askForTransfers(const Options& options, const QStringList& words, st
     QJsonObject answer = Workplace::ask(accountOf(options), words);
     if (answer.isEmpty()) {
         logIn(options);
-        own.emplace();
-        answer = own->command(words);
+        try {
+            own.emplace();
+            answer = own->command(words);
+        } catch (const Workplace::Taken&) {  // one has begun during the login
+            answer = Workplace::ask(accountOf(options), words);
+            if (answer.isEmpty()) throw;
+        }
     }
     if (answer.contains("problem")) throw Failure{Failure::General, answer["problem"].toString()};
     return answer;

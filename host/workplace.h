@@ -8,11 +8,14 @@
 #include <QStringList>
 #include <functional>
 
+#include "host/failure.h"
+
 QString ownFolder(const QString& path);  // made, and nobody else's to look into; gives the path
 
 class Workplace {
 public:
-    Workplace();  // of the account that is logged in, for the rest of the process; a Failure when another one works here
+    struct Taken : Failure {};  // by another one that works here
+    Workplace();                // of the account that is logged in, for the rest of the process; throws Taken
 
     // Answers others, for that long or until it is woken or a signal comes.
     using Answer = std::function<QJsonObject(const QStringList& words)>;

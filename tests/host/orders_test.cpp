@@ -162,3 +162,24 @@ TEST_F(HostAsked, WhoHasGivenUpChangesNothing) {
     service.dropConnections();
     EXPECT_EQ(finish(process).code, 0);
 }
+
+// An order finds nobody at work, and logs in to carry it out by itself.
+TEST_F(HostAsked, WhoBeginsDuringTheLoginOfAnOrderObeysIt) {
+    write("film", noise(20_MiB));
+    std::promise<void> isLoggingIn, mayGoOn;
+    service.before({"ogin"}, [&] {
+        isLoggingIn.set_value();
+        mayGoOn.get_future().wait();
+    });
+    QProcess order, process;
+    start(order, {"pause"}, config);
+    isLoggingIn.get_future().wait();
+    stallAfter(5_MiB, process, {"put", "film"});
+    mayGoOn.set_value();
+    const Outcome paused = finish(order);
+    EXPECT_EQ(paused.code, 0) << paused.problems.toStdString();
+    EXPECT_TRUE(paused.output.contains("paused")) << paused.output.toStdString();
+    service.clearFaults();
+    EXPECT_EQ(run({"start"}, config).code, 0);
+    EXPECT_EQ(finish(process).code, 0);
+}

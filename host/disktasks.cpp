@@ -72,7 +72,8 @@ QVector<Task> MountedTasks::askedFor() const {
     return tasks;
 }
 
-bool MountedTasks::has(const Task& task) const { return drive().at(task->getlsid()) == task; }
+// Also by a record from before the tasks were loaded once more.
+bool MountedTasks::has(const Task& task) const { return !drive().at(task->getlsid()).isNull(); }
 
 QVector<Task> MountedTasks::partsOf(const Task& task) const {
     QVector<Task> found{task};

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "cache/taskstatus.h"
 #include "host/classictasks.h"
 #include "host/disktasks.h"
+#include "platform/directory.h"
 
 QVector<TaskKeeper*> TaskKeeper::all() {
     static DiskTasks disk;
@@ -27,4 +27,54 @@ bool TaskKeeper::hasFailed(const Task& task) {
 
 bool TaskKeeper::isLeft(const Task& task) {
     return !task::isOver(task->status) || (task::state(task->status) != task::State::Stopped && !of(task).isRead(task));
+}
+
+// ---- Of all three
+
+using tasks::Task;
+
+bool tasks::is(task::State state, const Task& task) { return task::state(task->status) == state; }
+
+tasks::Standing tasks::standingOf(const Task& task) {
+    Standing standing;
+    for (const Task& part : TaskKeeper::of(task).partsOf(task)) {
+        const bool isHeld = is(task::State::Held, part);
+        standing.isHeld |= isHeld;
+        standing.isMoving |= !isHeld && TaskKeeper::isLeft(part);
+        standing.hasFailed |= TaskKeeper::hasFailed(part);
+    }
+    return standing;
+}
+
+QVector<Task> tasks::reasonsOf(const Task& task) {
+    QVector<Task> reasons = TaskKeeper::of(task).reasonsOf(task);
+    const auto isNone = [](const Task& part) { return part->error == 0 || !is(task::State::Held, part); };
+    reasons.erase(std::remove_if(reasons.begin(), reasons.end(), isNone), reasons.end());
+    return reasons.isEmpty() ? QVector<Task>{task} : reasons;
+}
+
+bool tasks::isGone(const CloudFileBase& upload) {
+    const QString path = upload.getlocalPath();
+    return !path.contains(QChar::ReplacementCharacter) && ::isGone(path);  // else nobody can read its name
+}
+
+QVector<Task> tasks::all() {
+    QVector<Task> tasks;
+    for (const TaskKeeper* keeper : TaskKeeper::all()) tasks += keeper->askedFor();
+    return tasks;
+}
+
+Task tasks::findUnfinished(const std::function<bool(const Task& task)>& test) {
+    for (const Task& task : all())
+        if (!standingOf(task).isDone() && test(task)) return task;
+    return {};
+}
+
+void tasks::order(const QString& verb, const QVector<Task>& tasks) {
+    for (TaskKeeper* keeper : TaskKeeper::all()) {
+        QVector<Task> own;
+        for (const Task& task : tasks)
+            if (&TaskKeeper::of(task) == keeper) own << task;
+        if (!own.isEmpty()) keeper->order(verb, own);
+    }
 }

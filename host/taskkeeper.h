@@ -1,7 +1,10 @@
 #pragma once
 // The library has three lists of transfers, each with numbers and commands of its own. What differs between
 // them is asked of the one that keeps a task.
+#include <functional>
+
 #include "base/records/cloudfile.h"
+#include "cache/taskstatus.h"
 
 class TaskKeeper {
 public:
@@ -28,3 +31,23 @@ public:
     static bool hasFailed(const Task& task);  // by itself
     static bool isLeft(const Task& task);     // it isn't over, or more may be found in it
 };
+
+// Of all three.
+namespace tasks {
+using Task = TaskKeeper::Task;
+
+bool is(task::State state, const Task& task);
+struct Standing {
+    bool isMoving = false, isHeld = false, hasFailed = false;  // something of it
+    bool isDone() const { return !isMoving && !isHeld; }
+    bool hasEnded() const { return !isMoving && (hasFailed || !isHeld); }
+};
+Standing standingOf(const Task& task);
+QVector<Task> reasonsOf(const Task& task);  // what of it has failed by itself
+
+bool isGone(const CloudFileBase& upload);  // what was to go up isn't here any more
+
+QVector<Task> all();  // those that were asked for
+Task findUnfinished(const std::function<bool(const Task& task)>& test);
+void order(const QString& verb, const QVector<Task>& tasks);
+}  // namespace tasks

@@ -35,28 +35,31 @@ public:
     void follow();
 
 private:
-    using Task = QSharedPointer<CloudFileBase>;
+    using Task = tasks::Task;
     using Tasks = QVector<Task>;
-    using Find = std::function<Tasks()>;  // what the library has made of a request so far
+    using Ask = std::function<void()>;
+    static constexpr int TickMs = 250;
+
+    // host/transfers_requests.cpp
     void watch(const Tasks& tasks);
-    Tasks pausedPartsOf(const Task& task) const;
-    void holdPaused();
-    void goOnUnlessPaused(const Tasks& tasks);
-    int await(const std::function<int()>& request, const Find& found);
-    [[noreturn]] void leaveRequest(const Find& found);
-    template <class Ask>
-    void takeRest(const Ask& ask, const Find& found);
-    template <class Ask>
+    void watchAgain(const Tasks& known);
+    void startHeld();
+    void await(const std::function<int()>& request, const QString& about);
+    [[noreturn]] void leaveRequest();
+    void takeRest(const Ask& ask);
     void watchClassic(const QStringList& paths, const Ask& ask);
-    template <class Ask>
     void watchNew(int count, const Ask& ask);
-    void remember(const QString& verb, bool isForAll, const Tasks& chosen);
+    Tasks goneOf(const QVector<QString>& paths) const;
+
+    // host/transfers_commands.cpp
+    static bool isForAll(const QStringList& names);
+    void note(const QString& verb, const Tasks& chosen);
+    QJsonObject answer() const;
+
+    static void endProcessWork();
     bool endWork();
     Failure interrupted(bool isAllAskedFor);
-    void note(const QString& verb, const QVector<Task>& chosen);
-    void forgetRenamed();
     QStringList adviceOnFolders() const;
-    QJsonObject answer() const;
     bool reportEnded();
     void report(const Task& task);
     QString nameAtService(const CloudFileBase& sent) const;
@@ -68,7 +71,8 @@ private:
     QSet<QString> asked;                      // lsids of what this process was asked for
     QMap<QString, Task> watched;              // by lsid: whatever has run here and hasn't ended yet
     QSet<QString> givenUp;                    // lsids of those in which somebody has stopped something
-    QMap<QString, QString> orders;            // the last one to each task, by lsid; without one: to all
+    QSet<QString> held;  // of what was asked for again: lsids of those that start after the request
+    std::function<Tasks()> findMade = [] { return Tasks(); };  // what the library has made of the request so far
     // What has ended here without arriving, by lsid; without one: what became no task.
     QMap<QString, Failure::ExitCode> missing;
 };

@@ -3,6 +3,8 @@
 #include <QString>
 #include <vector>
 
+#include "base/api.h"
+
 struct DirectoryEntry {
     QString name;
     bool isFolder = false;
@@ -16,5 +18,5 @@ enum class Links { LeftOut, Followed };  // followed, one is what it leads to
 // lastSystemError() then says why.
 bool listDirectory(const QString& path, std::vector<DirectoryEntry>& entries, Links links = Links::LeftOut);
 
-bool isGone(const QString& path);     // false also if the disk can't tell
-bool isDamaged(const QString& path);  // the disk can't tell, though one may ask
+CLOUD_API bool isGone(const QString& path);  // false also if the disk can't tell
+bool isDamaged(const QString& path);         // the disk can't tell, though one may ask

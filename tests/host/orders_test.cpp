@@ -98,6 +98,29 @@ TEST_P(HostSearching, APauseHoldsWhatIsFoundLater) {
     EXPECT_EQ(localTree(path("back")), drive().tree());
 }
 
+TEST_P(HostSearching, APauseHoldsWhatIsAskedForAgain) {
+    drive().put("a/film", noise(20_MiB));
+    QDir().mkpath(path("back"));
+    QProcess killed;
+    stallAfter(5_MiB, killed, call({"get", "a", "back"}));
+    killed.kill();
+    finish(killed);
+    service.clearFaults();
+    getSlowly();
+    const int before = service.requests("/download/");
+    EXPECT_EQ(host({"pause"}).code, 0);
+    release();
+    QString said = "looking for more";
+    for (QElapsedTimer time = started(); said.contains("looking for more") && time.elapsed() < 60000;)
+        said = host({"tasks"}).output;
+    EXPECT_TRUE(said.contains("paused")) << said.toStdString();
+    EXPECT_EQ(service.requests("/download/"), before);
+    EXPECT_EQ(host({"start"}).code, 0);
+    const Outcome outcome = finish(process);
+    EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
+    EXPECT_EQ(localTree(path("back")), drive().tree());
+}
+
 // What the library hasn't come to is in no list of its own.
 TEST_P(HostSearching, AfterControlCNothingIsMissedUnheard) {
     drive().put("b/film", "text");

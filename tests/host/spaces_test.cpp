@@ -219,14 +219,21 @@ TEST_P(HostRefused, UnderAnotherNameItGoesIntoTheSameFolder) {
     EXPECT_EQ(drive.tree(), asItIsHere("tree"));
 }
 
-// Nobody knows whether that was meant.
-TEST_P(HostRefused, WhatIsGoneIsMissingUntilItIsCleared) {
+// Nothing can bring it any more, and who has moved it knows the name.
+TEST_P(HostRefused, WhatIsGoneIsNamedAndThenNoLongerMissed) {
     rename("tree/below/bad: 2", "elsewhere");
-    write("tree/below/2", "2");  // another file with the same bytes
-    inSpace({"put", "tree"}, Failure::General, "bad: 2: It isn't here any more");
-    inSpace({"tasks"}, Failure::General);
+    inSpace({"tasks"}, Failure::General, "failed");
+    inSpace({"put", "tree"}, 0, "bad: 2 isn't here any more");
+    inSpace({"tasks"});
     EXPECT_EQ(drive.tree(), asItIsHere("tree"));
-    inSpace({"clear", "bad: 2"});
+
+    write("bad: 4", "4");
+    write("other", "other");
+    inSpace({"put", "bad: 4"}, Failure::General);
+    rename("bad: 4", "4");
+    inSpace({"put", "other"});
+    inSpace({"tasks"}, Failure::General, "bad: 4");  // the other one may still have to go up
+    inSpace({"put", "4"}, 0, "bad: 4 isn't here any more");
     inSpace({"tasks"});
 }
 

@@ -1,0 +1,93 @@
+// What a person tells the transfers to do.
+#include <QThread>
+
+#include "host/classictasks.h"
+#include "host/disktasks.h"
+#include "host/transfers.h"
+
+using tasks::Task;
+
+// A word is a task's number, else the name of one or more, also of what has failed in a folder; the word "all" and no words
+// at all mean every task.
+static QVector<Task> choose(const QStringList& words, QStringList& unknown) {
+    QVector<Task> all, failed;
+    for (const Task& task : tasks::all()) {
+        all += TaskKeeper::of(task).partsOf(task);
+        failed += tasks::reasonsOf(task);
+    }
+    if (words.isEmpty()) return all;
+    QSet<Task> chosen;
+    for (const QString& word : words) {
+        const auto add = [&](const QVector<Task>& tasks, auto isMeant) {
+            bool isAny = false;
+            for (const Task& task : tasks)
+                if (isMeant(task)) isAny = true, chosen.insert(task);
+            return isAny;
+        };
+        const auto hasNumber = [&](const Task& task) {
+            return tasklist::numberText(task->id, TaskKeeper::of(task).kind()) == word;
+        };
+        if (add(all, hasNumber) || add(all + failed, [&](const Task& task) { return task->getname() == word; }))
+            continue;
+        if (word == "all") return all;
+        unknown << word;
+    }
+    QVector<Task> found;
+    for (const Task& task : all + failed)
+        if (chosen.remove(task)) found << task;
+    return found;
+}
+
+// What is started may fail before anybody looks. A folder of the mounted drive forgets what is stopped in it, and would
+// count as whole.
+void Transfers::note(const QString& verb, const QVector<Task>& chosen) {
+    if (verb == "pause")
+        for (const Task& task : chosen) held.remove(task->getlsid());
+    if (verb == "pause") return;
+    QSet<Task> meant;
+    for (const Task& task : chosen)
+        for (const Task& part : TaskKeeper::of(task).partsOf(task))
+            if (verb == "clear" ? TaskKeeper::hasFailed(part) : !task::isOver(part->status)) meant.insert(part);
+    for (const Task& task : tasks::all()) {
+        const QVector<Task> parts = TaskKeeper::of(task).partsOf(task) + tasks::reasonsOf(task);
+        if (std::none_of(parts.begin(), parts.end(), [&](const Task& part) { return meant.contains(part); })) continue;
+        if (verb == "start")
+            watched[task->getlsid()] = task;
+        else if (watched.contains(task->getlsid()))
+            givenUp.insert(task->getlsid());
+    }
+}
+
+bool Transfers::isForAll(const QStringList& names) { return names.isEmpty() || names == QStringList("all"); }
+
+QJsonObject Transfers::command(const QStringList& words) {
+    const QString verb = words.value(0);
+    const QStringList names = words.mid(1);
+    if (!QStringList{"pause", "start", "stop", "clear"}.contains(verb)) return answer();
+    const bool isForAll = Transfers::isForAll(names);
+    QStringList unknown;
+    const QVector<Task> chosen = choose(names, unknown);
+    note(verb, chosen);
+    if (verb == "stop" && isForAll) notes.addUnfound();
+    if (verb == "stop") notes.addStopped(chosen);
+    if (verb == "clear") isForAll ? notes.clear() : notes.clear(names, unknown);
+    const bool isNoted = notes.save();
+    tasks::order(verb, chosen);
+    if (isForAll) classictasks::orderAll(verb), disktasks::orderAll(verb);
+    const auto isPausing = [](const Task& task) { return tasks::is(task::State::Pausing, task); };
+    const auto isObeying = [&] { return disktasks::isObeying() || tasks::findUnfinished(isPausing); };
+    for (int waits = 0; waits < 100 && isObeying(); ++waits) QThread::msleep(30);
+    QJsonObject answer = this->answer();
+    if (!unknown.isEmpty()) answer["problem"] = "There is no transfer " + unknown.join(", ");
+    if (!isNoted) answer["problem"] = "It is done, but can't be noted: \"tasks\" may be wrong about it later.";
+    return answer;
+}
+
+QJsonObject Transfers::answer() const {
+    const auto isAny = [](const Task&) { return true; };
+    QJsonObject answer = tasklist::read(notes.stopped());
+    const bool hasFoundAll = classictasks::hasFoundAll();  // before the lists are looked through
+    answer[HasAllArrived] =
+        !missing.contains({}) && notes.stopped().isEmpty() && hasFoundAll && tasks::findUnfinished(isAny).isNull();
+    return answer;
+}

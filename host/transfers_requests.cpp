@@ -1,0 +1,233 @@
+// Handing files and folders over to the library.
+#include <unistd.h>
+
+#include <QDir>
+#include <atomic>
+#include <optional>
+
+#include "base/async/threadretries.h"
+#include "base/files/cxfileinfo.h"
+#include "disk/clouddiskpdsmanager.h"
+#include "host/classictasks.h"
+#include "host/interruption.h"
+#include "host/terminal.h"
+#include "host/transfers.h"
+#include "transfer/transferresult.h"
+
+using tasks::Task;
+
+// The safe box's session that earlier tasks were begun with may be over.
+static void renewSession(const RemoteDrive& drive) {
+    if (!drive.session.isEmpty()) CloudDiskPDSManager::instance()->setLatestSboxSession(drive.session);
+}
+
+static bool isOf(const RemoteDrive& drive, const Task& task) {
+    return TaskKeeper::of(task).kind() == drive.keeper() && task->businessType == drive.businessType;
+}
+
+void Transfers::watch(const Tasks& tasks) {
+    for (const Task& task : tasks) {
+        asked.insert(task->getlsid());
+        watched[task->getlsid()] = task;
+    }
+}
+
+// What is asked for again goes on, unless somebody pauses it while the library is being asked.
+void Transfers::watchAgain(const Tasks& known) {
+    watch(known);
+    for (const Task& task : known)
+        if (tasks::standingOf(task).isHeld) held.insert(task->getlsid());
+}
+void Transfers::startHeld() {
+    for (const QString& lsid : qAsConst(held))
+        if (const Task task = watched.value(lsid); tasks::standingOf(task).isHeld) tasks::order("start", {task});
+    held.clear();
+}
+
+// The library returns from a request for a folder when it has gone through all of it, and it may be waiting for a silent
+// service. So it has a thread of its own, and this one, whose state the others' orders change, goes on answering them.
+void Transfers::await(const std::function<int()>& request, const QString& about) {
+    int code = net::Success;
+    std::atomic<bool> isOver{false};
+    bool isStopped = false;
+    std::thread library = startThread([&] {
+        code = request();
+        isOver = true;
+        place.wake();
+    });
+    const auto obey = [&](const QStringList& words) {
+        watch(findMade());
+        isStopped |= words.value(0) == "stop" && isForAll(words.mid(1));
+        QJsonObject answer = command(words);
+        answer[HasAllArrived] = false;
+        answer[tasklist::IsSearching] = true;
+        return answer;
+    };
+    while (!isOver && !isInterrupted()) place.serve(TickMs, obey);
+    if (!isOver) leaveRequest();
+    library.join();
+    if (code == TransferResult::StopRequested || isStopped) throw Failure{Failure::General, "Somebody has stopped it."};
+    require(code, about);
+}
+
+// Ends the process there and then, as the library's call may not return yet.
+void Transfers::leaveRequest() {
+    endProcessWork();
+    watch(findMade());
+    const bool isClassic = askedDrive->keeper() == TaskKeeper::Classic;  // whose façade comes to all of it later
+    if (!isClassic) notes.addUntaken(tasks::all());
+    notes.save();
+    const Failure end = interrupted(false);
+    terminal::warn(QStringList{end.message} + end.help);
+    _exit(end.code);
+}
+
+// The library refuses what can't go and takes the rest, which is worth waiting for.
+void Transfers::takeRest(const Ask& ask) {
+    std::optional<Failure> refusal;
+    const int before = asked.size();
+    watchAgain(findMade());
+    try {
+        ask();
+    } catch (const Failure& failure) {
+        refusal = failure;
+    }
+    watch(findMade());
+    startHeld();
+    if (!refusal) return;
+    if (asked.size() == before) throw *refusal;
+    terminal::warn(refusal->message);
+    missing[{}] = refusal->code;
+}
+
+// The classic façade makes a task for each file of a folder, and finds its own ones by itself.
+void Transfers::watchClassic(const QStringList& paths, const Ask& ask) {
+    findMade = [paths] {
+        Tasks found;
+        for (const QString& path : paths)
+            for (const Task& task : classictasks::at(path))
+                if (!task::isOver(task->status)) found << task;
+        return found;
+    };
+    classictasks::holdBack();
+    takeRest(ask);
+    classictasks::goOn();
+}
+
+// Those that a request makes, which is asked for so many.
+void Transfers::watchNew(int count, const Ask& ask) {
+    if (count == 0) return;
+    const int askedBefore = asked.size();
+    findMade = [before = tasks::all()] {
+        Tasks found;
+        for (const Task& task : tasks::all())
+            if (!before.contains(task)) found << task;
+        return found;
+    };
+    takeRest(ask);
+    if (asked.size() == askedBefore + count || missing.contains({})) return;
+    terminal::warn("Not everything could be taken; the log says why.");
+    missing[{}] = Failure::General;
+}
+
+// What has failed and isn't here any more can't go up. It may have got another name, and is asked for under that now.
+Transfers::Tasks Transfers::goneOf(const QVector<QString>& paths) const {
+    const auto isRenamed = [&](const Task& task, const QFileInfo& put) {
+        return task->getpsid() == targetFolder->getsid() && QFileInfo(task->getlocalPath()).path() == put.path() &&
+               task->nodeType == NodeFile && put.isFile() && put.size() == task->size;
+    };
+    Tasks gone;
+    for (const Task& task : tasks::all()) {
+        const bool isClassic =
+            askedDrive->keeper() == TaskKeeper::Classic;  // a file of a folder has a task of its own there
+        const bool isSameTarget = isClassic || task->getpsid() == targetFolder->getsid();
+        if (tasklist::kindOf(task) != tasklist::Uploads || !isOf(*askedDrive, task) || !isSameTarget) continue;
+        for (const Task& part : tasks::reasonsOf(task)) {
+            const auto isMeant = [&](const QString& path) {
+                return part->getlocalPath().startsWith(path + '/') || (part == task && isRenamed(task, path));
+            };
+            if (TaskKeeper::hasFailed(part) && tasks::isGone(*part) && std::any_of(paths.begin(), paths.end(), isMeant))
+                gone << part;
+        }
+    }
+    return gone;
+}
+
+void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const RemoteDrive::Item& folder) {
+    renewSession(drive);
+    askedDrive = &drive;
+    const bool isClassic = drive.keeper() == TaskKeeper::Classic;
+    targetFolder = folder;
+    QVector<QString> wanted, again;
+    Tasks known;
+    for (const QString& path : paths) {
+        const QFileInfo local(QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
+        if (!local.isFile() && !local.isDir()) throw Failure{Failure::General, "There is no file or folder " + path};
+        notes.ask(tasklist::Uploads, local.filePath());
+        const Task left = tasks::findUnfinished([&](const Task& task) {
+            return tasklist::kindOf(task) == tasklist::Uploads && task->getlocalPath() == local.filePath() &&
+                   task->getpsid() == folder->getsid() && !isClassic && isOf(drive, task);
+        });
+        if (left)
+            known << left;
+        else if (!wanted.contains(local.filePath()))  // one that is named twice goes up once
+            wanted << local.filePath();
+        if (left && local.isDir()) again << local.filePath();
+    }
+    const auto upload = [&](QVector<QString> chosen) {
+        if (!chosen.isEmpty()) await([&] { return drive.upload(chosen, folder); }, paths.join(", "));
+    };
+    watchAgain(known);
+    const Tasks gone = goneOf(again + wanted);
+    goOn([&] { upload(again); });  // the library looks for what has come into them since
+    for (const Task& task : gone) terminal::warn(task->getname() + " isn't here any more and hasn't been uploaded.");
+    tasks::order("stop", gone);
+    startHeld();
+    const auto ask = [&] { upload(wanted); };
+    isClassic ? watchClassic(wanted.toList(), ask) : watchNew(wanted.size(), ask);
+}
+
+void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& items, const QString& folder) {
+    const QString target = QDir(folder).absolutePath();
+    renewSession(drive);
+    askedDrive = &drive;
+    const bool isClassic = drive.keeper() == TaskKeeper::Classic;
+    QVector<CloudH5DownloadRequest> wanted, again;
+    Tasks known;
+    QSet<QString> names;
+    for (const RemoteDrive::Item& item : items) {
+        if (names.contains(item->getname()))
+            throw Failure{Failure::General,
+                          "Two of these are called " + item->getname() + "; get them into two folders."};
+        names.insert(item->getname());
+        notes.ask(tasklist::Downloads, target + '/' + safeLocalName(item->getname()), item->getsid());
+        const Task left = tasks::findUnfinished([&](const Task& task) {
+            return tasklist::kindOf(task) == tasklist::Downloads && task->getsid() == item->getsid() &&
+                   QFileInfo(task->getlocalPath()).path() == target && !isClassic && isOf(drive, task);
+        });
+        if (left) known << left;
+        if (left && !RemoteDrive::isFolder(item)) continue;
+        CloudH5DownloadRequest request;
+        request.pdsListing = 1;
+        request.sid = item->getsid();
+        request.name = item->getname();
+        request.size = item->size;
+        request.type = RemoteDrive::isFolder(item) ? CloudH5DownloadRequest::Folder : CloudH5DownloadRequest::File;
+        request.businessType = drive.businessType;
+        request.businessRootSid = drive.spaceId();
+        request.serverFilePath = item->getserverFilePath();
+        request.sessionId = drive.session;
+        (left ? again : wanted) << request;
+    }
+    const auto download = [&](const QVector<CloudH5DownloadRequest>& chosen) {
+        if (!chosen.isEmpty()) await([&] { return drive.download(chosen, target); }, folder);
+    };
+    watchAgain(known);
+    goOn([&] { download(again); });  // as for uploads
+    startHeld();
+    const auto ask = [&] { download(wanted); };
+    if (!isClassic) return watchNew(wanted.size(), ask);
+    QStringList paths;
+    for (const QString& name : names) paths << target + '/' + name;
+    watchClassic(paths, ask);
+}

@@ -32,8 +32,7 @@ bool areNamesakes(const QJsonValue& one, const QJsonValue& other) {
 
 bool isIn(const QJsonValue& row, const QJsonValue& folder) {
     const QString path = row["path"].toString(), above = folder["path"].toString();
-    return row["kind"] == folder["kind"] &&
-           (path == above ? !areNamesakes(row, folder) : path.startsWith(above + '/'));
+    return row["kind"] == folder["kind"] && (path == above ? !areNamesakes(row, folder) : path.startsWith(above + '/'));
 }
 }  // namespace
 

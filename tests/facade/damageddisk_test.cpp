@@ -26,6 +26,12 @@ protected:
                     CloudErrorDescription(task->error, ErrOpUpload, task->nodeType).toStdString();
         return reasons;
     }
+    static bool haveAllEnded(const TaskBook& book) {
+        const auto all = book.all();
+        return std::all_of(all.begin(), all.end(), [](const CloudFileBasePtr& task) {
+            return task::isOver(task->status) || task::state(task->status) == task::State::Held;
+        });
+    }
     // When the disk is well again, all of it goes up.
     void expectReasons(const TaskBook& book, Drive drive, const std::function<void()>& upload) {
         const std::string reason = "The local folder or file can't be read. Has it gone, or is its disk damaged?";
@@ -35,7 +41,15 @@ protected:
                                        {"damaged", reason}, {"damaged folder", reason}, {"torn", reason}}));
         isDiskDamaged = false;
         upload();
-        EXPECT_TRUE(eventually([&] { return drive.tree() == localTree(path("up")); }));
+        EXPECT_TRUE(eventually([&] { return drive.tree() == localTree(path("up")) && haveAllEnded(book); }));
+
+        // While files go up.
+        for (int i = 0; i < 40; ++i) put(QString("up/a/damaged later/%1").arg(i), QByteArray(200000, char('0' + i)));
+        service.before({}, [] { isDiskDamaged = true; });
+        upload();
+        EXPECT_TRUE(eventually([&] { return isDiskDamaged && haveAllEnded(book); }));
+        EXPECT_FALSE(reasonsIn(book).empty());
+        for (const auto& [name, told] : reasonsIn(book)) EXPECT_EQ(told, reason) << name;
     }
 };
 

@@ -4,3 +4,6 @@
 #include <atomic>
 
 extern std::atomic<bool> isDiskDamaged;
+
+// Called whenever the system is asked for somebody's rights to what begins with "slow".
+extern std::atomic<void (*)()> whenDiskIsAsked;

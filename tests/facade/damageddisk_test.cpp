@@ -9,6 +9,13 @@
 #include "service/drive.h"
 #include "tests/facade/facadetest.h"
 
+static bool haveAllEnded(const TaskBook& book) {
+    const auto all = book.all();
+    return std::all_of(all.begin(), all.end(), [](const CloudFileBasePtr& task) {
+        return task::isOver(task->status) || task::state(task->status) == task::State::Held;
+    });
+}
+
 class DamagedDisk : public FacadeTest {
 protected:
     DamagedDisk() {
@@ -25,12 +32,6 @@ protected:
                 reasons[task->getname().toStdString()] =
                     CloudErrorDescription(task->error, ErrOpUpload, task->nodeType).toStdString();
         return reasons;
-    }
-    static bool haveAllEnded(const TaskBook& book) {
-        const auto all = book.all();
-        return std::all_of(all.begin(), all.end(), [](const CloudFileBasePtr& task) {
-            return task::isOver(task->status) || task::state(task->status) == task::State::Held;
-        });
     }
     // When the disk is well again, all of it goes up.
     void expectReasons(const TaskBook& book, Drive drive, const std::function<void()>& upload) {
@@ -92,4 +93,32 @@ TEST_F(DamagedDisk, IsNoMatterOfRightsForThePagesEither) {
     EXPECT_FALSE(isRefusalTold());
     EXPECT_EQ(uploadAll({path("up/a/damaged"), path("missing")}), result::NoPermission);
     EXPECT_TRUE(isRefusalTold());
+}
+
+class SlowDisk : public FacadeTest {
+protected:
+    ~SlowDisk() override { whenDiskIsAsked = nullptr; }
+};
+
+// It ends while the request for it asks the disk for the first, the second, ... time.
+TEST_F(SlowDisk, WhatIsNewInAFolderGoesUpAlsoWhenTheFolderHasJustEnded) {
+    static thread_local int questionsLeft;  // the folder's scan asks, too, and can't wait for its end
+    for (int question = 1; question <= 6; ++question) {
+        const QString folder = QString("slow%1").arg(question);
+        put(folder + "/old", "old");
+        service.delay(200, {"omplete"});
+        EXPECT_EQ(uploadAll({path(folder)}), 0);
+        EXPECT_TRUE(eventually([&] { return service.tree().count(folder.toStdString() + "/") > 0; }));
+        put(folder + "/new", "new");
+        questionsLeft = question;
+        whenDiskIsAsked = [] {
+            if (questionsLeft > 0 && --questionsLeft == 0) eventually([] { return haveAllEnded(cache().book()); });
+        };
+        EXPECT_EQ(uploadAll({path(folder)}), 0);
+        whenDiskIsAsked = nullptr;
+        EXPECT_TRUE(eventually([&] { return haveAllEnded(cache().book()); }));
+        const FileTree tree = service.tree();
+        const std::string name = folder.toStdString();
+        EXPECT_EQ(tree.count(name + "/new") + tree.count(name + "(1)/new"), 1u) << question;
+    }
 }

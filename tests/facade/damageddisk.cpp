@@ -13,6 +13,7 @@
 
 std::atomic<bool> isDiskDamaged{false};
 std::atomic<int> newNames{0};
+std::atomic<void (*)()> whenDiskIsAsked{nullptr};
 
 static bool isLost(const char* path) { return isDiskDamaged && std::strstr(path, "/damaged"); }
 static int refuse() { return errno = EIO, -1; }
@@ -41,6 +42,7 @@ extern "C" int statx(int folder, const char* path, int flags, unsigned mask, str
 }
 
 extern "C" int access(const char* path, int mode) noexcept {
+    if (const auto meanwhile = whenDiskIsAsked.load(); meanwhile && std::strstr(path, "/slow")) meanwhile();
     return isLost(path) ? refuse() : int(syscall(SYS_faccessat, AT_FDCWD, path, mode));
 }
 

@@ -8,3 +8,6 @@ extern std::atomic<bool> isDiskDamaged;
 // So often what lies in a folder "restless" gets another name right after somebody has listed it: "film 2" becomes "film 1", and
 // "folder 2" does so, too.
 extern std::atomic<int> newNames;
+
+// Called whenever the system is asked for somebody's rights to what begins with "slow".
+extern std::atomic<void (*)()> whenDiskIsAsked;

@@ -9,6 +9,13 @@
 #include "service/drive.h"
 #include "tests/facade/facadetest.h"
 
+static bool haveAllEnded(const TaskBook& book) {
+    const auto all = book.all();
+    return std::all_of(all.begin(), all.end(), [](const CloudFileBasePtr& task) {
+        return task::isOver(task->status) || task::state(task->status) == task::State::Held;
+    });
+}
+
 class DamagedDisk : public FacadeTest {
 protected:
     DamagedDisk() {
@@ -35,7 +42,15 @@ protected:
                                        {"damaged", reason}, {"damaged folder", reason}, {"torn", reason}}));
         isDiskDamaged = false;
         upload();
-        EXPECT_TRUE(eventually([&] { return drive.tree() == localTree(path("up")); }));
+        EXPECT_TRUE(eventually([&] { return drive.tree() == localTree(path("up")) && haveAllEnded(book); }));
+
+        // While files go up.
+        for (int i = 0; i < 40; ++i) put(QString("up/a/damaged later/%1").arg(i), QByteArray(200000, char('0' + i)));
+        service.before({}, [] { isDiskDamaged = true; });
+        upload();
+        EXPECT_TRUE(eventually([&] { return isDiskDamaged && haveAllEnded(book); }));
+        EXPECT_FALSE(reasonsIn(book).empty());
+        for (const auto& [name, told] : reasonsIn(book)) EXPECT_EQ(told, reason) << name;
     }
 };
 
@@ -99,4 +114,32 @@ TEST_F(RestlessFolder, GoesUpByTheLastNamesToTheMountedDriveToo) {
         QVector<QString> unused;
         disk().h5MountUploadEx(Root, user(), {path("up/restless")}, unused, MountedPds, 0, {}, {}, 0, "up", {}, {});
     });
+}
+
+class SlowDisk : public FacadeTest {
+protected:
+    ~SlowDisk() override { whenDiskIsAsked = nullptr; }
+};
+
+// It ends while the request for it asks the disk for the first, the second, ... time.
+TEST_F(SlowDisk, WhatIsNewInAFolderGoesUpAlsoWhenTheFolderHasJustEnded) {
+    static thread_local int questionsLeft;  // the folder's scan asks, too, and can't wait for its end
+    for (int question = 1; question <= 6; ++question) {
+        const QString folder = QString("slow%1").arg(question);
+        put(folder + "/old", "old");
+        service.delay(200, {"omplete"});
+        EXPECT_EQ(uploadAll({path(folder)}), 0);
+        EXPECT_TRUE(eventually([&] { return service.tree().count(folder.toStdString() + "/") > 0; }));
+        put(folder + "/new", "new");
+        questionsLeft = question;
+        whenDiskIsAsked = [] {
+            if (questionsLeft > 0 && --questionsLeft == 0) eventually([] { return haveAllEnded(cache().book()); });
+        };
+        EXPECT_EQ(uploadAll({path(folder)}), 0);
+        whenDiskIsAsked = nullptr;
+        EXPECT_TRUE(eventually([&] { return haveAllEnded(cache().book()); }));
+        const FileTree tree = service.tree();
+        const std::string name = folder.toStdString();
+        EXPECT_EQ(tree.count(name + "/new") + tree.count(name + "(1)/new"), 1u) << question;
+    }
 }

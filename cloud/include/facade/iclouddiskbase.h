@@ -384,8 +384,8 @@ private:
     QSharedPointer<CloudFileBase> uploadLike(const TaskStore& store, const CloudFileBase& asked);
     // Where a folder has taken the place of a file, or the other way round, the old task would fail for ever.
     void stopFormer(const TaskStore& store, const CloudFileBase& asked);
-    // Somebody asks again for what is on its way.
-    void goOnWith(const QSharedPointer<CloudFileBase>& known, int notifyFlag);
+    // Somebody asks again for what is on its way. False: no more, and a folder may have got something new since.
+    bool goOnWith(const QSharedPointer<CloudFileBase>& known, int notifyFlag);
     int postToGroup(UploadRequest& request);
     QSharedPointer<CloudFileBase> makeUpload(const UploadRequest& request, const QString& path);
 

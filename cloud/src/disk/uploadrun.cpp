@@ -11,6 +11,7 @@
 #include "net/netclient.h"
 #include "net/patience.h"
 #include "net/pds/pdsrequests.h"
+#include "platform/directory.h"
 #include "platform/lasting.h"
 #include "transfer/outcomeloop.h"
 #include "transfer/quicksend.h"
@@ -107,7 +108,9 @@ qint64 UploadRun::go() {
         const FileStamp now = fileStamp(m_path);
         if (now.exists() && now != m_stamp) return result::FileChanged;  // it has an older content
     }
-    return !isDone && isStopped() ? qint64(task::StopRequested) : code;
+    if (!isDone && isStopped()) return task::StopRequested;
+    const bool isOfFile = code == task::Failed || code == result::FileMissing || code == result::FileChanged;
+    return isOfFile && isDamaged(m_path) ? qint64(result::FileUnreadable) : code;
 }
 
 qint64 UploadRun::prepare() {

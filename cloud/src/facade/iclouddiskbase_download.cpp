@@ -73,7 +73,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
             const auto isOnItsWay = [&] {
                 const FilePtr known = download::folderLike(cache(), *folder, dir);
                 if (!known || task::isOver(known->status)) return false;
-                goOnWith(known, folder->notifyFlag);
+                if (!goOnWith(known, folder->notifyFlag)) return false;
                 node = known;
                 return true;
             };

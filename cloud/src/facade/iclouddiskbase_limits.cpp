@@ -19,10 +19,16 @@ bool ICloudDiskBase::checkLimitNt(const std::wstring& localPath, int& count, int
 
 // ---- what is asked for again ----
 
-// Whoever asks for a folder again gets what is there by now: also what has been added since, or was stopped.
-static void lookThroughAgain(const FilePtr& folder) {
+// Whoever asks for a folder again gets what is there by now: also what has been added since, or was stopped. False: it has
+// just ended without that.
+static bool lookThroughAgain(const FilePtr& folder) {
     // First: until the next scan has ended it doesn't end with what it knows, and a kill may come in between.
+    const int scanBefore = folder->scanFinished;
     cache().modify(folder->getlsid(), CloudDiskDb::scanFinished, 0, true, true);
+    if (task::isOver(folder->status)) {
+        cache().modify(folder->getlsid(), CloudDiskDb::scanFinished, scanBefore, true, true);
+        return false;
+    }
     QVector<QString> leftOut, changed;
     for (const FilePtr& task : cache().book().below(folder->getlsid(), true)) {
         if (!task::isOver(task->status)) continue;
@@ -38,9 +44,10 @@ static void lookThroughAgain(const FilePtr& folder) {
     cache().delTransferList(leftOut);
     cache().book().bringAnew(changed);
     cache().book().askScan(folder->getlsid());
+    return true;
 }
 
-void ICloudDiskBase::goOnWith(const FilePtr& known, int notifyFlag) {
+bool ICloudDiskBase::goOnWith(const FilePtr& known, int notifyFlag) {
     if (notifyFlag > 0 && known->notifyFlag == 0) {  // whoever asks now wants to hear of its end
         known->notifyFlag = notifyFlag;
         cache().rows().later({{known, {CloudDiskDb::notifyFlag}}});
@@ -48,8 +55,10 @@ void ICloudDiskBase::goOnWith(const FilePtr& known, int notifyFlag) {
     const QVector<QString> lsid{known->getlsid()};  // its row, and with it the id, may come later
     const task::State state = task::state(known->status);
     const bool isHeld = state == task::State::Held || state == task::State::Pausing;
-    if (known->nodeType == NodeFolder) lookThroughAgain(known);  // before its rest goes, which may take but a moment
+    // Before its rest goes, which may take but a moment.
+    if (known->nodeType == NodeFolder && !lookThroughAgain(known)) return false;
     if (isHeld) known->operType == OperUpload ? startUpload(lsid, false) : startDown(lsid, false);
+    return true;
 }
 
 FilePtr ICloudDiskBase::findUpload(const TaskStore& store, const QString& psid, const QString& name,
@@ -94,8 +103,7 @@ bool ICloudDiskBase::hasUploadingTaskByDirectoryAndName(const QString& psid, con
         return !task::isOver(task.status) && (localPath.isEmpty() || task.getlocalPath() == localPath) &&
                (businessType == AnySpace || isInSpace);
     });
-    if (known) goOnWith(known, 0);
-    return !known.isNull();
+    return known && goOnWith(known, 0);
 }
 
 // An office program saves a document of the own drive again and again: only the last one is to go up.

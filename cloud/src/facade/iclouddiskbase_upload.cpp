@@ -236,8 +236,7 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
             upload::fail(task, problem);
             rememberUploads({task});
             failed.append(task);
-        } else if (known) {
-            goOnWith(known, request.notifyFlag);
+        } else if (known && goOnWith(known, request.notifyFlag)) {
             CLOUD_LOG_BAR(level::info, "CLOUD", "Upload")
                 << "skip duplicate uploading task by m_uploadingTask, psid = " << request.psid
                 << ", fileName = " << known->getname();

@@ -7,6 +7,7 @@
 #include "cache/taskidsets.h"
 #include "net/businesstype.h"
 #include "net/patience.h"
+#include "platform/directory.h"
 #include "schedule/diskmanager.h"
 #include "schedule/retrytaskregistry.h"
 #include "schedule/taskprocessthread.h"
@@ -65,7 +66,8 @@ qint64 transfer(const FilePtr& task, bool& isClassic) {
 qint64 codeBeforeTransfer(const FilePtr& task) {
     if (CFileUploadPreHandler().preProcessUploadFile(task->getlocalPath(), task->getlsid()) != 0)
         return task::PreparationFailed;
-    if (!CXFileInfo(task->getlocalPath()).exists()) return task::LocalFileMissing;
+    if (const QString path = task->getlocalPath(); !CXFileInfo(path).exists())
+        return isDamaged(path) ? task::FileUnreadable : task::LocalFileMissing;
     if (task::isFinalUploadError(task->error)) return task->error;
     if (task->getpsid().isEmpty())
         if (const FilePtr parent = cache().at(task->getplsid()); parent && task::isFinalParentError(parent->error))

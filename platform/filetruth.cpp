@@ -24,7 +24,8 @@ qint64 nanoseconds(const Time& time) {
 }
 
 FileStamp stampOf(const struct stat& facts) {
-    return {quint64(facts.st_dev), quint64(facts.st_ino), qint64(facts.st_size), nanoseconds(facts.st_mtim)};
+    return {quint64(facts.st_dev), quint64(facts.st_ino), qint64(facts.st_size), nanoseconds(facts.st_mtim),
+            nanoseconds(facts.st_ctim)};
 }
 
 QByteArray attribute(const char* name) { return QByteArray("user.") + name; }
@@ -76,6 +77,13 @@ qint64 createdNs(const QString& path) {
     const bool isKnown = ::statx(AT_FDCWD, QFile::encodeName(path).constData(), 0, STATX_BTIME, &facts) == 0 &&
                          (facts.stx_mask & STATX_BTIME);
     return isKnown ? nanoseconds(facts.stx_btime) : 0;
+}
+
+bool keepsFileNumbers(const QString& folder) {
+    struct statfs disk;
+    if (::statfs(QFile::encodeName(folder).constData(), &disk) != 0) return true;
+    const auto type = quint32(disk.f_type);
+    return type != MSDOS_SUPER_MAGIC && type != EXFAT_SUPER_MAGIC && type != FUSE_SUPER_MAGIC;
 }
 
 qint64 touchedNs(const QString& path) {

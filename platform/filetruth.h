@@ -8,11 +8,14 @@
 
 #include "base/api.h"
 
-// Two equal stamps of one path: nobody has written to the file in between, or put another in its place.
+// Two equal stamps of one path: nobody has written to the file in between, or put another in its place. An encrypted
+// container may keep its size and date when it is written: only the time of the last change tells, of its facts and names as
+// well. So that one isn't compared here, but where it counts (cache/sameness.h).
 struct CLOUD_API FileStamp {
     quint64 volume = 0, fileId = 0;
     qint64 size = -1;
     qint64 modifiedNs = 0;
+    qint64 changedNs = 0;  // 0: unknown
 
     bool exists() const { return size >= 0; }
     bool operator==(const FileStamp& other) const {
@@ -25,6 +28,9 @@ FileStamp fileStamp(int open);
 // When somebody last wrote to the file or folder, in any year: nanoseconds end in 2262. Nothing without one.
 CLOUD_API std::optional<qint64> modifiedMs(const QString& path);
 CLOUD_API qint64 createdNs(const QString& path);  // when the file was made; 0 where its file system can't tell
+// False on disks that number their files anew with each mount, as FAT does, and those that a program shows. There a folder gets
+// another time at which it was made, too. Ask for a folder itself: another disk may be mounted on it.
+CLOUD_API bool keepsFileNumbers(const QString& folder);
 // When somebody last wrote to the file, changed its facts or gave it its name; 0 without one.
 CLOUD_API qint64 touchedNs(const QString& path);
 CLOUD_API qint64 touchedNs(const QFile& open);

@@ -19,8 +19,7 @@ struct CLOUD_API CloudFileTransferNumbers {
 class CLOUD_API CloudFile : public CloudFileBase, public CloudFileTransferNumbers {
 #define CLOUDFILE_FIELDS(X)                                 \
     X(QString, transferUrl)                                 \
-    X(QString, taskId)     /* the service's upload id */    \
-    X(QString, localStamp) /* of the local file */          \
+    X(QString, taskId) /* the service's upload id */        \
     X(QString, uploadPsid)                                  \
     X(QString, MD5)                                         \
     X(QString, HASH)                                        \

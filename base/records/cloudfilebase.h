@@ -60,6 +60,7 @@ class CLOUD_API CloudFileBase : public CloudFileNumbers {
     X(QString, serverParentPath)                                             \
     X(QString, upSrvFilePath)                                                \
     X(QString, localPath)                                                    \
+    X(QString, localStamp) /* of what is there: cache/sameness.h */          \
     X(QString, downRootDir)                                                  \
     X(QString, sharer)                                                       \
     X(QString, modifier)                                                     \

@@ -46,6 +46,15 @@ CLOUD_API bool mayReplace(const CloudFile& download, const FileStamp& now,
 // The other use of the same note: the file is the one that the task has brought, or whose bytes go up.
 CLOUD_API void noteStamp(CloudFile& task, const FileStamp& stamp);
 CLOUD_API bool isStampOf(const CloudFile& task, const FileStamp& now);
+// The same of the file at the task's path, where only its facts or names may have changed: a backup links it, somebody changes
+// who may read it. Then its content decides, as far as the task has a digest of that, and all of it is read.
+CLOUD_API bool isUnwritten(const CloudFile& task, const FileStamp& now);
+
+// ---- Is this local folder the one that was asked for?
+// Another may have its path by now, such as that of the next memory card. When it was made is noted with the folder's task.
+CLOUD_API void noteFolder(CloudFileBase& folder);  // as it is at its local path
+// False also where nobody knows: in a row of an older version, or on a disk that doesn't tell.
+CLOUD_API bool isOtherFolder(const CloudFileBase& noted, const CloudFileBase& now);
 
 // ---- Is what stands at the service the outcome of our request, whose answer got lost?
 // In the folder to which it was to go. Times are by the service's clock, in seconds (net/serviceclock.h); 0: unknown.

@@ -3,6 +3,7 @@
 #include <QFileInfo>
 #include <algorithm>
 
+#include "base/files/filedigest.h"
 #include "cache/taskstatus.h"
 
 namespace same {
@@ -14,7 +15,43 @@ const QString nothing = QStringLiteral("-");  // stood where a download is to co
 
 // Without the volume, whose number may be another one after the next start of the system.
 QString textOf(const FileStamp& stamp) {
-    return QString::number(stamp.fileId) + ' ' + QString::number(stamp.size) + ' ' + QString::number(stamp.modifiedNs);
+    return QString("%1 %2 %3 %4").arg(stamp.fileId).arg(stamp.size).arg(stamp.modifiedNs).arg(stamp.changedNs);
+}
+
+QString folderOf(const CloudFileBase& task) {
+    const QString path = task.getlocalPath();
+    return path.left(path.lastIndexOf('/') + 1);
+}
+
+enum class Fit { None, ButTouched, Whole };
+Fit fitOf(const CloudFile& task, const FileStamp& now) {
+    const QStringList noted = task.getlocalStamp().split(' ');
+    const auto is = [&noted](int place, auto number) { return noted[place] == QString::number(number); };
+    if (!now.exists() || noted.size() < 3 || !is(1, now.size) || !is(2, now.modifiedNs)) return Fit::None;
+    // An older version has noted no last change, and after an exchange of names it says nothing.
+    const bool isTouched = noted.size() > 3 && noted[3] != "0" && now.changedNs != 0 && !is(3, now.changedNs);
+    if (is(0, now.fileId) && !isTouched) return Fit::Whole;
+    if (!keepsFileNumbers(folderOf(task))) return Fit::Whole;
+    return is(0, now.fileId) ? Fit::ButTouched : Fit::None;
+}
+
+bool hasKnownContent(const CloudFile& task) {
+    const struct {
+        QString digest;
+        int length;
+        QCryptographicHash::Algorithm algorithm;
+    } known[] = {{task.getHASH(), 64, QCryptographicHash::Sha256},
+                 {task.getHASH(), 40, QCryptographicHash::Sha1},
+                 {task.getMD5(), 32, QCryptographicHash::Md5}};
+    for (const auto& each : known) {
+        if (each.digest.size() != each.length) continue;
+        FileDigestRequest request;
+        request.path = task.getlocalPath();
+        request.algorithm = each.algorithm;
+        const FileDigest now = digestFile(request);
+        return now.outcome == FileDigest::Made && now.text.compare(each.digest, Qt::CaseInsensitive) == 0;
+    }
+    return false;
 }
 
 QString revisionOf(const CloudFileBase& node) {
@@ -96,8 +133,23 @@ void noteStamp(CloudFile& task, const FileStamp& stamp) {
     task.setlocalStamp(stamp.exists() ? textOf(stamp) : QString());
 }
 
-bool isStampOf(const CloudFile& task, const FileStamp& now) {
-    return now.exists() && task.getlocalStamp() == textOf(now);
+bool isStampOf(const CloudFile& task, const FileStamp& now) { return fitOf(task, now) == Fit::Whole; }
+
+bool isUnwritten(const CloudFile& task, const FileStamp& now) {
+    const Fit fit = fitOf(task, now);
+    return fit == Fit::Whole ||
+           (fit == Fit::ButTouched && hasKnownContent(task) && fileStamp(task.getlocalPath()) == now);
+}
+
+void noteFolder(CloudFileBase& folder) {
+    const QString path = folder.getlocalPath();
+    const qint64 made = keepsFileNumbers(path) ? createdNs(path) : 0;
+    folder.setlocalStamp(made ? QString::number(made) : QString());
+}
+
+bool isOtherFolder(const CloudFileBase& noted, const CloudFileBase& now) {
+    const QString before = noted.getlocalStamp(), stamp = now.getlocalStamp();
+    return !before.isEmpty() && !stamp.isEmpty() && before != stamp;
 }
 
 bool isOutcome(const CloudFileBase& found, const Request& request) {

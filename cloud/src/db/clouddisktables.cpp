@@ -31,7 +31,7 @@ const TaskTable& downUpTasks() {
         const QStringList all = commonTaskColumns() + QStringList{"size",           "taskStartTime", "upSrvFilePath",
                                                                   "serverFilePath", "sourceId",      "sourceLsid",
                                                                   "sessionId",      "notifyFlag",    "dynamicId"};
-        const QStringList ofFolders{"scanFinished", "showInFinishList", "localUpdateTime", "pdsListing"};
+        const QStringList ofFolders{"scanFinished", "showInFinishList", "localUpdateTime", "pdsListing", "localStamp"};
         const QStringList ofFiles{"transferUrl", "thumbnailUrl"};
         const QStringList alsoRead{"id", "currentSize", "error", "askedAt"};
         return *new TaskTable(
@@ -75,9 +75,9 @@ const TaskTable& mountTasks() {
                            {"idx_mount_update", "localUpdateTime", Index::NoMore},
                        },
                        {
-                           sideFolderInsert() + QStringList{"scanFinished", "error"},
+                           sideFolderInsert() + QStringList{"scanFinished", "error", "localStamp"},
                            sideFileInsert() + QStringList{"thumbnailUrl", "revisionId", "MD5", "HASH", "localStamp"},
-                           mountRead() + QStringList{"scanFinished"},
+                           mountRead() + QStringList{"scanFinished", "localStamp"},
                            mountRead() + QStringList{"transferUrl", "taskId", "MD5", "thumbnailUrl", "HASH",
                                                      "localStamp", "revisionId"},
                            sideLookup(),

@@ -59,7 +59,7 @@ const QVector<TaskColumn>& taskColumns() {
         {"thumbnailUrl", "TEXT", Db::thumbnailUrl, field<&File::getthumbnailUrl, &File::setthumbnailUrl>()},
         {"HASH", "TEXT", Db::HASH, field<&File::getHASH, &File::setHASH>()},
         {"sessionId", "TEXT", Db::sessionId, field<&Task::getSessionId, &Task::setSessionId>(), Logging::Masked},
-        {"localStamp", "TEXT", Db::localStamp, field<&File::getlocalStamp, &File::setlocalStamp>()},
+        {"localStamp", "TEXT", Db::localStamp, field<&Task::getlocalStamp, &Task::setlocalStamp>()},
         {"revisionId", "TEXT", NoSelector, field<&File::getrevisionId, &File::setrevisionId>()},
         {"pdsListing", "INTEGER DEFAULT 1", NoSelector, field<&Task::pdsListing>()},
         {"askedAt", "INTEGER DEFAULT 0", Db::askedAt, field<&Task::askedAt>()},

@@ -63,7 +63,7 @@ const Table<CloudFileBase>& treeNodes() {
             {"version", "TEXT", Db::version, field<&File::getversion, &File::setversion>()},
             {"currentSid", "TEXT", Db::currentSid, field<&File::getcurrentSid, &File::setcurrentSid>()},
             {"HASH", "TEXT", Db::HASH, field<&File::getHASH, &File::setHASH>()},
-            {"localStamp", "TEXT", Db::localStamp, field<&File::getlocalStamp, &File::setlocalStamp>()},
+            {"localStamp", "TEXT", Db::localStamp, field<&Node::getlocalStamp, &Node::setlocalStamp>()},
             {"askedAt", "INTEGER DEFAULT 0", Db::askedAt, field<&Node::askedAt>()},
             {"revisionId", "TEXT", Db::revisionId, field<&File::getrevisionId, &File::setrevisionId>()},
         },

@@ -91,16 +91,25 @@ protected:
             return task::state(task->status) == task::State::Held && task->error != 0;
         });
     }
+    bool isQuiet() {
+        const auto all = tasks().book().all();
+        return std::all_of(all.begin(), all.end(), [](const auto& task) {
+            return task::isOver(task->status) || task::state(task->status) == task::State::Held;
+        });
+    }
+    void startHeld() {
+        TaskBook::Keys held;
+        for (const CloudFileBasePtr& task : tasks().book().all())
+            if (task::state(task->status) == task::State::Held) held.append(task->getlsid());
+        if (!held.isEmpty()) tasks().book().start(held);
+    }
     // What fails is started again, as by an impatient person.
     bool haveAllEnded() {
-        TaskBook::Keys held;
         // Before the tasks: what a scan has found is among them when it ends.
         bool isOver = GetParam() != Road::ClassicTree || CloudCache::instance()->openScanNumber(account) == 0;
-        for (const CloudFileBasePtr& task : tasks().book().all()) {
+        for (const CloudFileBasePtr& task : tasks().book().all())
             isOver &= task::isOver(task->status);
-            if (task::state(task->status) == task::State::Held) held.append(task->getlsid());
-        }
-        if (!held.isEmpty()) tasks().book().start(held);
+        startHeld();
         return isOver;
     }
     void stopAll() {
@@ -239,6 +248,40 @@ TEST_P(LostAnswers, LeaveEachFolderOnce) {
     service.clearFaults();
     ASSERT_TRUE(eventually([&] { return haveAllEnded(); }));
     EXPECT_EQ(space.tree(), localTree(path("up")));
+}
+
+// Each card has its pictures at the same path, under the same names.
+TEST_P(LostAnswers, OfOneMemoryCardAreNotMadeUpForByTheNext) {
+    for (const QString asked : {"card/DCIM", "card/DCIM/1.jpg"}) {
+        SCOPED_TRACE(asked.toStdString());
+        const QByteArray kind = asked.endsWith("jpg") ? " alone" : " in its folder";
+        put("card/DCIM/1.jpg", "first" + kind);
+        service.fail(503, {"/upload/", {}, 1, Requests::Always});
+        ASSERT_EQ(upload(asked), 0);
+        ASSERT_TRUE(eventually([&] { return isHeld(); }));
+        ASSERT_TRUE(QDir().rename(path("card"), path("first")));
+        put("card/DCIM/1.jpg", "other" + kind);
+        service.clearFaults();
+        ASSERT_EQ(upload(asked), 0);
+        EXPECT_TRUE(eventually([&] { return count(path("card/DCIM/1.jpg")) == 1 && isQuiet(); }));
+
+        startHeld();
+        const auto isMissing = [](const auto& task) {
+            return task->error == result::FileMissing || task->error == result::LocalFileMissing;
+        };
+        EXPECT_TRUE(eventually([&] {
+            const auto all = tasks().book().all();
+            return std::any_of(all.begin(), all.end(), isMissing);
+        }));
+        EXPECT_EQ(count(path("card/DCIM/1.jpg")), 1);
+        ASSERT_TRUE(QDir().rename(path("card"), path("other")));
+        ASSERT_TRUE(QDir().rename(path("first"), path("card")));
+        EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+        EXPECT_EQ(count(path("card/DCIM/1.jpg")), 1);
+        EXPECT_EQ(count(path("other/DCIM/1.jpg")), 1);
+        QDir(path("card")).removeRecursively();
+        QDir(path("other")).removeRecursively();
+    }
 }
 
 TEST_P(LostAnswers, AFolderThatIsRemovedInTheMiddleGoesUpWhole) {

@@ -5,3 +5,5 @@
 
 // The record of a file or folder that is to go up, with what the disk says of it; it waits. Its maker adds the rest.
 CloudFileBasePtr newUpload(const QFileInfo& local, int accountId);
+// False when a folder is where its file was, or the other way round, or another folder.
+bool isOfWhatIsThere(const CloudFileBase& upload);

@@ -25,7 +25,7 @@ private:
     void forget() override;
     bool saysForgotten(qint64 code) const override;
 
-    bool hasSameContent();
+    bool hasSameContent() override;
     qint64 askForState(QSharedPointer<CloudNetUploadInfo>& state);
     qint64 ask(CloudNetUploadResponse& response);
     void keepOffer(const QString& digest);

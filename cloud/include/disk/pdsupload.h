@@ -27,7 +27,7 @@ protected:
     virtual SliceScheduler& scheduler() { return SliceScheduler::upload(); }  // of its parts
 
     // Somebody may only have touched the local file.
-    bool hasSameContent();
+    bool hasSameContent() override;
     // What an earlier request has made of this file in the folder: then the response says that it exists.
     qint64 findCopy(const QString& folder);
 

@@ -34,6 +34,8 @@ protected:
     virtual bool repeatsCreation() const { return true; }  // its request does; else it takes another attempt
     virtual qint64 send() = 0;  // what resume() or create() has prepared; a code of the transfer
     virtual void forget() = 0;  // the next start makes a new upload
+    // Whether the local file's digest is that of the upload: somebody may only have touched it. Ends with keepIfSame().
+    virtual bool hasSameContent() = 0;
     // Answers that mean no more than this when they come from anything but the creation of an upload.
     virtual bool saysForgotten(qint64 code) const = 0;
 
@@ -41,12 +43,13 @@ protected:
     bool isStopped() const { return m_run->isRevoked(); }
     void setStage(int stage);
     void reach(qint64 bytes);
-    // What hasSameContent() ends with: whether the local file's digest is the known one still. Then the file counts as
-    // the one whose upload was begun. now: empty when it couldn't be made.
+    // Whether the local file's digest is the known one still. Then the file counts as the one whose upload was begun. now: empty
+    // when it couldn't be made.
     bool keepIfSame(const QString& known, const QString& now);
     // Asks the service for what this run needs. Requests repeat themselves: when it has not answered, or has refused, another
     // attempt of the whole run wouldn't be told anything else.
     qint64 ask(const std::function<qint64()>& request);
+    bool hasChanged();  // the local file, since it was measured; also one that has gone
     void countAnew() { m_tries = 1; }  // it moves: what has failed until now doesn't count any more
     // The uploader's range in one stream, with its progress; alreadyThere: the bytes before it.
     qint64 sendWhole(FileUploader& uploader, FileUploader::HTTP_METHOD method, const QMap<QString, QString>& headers,
@@ -65,6 +68,8 @@ private:
     void takeOverStopped();
     qint64 attempt();
     qint64 measure();
+    bool isThereAlready();
+    bool isOnlyTouched();
 
     int m_tries = 1;
     bool m_leavesBytes = false;

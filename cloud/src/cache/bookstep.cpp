@@ -4,6 +4,7 @@
 
 #include "base/log.h"
 #include "base/mapped.h"
+#include "cache/sameness.h"
 #include "net/businesstype.h"
 
 using task::State;
@@ -76,6 +77,12 @@ void TaskBook::Step::due(const Entry& e, const QVector<int>& fields, bool atOnce
 
 void TaskBook::Step::changed(const Entry& e) {
     if (const Family* family = e.isRoot() ? e.own : e.root) m_roots.insert(family->lsid);
+}
+
+// At the service, as the task knows it. So it is while the file may have changed since, until its run has looked.
+static bool isThere(const CloudFileBase& file) {
+    const int stage = file.status2;
+    return stage == STAGE_DONE || stage == STAGE_RAPID;
 }
 
 static bool isOnItsWay(State state) {
@@ -362,10 +369,10 @@ void TaskBook::Step::loseBelow(Entry& folder) {
         lost = s.below(folder);
     }
     const auto hadArrived = [this](const Entry& e) {
-        const int stage = e.record->status2;
         // On the mounted drive that is how a file stays known that a person has cleared from the list.
-        const bool isCleared = s.isFlat && !e.folder && (stage == STAGE_DONE || stage == STAGE_RAPID);
-        return e.state() == State::Stopped ? isCleared : e.folder ? e.isMade : e.state() == State::Finished;
+        const bool isCleared = s.isFlat && !e.folder && isThere(*e.record);
+        if (e.state() == State::Stopped) return isCleared;
+        return e.folder ? e.isMade : e.state() == State::Finished || isThere(*e.record);
     };
     for (Entry* e : qAsConst(lost)) {
         if (TaskRun* run = s.runs.value(e->lsid))
@@ -415,10 +422,15 @@ void TaskBook::Step::bringAnew(Entry& e) {
     e.commandedIn = m_number;
     e.isLeftOut = false;
     e.isCalled = true;  // a folder by the scan that follows
+    const int stage = e.record->status2;
+    const bool isUpload = !e.folder && e.direction == Direction::Up, wasThere = isUpload && isThere(*e.record);
+    // What lies there now may be of another memory card: then it replaces nothing.
+    if (isUpload && !same::isFolderKnown(*e.record)) e.record->askedAt = 0;
     if (!e.folder)
         beginAnew(e);
     else if (e.state() == State::Stopped)
         e.isMade ? set(e, State::Finished) : backToWaiting(e);
+    if (wasThere) e.record->status2 = stage;  // its run sees whether there is anything to send
     changed(e);
 }
 

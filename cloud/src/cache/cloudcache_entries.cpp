@@ -257,7 +257,9 @@ CloudCache::NodePtr CloudCache::makeUploadNode(int folderId, QString localPath, 
     NodePtr node;
     if (failure || info.isFile()) {
         const auto file = QSharedPointer<CloudFile>::create();
-        file->size = std::max<qint64>(getFileSize(localPath), 0);
+        const FileStamp now = fileStamp(localPath);
+        file->size = std::max<qint64>(now.size, 0);
+        same::noteStamp(*file, now);
         file->setuploadPsid(sid);
         node = file;
     } else if (info.isDir()) {
@@ -274,6 +276,7 @@ CloudCache::NodePtr CloudCache::makeUploadNode(int folderId, QString localPath, 
     node->setdownRootDir(localRoot);
     node->setname(info.fileName());
     node->setlocalPath(localPath);
+    same::noteFolder(*node);
     node->settaskStartTime(localTime());
     node->status = failure ? STATUS_UP_PAUSE : STATUS_UP_WAIT;
     node->error = failure;

@@ -50,14 +50,15 @@ TaskBook::Tasks CloudDiskCache::makeUploadNodes(const QStringList& localPaths, c
     const CloudFileBasePtr folder = at(facts.plsid);
     for (int i = 0; i < tasks.size(); ++i) {
         const CloudFileBasePtr known = tasks[i];
-        if (known && (known->nodeType == NodeFolder) == QFileInfo(localPaths[i]).isDir()) {
+        if (known && isOfWhatIsThere(*known)) {
             m_book.wake(known->getlsid());
             known->recordTimestamp("makeNode2");
             continue;
         }
-        if (known) m_book.stop({known->getlsid()});  // a folder has taken the place of a file, or the other way round
         tasks[i] = makeUpload(localPaths[i], facts, accountId(), folder);
         if (tasks[i]) made.append(tasks[i]);
+        // A folder has taken the place of a file, or the other way round. Another folder may go, and the first one come back.
+        if (known && (!tasks[i] || tasks[i]->nodeType != known->nodeType)) m_book.stop({known->getlsid()});
     }
     const QVector<TaskBook::Added> added = m_book.add(made, era);
     const auto parent = folder.dynamicCast<CloudFolder>();

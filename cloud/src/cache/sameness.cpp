@@ -1,5 +1,6 @@
 #include "cache/sameness.h"
 
+#include <QElapsedTimer>
 #include <QFileInfo>
 #include <algorithm>
 
@@ -11,6 +12,7 @@ namespace same {
 namespace {
 
 constexpr qint64 AskedTogether = 10 * 60;     // seconds, for the tries of one upload and what is under way meanwhile
+constexpr int StampSize = 4;                  // numbers; a file on its way up has another, see madeOf()
 const QString nothing = QStringLiteral("-");  // stood where a download is to come to
 
 // Without the volume, whose number may be another one after the next start of the system.
@@ -20,7 +22,33 @@ QString textOf(const FileStamp& stamp) {
 
 QString folderOf(const CloudFileBase& task) {
     const QString path = task.getlocalPath();
-    return path.left(path.lastIndexOf('/') + 1);
+    return task.nodeType == NodeFolder ? path : path.left(path.lastIndexOf('/') + 1);
+}
+
+// When the folder was made, or the one in which the file lies. Empty: nobody knows.
+QString madeOf(const CloudFileBase& task) {
+    const QString stamp = task.getlocalStamp();
+    return task.nodeType == NodeFolder ? stamp : stamp.section(' ', StampSize, StampSize);
+}
+
+QString whenMade(const QString& folder) {
+    const qint64 made = keepsFileNumbers(folder) ? createdNs(folder) : 0;
+    return made ? QString::number(made) : QString();
+}
+
+// Thousands of files may lie in one folder, and a disk may be far away. Nobody puts another in its place so fast.
+QString whenMadeForMany(const QString& folder) {
+    constexpr int AtOnceMs = 20;
+    static thread_local struct {
+        QString folder, made;
+        QElapsedTimer since;
+    } last;
+    if (last.folder != folder || last.since.hasExpired(AtOnceMs)) {
+        last.folder = folder;
+        last.made = whenMade(folder);
+        last.since.start();
+    }
+    return last.made;
 }
 
 enum class Fit { None, ButTouched, Whole };
@@ -100,13 +128,15 @@ bool isSameRequest(const CloudFileBase& known, const CloudFileBase& asked) {
     const bool isInSameTask = known.getplsid() == asked.getplsid();
     if (!isSameWay || !(isInSameTask || isDownloadedFile(asked))) return false;
     if (asked.operType == OperDownload) return isRevision(known, asked) && targetOf(known) == targetOf(asked);
-    return known.getlocalPath() == asked.getlocalPath() && known.businessType == asked.businessType &&
-           known.getbusinessRootSid() == asked.getbusinessRootSid() && haveOneTarget(known, asked);
+    return known.getlocalPath() == asked.getlocalPath() && !isOtherFolder(known, asked) &&
+           known.businessType == asked.businessType && known.getbusinessRootSid() == asked.getbusinessRootSid() &&
+           haveOneTarget(known, asked);
 }
 
-bool isStillThere(const CloudFile& arrived, const FileStamp& now) {
-    if (arrived.operType == OperDownload) return now.exists();
-    return !now.exists() || arrived.getlocalStamp().isEmpty() || isStampOf(arrived, now);
+bool isStillThere(const CloudFile& arrived, const FileStamp& now, const CloudFileBasePtr& folder) {
+    if (arrived.operType == OperDownload)
+        return now.exists() && (isStampOf(arrived, now) || !folder || !hasOtherFolder(*folder));
+    return !now.exists() || arrived.getlocalStamp().isEmpty() || isStampOf(arrived, now) || hasOtherFolder(arrived);
 }
 
 LocalCopy localCopy(const CloudFile* arrived, const CloudFile& asked, const FileStamp& now) {
@@ -130,10 +160,13 @@ bool mayReplace(const CloudFile& download, const FileStamp& now, const QVector<C
 }
 
 void noteStamp(CloudFile& task, const FileStamp& stamp) {
-    task.setlocalStamp(stamp.exists() ? textOf(stamp) : QString());
+    const QString made = madeOf(task);
+    const QString text = stamp.exists() ? textOf(stamp) : QString();
+    task.setlocalStamp(text.isEmpty() || made.isEmpty() ? text : text + ' ' + made);
 }
 
 bool isStampOf(const CloudFile& task, const FileStamp& now) { return fitOf(task, now) == Fit::Whole; }
+bool mayBeUnwritten(const CloudFile& task, const FileStamp& now) { return fitOf(task, now) != Fit::None; }
 
 bool isUnwritten(const CloudFile& task, const FileStamp& now) {
     const Fit fit = fitOf(task, now);
@@ -141,15 +174,30 @@ bool isUnwritten(const CloudFile& task, const FileStamp& now) {
            (fit == Fit::ButTouched && hasKnownContent(task) && fileStamp(task.getlocalPath()) == now);
 }
 
-void noteFolder(CloudFileBase& folder) {
-    const QString path = folder.getlocalPath();
-    const qint64 made = keepsFileNumbers(path) ? createdNs(path) : 0;
-    folder.setlocalStamp(made ? QString::number(made) : QString());
+void noteFolder(CloudFileBase& task) {
+    if (task.nodeType == NodeFolder) return task.setlocalStamp(whenMade(task.getlocalPath()));
+    QStringList numbers = task.getlocalStamp().split(' ', Qt::SkipEmptyParts).mid(0, StampSize);
+    if (numbers.isEmpty()) return;
+    while (numbers.size() < StampSize) numbers << "0";  // an older version has noted less
+    const QString made = whenMadeForMany(folderOf(task));
+    if (!made.isEmpty()) numbers << made;
+    task.setlocalStamp(numbers.join(' '));
 }
 
+bool isFolderKnown(const CloudFileBase& task) { return !madeOf(task).isEmpty(); }
+
 bool isOtherFolder(const CloudFileBase& noted, const CloudFileBase& now) {
-    const QString before = noted.getlocalStamp(), stamp = now.getlocalStamp();
-    return !before.isEmpty() && !stamp.isEmpty() && before != stamp;
+    const QString before = madeOf(noted), made = madeOf(now);
+    return !before.isEmpty() && !made.isEmpty() && before != made;
+}
+
+bool hasOtherFolder(const CloudFileBase& task) {
+    const QString before = madeOf(task), now = before.isEmpty() ? QString() : whenMade(folderOf(task));
+    return !now.isEmpty() && now != before;
+}
+
+bool isOfOtherFolder(const CloudFile& upload, const FileStamp& now) {
+    return now.exists() && !isStampOf(upload, now) && hasOtherFolder(upload);
 }
 
 bool isOutcome(const CloudFileBase& found, const Request& request) {

@@ -215,7 +215,7 @@ qint64 ClassicUpload::send() {
     if (!isSent) {
         FileUploader uploader(request.url, m_path, request.pos, m_stamp.size - 1, [this] { return isStopped(); });
         code = sendWhole(uploader, FileUploader::POST, headers, request.pos);
-    } else if (fileStamp(m_path) != m_stamp) {
+    } else if (hasChanged()) {
         code = result::FileChanged;
     }
     if (code == task::Ok)

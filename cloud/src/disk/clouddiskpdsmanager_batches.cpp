@@ -94,6 +94,7 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         const auto file = copy.staticCast<CloudFile>();
         const FileStamp stamp = file ? fileStamp(file->getlocalPath()) : FileStamp();  // before it is hashed
         if (!file || locked.contains(file->getlocalPath()) || mayBeUnheard(*file, stamp)) continue;
+        if (same::isOfOtherFolder(*file, stamp)) continue;
         same::noteStamp(*file, stamp);
         // The answer will tell a new one. The request says, as for a single file, that this may have come before.
         if (file->error.fetchAndStoreOrdered(0) != 0) file->uploadCompleteFailed = 1;

@@ -70,7 +70,7 @@ UploadRun::UploadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& fil
 void UploadRun::takeOverStopped() {
     const FilePtr former = latestUploads().exchange(store(), m_file);
     const bool isOther = former && former->getlsid() != m_lsid && m_file->gettaskId().isEmpty();
-    if (!isOther || task::state(former->status) != task::State::Stopped) return;
+    if (!isOther || task::state(former->status) != task::State::Stopped || same::isOtherFolder(*former, *m_file)) return;
     const int stage = former->status2;
     if (stage == STAGE_DONE || stage == STAGE_RAPID) return;  // it had come, and a person has cleared it
     // What came long ago may have been moved since: then its id would bring the file there, and not where it is wanted now.
@@ -105,8 +105,9 @@ qint64 UploadRun::go() {
     if (m_isStale) forget();
     const bool isDone = code == task::Ok || code == task::RapidUpload;
     if (isDone && m_isAtService) {
-        const FileStamp now = fileStamp(m_path);
-        if (now.exists() && now != m_stamp) return result::FileChanged;  // it has an older content
+        if (hasChanged() && fileStamp(m_path).exists()) return result::FileChanged;  // it has an older content
+        same::noteStamp(*m_file, m_stamp);
+        store().rows().withNext({m_file, {CloudDiskDb::localStamp}});
     }
     if (!isDone && isStopped()) return task::StopRequested;
     const bool isOfFile = code == task::Failed || code == result::FileMissing || code == result::FileChanged;
@@ -121,6 +122,11 @@ qint64 UploadRun::prepare() {
 qint64 UploadRun::attempt() {
     if (isStopped()) return task::StopRequested;
     if (const qint64 code = measure()) return code;
+    if (isThereAlready()) {
+        m_isAtService = true;
+        reach(m_stamp.size);
+        return task::Ok;
+    }
     const bool hasUpload = !m_isStale && !m_file->gettransferUrl().isEmpty() && !m_file->gettaskId().isEmpty();
     qint64 code = hasUpload ? ask([this] { return resume(); }) : qint64(task::ParentMissing);
     if (!hasUpload || saysForgotten(code)) {
@@ -152,11 +158,35 @@ qint64 UploadRun::measure() {
         const qint64 code = pds::checkLocalFileReadable(m_path);
         return code == task::Ok ? qint64(result::FileMissing) : code;
     }
+    if (same::isOfOtherFolder(*m_file, m_stamp)) return result::FileMissing;  // it lies on another memory card
+    if (!same::isFolderKnown(*m_file)) same::noteFolder(*m_file);             // in a row of an older version
     if (m_file->size != m_stamp.size) {
         keepFacts(store(), m_file, {{CloudDiskDb::size, m_stamp.size}});
         m_isStale = true;
     }
     return task::Ok;
+}
+
+// It had arrived and has been asked for again, as something about it has changed. An encrypted container keeps its size and date
+// when it is written; but a backup may only have linked the file. Then nothing is sent, and nothing comes beside it.
+bool UploadRun::isThereAlready() {
+    const int stage = m_file->status2;
+    const bool wasThere = (stage == STAGE_DONE || stage == STAGE_RAPID) && m_file->gettaskId().isEmpty();
+    return wasThere && same::mayBeUnwritten(*m_file, m_stamp) && (same::isStampOf(*m_file, m_stamp) || isOnlyTouched());
+}
+
+bool UploadRun::isOnlyTouched() {
+    const int stage = m_file->status2;
+    const bool isSame = hasSameContent();
+    if (isSame) m_file->status2 = stage;
+    return isSame;
+}
+
+bool UploadRun::hasChanged() {
+    const FileStamp now = fileStamp(m_path);
+    if (now != m_stamp || now.changedNs == m_stamp.changedNs) return now != m_stamp;
+    m_stamp = now;
+    return !isOnlyTouched();
 }
 
 void UploadRun::setStage(int stage) {
@@ -205,5 +235,5 @@ qint64 UploadRun::sendWhole(FileUploader& uploader, FileUploader::HTTP_METHOD me
     timer.start(ReportIntervalMs);
     uploader.startUpload(method, headers);
     const qint64 code = loop.wait();
-    return code == task::Ok && fileStamp(m_path) != m_stamp ? qint64(result::FileChanged) : code;
+    return code == task::Ok && hasChanged() ? qint64(result::FileChanged) : code;
 }

@@ -301,7 +301,7 @@ void ICloudBase::sendAgainIfSaved(const FilePtr& node, Era era) {
         book().awaitRun(key, std::chrono::seconds(30));
         const auto* const file = dynamic_cast<const CloudFile*>(known.data());
         const FileStamp now = fileStamp(node->getlocalPath());
-        if (!file || !now.exists() || same::isStampOf(*file, now) || !(book().era(Direction::Up) == era)) return;
+        if (!file || !now.exists() || same::isUnwritten(*file, now) || !(book().era(Direction::Up) == era)) return;
         // A run is over a moment before its entry has left the list, in one step of the tables.
         if (const auto step = CloudDb::instance()->hold(); book().at(key) == known) {
             if (known->error == result::FileChanged) book().start({key});

@@ -3,6 +3,7 @@
 #include "cache/cache.h"
 #include "cache/sameness.h"
 #include "cache/taskkeys.h"
+#include "disk/taskfacts.h"
 #include "facade/iclouddiskbase.h"
 #include "mountedcommands.h"
 #include "mountedfolders.h"
@@ -30,7 +31,8 @@ static bool lookThroughAgain(const FilePtr& folder) {
         return false;
     }
     QVector<QString> leftOut, changed;
-    for (const FilePtr& task : cache().book().below(folder->getlsid(), true)) {
+    const QVector<FilePtr> below = cache().book().below(folder->getlsid(), true);
+    for (const FilePtr& task : below) {
         if (!task::isOver(task->status)) continue;
         const auto file = task.dynamicCast<CloudFile>();
         const bool hasArrived = task::state(task->status) == task::State::Finished || task->status2 == STAGE_DONE ||
@@ -38,9 +40,10 @@ static bool lookThroughAgain(const FilePtr& folder) {
         if (!file) cache().forgetDeleted(task->id);
         if (file && !hasArrived)
             leftOut.append(task->getlsid());
-        else if (!file || !same::isStillThere(*file, fileStamp(file->getlocalPath())))
+        else if (!file || !same::isStillThere(*file, fileStamp(file->getlocalPath()), cache().at(task->getplsid())))
             changed.append(task->getlsid());
     }
+    noteFolders(cache(), QVector<FilePtr>{folder} + below);  // when all files have been compared
     cache().delTransferList(leftOut);
     cache().book().bringAnew(changed);
     cache().book().askScan(folder->getlsid());
@@ -71,7 +74,7 @@ FilePtr ICloudDiskBase::findUpload(const TaskStore& store, const QString& psid, 
         const auto file = task.dynamicCast<CloudFile>();
         // When all of it has been sent, it goes up no more as it is by now.
         const bool isOld =
-            file && file->status == STATUS_UP_COMMIT && !same::isStampOf(*file, fileStamp(file->getlocalPath()));
+            file && file->status == STATUS_UP_COMMIT && !same::mayBeUnwritten(*file, fileStamp(file->getlocalPath()));
         if (!isOld && isMeant(*task)) return task;
     }
     return {};
@@ -100,8 +103,8 @@ bool ICloudDiskBase::hasUploadingTaskByDirectoryAndName(const QString& psid, con
     if (psid.isEmpty() || name.isEmpty()) return false;
     const FilePtr known = findUpload(cache(), psid, name, [&](const CloudFileBase& task) {
         const bool isInSpace = task.businessType == businessType && task.getbusinessRootSid() == businessRootSid;
-        return !task::isOver(task.status) && (localPath.isEmpty() || task.getlocalPath() == localPath) &&
-               (businessType == AnySpace || isInSpace);
+        const bool isFile = localPath.isEmpty() || (task.getlocalPath() == localPath && !same::hasOtherFolder(task));
+        return !task::isOver(task.status) && isFile && (businessType == AnySpace || isInSpace);
     });
     return known && goOnWith(known, 0);
 }

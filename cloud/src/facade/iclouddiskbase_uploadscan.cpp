@@ -6,7 +6,9 @@
 #include "base/async/guarded.h"
 #include "base/log.h"
 #include "cache/cache.h"
+#include "cache/sameness.h"
 #include "cache/taskcodes.h"
+#include "cache/uploadrecord.h"
 #include "facade/iclouddiskbase.h"
 #include "net/netclient.h"
 #include "platform/filetruth.h"
@@ -99,7 +101,7 @@ private:
         const auto known = cache().book().byPaths(cache().accountId(), paths, m_root->getseqNo(), folder.getlsid());
         QStringList found;
         for (int i = 0; i < paths.size(); ++i)
-            if (!known[i] || (known[i]->nodeType == NodeFolder) != QFileInfo(paths[i]).isDir()) found.append(paths[i]);
+            if (!known[i] || !isOfWhatIsThere(*known[i])) found.append(paths[i]);
         return found;
     }
 
@@ -174,6 +176,7 @@ private:
 int ICloudDiskBase::uploadCreateDirEx(FilePtr folderTask, int h5CatalogType, int uploadFlag, const QString& sessionId,
                                       QSharedPointer<CloudFolder> parentFolder) {
     if (!folderTask || folderTask->getlocalPath().isEmpty()) return 1;
+    if (same::hasOtherFolder(*folderTask)) return task::LocalFileMissing;
     const bool isLoops = cache().book().scanOf(folderTask->getlsid()) != nullptr;
     UploadScan scan(folderTask, {h5CatalogType, sessionId, uploadFlag});
     if (!scan.walk(parentFolder ? FilePtr(parentFolder) : folderTask)) return task::ScanBrokenOff;

@@ -12,6 +12,7 @@
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
+#include "disk/taskfacts.h"
 #include "downloadtasks.h"
 #include "mount/cloudmountpdsmanager.h"
 #include "mount/drive.h"
@@ -88,6 +89,7 @@ qint64 listUploads(const CloudFolder& folder, Tasks& found, qint64& leftOut, boo
 }
 
 qint64 findUploads(const CloudFolder& folder, Tasks& found, qint64& leftOut) {
+    if (same::hasOtherFolder(folder)) return task::LocalFileMissing;
     qint64 code = task::Ok;
     upload::lookUntilStill(folder.getlocalPath(), [&](bool) {
         bool hasAnyGone = false;
@@ -134,6 +136,11 @@ qint64 find(const CloudFolder& folder, Tasks& found, qint64& leftOut) {
     return folder.operType == OperUpload ? findUploads(folder, found, leftOut) : findDownloads(folder, found);
 }
 
+// Neither a folder in the place of a file, or the other way round, nor another folder.
+bool isOf(const CloudFileBase& known, const CloudFileBase& found) {
+    return known.nodeType == found.nodeType && (known.nodeType == NodeFile || !same::isOtherFolder(known, found));
+}
+
 Direction directionOf(const CloudFileBase& task) {
     return task.operType == OperUpload ? Direction::Up : Direction::Down;
 }
@@ -178,8 +185,9 @@ qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr
     const qint64 code = find(*folder, found, leftOut);
     found = filtered(found, [&](const CloudFileBasePtr& task) {
         const CloudFileBasePtr known = drive().belowAlready(*folder, *task);
-        if (const auto next = known.dynamicCast<CloudFolder>()) below.append(next);
-        return !known || known->nodeType != task->nodeType;  // it has been replaced since
+        const auto next = known.dynamicCast<CloudFolder>();
+        if (next && !same::isOtherFolder(*next, *task)) below.append(next);
+        return !known || !isOf(*known, *task);  // it has been replaced since
     });
     if (mustStop()) return task::StopRequested;  // whatever has become of it: it is gone through after the next login
     if (code != task::Ok) {
@@ -260,8 +268,10 @@ CloudFileBasePtr uploadLike(const CloudFileBase& asked) {
 static void bringIfChanged(const QString& lsid) {
     drive().lookUp([&lsid] {
         const auto file = drive().at(lsid).dynamicCast<CloudFile>();
-        if (file && task::isOver(file->status) && !same::isStillThere(*file, fileStamp(file->getlocalPath())))
-            drive().book().bringAnew({lsid});
+        const auto isStillThere = [&file] {
+            return same::isStillThere(*file, fileStamp(file->getlocalPath()), drive().at(file->getplsid()));
+        };
+        if (file && task::isOver(file->status) && !isStillThere()) drive().book().bringAnew({lsid});
         return file;
     });
 }
@@ -297,7 +307,10 @@ static qint64 addNews(const FolderPtr& folder, const Tasks& known, const Walk& w
         return task.operType == OperUpload ? task.getlocalPath() : task.getsid();
     };
     QHash<QString, CloudFileBasePtr> byName;
-    for (const CloudFileBasePtr& task : known) byName[nameOf(*task)] = task;
+    for (const CloudFileBasePtr& task : known) {  // another folder may have had the name before
+        CloudFileBasePtr& newest = byName[nameOf(*task)];
+        if (!newest || newest->id < task->id) newest = task;
+    }
     Tasks found, news, former;
     QVector<QString> inHand;
     qint64 leftOut = task::Ok;
@@ -311,13 +324,14 @@ static qint64 addNews(const FolderPtr& folder, const Tasks& known, const Walk& w
         CloudFileBasePtr there = byName.value(nameOf(*task));
         if (!there) there = drive().belowAlready(*folder, *task);  // somebody else has just found it
         if (!there) there = drive().book().onItsWay(*task);
-        const bool isKnown = there && there->nodeType == task->nodeType;
+        const bool isKnown = there && isOf(*there, *task);
         if (isKnown) renew(there->getlsid(), *task, inHand);
         if (!isKnown) news.append(task);
-        if (there && !isKnown) former += withAllBelow(there);  // it would fail for ever
+        if (there && there->nodeType != task->nodeType) former += withAllBelow(there);  // it would fail for ever
         if (const auto next = (isKnown ? there : task).dynamicCast<CloudFolder>(); next && !task->error)
             below.append(next);
     }
+    noteFolders(drive(), {folder});
     renewAtTheirEnds(inHand);
     if (!former.isEmpty()) stop(idsOf(former));
     if (news.isEmpty()) return task::Ok;
@@ -329,7 +343,7 @@ static qint64 addNews(const FolderPtr& folder, const Tasks& known, const Walk& w
 }
 
 // What no list shows any more, see CloudMountCache::delFinishList(). It comes again when a person has stopped it before it
-// arrived, or when it has changed since.
+// arrived, or when it has changed since. Whether one that goes up has only been touched is seen when it is brought anew.
 static Tasks hiddenIn(const QSet<QString>& folders, Direction direction) {
     const auto isHidden = [&](const CloudFileBasePtr& task) {
         return task->nodeType == NodeFile && task::state(task->status) == task::State::Stopped &&
@@ -337,7 +351,10 @@ static Tasks hiddenIn(const QSet<QString>& folders, Direction direction) {
     };
     const auto isStillThere = [](const CloudFileBasePtr& task) {
         const bool hasArrived = task->status2 == STAGE_DONE || task->status2 == STAGE_RAPID;
-        return hasArrived && same::isStillThere(*task.staticCast<CloudFile>(), fileStamp(task->getlocalPath()));
+        const auto file = task.staticCast<CloudFile>();
+        const FileStamp now = fileStamp(file->getlocalPath());
+        return hasArrived && (same::mayBeUnwritten(*file, now) ||
+                              same::isStillThere(*file, now, drive().at(file->getplsid())));
     };
     Tasks hidden = filtered(drive().book().roots(direction), isHidden);
     const auto others = std::stable_partition(hidden.begin(), hidden.end(), isStillThere);

@@ -25,8 +25,7 @@ qint64 MountUpload::goAndComplete() {
     if (code == task::Ok && !isAtService()) {
         code = complete();
         // It may have half of what somebody was writing. One that has gone meanwhile has no other copy.
-        const FileStamp now = fileStamp(m_path);
-        if (code == task::Ok && now.exists() && now != m_stamp) return result::FileChanged;
+        if (code == task::Ok && hasChanged() && fileStamp(m_path).exists()) return result::FileChanged;
     }
     return ending(code);
 }

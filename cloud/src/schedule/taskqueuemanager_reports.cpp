@@ -7,6 +7,7 @@
 #include "base/mapped.h"
 #include "base/results.h"
 #include "cache/clouddiskcache.h"
+#include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "core/timermanager.h"
 #include "net/businesstype.h"
@@ -111,7 +112,10 @@ Guarded<QVector<TaskRunPtr>>& sentUploads() { return lasting<sentUploads>(); }
 void endSentUploads() {
     QVector<TaskRunPtr> runs = sentUploads().take();
     for (const TaskRunPtr& run : qAsConst(runs)) run->adopt();
-    const auto hasStayed = [](const TaskRunPtr& run) { return !UploadEnds::hasChanged(*run->task()); };
+    const auto hasStayed = [](const TaskRunPtr& run) {
+        const auto file = run->task().dynamicCast<CloudFile>();
+        return !UploadEnds::hasChanged(*run->task()) || same::isUnwritten(*file, fileStamp(file->getlocalPath()));
+    };
     const auto changed = std::stable_partition(runs.begin(), runs.end(), hasStayed);
     UploadEnds ends(true);
     if (changed != runs.end()) ends.end(QVector<TaskRunPtr>(changed, runs.end()), result::FileChanged);

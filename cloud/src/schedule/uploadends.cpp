@@ -53,9 +53,7 @@ void UploadEnds::endSent(const QVector<TaskRunPtr>& runs) {
 
 bool UploadEnds::hasChanged(const CloudFileBase& task) {
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
-    if (!file || file->getlocalStamp().isEmpty()) return false;
-    const FileStamp now = fileStamp(file->getlocalPath());
-    return now.exists() && !same::isStampOf(*file, now);
+    return file && !same::isStillThere(*file, fileStamp(file->getlocalPath()), {});
 }
 
 void UploadEnds::sendAgain(const TaskRunPtr& run) {

@@ -1,4 +1,6 @@
 // The service does what an upload asks for, but nobody hears of it, and until somebody does the world goes on. On each road.
+#include <unistd.h>
+
 #include <thread>
 
 #include "account/mailaccount.h"
@@ -386,6 +388,33 @@ TEST_P(LostAnswers, AFolderThatIsAskedForRightAfterItsPauseGoesUp) {
     ASSERT_EQ(upload("up/a"), 0);
     EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
     EXPECT_EQ(space.tree(), localTree(path("up")));
+}
+
+// An encrypted container keeps its size and date when it is written. A backup that links a file changes as much of it.
+TEST_P(LostAnswers, AFileOfWhichOnlyTheLastChangeTellsGoesUpIfItWasWritten) {
+    const auto fill = [this](const QString& name, const QByteArray& content) {
+        QFile file(put(name, content));
+        EXPECT_TRUE(file.open(QFile::ReadWrite));
+        EXPECT_TRUE(file.setFileTime(QDateTime({2021, 3, 4}, {17, 6, 7}), QFile::FileModificationTime));
+    };
+    const QStringList names{"a/written", "a/linked"};
+    for (const QString& name : names) fill(name, "old " + name.toUtf8());
+    put("a/large", QByteArray(4 << 20, 'x'));
+    service.slow(1 << 20);
+    ASSERT_EQ(upload("a"), 0);
+    const auto hasArrived = [&](const QString& name) {
+        const auto all = tasks().book().all();
+        return space.has(name) && std::none_of(all.begin(), all.end(), [&](const auto& task) {
+                   return task->getlocalPath() == path(name) && !task::isOver(task->status);
+               });
+    };
+    ASSERT_TRUE(eventually([&] { return std::all_of(names.begin(), names.end(), hasArrived); }));
+    fill("a/written", "new a/written");
+    ASSERT_EQ(::link(qPrintable(path("a/linked")), qPrintable(path("backup"))), 0);
+    ASSERT_EQ(upload("a"), 0);
+    service.clearFaults();
+    ASSERT_TRUE(eventually([&] { return haveAllEnded(); }));
+    for (const QString& name : names) EXPECT_EQ(count(path(name)), 1) << name.toStdString();
 }
 
 // Each file is there once, and as it was in the end.

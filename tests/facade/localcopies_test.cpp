@@ -241,6 +241,34 @@ TEST_P(FoldersOnTheirWay, BringWhatIsThereByNowWhenTheyAreAskedForAgain) {
     EXPECT_EQ(localTree(path("down")), drive.tree());
 }
 
+// What a person has written in the downloaded folder counts as what has come; what lies in another one of its name doesn't.
+TEST_P(FoldersOnTheirWay, TakeNoOtherFolderOfTheirNameForTheOneThatHasCome) {
+    drive.put("a/f", "of the service");
+    drive.put("a/large", QByteArray(4 << 20, 'x'));
+    service.slow(1 << 20);
+    ask("a");
+    const auto hasCome = [&](const QString& name) {
+        const auto of = book().downloadsOf(drive.id(name));
+        return of.size() == 1 && task::isOver(of.first()->status);
+    };
+    ASSERT_TRUE(eventually([&] { return hasCome("a/f"); }));
+    put("down/a/f", "mine");
+    ask("a");
+    EXPECT_TRUE(hasCome("a/f")) << "in the same folder";
+    ASSERT_TRUE(QDir().rename(path("down/a"), path("down/mine")));
+    put("down/a/f", "of another folder");
+    ask("a");
+    service.clearFaults();
+    const auto startAndLook = [&] {
+        disk().startAll(2);
+        return isIdle();
+    };
+    EXPECT_TRUE(eventually(startAndLook));
+    EXPECT_EQ(local("a/f"), "of another folder");
+    EXPECT_EQ(local("a/f (1)"), "of the service");
+    EXPECT_EQ(local("mine/f"), "mine");
+}
+
 // An earlier download of it was stopped, and is slow to let go.
 TEST_P(LocalCopies, AFileThatIsAskedForAgainWaitsForTheStoppedOne) {
     const QByteArray content(3 << 20, 'x');

@@ -171,7 +171,8 @@ qint64 UploadRun::measure() {
 // when it is written; but a backup may only have linked the file. Then nothing is sent, and nothing comes beside it.
 bool UploadRun::isThereAlready() {
     const int stage = m_file->status2;
-    const bool wasThere = (stage == STAGE_DONE || stage == STAGE_RAPID) && m_file->gettaskId().isEmpty();
+    const bool isAnew = m_file->gettaskId().isEmpty() && m_file->currentSize == 0;  // as TaskBook::bringAnew() leaves it
+    const bool wasThere = isAnew && (stage == STAGE_DONE || stage == STAGE_RAPID);
     return wasThere && same::mayBeUnwritten(*m_file, m_stamp) && (same::isStampOf(*m_file, m_stamp) || isOnlyTouched());
 }
 

@@ -109,8 +109,7 @@ protected:
     bool haveAllEnded() {
         // Before the tasks: what a scan has found is among them when it ends.
         bool isOver = GetParam() != Road::ClassicTree || CloudCache::instance()->openScanNumber(account) == 0;
-        for (const CloudFileBasePtr& task : tasks().book().all())
-            isOver &= task::isOver(task->status);
+        for (const CloudFileBasePtr& task : tasks().book().all()) isOver &= task::isOver(task->status);
         startHeld();
         return isOver;
     }

@@ -49,7 +49,7 @@ protected:
     // Asks the service for what this run needs. Requests repeat themselves: when it has not answered, or has refused, another
     // attempt of the whole run wouldn't be told anything else.
     qint64 ask(const std::function<qint64()>& request);
-    bool hasChanged();  // the local file, since it was measured; also one that has gone
+    bool hasChanged();                 // the local file, since it was measured; also one that has gone
     void countAnew() { m_tries = 1; }  // it moves: what has failed until now doesn't count any more
     // The uploader's range in one stream, with its progress; alreadyThere: the bytes before it.
     qint64 sendWhole(FileUploader& uploader, FileUploader::HTTP_METHOD method, const QMap<QString, QString>& headers,

@@ -70,7 +70,8 @@ UploadRun::UploadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& fil
 void UploadRun::takeOverStopped() {
     const FilePtr former = latestUploads().exchange(store(), m_file);
     const bool isOther = former && former->getlsid() != m_lsid && m_file->gettaskId().isEmpty();
-    if (!isOther || task::state(former->status) != task::State::Stopped || same::isOtherFolder(*former, *m_file)) return;
+    if (!isOther || task::state(former->status) != task::State::Stopped || same::isOtherFolder(*former, *m_file))
+        return;
     const int stage = former->status2;
     if (stage == STAGE_DONE || stage == STAGE_RAPID) return;  // it had come, and a person has cleared it
     // What came long ago may have been moved since: then its id would bring the file there, and not where it is wanted now.
@@ -171,7 +172,8 @@ qint64 UploadRun::measure() {
 // when it is written; but a backup may only have linked the file. Then nothing is sent, and nothing comes beside it.
 bool UploadRun::isThereAlready() {
     const int stage = m_file->status2;
-    const bool isAnew = m_file->gettaskId().isEmpty() && m_file->currentSize == 0;  // as TaskBook::bringAnew() leaves it
+    const bool isAnew =
+        m_file->gettaskId().isEmpty() && m_file->currentSize == 0;  // as TaskBook::bringAnew() leaves it
     const bool wasThere = isAnew && (stage == STAGE_DONE || stage == STAGE_RAPID);
     return wasThere && same::mayBeUnwritten(*m_file, m_stamp) && (same::isStampOf(*m_file, m_stamp) || isOnlyTouched());
 }

@@ -353,8 +353,8 @@ static Tasks hiddenIn(const QSet<QString>& folders, Direction direction) {
         const bool hasArrived = task->status2 == STAGE_DONE || task->status2 == STAGE_RAPID;
         const auto file = task.staticCast<CloudFile>();
         const FileStamp now = fileStamp(file->getlocalPath());
-        return hasArrived && (same::mayBeUnwritten(*file, now) ||
-                              same::isStillThere(*file, now, drive().at(file->getplsid())));
+        return hasArrived &&
+               (same::mayBeUnwritten(*file, now) || same::isStillThere(*file, now, drive().at(file->getplsid())));
     };
     Tasks hidden = filtered(drive().book().roots(direction), isHidden);
     const auto others = std::stable_partition(hidden.begin(), hidden.end(), isStillThere);

@@ -61,10 +61,13 @@ qint64 preparePlace(const TaskStore& store, const CloudFile& file) {
 
 qint64 makeFolder(TaskStore& store, CloudFileBase& folderTask) {
     const QString path = folderTask.getlocalPath();
+    const bool isNoted = same::isFolderKnown(folderTask) && CXDir::exists(path);  // another one may have its name by now
     const qint64 code = makeBelowChosen(store, folderTask, path);
-    if (code == task::Ok) same::noteFolder(folderTask);
-    if (const CloudFileBasePtr known = store.at(folderTask.getlsid()); known && code == task::Ok)
-        store.rows().withNext({known, {CloudDiskDb::localStamp}});
+    if (code == task::Ok && !isNoted) {
+        same::noteFolder(folderTask);
+        const CloudFileBasePtr known = store.at(folderTask.getlsid());
+        if (known) store.rows().withNext({known, {CloudDiskDb::localStamp}});
+    }
     if (code != task::Ok)
         CLOUD_LOG(level::info) << "make local dir fail|lsid=" << folderTask.getlsid() << "|id=" << folderTask.id
                                << "|name=" << folderTask.getname() << "|sid=" << folderTask.getsid() << "|path=" << path

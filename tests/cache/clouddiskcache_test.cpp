@@ -107,6 +107,19 @@ TEST_F(CloudDiskCacheTest, WhatATransferKnowsIsStoredThoughItBeganBeforeItsRow) 
     EXPECT_EQ(answer("SELECT taskId,HASH,currentSize FROM DownUpTasks"), "known,known,40");
 }
 
+// Its folder may be that of another memory card. Where somebody knows that it is the same, its newer content takes its place.
+TEST_F(CloudDiskCacheTest, AFileThatIsBroughtAnewFromAnUnknownFolderReplacesNothing) {
+    addRoot();
+    add("still to come", STATUS_UP_WAIT);
+    for (const char* stamp : {"1 2 3 4", "1 2 3 4 5"}) {
+        const auto file = add(stamp, STATUS_UP_FINISH).staticCast<CloudFile>();
+        file->askedAt = 7;
+        file->setlocalStamp(stamp);
+        cache().book().bringAnew({stamp});
+        EXPECT_EQ(file->askedAt, strlen(stamp) > 7 ? 7 : 0);
+    }
+}
+
 // A process may be killed before the uploader has written both; the stage alone would end the task without an id.
 TEST_F(CloudDiskCacheTest, ARowThatSaysTheServiceHasAFileAlsoSaysWhichOne) {
     const auto file = add("a", STATUS_UP_RUN);

@@ -11,6 +11,7 @@
 
 #include "base/files/filedigest.h"
 #include "cache/taskstatus.h"
+#include "cache/uploadrecord.h"
 #include "tests/base/testkit.h"
 #include "tests/platform/wholefiles.h"
 
@@ -157,6 +158,36 @@ TEST(Sameness, WhatIsOnlyTouchedIsKnownByItsContent) {
     EXPECT_FALSE(same::isUnwritten(task, now));
     task.setHASH({});
     EXPECT_FALSE(same::isUnwritten(task, now)) << "nobody knows";
+}
+
+// Another memory card has the path by now. Sticks tell another time for the same folder after each mount.
+TEST(Sameness, AFolderIsAnotherOneWhereItsDiskTellsThatForSure) {
+    QTemporaryDir dir;
+    const auto asked = [&](const QString& name) {
+        const CloudFileBasePtr task = newUpload(QFileInfo(dir.filePath(name)), 1);
+        task->operType = OperUpload;
+        return task;
+    };
+    for (const bool isOnStick : {false, true}) {
+        isStick = isOnStick;
+        const QString card = isOnStick ? "stick" : "card", picture = card + "/1.jpg";
+        ASSERT_TRUE(QDir(dir.path()).mkdir(card));
+        writeFile(dir.filePath(picture), "first");
+        const CloudFileBasePtr folder = asked(card), file = asked(picture);
+        EXPECT_TRUE(same::isSameRequest(*folder, *asked(card)));
+        ASSERT_TRUE(QDir(dir.path()).rename(card, "first " + card));
+        ASSERT_TRUE(QDir(dir.path()).mkdir(card));
+        writeFile(dir.filePath(picture), "other");
+        for (const CloudFileBasePtr& known : {folder, file}) {
+            EXPECT_EQ(same::isFolderKnown(*known), !isOnStick);
+            EXPECT_EQ(same::hasOtherFolder(*known), !isOnStick);
+        }
+        EXPECT_EQ(same::isSameRequest(*folder, *asked(card)), isOnStick);
+        const auto isSame = [&] { return same::isSameRequest(*file, *asked(picture)); };
+        EXPECT_TRUE(eventually([&] { return isSame() == isOnStick; }))
+            << "a moment later, as nobody changes a card faster";
+    }
+    isStick = false;
 }
 
 }  // namespace

@@ -255,6 +255,8 @@ TEST_P(FoldersOnTheirWay, TakeNoOtherFolderOfTheirNameForTheOneThatHasCome) {
     put("down/a/f", "mine");
     ask("a");
     EXPECT_TRUE(hasCome("a/f")) << "in the same folder";
+    disk().pauseAll(2);
+    EXPECT_TRUE(book().awaitRuns(Direction::Down, std::chrono::seconds(30)));  // one may just be making the folder anew
     ASSERT_TRUE(QDir().rename(path("down/a"), path("down/mine")));
     put("down/a/f", "of another folder");
     ask("a");

@@ -61,7 +61,8 @@ qint64 preparePlace(const TaskStore& store, const CloudFile& file) {
 
 qint64 makeFolder(TaskStore& store, CloudFileBase& folderTask) {
     const QString path = folderTask.getlocalPath();
-    const bool isNoted = same::isFolderKnown(folderTask) && CXDir::exists(path);  // another one may have its name by now
+    const bool isNoted =
+        same::isFolderKnown(folderTask) && CXDir::exists(path);  // another one may have its name by now
     const qint64 code = makeBelowChosen(store, folderTask, path);
     if (code == task::Ok && !isNoted) {
         same::noteFolder(folderTask);

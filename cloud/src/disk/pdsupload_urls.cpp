@@ -336,7 +336,10 @@ qint64 PdsUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
     const bool isThis = !there.isEmpty() && there.compare(announced, Qt::CaseInsensitive) == 0;
     const bool isWhole = isThis && same::isStampOf(*m_file, m_stamp);
     m_response.m_bExist = isWhole;
-    (isWhole ? m_response.m_strFileId : request.fileId) = ours;
+    if (isWhole)
+        m_response.m_strFileId = ours;
+    else
+        request.fileId = ours;
     m_former = there.isEmpty() ? announced : there;  // what was begun may still come
     return task::Ok;
 }

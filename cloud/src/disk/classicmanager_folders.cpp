@@ -19,7 +19,8 @@ bool isForUs(const QString& folder) { return !isSomebodyElses(folder) && isDownl
 
 QString folderIn(const QString& parent, const QString& name) {
     const QString path = parent + name;
-    const bool isThere = !parent.isEmpty() && (CXDir::exists(path) || QDir(parent).mkdir(name));
+    const auto make = [&] { return QDir(parent).mkdir(name) && makePrivateFolder(path); };
+    const bool isThere = !parent.isEmpty() && (CXDir::exists(path) || make());
     return isThere && isForUs(path) ? path : QString();
 }
 

@@ -8,7 +8,8 @@ struct OpenScan {
     QString localPath;  // up: its own; down: that of the folder it comes into
     QString name;       // down: what it is called there
     QString root;       // what was asked for, or the folder that was chosen for it
-    QString target{};   // down, of a chosen file: what it may replace (same::noteTarget). In memory only: later it's nothing
+    // Down, of a file that was chosen by itself: what it may replace (same::noteTarget). Later it's nothing: this has no column.
+    QString target = {};
 
     int id = -1;  // this and the rest are given when it is noted
     QString request = {};

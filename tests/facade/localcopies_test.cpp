@@ -247,7 +247,7 @@ TEST_P(FoldersOnTheirWay, BringWhatIsThereByNowWhenTheyAreAskedForAgain) {
 TEST_P(LocalCopies, AFolderThatComesEachDayReplacesNothingOfAPersonAndRenewsWhatIsOurs) {
     drive.put("a/late", QByteArray(8 << 20, 'x'));
     service.slow(1 << 16);
-    const auto comes = [&](const QMap<QString, QByteArray>& wanted) {
+    const auto comes = [&](const QMap<QString, QByteArray>& wanted) -> testing::AssertionResult {
         ask("a");
         QMap<QString, QByteArray> found;
         const auto isThere = [&] {
@@ -256,17 +256,19 @@ TEST_P(LocalCopies, AFolderThatComesEachDayReplacesNothingOfAPersonAndRenewsWhat
                 if (!name.endsWith(".CloudDownload")) found[name] = local("a/" + name);
             return found == wanted;
         };
-        EXPECT_TRUE(eventually(isThere)) << found.keys().join(", ").toStdString();
+        if (eventually(isThere)) return testing::AssertionSuccess();
+        return testing::AssertionFailure() << found.keys().join(", ").toStdString();
     };
     for (const char* name : {"a/ours", "a/edited"}) drive.put(name, "first");
-    comes({{"ours", "first"}, {"edited", "first"}});
+    ASSERT_TRUE(comes({{"ours", "first"}, {"edited", "first"}}));
     for (const char* name : {"down/a/edited", "down/a/saved"}) put(name, "mine");
     for (const QByteArray day : {"second", "third", "fourth"}) {
         logInAgain();
         for (const char* name : {"a/ours", "a/edited", "a/saved"}) drive.put(name, day);
         for (const char* name : {"ours", "edited (1)", "saved (1)"})  // a backup does so
             ::link(QFile::encodeName(path("down/a/") + name), QFile::encodeName(path(name) + day));
-        comes({{"ours", day}, {"edited", "mine"}, {"edited (1)", day}, {"saved", "mine"}, {"saved (1)", day}});
+        ASSERT_TRUE(
+            comes({{"ours", day}, {"edited", "mine"}, {"edited (1)", day}, {"saved", "mine"}, {"saved (1)", day}}));
     }
 }
 

@@ -11,8 +11,8 @@
 #include "base/http/trust.h"
 #include "platform/disks.h"
 #include "transfer/downloadermanager.h"
-#include "transfer/downloadinprogress.h"
 #include "transfer/filedownloader.h"
+#include "transfer/fileplace.h"
 #include "transfer/fileuploader.h"
 #include "transfer/outcomeloop.h"
 #include "transfer/slicecheckpoints.h"
@@ -57,6 +57,11 @@ struct File {
     DownloadSource source;
 };
 
+int finish(DownloadInProgress& download, const QString& path) {
+    const int code = download.check();
+    return code != 0 ? code : placeOne(download, path).code;
+}
+
 // As a disk manager does it, up to the file's own name.
 int keepSliced(const File& file, int connections) {
     DownloadInProgress download(file.path + ".part", "sid", "lsid", file.source);
@@ -65,7 +70,7 @@ int keepSliced(const File& file, int connections) {
     if (download.prepareSlices(queue, defaultDownloadSliceSize) != 0) return 1;
     setDownloadAddresses(queue.slices, file.address, {});
     const int result = LimitedDownload(file.path + ".part", queue, connections).start();
-    return result != 0 ? result : download.finish(file.path);
+    return result != 0 ? result : finish(download, file.path);
 }
 
 int keepStream(const File& file) {
@@ -73,7 +78,7 @@ int keepStream(const File& file) {
     qint64 offset = 0;
     if (download.prepareStream(0, offset) != 0) return 1;
     const int result = run(new FileDownloader(file.address, file.path + ".part", offset, nullptr, nullptr));
-    return result != 0 ? result : download.finish(file.path);
+    return result != 0 ? result : finish(download, file.path);
 }
 
 int uploadSliced(const File& file) {

@@ -4,7 +4,7 @@
 
 #include "checkpoints.h"
 #include "transfer/downloadermanager.h"
-#include "transfer/downloadinprogress.h"
+#include "transfer/fileplace.h"
 #include "transfer/sliceplan.h"
 #include "transfer/uploadermanager.h"
 
@@ -30,7 +30,9 @@ struct SlicedDownload {
         });
         if (onSpeed) manager.setSpeedCallback([&] { onSpeed(sumSliceBytes(queue.slices)); });
         const int result = manager.start();
-        return result == 0 ? download.finish(target) : result;
+        if (result != 0) return result;
+        const int checked = download.check();
+        return checked == 0 ? placeOne(download, target).code : checked;
     }
 };
 

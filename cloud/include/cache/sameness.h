@@ -37,12 +37,14 @@ enum class LocalCopy {
 CLOUD_API LocalCopy localCopy(const CloudFile* arrived, const CloudFile& asked, const FileStamp& now);
 
 // ---- May this local file be replaced?
-// By a download, if it is as it was when that was asked for, or as another download of the same file has brought it since:
-// nobody has saved it. What was there is noted with the task, as what has come is when it ends (localStamp). Never by a
-// clock: the disk may have another one.
+// By a download, if a person has chosen just this file and what has its name is as it was then, or if the same file has come
+// to this very path before and nobody has written it since. What was there is noted with the task, as what has come is when it
+// ends (localStamp). Never by a clock: the disk may have another one.
 CLOUD_API void noteTarget(CloudFile& download, const FileStamp& there);
-CLOUD_API bool mayReplace(const CloudFile& download, const FileStamp& now,
-                          const QVector<CloudFileBasePtr>& downloads = {});
+// isWanted: the path is the one under which the download is to come, without a number. An empty one: it had one of these just
+// now. The downloads: those of the same file.
+CLOUD_API bool mayReplace(const CloudFile& download, const QString& path, bool isWanted, const FileStamp& now,
+                          const QVector<CloudFileBasePtr>& downloads);
 // The other use of the same note: the file is the one that the task has brought, or whose bytes go up.
 CLOUD_API void noteStamp(CloudFile& task, const FileStamp& stamp);
 CLOUD_API bool isStampOf(const CloudFile& task, const FileStamp& now);

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "cache/taskrun.h"
-#include "transfer/downloadinprogress.h"
+#include "transfer/fileplace.h"
 
 // Tells the host how downloads of one drive have ended.
 using TellEnds = std::function<void(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings, qint64 code)>;
@@ -17,6 +17,7 @@ struct Arrival {
     TaskRunPtr run;
     std::unique_ptr<DownloadInProgress> file;
     QString finalPath;
+    FilePlace place{};  // where it stands, in the end
 };
 using ArrivalPtr = std::shared_ptr<Arrival>;
 using Arrivals = std::vector<ArrivalPtr>;

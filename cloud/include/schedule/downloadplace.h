@@ -2,9 +2,8 @@
 // The places of downloads on this disk. The first two give 0, or why it can't be so.
 #include "base/records/cloudfile.h"
 #include "cache/taskstore.h"
-#include "transfer/downloadinprogress.h"
+#include "transfer/fileplace.h"
 
-//
 // The folder that a person has chosen is there when he asks. It is never made anew: where a disk isn't mounted the files would
 // come beneath its place. What lies in it is made, as often as it takes.
 qint64 preparePlace(const TaskStore& store, const CloudFile& file);  // something can be written where it is to stand
@@ -13,4 +12,4 @@ qint64 makeFolderOf(const TaskStore& store, const CloudFile& file);
 
 // Where a file has arrived, and as what. Its row gets this together with the task's end: one that still named the partial
 // file could never be opened.
-void keepPlace(TaskStore& store, const QSharedPointer<CloudFile>& file, const DownloadInProgress& download);
+void keepPlace(TaskStore& store, const QSharedPointer<CloudFile>& file, const FilePlace& place);

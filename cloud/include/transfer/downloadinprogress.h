@@ -1,12 +1,9 @@
 #pragma once
 // A download in progress: the partial file, what its bytes are of, and the rows of its slices.
 //
-// A run makes one for its task, prepares it, lets the bytes arrive (DownloaderManager, FileDownloader) and
-// then finishes it. finish() is the only way to a file under its own name: it checks length and hash, waits
-// for the disk and replaces what has that name in one step. Until then the old file stays as it is, and after
-// a stop, a failure or the end of the process the next run goes on from what is there, provided that the
-// service still has the same file. What stands there and may not be replaced keeps its name: then the new one gets a
-// number, or the old one counts as arrived if it's the same.
+// A run makes one for its task, prepares it, lets the bytes arrive (DownloaderManager, FileDownloader), checks length and hash,
+// and has its file placed (transfer/fileplace.h). Until then what has that name stays as it is, and after a stop, a failure or
+// the end of the process the next run goes on from what is there, provided that the service still has the same file.
 //
 // Two tasks may want the same file in the same folder: the second one gets FileInUse until the first has
 // ended.
@@ -45,8 +42,9 @@ public:
     DownloadInProgress(const QString& partialPath, const QString& sid, const QString& lsid,
                        const DownloadSource& source);
     ~DownloadInProgress();
-    // Which files it may replace; none, unless somebody says so.
-    using Replaceable = std::function<bool(const FileStamp&)>;
+    // Which files it may replace; none, unless somebody says so. Without a path: one that has lost its own to a new file just
+    // before the process was killed.
+    using Replaceable = std::function<bool(const QString& path, const FileStamp&)>;
     void setReplaceable(Replaceable test) { isReplaceable = std::move(test); }
 
     // Whether somebody has stopped it for good, and removed what there was of it.
@@ -69,53 +67,45 @@ public:
     // lets one thread at a time make or name files in a folder, and those that wait for their turn cost more than the files.
     int takeWhole(const QByteArray& content);
 
-    // Everything has arrived. After SizeMismatch, HashMismatch and DiskWriteFailed nothing is left; after any
-    // other failure the partial file stays complete, so that another try has only this step to do.
-    int finish(const QString& finalPath);
-    // Where it stands then, and as what: whoever saves it a moment later has another file.
-    QString placedPath() const { return placedAt; }
-    const FileStamp& placedStamp() const { return placedAs; }
-    bool wasThere() const { return isOld; }  // the same content, and it has stayed as it was
-    // Its first half: whether the bytes are those of the source. That may take minutes; a stop leaves all as it is.
+    // Everything has arrived: whether the bytes are those of the source. That may take minutes; a stop leaves all as it is. After
+    // SizeMismatch and HashMismatch nothing is left.
     int check(const std::function<bool()>& isStopped = {});
-    // Its second half for many that were checked, in the order of their paths: the disk takes them together. Each is
-    // tried once. One that came whole and found no file to go into has FileInUse or NoRoomForFile, or
-    // StopRequested.
-    static QVector<int> finishAll(const QVector<DownloadInProgress*>& downloads, const QStringList& finalPaths);
 
     // Gives the download up: removes the partial file and the rows.
     void discard();
 
+    // ---- its place, which fileplace.h gives it
+    // What came whole gets its file only now: one without a name, if nothing has the wanted one.
+    int write(const QString& wanted);
+    int keepNamed();  // gives it the partial one's name, if it has none yet
+    int handle() const;
+    const QFile& partial() const { return file; }
+    bool isStopped() const { return isGivenUp && isGivenUp(); }
+    bool mayReplace(const QString& path, const FileStamp& there) const {
+        return isReplaceable && isReplaceable(path, there);
+    }
+    bool takeName(const QString& wanted);  // false: something has it, or lastSystemError() says why
+    void hasPlace();                       // nothing but the file is left of it
+
 private:
     int open();
-    int write(const QString& finalPath);
     int writeNamed();
-    int handle() const;
     bool mayResume();
     QByteArray note() const;
     bool restoreSlices(const QVector<SliceDownloadInfo>& rows, SliceDownloadQueue& queue);
     int beginAnew(qint64 length);
     int compareHash(const std::function<bool()>& isStopped);  // like the next one a TransferResult::Code
-    int place(const QString& finalPath, int tries, bool isOnDisk);
-    int placeNamed(const QString& finalPath, int tries, bool isOnDisk);
-    bool takeName(const QString& wanted);
-    bool isThereAlready(const QString& path);
 
     const QString sid, lsid;
     const DownloadSource source;
     Replaceable isReplaceable;
     std::function<bool()> isGivenUp;
-    QString placedAt;
-    FileStamp placedAs;
-    bool isOld = false;
-    QString digest;                           // to compare it with what has its name
     const QString partialPath;                // as the task has it
     std::unique_ptr<NamelessFile> nameless;   // of what came whole, until it's placed
     QFile file;                               // held open to know it again; elsewhere when that name is somebody else's
     bool isSliced = false;                    // and has rows
     bool isVouchedFor = true;                 // the earlier bytes are known to be of this source
     bool isUnlocked = false;                  // others may have written to it
-    bool isChecked = false;                   // the content is the right one
     std::optional<QByteArray> unwritten;      // it has come whole
     std::unique_ptr<ChainedHash> streamHash;  // of the first so many bytes, as they came
     qint64 streamed = 0;

@@ -23,16 +23,22 @@ QString folderOf(const CloudFileBase& task) {
     return path.left(path.lastIndexOf('/') + 1);
 }
 
-enum class Fit { None, ButTouched, Whole };
+enum class Fit {
+    None,
+    ButTouched,  // its facts or names have changed since
+    Likely,      // as far as this disk or an older note can tell
+    Certain,
+};
 Fit fitOf(const CloudFile& task, const FileStamp& now) {
     const QStringList noted = task.getlocalStamp().split(' ');
     const auto is = [&noted](int place, auto number) { return noted[place] == QString::number(number); };
     if (!now.exists() || noted.size() < 3 || !is(1, now.size) || !is(2, now.modifiedNs)) return Fit::None;
     // An older version has noted no last change, and after an exchange of names it says nothing.
-    const bool isTouched = noted.size() > 3 && noted[3] != "0" && now.changedNs != 0 && !is(3, now.changedNs);
-    if (is(0, now.fileId) && !isTouched) return Fit::Whole;
-    if (!keepsFileNumbers(folderOf(task))) return Fit::Whole;
-    return is(0, now.fileId) ? Fit::ButTouched : Fit::None;
+    const bool isChangeKnown = noted.size() > 3 && noted[3] != "0" && now.changedNs != 0;
+    const bool isSame = is(0, now.fileId);
+    if (isSame && isChangeKnown && is(3, now.changedNs)) return Fit::Certain;
+    if ((isSame && !isChangeKnown) || !keepsFileNumbers(folderOf(task))) return Fit::Likely;
+    return isSame ? Fit::ButTouched : Fit::None;
 }
 
 bool hasKnownContent(const CloudFile& task) {
@@ -113,31 +119,38 @@ LocalCopy localCopy(const CloudFile* arrived, const CloudFile& asked, const File
     const bool isKnown =
         now.exists() && arrived && task::state(arrived->status) == task::State::Finished && isNode(*arrived, asked);
     if (!isKnown || arrived->getlocalStamp().isEmpty()) return LocalCopy::Unknown;
-    if (!isStampOf(*arrived, now)) return LocalCopy::Edited;
-    return isContent(*arrived, asked) ? LocalCopy::Asked : LocalCopy::Outdated;
+    if (fitOf(*arrived, now) == Fit::None) return LocalCopy::Edited;
+    if (isContent(*arrived, asked)) return LocalCopy::Asked;
+    return isUnwritten(*arrived, now) ? LocalCopy::Outdated : LocalCopy::Edited;
 }
 
 void noteTarget(CloudFile& download, const FileStamp& there) {
     download.setlocalStamp(there.exists() ? textOf(there) : nothing);
 }
 
-bool mayReplace(const CloudFile& download, const FileStamp& now, const QVector<CloudFileBasePtr>& downloads) {
+bool mayReplace(const CloudFile& download, const QString& path, bool isWanted, const FileStamp& now,
+                const QVector<CloudFileBasePtr>& downloads) {
     const auto hasBroughtIt = [&](const CloudFileBasePtr& task) {
         const auto known = task.dynamicCast<CloudFile>();
-        return known && known->status == STATUS_DOWN_FINISH && isRevision(*known, download) && isStampOf(*known, now);
+        return known && known->status == STATUS_DOWN_FINISH && isRevision(*known, download) &&
+               (path.isEmpty() || known->getlocalPath() == path) && isUnwritten(*known, now);
     };
-    return !now.exists() || isStampOf(download, now) || std::any_of(downloads.begin(), downloads.end(), hasBroughtIt);
+    // Under a number it's what this task itself has brought before: a file that somebody has renamed since he chose to have it
+    // replaced shows another last change.
+    const Fit fit = fitOf(download, now);
+    return fit == Fit::Certain || (fit == Fit::Likely && (isWanted || path.isEmpty())) ||
+           std::any_of(downloads.begin(), downloads.end(), hasBroughtIt);
 }
 
 void noteStamp(CloudFile& task, const FileStamp& stamp) {
     task.setlocalStamp(stamp.exists() ? textOf(stamp) : QString());
 }
 
-bool isStampOf(const CloudFile& task, const FileStamp& now) { return fitOf(task, now) == Fit::Whole; }
+bool isStampOf(const CloudFile& task, const FileStamp& now) { return fitOf(task, now) >= Fit::Likely; }
 
 bool isUnwritten(const CloudFile& task, const FileStamp& now) {
     const Fit fit = fitOf(task, now);
-    return fit == Fit::Whole ||
+    return fit >= Fit::Likely ||
            (fit == Fit::ButTouched && hasKnownContent(task) && fileStamp(task.getlocalPath()) == now);
 }
 

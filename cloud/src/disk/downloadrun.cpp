@@ -158,9 +158,10 @@ qint64 DownloadRun::receive() {
         store().modify(m_lsid, CloudDiskDb::localPath, m_partialPath, true, false);
     auto file = std::make_unique<DownloadInProgress>(m_partialPath, m_file->getsid(), m_lsid, m_source);
     DownloadInProgress& download = *file;
-    download.setReplaceable([run = m_run, file = m_file](const FileStamp& there) {
-        return same::mayReplace(*file, there, run->store().downloadsOf(file->getsid()));
-    });
+    download.setReplaceable(
+        [run = m_run, file = m_file, wanted = m_finalPath](const QString& path, const FileStamp& now) {
+            return same::mayReplace(*file, path, path == wanted, now, run->store().downloadsOf(file->getsid()));
+        });
     download.setStopTest([file = m_file] { return task::state(file->status) == task::State::Stopped; });
     QElapsedTimer timer;
     timer.start();
@@ -184,12 +185,14 @@ qint64 DownloadRun::receive() {
         TaskQueueManager::instance()->scheduleDownloadEnd(arrival);
         return code;
     }
-    if (placed == task::Ok) placed = download.finish(m_finalPath);
+    FilePlace place{int(placed), {}, {}};
+    if (placed == task::Ok) place = placeOne(download, m_finalPath);
+    placed = place.code;
     const bool isLost = placed == TransferResult::SizeMismatch || placed == TransferResult::HashMismatch ||
                         placed == TransferResult::DiskWriteFailed;
     if (isLost) store().modify(m_lsid, CloudDiskDb::currentSize, 0, true, false);
     if (placed != task::Ok && task::state(m_file->status) == task::State::Stopped) download.discard();
-    if (placed == task::Ok) keepPlace(store(), m_file, download);
+    if (placed == task::Ok) keepPlace(store(), m_file, place);
     return taskResult(placed);
 }
 

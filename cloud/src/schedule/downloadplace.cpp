@@ -69,10 +69,10 @@ qint64 makeFolder(const TaskStore& store, const CloudFileBase& folderTask) {
     return code;
 }
 
-void keepPlace(TaskStore& store, const QSharedPointer<CloudFile>& file, const DownloadInProgress& download) {
+void keepPlace(TaskStore& store, const QSharedPointer<CloudFile>& file, const FilePlace& place) {
     // What a person has written since is open already. This comes beside it, unless it's the same.
-    if (const int mode = file->openMode; mode < 0) file->openMode = download.wasThere() ? 0 : -mode;
-    same::noteStamp(*file, download.placedStamp());
-    store.modify(file->getlsid(), CloudDiskDb::localPath, download.placedPath(), false, false);
+    if (const int mode = file->openMode; mode < 0) file->openMode = place.wasThere ? 0 : -mode;
+    same::noteStamp(*file, place.stamp);
+    store.modify(file->getlsid(), CloudDiskDb::localPath, place.path, false, false);
     store.rows().withNext({file, {CloudDiskDb::localStamp, CloudDiskDb::localPath}});  // its end comes now
 }

@@ -41,7 +41,7 @@ void endOfOneDrive(const Arrivals& arrivals, qint64 code) {
         arrival->run->adopt();
         const auto file = arrival->run->task().staticCast<CloudFile>();
         if (code == task::Ok)
-            keepPlace(arrival->run->store(), file, *arrival->file);
+            keepPlace(arrival->run->store(), file, arrival->place);
         else if (code != TransferResult::MoveFailed)
             arrival->run->store().modify(file->getlsid(), CloudDiskDb::currentSize, 0, true, false);
         arrival->file.reset();  // whoever starts the task again needs the partial file
@@ -114,27 +114,25 @@ void TaskQueueManager::placeArrivals(Arrivals arrivals) {
 
 // Gives those whose names may be free in a moment.
 Arrivals TaskQueueManager::placeOnce(const Arrivals& arrivals, bool isRepeated) {
-    QVector<DownloadInProgress*> files;
-    QStringList paths;
-    for (const ArrivalPtr& arrival : arrivals) {
-        files.append(arrival->file.get());
-        paths.append(arrival->finalPath);
-    }
-    const QVector<int> codes = DownloadInProgress::finishAll(files, paths);
+    QVector<CheckedFile> files;
+    for (const ArrivalPtr& arrival : arrivals) files.append({arrival->file.get(), arrival->finalPath});
+    const QVector<FilePlace> places = placeAll(files);
     const auto placed = std::make_shared<Arrivals>();
     Arrivals blocked;
-    for (int i = 0; i < codes.size(); i++) {
+    for (int i = 0; i < places.size(); i++) {
         const ArrivalPtr& arrival = arrivals[size_t(i)];
-        if (codes[i] == TransferResult::Success) {
+        const int code = places[i].code;
+        if (code == TransferResult::Success) {
+            arrival->place = places[i];
             placed->push_back(arrival);
-        } else if (codes[i] == TransferResult::MoveFailed && isRepeated) {
+        } else if (code == TransferResult::MoveFailed && isRepeated) {
             blocked.push_back(arrival);
-        } else if (codes[i] == TransferResult::FileInUse || codes[i] == TransferResult::NoRoomForFile) {
+        } else if (code == TransferResult::FileInUse || code == TransferResult::NoRoomForFile) {
             beginAgain(*arrival);
-        } else if (codes[i] == TransferResult::StopRequested) {
+        } else if (code == TransferResult::StopRequested) {
             arrival->run->giveBack();
         } else {
-            end({arrival}, taskResult(codes[i]));
+            end({arrival}, taskResult(code));
         }
     }
     if (!placed->empty()) m_placedPool->enqueue(placed);

@@ -1,12 +1,7 @@
 #include "transfer/downloadinprogress.h"
 
-#include <QFileInfo>
-#include <QHash>
-#include <QThread>
-
 #include "base/files/cxfileinfo.h"
 #include "base/files/filedigest.h"
-#include "base/files/freelocalname.h"
 #include "base/refused.h"
 #include "platform/directory.h"
 #include "platform/fileattributes.h"
@@ -18,14 +13,12 @@
 #include "platform/systemerror.h"
 #include "transfer/slicecheckpoints.h"
 #include "transfer/sliceplan.h"
-#include "transfer/slicetiming.h"
 #include "transfer/transferresult.h"
 
 namespace {
 constexpr char sourceNote[] = "download.source";
 constexpr qint64 hashAlwaysUpTo = 100 << 20;  // larger ones that came in slices take too long to read again
 constexpr int openTries = 5;
-constexpr int moveTries = 3;
 
 QByteArray noteOf(const DownloadSource& source) {
     return QByteArray::number(source.size) + '\n' + source.contentHashAlgorithm.toLower().toUtf8() + '\n' +
@@ -46,6 +39,13 @@ std::optional<QCryptographicHash::Algorithm> knownAlgorithm(const DownloadSource
 bool hasUsableHash(const DownloadSource& source) { return !source.contentHash.isEmpty() && knownAlgorithm(source); }
 QCryptographicHash::Algorithm algorithmOf(const DownloadSource& source) {
     return knownAlgorithm(source).value_or(QCryptographicHash::Sha256);
+}
+
+// With its name it has changed, too.
+FileStamp stampWithoutName(const QFile& file) {
+    FileStamp stamp = fileStamp(file.handle());
+    stamp.changedNs = 0;
+    return stamp;
 }
 
 bool hasHash(const DownloadSource& source, const QString& digest) {
@@ -135,7 +135,7 @@ int DownloadInProgress::open() {
         isUnlocked = isOnWindowsShare(file);
         const bool isTaken = isUnlocked || takeForMyself(file), isOurs = isTaken && isInPlace(file);
         // Somebody was killed while he replaced it: it may have other names, whose content stays as it is.
-        if (isOurs && !isNew && isReplaceable && isReplaceable(fileStamp(file.handle()))) {
+        if (isOurs && !isNew && mayReplace({}, stampWithoutName(file))) {
             QFile::remove(file.fileName());
             file.close();
             continue;
@@ -214,15 +214,14 @@ int DownloadInProgress::takeWhole(const QByteArray& content) {
         if (!hasHash(source, hash.finish())) return TransferResult::HashMismatch;
     }
     unwritten = content;
-    isChecked = true;
     return TransferResult::Success;
 }
 
 // What came whole gets its file only now. As a rule that needs no name until it is complete.
-int DownloadInProgress::write(const QString& finalPath) {
+int DownloadInProgress::write(const QString& wanted) {
     if (!unwritten) return TransferResult::Success;
     const FileBytes bytes{unwritten->constData(), unwritten->size()};
-    if (isGone(finalPath) && isGone(partialPath)) nameless = std::make_unique<NamelessFile>(folderOf(partialPath));
+    if (isGone(wanted) && isGone(partialPath)) nameless = std::make_unique<NamelessFile>(folderOf(partialPath));
     const bool isWritten = nameless && nameless->handle() >= 0 && takesLength(nameless->handle(), bytes.size) &&
                            writeFileAt(nameless->handle(), &bytes, 1, 0);
     return isWritten ? int(TransferResult::Success) : writeNamed();
@@ -241,37 +240,30 @@ int DownloadInProgress::writeNamed() {
     return TransferResult::StopRequested;
 }
 
-int DownloadInProgress::finish(const QString& finalPath) {
-    int code = check();
-    if (code == TransferResult::Success) code = write(finalPath);
-    if (code == TransferResult::Success) code = place(finalPath, moveTries, writeThrough(handle()));
-    const bool isLost = code == TransferResult::Success && !writeNamesThrough(folderOf(placedAt));
-    return isLost ? int(TransferResult::DiskWriteFailed) : code;
+int DownloadInProgress::keepNamed() {
+    if (!nameless) return TransferResult::Success;
+    const int code = writeNamed();
+    if (code != TransferResult::Success || writeThrough(file)) return code;
+    discard();
+    return TransferResult::DiskWriteFailed;
 }
 
-QVector<int> DownloadInProgress::finishAll(const QVector<DownloadInProgress*>& downloads,
-                                           const QStringList& finalPaths) {
-    QVector<int> codes, written;
-    for (int i = 0; i < downloads.size(); i++) {
-        codes.append(downloads[i]->write(finalPaths[i]));
-        if (codes.last() != TransferResult::Success) continue;
-        written.append(downloads[i]->handle());
-        beginWriteThrough(written.last());
-    }
-    // All of them before the first gets its name: a folder that has changed may be written again with each
-    // file in it.
-    QVector<bool> onDisk = writeThrough(written);
-    for (int i = 0; i < downloads.size(); i++)
-        if (codes[i] == TransferResult::Success) codes[i] = downloads[i]->place(finalPaths[i], 1, onDisk.takeFirst());
-    // A file without a name would be gone after a loss of power, although its task says that it has come.
-    QHash<QString, bool> hasNames;
-    for (int i = 0; i < downloads.size(); i++) {
-        if (codes[i] != TransferResult::Success) continue;
-        const QString folder = folderOf(downloads[i]->placedAt);
-        if (!hasNames.contains(folder)) hasNames[folder] = writeNamesThrough(folder);
-        if (!hasNames[folder]) codes[i] = TransferResult::DiskWriteFailed;
-    }
-    return codes;
+bool DownloadInProgress::takeName(const QString& wanted) {
+    if (nameless) return nameless->takeName(wanted);
+    if (file.fileName() == wanted) return true;
+    if (!isGone(wanted)) return false;
+    makeUsual(file);
+    if (moveFile(file.fileName(), wanted, false)) return true;
+    makePrivate(file);  // what has got the name meanwhile may be private
+    return false;
+}
+
+void DownloadInProgress::hasPlace() {
+    if (!nameless) removeNote(file, sourceNote);
+    nameless.reset();
+    unwritten.reset();
+    file.close();
+    if (isSliced) SliceCheckpoints::store().removeDownload(lsid);
 }
 
 int DownloadInProgress::check(const std::function<bool()>& isStopped) {
@@ -284,95 +276,9 @@ int DownloadInProgress::check(const std::function<bool()>& isStopped) {
         discard();
         return TransferResult::SizeMismatch;
     }
-    if (!isChecked) code = compareHash(isStopped);
-    isChecked = code == TransferResult::Success;
+    code = compareHash(isStopped);
     if (code == TransferResult::HashMismatch) discard();
     return code;
-}
-
-int DownloadInProgress::place(const QString& finalPath, int tries, bool isOnDisk) {
-    if (!nameless) return placeNamed(finalPath, tries, isOnDisk);
-    const std::unique_ptr<NamelessFile> written = std::move(nameless);
-    if (!isOnDisk) return TransferResult::DiskWriteFailed;
-    if (isGivenUp && isGivenUp()) return TransferResult::StopRequested;
-    placedAs = fileStamp(written->handle());  // before anybody can write to it
-    if (!written->takeName(finalPath)) {  // something has got it meanwhile: until that is settled, this one has another
-        const int code = writeNamed();
-        return code == TransferResult::Success ? placeNamed(finalPath, tries, writeThrough(file)) : code;
-    }
-    placedAt = finalPath;
-    unwritten.reset();
-    return TransferResult::Success;
-}
-
-int DownloadInProgress::placeNamed(const QString& finalPath, int tries, bool isOnDisk) {
-    const QString partialPath = file.fileName();
-    if (!isOnDisk) {
-        discard();  // some of it is lost, and a later call wouldn't say so
-        return TransferResult::DiskWriteFailed;
-    }
-    // A stop may have removed it meanwhile, and another download begun one of that name.
-    if (!isInPlace(file)) return TransferResult::Failed;
-    placedAt = finalPath;
-    makeUsual(file);
-    placedAs = fileStamp(partialPath);
-    // Hardly ever has a file the name already.
-    const bool isPlaced = partialPath == finalPath || CXFileInfo::CXMoveFile(partialPath, finalPath);
-    for (int number = 1; !isPlaced && !takeName(finalPath); ++number) {
-        CLOUD_LOG(level::critical) << " lsid = " << lsid << ", move file failed, oldPath = " << partialPath
-                                   << ", newPath = " << finalPath << ", LastError=" << lastSystemError()
-                                   << ", Index=" << number - 1;
-        if (number == tries) return TransferResult::MoveFailed;
-        QThread::msleep(ulong(SliceTiming::current().moveRetryMs));
-        if (!isInPlace(file)) return TransferResult::Failed;
-    }
-    removeNote(file, sourceNote);
-    file.close();
-    if (isSliced) SliceCheckpoints::store().removeDownload(lsid);
-    return TransferResult::Success;
-}
-
-// From the file that has it, or else one with a number.
-bool DownloadInProgress::takeName(const QString& wanted) {
-    const QString partialPath = file.fileName();
-    const QFileInfo old(wanted);
-    placedAt = wanted;
-    const auto mayGo = [this](const QString& path) { return isReplaceable && isReplaceable(fileStamp(path)); };
-    const bool isFree = !old.isFile() || mayGo(wanted);
-    if (!isFree || !hasSameOwner(file, wanted)) {
-        const QString folder = old.absolutePath() + '/';
-        // Also under a number, which it may have got before a kill, or for somebody whose list has been cleared since.
-        const auto isTaken = [&](const QString& local) {
-            const QFileInfo there(folder + local);
-            return (there.exists() || there.isSymLink()) && !isThereAlready(there.filePath());
-        };
-        placedAt = folder + safeLocalName(freeLocalName(old.fileName(), NodeFile, isTaken));
-        return isOld ? QFile::remove(partialPath) : CXFileInfo::CXMoveFile(partialPath, placedAt);
-    }
-    if (old.isFile() && isLockedByOther(wanted))
-        return false;  // whoever works on it would go on in a file without a name
-    const bool hasOld = old.isFile();
-    const QFile::Permissions permissions = old.permissions();
-    const bool isPlaced =
-        hasOld ? replaceFile(partialPath, wanted, mayGo) : CXFileInfo::CXMoveFile(partialPath, wanted, old.isSymLink());
-    if (!isPlaced) return false;                             // also when somebody has saved it just now
-    if (hasOld) QFile::setPermissions(wanted, permissions);  // as private as the old one was
-    return true;
-}
-
-// As an earlier run or another download may have put it there. Then it isn't touched: a person may have it open.
-bool DownloadInProgress::isThereAlready(const QString& path) {
-    const auto digestOf = [](const QString& path) {
-        FileDigestRequest request;
-        request.path = path;
-        return digestFile(request).text;
-    };
-    const FileStamp there = fileStamp(path);
-    if (there.size != source.size || !hasSameOwner(file, path) || !hasThisName(path)) return false;
-    if (digest.isEmpty()) digest = digestOf(file.fileName());
-    if (digest.isEmpty() || digestOf(path) != digest || fileStamp(path) != there) return false;
-    placedAs = there;
-    return isOld = true;
 }
 
 int DownloadInProgress::compareHash(const std::function<bool()>& isStopped) {
@@ -406,6 +312,7 @@ int DownloadInProgress::compareHash(const std::function<bool()>& isStopped) {
 }
 
 void DownloadInProgress::discard() {
+    nameless.reset();
     if (isSliced) SliceCheckpoints::store().removeDownload(lsid);
     // While it's still taken. A stop may have removed it before, and another download begun one of that name.
     if (isInPlace(file)) QFile::remove(file.fileName());

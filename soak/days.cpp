@@ -37,6 +37,7 @@ private:
     void putAnother();
     void writeOwn();  // where a download will come
     void closeToOthers();
+    void choose();
     void expectRelative();
     void sleep();
 
@@ -98,8 +99,9 @@ Game::Days::Days(Game& game)
 }
 
 void Game::Days::play() {
-    note(QString("%1 %2 day by day: %3")
-             .arg(m_source == Here ? "upload" : "download", m_name, m_game.shelfOf(*m_wish).name));
+    note(QString("%1 %2 day by day: %3%4")
+             .arg(m_source == Here ? "upload" : "download", m_name, m_game.shelfOf(*m_wish).name,
+                  m_wish->space->entry == ClassicEntry ? " by the classic tree" : ""));
     QDir().mkpath(m_here);
     fill();
     need(filesAt(m_source));
@@ -219,6 +221,23 @@ void Game::Days::closeToOthers() {
     }
 }
 
+// One file by itself: whoever wants that has no use for its namesake.
+void Game::Days::choose() {
+    const FileTree files = filesAt(m_source), own = filesAt(m_target);
+    const auto& [path, content] = *std::next(files.begin(), m_random.below(int(files.size())));
+    const QString name = QString::fromStdString(path);
+    note("choose " + name);
+    QJsonObject request = m_game.downloadOf(*m_wish, {name}, QString::number(m_random.number()));
+    const QString folder = QFileInfo(m_here + name).path();
+    QDir().mkpath(folder);
+    request["dir"] = folder;
+    m_game.ask("download", request);
+    const auto former = own.find(path);
+    replace({former == own.end() ? std::string() : former->second, content}, true);
+    m_allowed.insert(content);  // it may have come with the folder, too
+    awaitEvening();
+}
+
 // Somebody else's version comes right before the last bytes of ours.
 void Game::Days::expectRelative() {
     const QString path = m_name + '/' + m_random.of(Names);
@@ -234,6 +253,7 @@ void Game::Days::expectRelative() {
 }
 
 void Game::Days::sleep() {
+    m_game.m_service.clearFaults();
     if (m_random.percent(20)) {
         note("kill");
         m_game.kill();
@@ -247,6 +267,7 @@ void Game::Days::sleep() {
     for (int left = m_random.below(4); left > 0; --left) edit(m_source);
     if (m_random.percent(40)) edit(m_target);
     if (m_target == Here && m_random.percent(20)) closeToOthers();
+    if (m_target == Here && m_random.percent(20)) choose();
 }
 
 // ---- the transfer ----

@@ -233,8 +233,10 @@ void Game::Days::choose() {
     request["dir"] = folder;
     m_game.ask("download", request);
     const auto former = own.find(path);
+    const int needed = std::max(m_needed[content], 1);  // it may have come with the folder
     replace({former == own.end() ? std::string() : former->second, content}, true);
-    m_allowed.insert(content);  // it may have come with the folder, too
+    m_needed[content] = needed;
+    m_allowed.insert(content);
     awaitEvening();
 }
 
@@ -273,11 +275,17 @@ void Game::Days::sleep() {
 // ---- the transfer ----
 
 void Game::Days::ask() {
-    const QString batch = QString("%1 %2").arg(m_wish->number).arg(m_random.number());
-    note("ask");
-    const QJsonObject answer = m_source == Here ? m_game.ask("upload", m_game.uploadOf(*m_wish, {m_name}, batch))
-                                                : m_game.ask("download", m_game.downloadOf(*m_wish, {m_name}, batch));
-    if (const int code = answer["code"].toInt()) note(QString("refused with %1").arg(code));
+    for (const bool isLastTry : {false, true}) {
+        const QString batch = QString("%1 %2").arg(m_wish->number).arg(m_random.number());
+        note("ask");
+        const QJsonObject answer = m_source == Here
+                                       ? m_game.ask("upload", m_game.uploadOf(*m_wish, {m_name}, batch))
+                                       : m_game.ask("download", m_game.downloadOf(*m_wish, {m_name}, batch));
+        const int code = answer["code"].toInt();
+        if (code == 0) return;
+        if (isLastTry) fail(QString("refused with %1").arg(code));
+        m_game.m_service.clearFaults();
+    }
 }
 
 void Game::Days::click(Click click, const QJsonArray& places) {

@@ -93,7 +93,7 @@ Game::Days::Days(Game& game)
       m_here(game.folder(*m_wish)),
       m_drive(game.shelfOf(*m_wish).drive),
       // By the classic tree no list knows what has come from the safe box.
-      m_keepsOld(m_source == Here ? m_wish->space->entry != DiskEntry
+      m_keepsOld(m_source == Here ? m_wish->space->keepsBoth()
                                   : m_wish->space->entry == ClassicEntry && m_wish->space->type == SafeBoxSpace) {
     m_wish->names = QStringList{m_name};
 }
@@ -186,6 +186,7 @@ void Game::Days::putAnother() {
     note("another folder takes its place");
     if (m_target == Here) {
         QDir(m_here).removeRecursively();  // with what was named otherwise
+        QDir().mkpath(m_here);
         m_needed.clear();
         m_private.clear();
         need(filesAt(m_source));
@@ -260,6 +261,7 @@ void Game::Days::sleep() {
         note("kill");
         m_game.kill();
         m_keepsOld = true;  // what was announced last is forgotten
+        for (const auto& [path, content] : filesAt(m_target)) m_allowed.insert(content);
     } else if (m_random.percent(20)) {
         note("log out and in");
         m_game.logOut();
@@ -320,7 +322,10 @@ void Game::Days::awaitEvening() {
         judgePrivate();
     }
     m_game.m_service.clearFaults();
-    for (const Edit& edit : m_edits->take()) replace(edit, true);
+    for (const Edit& edit : m_edits->take()) {
+        replace(edit, true);
+        for (auto& [content, count] : m_needed) count = std::min(count, 1);  // ours may have got the name of its twin
+    }
 }
 
 // ---- what must be there ----

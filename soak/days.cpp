@@ -39,6 +39,7 @@ private:
     void closeToOthers();
     void choose();
     void expectRelative();
+    void hearOfRelatives();
     void sleep();
 
     // ---- the transfer ----
@@ -50,6 +51,7 @@ private:
     FileTree filesAt(End end) const;
     void need(const FileTree& files);
     void replace(const Edit& edit, bool mayStay);
+    void allowAll();  // that is there
     void judge();
     void judgePrivate();
     [[noreturn]] void fail(const QString& what) const;
@@ -65,6 +67,7 @@ private:
     std::map<std::string, int> m_needed;  // where it arrives, and how often
     std::set<std::string> m_allowed;      // as often as it likes
     std::set<QString> m_private;
+    bool m_isHeld = false;
     bool m_keepsOld;  // nothing there tells whose the former version is
     std::shared_ptr<Guarded<QVector<Edit>>> m_edits = std::make_shared<Guarded<QVector<Edit>>>();  // of relatives
 };
@@ -117,9 +120,11 @@ void Game::Days::play() {
             std::this_thread::sleep_for(std::chrono::milliseconds(m_random.below(300)));
             note("pause");
             click(Pause, {m_here + m_name});
+            m_isHeld = true;
         } else {
             awaitEvening();
             judge();
+            m_isHeld = false;
         }
         if (left > 1) sleep();
     }
@@ -177,8 +182,12 @@ void Game::Days::edit(End end) {
     if (files.empty()) return;
     const auto file = std::next(files.begin(), m_random.below(int(files.size())));
     const QString path = QString::fromStdString(file->first);
-    note(QString(end == Here ? "edit %1" : "edit %1 at the service").arg(path));
-    replace({file->second, write(end, path)}, end == m_target || m_keepsOld);
+    const std::string content = write(end, path);
+    note(QString(end == Here ? "edit %1 (now %2)" : "edit %1 at the service (now %2)")
+             .arg(path, QString::fromStdString(content)));
+    replace({file->second, content}, end == m_target || m_keepsOld);
+    // The classic tree knows what is there by its name alone: with a number it comes again each day.
+    if (m_source == Here && m_wish->space->entry == ClassicEntry) m_allowed.insert(content);
 }
 
 // The next memory card, or a folder of one's own that has the same name.
@@ -200,6 +209,7 @@ void Game::Days::putAnother() {
         if (arrived[content] < count) m_allowed.insert(content);
         count = std::min(count, arrived[content]);
     }
+    allowAll();  // also what was edited and hadn't gone up again
     fill();
     need(filesAt(m_source));
 }
@@ -207,9 +217,9 @@ void Game::Days::putAnother() {
 void Game::Days::writeOwn() {
     for (const QString& name : Names) {
         if (!m_random.percent(30)) continue;
-        note("an own " + name);
-        const QString path = m_name + '/' + name;
-        need({{{}, write(Here, path)}});
+        const std::string content = write(Here, m_name + '/' + name);
+        note(QString("an own %1 (%2)").arg(name, QString::fromStdString(content)));
+        need({{{}, content}});
     }
 }
 
@@ -238,6 +248,7 @@ void Game::Days::choose() {
     replace({former == own.end() ? std::string() : former->second, content}, true);
     m_needed[content] = needed;
     m_allowed.insert(content);
+    allowAll();  // older versions beside it have no task any more
     awaitEvening();
 }
 
@@ -255,13 +266,24 @@ void Game::Days::expectRelative() {
     m_game.m_service.before({{}, {}, m_random.between(1, 6)}, come);
 }
 
-void Game::Days::sleep() {
+void Game::Days::hearOfRelatives() {
     m_game.m_service.clearFaults();
+    for (const Edit& edit : m_edits->take()) {
+        replace(edit, true);
+        for (auto& [content, count] : m_needed) {  // ours may have got the name of its twin
+            if (count > 1) m_allowed.insert(content);
+            count = std::min(count, 1);
+        }
+    }
+}
+
+void Game::Days::sleep() {
+    hearOfRelatives();
     if (m_random.percent(20)) {
         note("kill");
         m_game.kill();
         m_keepsOld = true;  // what was announced last is forgotten
-        for (const auto& [path, content] : filesAt(m_target)) m_allowed.insert(content);
+        allowAll();
     } else if (m_random.percent(20)) {
         note("log out and in");
         m_game.logOut();
@@ -270,7 +292,8 @@ void Game::Days::sleep() {
     if (m_random.percent(20)) putAnother();
     for (int left = m_random.below(4); left > 0; --left) edit(m_source);
     if (m_random.percent(40)) edit(m_target);
-    if (m_target == Here && m_random.percent(20)) closeToOthers();
+    // Of a file that is being renewed the service's new digest is known, and no longer whether its old copy is as it was.
+    if (m_target == Here && !m_isHeld && m_random.percent(20)) closeToOthers();
     if (m_target == Here && m_random.percent(20)) choose();
 }
 
@@ -321,11 +344,7 @@ void Game::Days::awaitEvening() {
         if (clock.elapsed() > LongestDayMs) fail("still on their way: " + moving.join(", "));
         judgePrivate();
     }
-    m_game.m_service.clearFaults();
-    for (const Edit& edit : m_edits->take()) {
-        replace(edit, true);
-        for (auto& [content, count] : m_needed) count = std::min(count, 1);  // ours may have got the name of its twin
-    }
+    hearOfRelatives();
 }
 
 // ---- what must be there ----
@@ -350,6 +369,10 @@ void Game::Days::replace(const Edit& edit, bool mayStay) {
     if (const auto former = m_needed.find(edit.former); former != m_needed.end() && former->second > 0)
         --former->second;
     if (mayStay) m_allowed.insert(edit.former);
+}
+
+void Game::Days::allowAll() {
+    for (const auto& [path, content] : filesAt(m_target)) m_allowed.insert(content);
 }
 
 void Game::Days::judge() {

@@ -1,8 +1,25 @@
 #include "cache/sameness.h"
 
+#include <linux/magic.h>
+#include <sys/syscall.h>
+#include <sys/vfs.h>
+#include <unistd.h>
+
 #include <gtest/gtest.h>
 
+#include <QTemporaryDir>
+
+#include "base/files/filedigest.h"
 #include "cache/taskstatus.h"
+#include "tests/base/testkit.h"
+#include "tests/platform/wholefiles.h"
+
+static bool isStick = false;
+extern "C" int statfs(const char* path, struct statfs* disk) noexcept {
+    if (!isStick) return int(syscall(SYS_statfs, path, disk));
+    disk->f_type = MSDOS_SUPER_MAGIC;
+    return 0;
+}
 
 namespace {
 
@@ -74,6 +91,72 @@ TEST(Sameness, WhatIsOverOrStoppedIsNoLongerAskedFor) {
     known.status = STATUS_UP_WAIT;
     asked.setbusinessRootSid("another family");
     EXPECT_FALSE(same::isAskedFor(known, asked));
+}
+
+// A download that a person has chosen, or that has come to this path before.
+TEST(Sameness, OnlyWhatIsOursAndAsWeLeftItIsReplaced) {
+    const FileStamp there{1, 20, 300, 4000, 5000};
+    const QString wanted = "/down/f.txt", numbered = "/down/f (1).txt";
+    CloudFile asked;
+    asked.setsid("f");
+    asked.setlocalPath("/down/f.CloudDownload");
+    same::noteTarget(asked, there);
+    const auto former = QSharedPointer<CloudFile>::create(asked);
+    former->setlocalPath(numbered);
+    former->status = STATUS_DOWN_FINISH;
+    const auto now = [&there](std::function<void(FileStamp&)> change) {
+        FileStamp stamp = there;
+        change(stamp);
+        return stamp;
+    };
+    const struct {
+        const char* what;
+        FileStamp now;
+        bool isStick, goesAsWanted, goesAsFormer;
+    } cases[] = {
+        {"as it was", there, false, true, true},
+        {"saved", now([](FileStamp& stamp) { stamp.modifiedNs++; }), false, false, false},
+        {"another file of its size and date", now([](FileStamp& stamp) { stamp.fileId++; }), false, false, false},
+        {"an encrypted container keeps them", now([](FileStamp& stamp) { stamp.changedNs++; }), false, false, false},
+        {"a stick that was out numbers its files anew", now([](FileStamp& stamp) { stamp.fileId++; }), true, true,
+         true},
+        {"saved on a stick", now([](FileStamp& stamp) { stamp.size++; }), true, false, false},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.what);
+        isStick = test.isStick;
+        EXPECT_EQ(same::mayReplace(asked, wanted, true, test.now, {}), test.goesAsWanted);
+        EXPECT_EQ(same::mayReplace(CloudFile(*former), numbered, false, test.now, {}), test.goesAsFormer && !isStick)
+            << "there it may be one that somebody has kept";
+        CloudFile next;
+        next.setsid("f");
+        EXPECT_EQ(same::mayReplace(next, numbered, false, test.now, {former}), test.goesAsFormer);
+        EXPECT_FALSE(same::mayReplace(next, wanted, true, test.now, {former})) << "that came elsewhere";
+        next.setsid("g");
+        EXPECT_FALSE(same::mayReplace(next, numbered, false, test.now, {former}));
+    }
+    isStick = false;
+    asked.setlocalStamp("20 300 4000");  // of an older version
+    EXPECT_TRUE(same::mayReplace(asked, wanted, true, there, {}));
+}
+
+// A backup has linked it, or somebody has changed who may read it.
+TEST(Sameness, WhatIsOnlyTouchedIsKnownByItsContent) {
+    const QTemporaryDir dir;
+    CloudFile task;
+    task.setlocalPath(dir.filePath("f"));
+    task.setHASH(QCryptographicHash::hash("text", QCryptographicHash::Sha256).toHex());
+    writeFile(task.getlocalPath(), "text");
+    const FileStamp now = fileStamp(task.getlocalPath());
+    FileStamp before = now;
+    before.changedNs--;
+    same::noteStamp(task, before);
+    EXPECT_FALSE(same::isStampOf(task, now));
+    EXPECT_TRUE(same::isUnwritten(task, now));
+    task.setHASH(QString(64, 'a'));
+    EXPECT_FALSE(same::isUnwritten(task, now));
+    task.setHASH({});
+    EXPECT_FALSE(same::isUnwritten(task, now)) << "nobody knows";
 }
 
 }  // namespace

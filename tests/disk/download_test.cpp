@@ -1,8 +1,10 @@
 // Files on their way down, as a worker or a host asks for them.
 #include <thread>
 
+#include "cache/sameness.h"
 #include "disktest.h"
 #include "schedule/taskprocessthread.h"
+#include "tests/platform/lockedfile.h"
 #include "transfer/transferresult.h"
 
 namespace {
@@ -57,16 +59,21 @@ TEST_F(DownloadTest, SmallFilesOfWorkersEndTogether) {
         service.put(QString::number(i), QByteArray(i, 'x'));
         tasks.append(want(QString::number(i)));
     }
-    QDir().mkpath(dir.filePath("down/7"));  // a folder has the name
+    const QString old = dir.filePath("down/7");
+    QDir().mkpath(dir.filePath("down"));
+    writeFile(old, "old");
+    same::noteTarget(*tasks[7], fileStamp(old));
+    auto locked = std::make_unique<LockedFile>(old);
     for (const auto& task : qAsConst(tasks)) TaskProcessThread(TaskProcessThread::Downloads).excDownHandle(task);
     EXPECT_TRUE(cache().book().awaitRuns(Direction::Down, std::chrono::seconds(20)));
     for (int i = 0; i < 40; i++) {
         EXPECT_EQ(tasks[i]->status, i == 7 ? STATUS_DOWN_PAUSE : STATUS_DOWN_FINISH);
-        EXPECT_EQ(local(QString::number(i)), i == 7 ? QByteArray() : QByteArray(i, 'x'));
+        EXPECT_EQ(local(QString::number(i)), i == 7 ? QByteArray("old") : QByteArray(i, 'x'));
     }
     EXPECT_EQ(tasks[7]->error, TransferResult::MoveFailed);
-    EXPECT_EQ(names().size(), 40) << "what has come stays, for another try";
-    QDir(dir.filePath("down")).rmdir("7");
+    EXPECT_EQ(names().size(), 41) << "what has come stays, for another try";
+    locked.reset();
+    EXPECT_TRUE(eventually([&] { return !isLockKnown(old); }));
     startAgain(tasks[7]);
     TaskProcessThread(TaskProcessThread::Downloads).excDownHandle(tasks[7]);
     EXPECT_TRUE(cache().book().awaitRuns(Direction::Down, std::chrono::seconds(20)));

@@ -16,6 +16,7 @@
 #include "facadetest.h"
 #include "net/netclient.h"
 #include "tests/platform/fulldisk.h"
+#include "tests/platform/lockedfile.h"
 
 namespace {
 
@@ -1131,18 +1132,19 @@ TEST_F(ClassicFacade, WhatHappensToASmallFileThatHasNoPlaceYetHolds) {
     };
     for (const auto& step : steps) {
         const bool isStop = &step == &steps[0];
-        service.before({"/download/"}, [&] { QDir().mkpath(path("down/f")); });  // a folder takes the name
+        writeFile(path("down/f"), "old");
+        auto locked = std::make_unique<LockedFile>(path("down/f"));
         ASSERT_EQ(download({"f"}), 0);
         const int id = tree().downloadList(account).value(0);
-        const auto hasCome = [&] { return !QDir(path("down")).entryList(QDir::Files | QDir::Hidden).isEmpty(); };
-        ASSERT_TRUE(eventually([&] { return QFile::exists(path("down/f")) && hasCome(); }));
+        ASSERT_TRUE(eventually([&] { return QDir(path("down")).entryList(QDir::Files | QDir::Hidden).size() == 2; }));
         step(id);
-        EXPECT_TRUE(QDir().rmdir(path("down/f")));
+        locked.reset();
+        EXPECT_TRUE(eventually([&] { return !isLockKnown(path("down/f")); }));
         ASSERT_TRUE(tree().entries().book().awaitRuns(Direction::Down, std::chrono::seconds(30)));
         classic().startAll(2);
         EXPECT_TRUE(eventually([&] { return isIdle(); }));
-        EXPECT_EQ(localTree(path("down")).size(), isStop ? 0u : 1u);
-        EXPECT_EQ(readFile(path("down/f")), isStop ? QByteArray() : QByteArray("text"));
+        EXPECT_EQ(localTree(path("down")).size(), 1u);
+        EXPECT_EQ(readFile(path("down/f")), isStop ? "old" : "text");
         QDir(path("down")).removeRecursively();
     }
 }

@@ -1,7 +1,5 @@
 #include "transfer/fileplace.h"
 
-#include <fcntl.h>
-#include <sys/file.h>
 #include <unistd.h>
 
 #include <gtest/gtest.h>
@@ -15,7 +13,7 @@
 #include "platform/filetruth.h"
 #include "platform/systemfiles.h"
 #include "tests/base/testkit.h"
-#include "tests/platform/peer.h"
+#include "tests/platform/lockedfile.h"
 #include "tests/platform/wholefiles.h"
 #include "transfer/slicetiming.h"
 #include "transfer/transferresult.h"
@@ -238,21 +236,13 @@ TEST_F(InProgress, aDiskWithoutSecondNamesTakesFilesAndReplacesOnlyWhatMayGo) {
     hasOneNameEach = false;
 }
 
-PEER(WorksOnAFile) {
-    const int file = open(qPrintable(peerArgument()), O_RDWR);
-    ASSERT_EQ(flock(file, LOCK_EX), 0);
-    std::cout << "locked" << std::endl;
-    pause();
-}
-
 // Whoever works on it would go on in a file without a name.
 TEST_F(InProgress, whatAnotherProgramWorksOnStaysAndTheNewFileKeepsItsBytes) {
     SliceTiming::set({1000, 5000, 3000, 1});
     writeFile(target, "old");
     const auto mayReplace = [](const QString& path, const FileStamp&) { return !path.isEmpty(); };
     {
-        Peer peer("WorksOnAFile", target);
-        ASSERT_TRUE(peer.waitForOutput("locked"));
+        const LockedFile locked(target);
         SliceDownloadQueue queue(device);
         DownloadInProgress run = download();
         run.setReplaceable(mayReplace);
@@ -266,7 +256,7 @@ TEST_F(InProgress, whatAnotherProgramWorksOnStaysAndTheNewFileKeepsItsBytes) {
     next.setReplaceable(mayReplace);
     ASSERT_EQ(0, next.prepareSlices(nextQueue, sliceSize));
     for (const SliceDownloadInfo& slice : nextQueue.slices) EXPECT_EQ(SliceFinished, slice.state);
-    std::this_thread::sleep_for(std::chrono::milliseconds(150));  // so long what was seen of locks may be believed
+    EXPECT_TRUE(eventually([&] { return !isLockKnown(target); }));
     EXPECT_EQ(target, finish(next, target).path);
     EXPECT_EQ(content, readFile(target));
 }

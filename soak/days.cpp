@@ -186,8 +186,6 @@ void Game::Days::edit(End end) {
     note(QString(end == Here ? "edit %1 (now %2)" : "edit %1 at the service (now %2)")
              .arg(path, QString::fromStdString(content)));
     replace({file->second, content}, end == m_target || m_keepsOld);
-    // The classic tree knows what is there by its name alone: with a number it comes again each day.
-    if (m_source == Here && m_wish->space->entry == ClassicEntry) m_allowed.insert(content);
 }
 
 // The next memory card, or a folder of one's own that has the same name.
@@ -384,8 +382,10 @@ void Game::Days::judge() {
     }
     for (const auto& [content, count] : m_needed)
         if (found[content] < count) faults << QString::fromStdString(content + " is lost");
+    // The classic tree knows what is there by its name alone: what has got a number comes again each day.
+    const bool comesAgain = m_source == Here && m_wish->space->entry == ClassicEntry;
     for (const auto& [content, count] : found)
-        if (count > m_needed[content] && !m_allowed.count(content))
+        if (count > m_needed[content] && !m_allowed.count(content) && !(comesAgain && m_needed[content] > 0))
             faults << QString::fromStdString(content + " is there too often");
     judgePrivate();
     if (!faults.isEmpty()) fail(faults.join('\n') + "\nThere are:\n" + files.join('\n'));

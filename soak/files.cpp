@@ -36,8 +36,7 @@ void writeText(const QString& path, const QByteArray& text) {
         throw Failure{"can't write " + path};
 }
 
-void writeFile(const QString& path, qint64 size, quint64 seed) {
-    const QString beside = "new";  // in the run's own folder, where no scan finds it
+void writeFile(const QString& path, qint64 size, quint64 seed, const QString& beside) {
     QFile file(beside);
     if (!file.open(QFile::WriteOnly)) throw Failure{"can't write " + path};
     constexpr qint64 Solid = 200 << 20;  // larger ones have holes
@@ -54,7 +53,8 @@ void writeFile(const QString& path, qint64 size, quint64 seed) {
     }
     if (!file.resize(size)) throw Failure{"can't write " + path};
     file.close();
-    if (rename(qPrintable(beside), QFile::encodeName(path).constData()) != 0) throw Failure{"can't place " + path};
+    if (rename(QFile::encodeName(beside).constData(), QFile::encodeName(path).constData()) != 0)
+        throw Failure{"can't place " + path};
 }
 
 QVector<MadeUpItem> madeUpFolder(Random& random, bool isHuge) {

@@ -10,9 +10,10 @@ QString madeUpName(Random& random, int number);  // the number keeps it apart fr
 QString twinOf(Random& random, const QString& path);
 qint64 madeUpSize(Random& random);
 
-// Writes a file in one step: whoever reads it sees the old or the new bytes.
 void writeText(const QString& path, const QByteArray& text);
-void writeFile(const QString& path, qint64 size, quint64 seed);
+// In one step: whoever reads it sees the old or the new bytes. They are gathered beside it, on the same disk, where no
+// scan finds them.
+void writeFile(const QString& path, qint64 size, quint64 seed, const QString& beside = "new");
 
 // What lies below a folder, by its path within it: a size for a file, -1 for an empty folder.
 struct MadeUpItem {

@@ -51,6 +51,7 @@ const Game::Action Game::Actions[] = {
     {"ask again", 8, &Game::askAgain},
     {"stop unsent", 2, &Game::stopUnsent},
     {"edit unconfirmed", 1, &Game::editUnconfirmed},
+    {"day by day", 3, &Game::transferDaily},
 };
 
 static Cloud& withAccounts(Cloud& service) {
@@ -206,21 +207,24 @@ void Game::download() {
     shelfOf(wish).expected.want({}, there);
     m_local.want(wish.place, wanted);
 
-    QJsonArray items;
-    for (const QString& name : wish.names) {
-        const QString path = store(wish) + name;
-        items.append(itemOf(shelfOf(wish), m_shelves.serverPath(*wish.space, drive, path), path));
-    }
     QDir().mkpath(folder(wish));
     m_local.want({}, {{wish.place, ""}});
     takeNames(wish, wanted);
     if (m_random.percent(4)) layTrap(wish, wish.names[0]);
     note(QString("download %1 from %2").arg(wish.names.join(", "), shelfOf(wish).name), &wish);
-    QJsonObject request = command(*wish.space);
-    request["items"] = items;
-    request["dir"] = folder(wish).chopped(1);
-    request["batch"] = QString::number(wish.number);
-    Game::request(wish, "download", request);
+    const QStringList paths = mapped<QStringList>(wish.names, [&](const QString& name) { return store(wish) + name; });
+    request(wish, "download", downloadOf(wish, paths, QString::number(wish.number)));
+}
+
+QJsonObject Game::downloadOf(const Wish& wish, const QStringList& paths, const QString& batch) {
+    const Shelves::Shelf& shelf = shelfOf(wish);
+    QJsonObject download = command(*wish.space);
+    download["items"] = mapped<QJsonArray>(paths, [&](const QString& path) {
+        return QJsonValue(itemOf(shelf, m_shelves.serverPath(*wish.space, shelf.drive, path), path));
+    });
+    download["dir"] = folder(wish).chopped(1);
+    download["batch"] = batch;
+    return download;
 }
 
 // As a list shows it.

@@ -83,6 +83,11 @@ private:
     void editUnconfirmed();
     void awaitObedience(List list, Entry page, Click click);
 
+    // ---- one folder, day by day ----
+    class Days;
+    void transferDaily();
+    std::unique_ptr<Wish> ownWish();  // that nobody else knows of
+
     // ---- documents that are opened, and worked on ----
     void openAndEdit();
     QString open(const Space& space, const QString& path);
@@ -109,6 +114,7 @@ private:
     static QString store(const Wish& wish);   // at the service, of what comes down
     QJsonObject command(const Space& space);  // how a page names it
     QJsonObject uploadOf(const Wish& wish, const QStringList& names, const QString& batch);
+    QJsonObject downloadOf(const Wish& wish, const QStringList& paths, const QString& batch);
     void logIn(int account);
     QJsonObject ask(const QString& what, QJsonObject command = {});
     Wish* anyWish(bool isToChange = false);

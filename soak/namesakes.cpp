@@ -62,22 +62,23 @@ void Game::takeName(Wish& wish, const QString& name, const FileTree& coming) {
         }
         QDir().mkpath(QFileInfo(local).path());
         writeText(local, other);
-        const auto replacing = coming.find(rest);
-        expected.keep(top + rest,
-                      {localContent(local), replacing == coming.end() ? localContent(local) : replacing->second});
+        const auto chosen = coming.find(rest);  // what a folder brings replaces nothing
+        expected.keep(top + rest, {localContent(local),
+                                   chosen == coming.end() || !rest.empty() ? localContent(local) : chosen->second});
     };
     if (isFolder) expected.allow(top + '/', "");
     put(isFolder ? "/their own" : "");
     for (const auto& [rest, content] : coming)
         if (isFolder && !rest.empty() && rest.back() != '/' && m_random.percent(20)) put(rest);
 
-    const bool isFilledUp =
-        isUpload && coming.count("/") && (wish.space->isShared() || wish.space->entry == ClassicEntry);
-    if (!isFilledUp) return expected.wantOnce(namesOf(top, isUpload ? "" : " "), coming);
+    const std::string gap = isUpload ? "" : " ";
+    const bool isFilledUp = coming.count("/") && (isUpload || isFolder) &&
+                            (wish.space->entry == ClassicEntry || (isUpload && wish.space->isShared()));
+    if (!isFilledUp) return expected.wantOnce(namesOf(top, gap), coming);
     if (!isFolder) return expected.mayMiss(top);  // it can't be made there, and the person hears that
     for (const auto& [rest, content] : coming) {  // each for itself
-        std::vector<std::string> names = namesOf(top + rest);
-        for (const std::string& other : namesOf(top)) names.push_back(other + rest);
+        std::vector<std::string> names = namesOf(top + rest, gap);
+        for (const std::string& other : namesOf(top, gap)) names.push_back(other + rest);
         expected.wantOnce(names, {{"", content}});
     }
 }

@@ -13,6 +13,7 @@ void downloadAddress(XmlCall& call) {
     requireOwn(call, request, "msisdn");
     const Node node = spaceOf(call).get(child(request, "contentID").text());
     if (node.isFolder) throw Refusal{Problem::NotFound, "it is a folder"};
+    refuseIf(node.audit == 3, "nobody may have this file");
     const ContentPtr content = versionOf(node, child(request, "fileVersion").text());
     const auto address = [&] { return call.backend.downloadAddress(content, node.name, call.request.secure, true); };
     addText(call.result, "downloadURL", address());

@@ -20,6 +20,7 @@ QJsonValue open(JsonCall& call) {
 void downloadAddress(XmlCall& call) {
     requireOwn(call, "MSISDN");
     const Node node = fileNamedBy(call);
+    refuseIf(node.audit == 3, "nobody may have this file");
     addText(call.result, "String", call.backend.downloadAddress(node.content, node.name, call.request.secure, true));
 }
 

@@ -102,6 +102,7 @@ QJsonObject uploadStates(JsonCall& call) {
 
 QJsonObject downloadAddress(JsonCall& call, const Node& node) {
     if (node.isFolder) throw Refusal{Problem::NotFound, "it is a folder"};
+    refuseIf(node.audit == 3, "nobody may have this file");
     const auto address = [&] {
         return call.backend.downloadAddress(node.content, node.name, call.request.secure, true);
     };

@@ -1,0 +1,415 @@
+// A folder that goes up or comes down day after day, while people write at both ends, put another folder in its place,
+// and are interrupted. Whatever has its name, its size or its date: each content that somebody wrote is there in the
+// end, and none is there twice.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <QDir>
+#include <QElapsedTimer>
+#include <QJsonArray>
+#include <thread>
+
+#include "base/async/guarded.h"
+#include "failure.h"
+#include "files.h"
+#include "game.h"
+#include "patience.h"
+
+static constexpr int LongestDayMs = 120'000 * Patience;
+static const QStringList Names{"a.txt", "a(1).txt", "film.avi", "year/IMG_0001.jpg", "year/IMG_0002.jpg"};
+
+class Game::Days {
+public:
+    explicit Days(Game& game);
+    void play();
+
+private:
+    enum End { Here, AtService };
+    struct Edit {
+        std::string former, content;
+    };
+
+    // ---- what people do ----
+    void fill();
+    void edit(End end);
+    std::string write(End end, const QString& path);
+    void putAnother();
+    void writeOwn();  // where a download will come
+    void closeToOthers();
+    void choose();
+    void expectRelative();
+    void hearOfRelatives();
+    void sleep();
+
+    // ---- the transfer ----
+    void ask();
+    void click(Click click, const QJsonArray& places);
+    void awaitEvening();
+
+    // ---- what must be there ----
+    FileTree filesAt(End end) const;
+    void need(const FileTree& files);
+    void replace(const Edit& edit, bool mayStay);
+    void allowAll();  // that is there
+    void judge();
+    void judgePrivate();
+    [[noreturn]] void fail(const QString& what) const;
+    void leave();
+    void note(const QString& text) { m_game.note(text, m_wish.get()); }
+
+    Game& m_game;
+    Random& m_random;
+    const std::unique_ptr<Wish> m_wish;  // nobody else clicks on it
+    const End m_source, m_target;
+    const QString m_name, m_here;
+    Drive m_drive;
+    std::map<std::string, int> m_needed;  // where it arrives, and how often
+    std::set<std::string> m_allowed;      // as often as it likes
+    std::set<QString> m_private;
+    bool m_isHeld = false;
+    bool m_keepsOld;  // nothing there tells whose the former version is
+    std::shared_ptr<Guarded<QVector<Edit>>> m_edits = std::make_shared<Guarded<QVector<Edit>>>();  // of relatives
+};
+
+void Game::transferDaily() {
+    ask("quiet");
+    m_service.clearFaults();
+    leaveRoom();
+    Days(*this).play();
+}
+
+std::unique_ptr<Game::Wish> Game::ownWish() {
+    newWish(m_random.percent(50) ? Uploads : Downloads);
+    std::unique_ptr<Wish> wish = std::move(m_wishes.back());
+    m_wishes.pop_back();
+    return wish;
+}
+
+Game::Days::Days(Game& game)
+    : m_game(game),
+      m_random(game.m_random),
+      m_wish(game.ownWish()),
+      m_source(m_wish->list == Uploads ? Here : AtService),
+      m_target(m_source == Here ? AtService : Here),
+      m_name(QString("day by day %1 of").arg(m_wish->number)),
+      m_here(game.folder(*m_wish)),
+      m_drive(game.shelfOf(*m_wish).drive),
+      // By the classic tree no list knows what has come from the safe box.
+      m_keepsOld(m_source == Here ? m_wish->space->keepsBoth()
+                                  : m_wish->space->entry == ClassicEntry && m_wish->space->type == SafeBoxSpace) {
+    m_wish->names = QStringList{m_name};
+}
+
+void Game::Days::play() {
+    note(QString("%1 %2 day by day: %3%4")
+             .arg(m_source == Here ? "upload" : "download", m_name, m_game.shelfOf(*m_wish).name,
+                  m_wish->space->entry == ClassicEntry ? " by the classic tree" : ""));
+    QDir().mkpath(m_here);
+    fill();
+    need(filesAt(m_source));
+    if (m_target == Here && m_random.percent(50)) writeOwn();
+    for (int left = m_random.between(2, 5); left > 0; --left) {
+        if (m_source == Here && m_random.percent(30)) expectRelative();
+        if (m_random.percent(20)) {
+            note("answers are lost");
+            m_game.m_service.loseAnswer({"/", {}, m_random.between(1, 30), m_random.between(1, 3)});
+        }
+        ask();
+        if (left > 1 && m_random.percent(30)) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(m_random.below(300)));
+            note("pause");
+            click(Pause, {m_here + m_name});
+            m_isHeld = true;
+        } else {
+            awaitEvening();
+            judge();
+            m_isHeld = false;
+        }
+        if (left > 1) sleep();
+    }
+    leave();
+}
+
+// ---- what people do ----
+
+void Game::Days::fill() {
+    for (const QString& name : Names) write(m_source, m_name + '/' + name);
+    const QString refused = m_name + "/refused", original = m_name + '/' + Names[0], twin = m_name + '/' + Names[1];
+    const bool hasTwins = m_random.percent(50);
+    if (m_source == AtService) {
+        m_drive.put(refused, "refused");
+        m_drive.setAudit(refused, 3);
+        if (hasTwins) m_drive.put(twin, m_drive.read(original));
+        return;
+    }
+    writeText(m_here + refused + "?", "refused");  // a name that no service takes
+    if (!hasTwins) return;
+    QFile::remove(m_here + twin);
+    QFile::copy(m_here + original, m_here + twin);
+}
+
+// An encrypted container changes neither its size nor its date.
+static bool writeIntoContainer(const QString& path, quint64 text) {
+    const int file = open(QFile::encodeName(path).constData(), O_RDWR);
+    struct stat before {};
+    if (file < 0 || fstat(file, &before) != 0) return false;
+    const timespec times[]{before.st_atim, before.st_mtim};
+    const bool isWritten =
+        pwrite(file, &text, sizeof text, before.st_size / 2) == sizeof text && futimens(file, times) == 0;
+    close(file);
+    return isWritten;
+}
+
+std::string Game::Days::write(End end, const QString& path) {
+    const qint64 size = m_random.percent(10) ? m_random.between(5 << 20, 15 << 20) : m_random.between(16, 20'000);
+    const quint64 text = m_random.number();
+    if (end == AtService) {
+        m_drive.put(path, size, text);
+        return m_drive.tree().at(path.toStdString());
+    }
+    const QString local = m_here + path;
+    if (!m_random.percent(30) || !writeIntoContainer(local, text)) {
+        QDir().mkpath(QFileInfo(local).path());
+        writeFile(local, size, text, m_target == Here ? m_game.m_disk.path() + "/new" : "new");
+        m_private.erase(local);
+    }
+    return localContent(local);
+}
+
+void Game::Days::edit(End end) {
+    const FileTree files = filesAt(end);
+    if (files.empty()) return;
+    const auto file = std::next(files.begin(), m_random.below(int(files.size())));
+    const QString path = QString::fromStdString(file->first);
+    const std::string content = write(end, path);
+    note(QString(end == Here ? "edit %1 (now %2)" : "edit %1 at the service (now %2)")
+             .arg(path, QString::fromStdString(content)));
+    replace({file->second, content}, end == m_target || m_keepsOld);
+}
+
+// The next memory card, or a folder of one's own that has the same name.
+void Game::Days::putAnother() {
+    note("another folder takes its place");
+    if (m_target == Here) {
+        QDir(m_here).removeRecursively();  // with what was named otherwise
+        QDir().mkpath(m_here);
+        m_needed.clear();
+        m_private.clear();
+        need(filesAt(m_source));
+        return writeOwn();
+    }
+    const QString away = QString("%1/up/former %2").arg(m_game.m_folder).arg(m_random.number());
+    if (!QDir().rename(m_here + m_name, away)) throw Failure{"can't move " + m_name};
+    std::map<std::string, int> arrived;
+    for (const auto& [path, content] : filesAt(m_target)) ++arrived[content];
+    for (auto& [content, count] : m_needed) {
+        if (arrived[content] < count) m_allowed.insert(content);
+        count = std::min(count, arrived[content]);
+    }
+    allowAll();  // also what was edited and hadn't gone up again
+    fill();
+    need(filesAt(m_source));
+}
+
+void Game::Days::writeOwn() {
+    for (const QString& name : Names) {
+        if (!m_random.percent(30)) continue;
+        const std::string content = write(Here, m_name + '/' + name);
+        note(QString("an own %1 (%2)").arg(name, QString::fromStdString(content)));
+        need({{{}, content}});
+    }
+}
+
+void Game::Days::closeToOthers() {
+    note("closed to others");
+    for (const auto& [path, content] : filesAt(Here)) {
+        const QString local = m_here + QString::fromStdString(path);
+        QFile::setPermissions(local, QFile::ReadOwner | QFile::WriteOwner);
+        m_private.insert(local);
+    }
+}
+
+// One file by itself: whoever wants that has no use for its namesake.
+void Game::Days::choose() {
+    const FileTree files = filesAt(m_source), own = filesAt(m_target);
+    const auto& [path, content] = *std::next(files.begin(), m_random.below(int(files.size())));
+    const QString name = QString::fromStdString(path);
+    note("choose " + name);
+    QJsonObject request = m_game.downloadOf(*m_wish, {name}, QString::number(m_random.number()));
+    const QString folder = QFileInfo(m_here + name).path();
+    QDir().mkpath(folder);
+    request["dir"] = folder;
+    m_game.ask("download", request);
+    const auto former = own.find(path);
+    const int needed = std::max(m_needed[content], 1);  // it may have come with the folder
+    replace({former == own.end() ? std::string() : former->second, content}, true);
+    m_needed[content] = needed;
+    m_allowed.insert(content);
+    allowAll();  // older versions beside it have no task any more
+    awaitEvening();
+}
+
+// Somebody else's version comes right before the last bytes of ours.
+void Game::Days::expectRelative() {
+    const QString path = m_name + '/' + m_random.of(Names);
+    note("a relative will write " + path);
+    const auto come = [path, text = m_random.number(), drive = m_drive, edits = m_edits]() mutable {
+        const FileTree before = drive.tree();
+        const auto former = before.find(path.toStdString());
+        drive.put(path, 1000, text);
+        (*edits)->append(
+            {former == before.end() ? std::string() : former->second, drive.tree().at(path.toStdString())});
+    };
+    m_game.m_service.before({{}, {}, m_random.between(1, 6)}, come);
+}
+
+void Game::Days::hearOfRelatives() {
+    m_game.m_service.clearFaults();
+    for (const Edit& edit : m_edits->take()) {
+        replace(edit, true);
+        for (auto& [content, count] : m_needed) {  // ours may have got the name of its twin
+            if (count > 1) m_allowed.insert(content);
+            count = std::min(count, 1);
+        }
+    }
+}
+
+void Game::Days::sleep() {
+    hearOfRelatives();
+    if (m_random.percent(20)) {
+        note("kill");
+        m_game.kill();
+        m_keepsOld = true;  // what was announced last is forgotten
+        allowAll();
+    } else if (m_random.percent(20)) {
+        note("log out and in");
+        m_game.logOut();
+        m_game.logIn(m_game.m_account);
+    }
+    if (m_random.percent(20)) putAnother();
+    for (int left = m_random.below(4); left > 0; --left) edit(m_source);
+    if (m_random.percent(40)) edit(m_target);
+    // Of a file that is being renewed the service's new digest is known, and no longer whether its old copy is as it was.
+    if (m_target == Here && !m_isHeld && m_random.percent(20)) closeToOthers();
+    if (m_target == Here && m_random.percent(20)) choose();
+}
+
+// ---- the transfer ----
+
+void Game::Days::ask() {
+    for (const bool isLastTry : {false, true}) {
+        const QString batch = QString("%1 %2").arg(m_wish->number).arg(m_random.number());
+        note("ask");
+        const QJsonObject answer = m_source == Here
+                                       ? m_game.ask("upload", m_game.uploadOf(*m_wish, {m_name}, batch))
+                                       : m_game.ask("download", m_game.downloadOf(*m_wish, {m_name}, batch));
+        const int code = answer["code"].toInt();
+        if (code == 0) return;
+        if (isLastTry) fail(QString("refused with %1").arg(code));
+        m_game.m_service.clearFaults();
+    }
+}
+
+void Game::Days::click(Click click, const QJsonArray& places) {
+    m_game.ask("click", {{"type", m_wish->list},
+                         {"entry", m_wish->space->entry},
+                         {"operation", click},
+                         {"isGivenUp", click == Stop},
+                         {"paths", places}});
+}
+
+// All has come that can come; what has failed was tried again.
+void Game::Days::awaitEvening() {
+    QElapsedTimer clock;
+    clock.start();
+    for (int tries = 0;;) {
+        QJsonArray held;
+        QStringList moving;
+        for (const QJsonValue& task : m_game.ask("unfinished", {{"withChildren", true}})["tasks"].toArray()) {
+            const QString place = task["place"].toString();
+            if (place.isEmpty() ? task["entry"] != m_wish->space->entry : !place.startsWith(m_here)) continue;
+            if (task["isCalledOff"].toBool())
+                held.append(place);
+            else
+                moving << place + task["name"].toString();
+        }
+        if (moving.isEmpty() && (held.isEmpty() || ++tries > 3)) break;
+        if (moving.isEmpty()) {
+            m_game.m_service.clearFaults();
+            click(Start, held);
+        }
+        if (clock.elapsed() > LongestDayMs) fail("still on their way: " + moving.join(", "));
+        judgePrivate();
+    }
+    hearOfRelatives();
+}
+
+// ---- what must be there ----
+
+FileTree Game::Days::filesAt(End end) const {
+    FileTree files;
+    for (const auto& [path, content] : end == Here ? localTree(m_here) : m_drive.tree()) {
+        const QString name = QString::fromStdString(path);
+        if (name.startsWith(m_name) && !name.endsWith('/') && !name.contains("refused") &&
+            !name.endsWith(".CloudDownload"))
+            files[path] = content;
+    }
+    return files;
+}
+
+void Game::Days::need(const FileTree& files) {
+    for (const auto& [path, content] : files) ++m_needed[content];
+}
+
+void Game::Days::replace(const Edit& edit, bool mayStay) {
+    ++m_needed[edit.content];
+    if (const auto former = m_needed.find(edit.former); former != m_needed.end() && former->second > 0)
+        --former->second;
+    if (mayStay) m_allowed.insert(edit.former);
+}
+
+void Game::Days::allowAll() {
+    for (const auto& [path, content] : filesAt(m_target)) m_allowed.insert(content);
+}
+
+void Game::Days::judge() {
+    std::map<std::string, int> found;
+    QStringList faults, files;
+    for (const auto& [path, content] : filesAt(m_target)) {
+        ++found[content];
+        files << QString::fromStdString(path + ": " + content);
+    }
+    for (const auto& [content, count] : m_needed)
+        if (found[content] < count) faults << QString::fromStdString(content + " is lost");
+    // The classic tree knows what is there by its name alone: what has got a number comes again each day.
+    const bool comesAgain = m_source == Here && m_wish->space->entry == ClassicEntry;
+    for (const auto& [content, count] : found)
+        if (count > m_needed[content] && !m_allowed.count(content) && !(comesAgain && m_needed[content] > 0))
+            faults << QString::fromStdString(content + " is there too often");
+    judgePrivate();
+    if (!faults.isEmpty()) fail(faults.join('\n') + "\nThere are:\n" + files.join('\n'));
+}
+
+void Game::Days::judgePrivate() {
+    for (const QString& path : m_private) {
+        struct stat facts {};
+        if (stat(QFile::encodeName(path).constData(), &facts) == 0 && (facts.st_mode & 077))
+            fail("others can read " + path);
+    }
+}
+
+void Game::Days::fail(const QString& what) const {
+    throw Failure{what + "\nIts history: " + m_wish->history.join("; ")};
+}
+
+// The rest of the round may not change anything there.
+void Game::Days::leave() {
+    click(Stop, {m_here + m_name});
+    const auto want = [](Expected& expected, const FileTree& all, const QString& place) {
+        for (const auto& [path, content] : all)
+            if (QString::fromStdString(path).startsWith(place)) expected.want({}, {{path, content}});
+    };
+    want(m_game.shelfOf(*m_wish).expected, m_drive.tree(), m_name);
+    want(m_game.m_local, localTree(m_game.m_disk.path() + "/down"), QString("%1/").arg(m_wish->number));
+}

@@ -86,15 +86,6 @@ bool keepsFileNumbers(const QString& folder) {
     return type != MSDOS_SUPER_MAGIC && type != EXFAT_SUPER_MAGIC && type != FUSE_SUPER_MAGIC;
 }
 
-qint64 touchedNs(const QString& path) {
-    struct stat facts;
-    return ::stat(QFile::encodeName(path).constData(), &facts) == 0 ? nanoseconds(facts.st_ctim) : 0;
-}
-qint64 touchedNs(const QFile& open) {
-    struct stat facts;
-    return ::fstat(open.handle(), &facts) == 0 ? nanoseconds(facts.st_ctim) : 0;
-}
-
 bool isInPlace(const QFile& file) {
     struct stat open, named;
     return ::fstat(file.handle(), &open) == 0 && ::stat(QFile::encodeName(file.fileName()).constData(), &named) == 0 &&

@@ -31,9 +31,6 @@ CLOUD_API qint64 createdNs(const QString& path);  // when the file was made; 0 w
 // False on disks that number their files anew with each mount, as FAT does, and those that a program shows. There a folder gets
 // another time at which it was made, too. Ask for a folder itself: another disk may be mounted on it.
 CLOUD_API bool keepsFileNumbers(const QString& folder);
-// When somebody last wrote to the file, changed its facts or gave it its name; 0 without one.
-CLOUD_API qint64 touchedNs(const QString& path);
-CLOUD_API qint64 touchedNs(const QFile& open);
 
 // The open file is the one that its path names: it hasn't been deleted, moved away or replaced.
 CLOUD_API bool isInPlace(const QFile& file);

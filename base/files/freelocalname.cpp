@@ -16,10 +16,20 @@ QString freeLocalName(const QString& wanted, int nodeType, const std::function<b
 }
 
 bool hasThisName(const QString& path) {
+    NamesInFolders known;
+    return hasThisName(path, known);
+}
+
+bool hasThisName(const QString& path, NamesInFolders& known) {
     const int slash = path.lastIndexOf('/');
     const QString folder = path.left(slash + 1), name = path.mid(slash + 1);
     QString other = name;
     for (QChar& letter : other) letter = letter.isUpper() ? letter.toLower() : letter.toUpper();
     if (other == name || !QFileInfo::exists(folder + other)) return true;
-    return QDir(folder).entryList(QDir::AllEntries | QDir::Hidden | QDir::System).contains(name);
+    auto names = known.find(folder);
+    if (names == known.end()) {
+        const QStringList all = QDir(folder).entryList(QDir::AllEntries | QDir::Hidden | QDir::System);
+        names = known.insert(folder, QSet<QString>(all.begin(), all.end()));
+    }
+    return names->contains(name);
 }

@@ -1,6 +1,8 @@
 #pragma once
 // What becomes of a name that is taken: "a.txt" -> "a (1).txt". A folder has no extension: "v1.2" -> "v1.2 (1)". The node
 // type is that of the record (NodeFile, NodeFolder).
+#include <QHash>
+#include <QSet>
 #include <QString>
 #include <functional>
 
@@ -12,3 +14,6 @@ CLOUD_API QString freeLocalName(const QString& wanted, int nodeType,
 
 // Whether what the path leads to has just this name: where the case of letters is ignored, as on FAT, it may have another.
 CLOUD_API bool hasThisName(const QString& path);
+// Many at once: to know that there, a whole folder has to be read, and each is only once.
+using NamesInFolders = QHash<QString, QSet<QString>>;
+CLOUD_API bool hasThisName(const QString& path, NamesInFolders& known);

@@ -1,4 +1,6 @@
 // What becomes of files that are on this disk when somebody opens or downloads them again, on each way down.
+#include <unistd.h>
+
 #include <QCryptographicHash>
 #include <atomic>
 #include <thread>
@@ -239,6 +241,35 @@ TEST_P(FoldersOnTheirWay, BringWhatIsThereByNowWhenTheyAreAskedForAgain) {
     QFile::remove(path("down/a/edited"));
     QFile::rename(path("down/a/edited (1)"), path("down/a/edited"));
     EXPECT_EQ(localTree(path("down")), drive.tree());
+}
+
+// Something in it is always still to come: on the disk and the mounted drive a new folder would come else.
+TEST_P(LocalCopies, AFolderThatComesEachDayReplacesNothingOfAPersonAndRenewsWhatIsOurs) {
+    drive.put("a/late", QByteArray(8 << 20, 'x'));
+    service.slow(1 << 16);
+    const auto comes = [&](const QMap<QString, QByteArray>& wanted) -> testing::AssertionResult {
+        ask("a");
+        QMap<QString, QByteArray> found;
+        const auto isThere = [&] {
+            found.clear();
+            for (const QString& name : QDir(path("down/a")).entryList(QDir::Files))
+                if (!name.endsWith(".CloudDownload")) found[name] = local("a/" + name);
+            return found == wanted;
+        };
+        if (eventually(isThere)) return testing::AssertionSuccess();
+        return testing::AssertionFailure() << found.keys().join(", ").toStdString();
+    };
+    for (const char* name : {"a/ours", "a/edited"}) drive.put(name, "first");
+    ASSERT_TRUE(comes({{"ours", "first"}, {"edited", "first"}}));
+    for (const char* name : {"down/a/edited", "down/a/saved"}) put(name, "mine");
+    for (const QByteArray day : {"second", "third", "fourth"}) {
+        logInAgain();
+        for (const char* name : {"a/ours", "a/edited", "a/saved"}) drive.put(name, day);
+        for (const char* name : {"ours", "edited (1)", "saved (1)"})  // a backup does so
+            ::link(QFile::encodeName(path("down/a/") + name), QFile::encodeName(path(name) + day));
+        ASSERT_TRUE(
+            comes({{"ours", day}, {"edited", "mine"}, {"edited (1)", day}, {"saved", "mine"}, {"saved (1)", day}}));
+    }
 }
 
 // An earlier download of it was stopped, and is slow to let go.

@@ -166,9 +166,9 @@ TEST_P(LostAnswers, LeaveEachFileOnce) {
         mine.erase(added.toStdString());
         std::string all;
         for (const auto& [there, content] : mine) all += there + " = " + content + "; ";
-        // Only the personal drive gives a file that was made unheard its new content; elsewhere that comes beside it. And
-        // only the mounted one makes a second file of what is there already.
-        const bool isReplaced = GetParam() == Road::Personal || GetParam() == Road::SafeBox;
+        // The mounted drive and the classic API tell no digest of an older content: there the new one comes beside a file
+        // that was made unheard. And only the mounted one makes a second file of what is there already.
+        const bool isReplaced = GetParam() <= Road::NewGroup;
         const bool isKnown = each.before && !strcmp(each.before, "known") && GetParam() != Road::Mounted;
         EXPECT_EQ(mine.size(), (isKnown ? 0u : 1u) + (each.isEdited && (isKnown || !isReplaced))) << all;
         EXPECT_GE(count(local), 1) << all;
@@ -387,6 +387,129 @@ TEST_P(LostAnswers, AFolderThatIsAskedForAgainBringsWhatIsThereByNow) {
         }
 }
 
+// Of the first one nothing has come, and the second one has the name that the service would give it.
+TEST_P(LostAnswers, OfTwoEqualFilesLeaveBoth) {
+    for (const char* path : {"reate", "UploadURL", "IUploadAndDownload"})
+        service.fail(503, {path, {}, 1, Requests::Always});
+    for (const char* name : {"here/a.pdf", "here/a(1).pdf"}) {
+        put(name, "known");
+        ASSERT_EQ(upload(name), 0);
+        ASSERT_TRUE(eventually([&] { return isHeld(); }));
+        service.clearFaults();
+        hearNothing();
+    }
+    ASSERT_TRUE(eventually([&] { return space.has("a(1).pdf"); }));
+    service.clearFaults();
+    for (const CloudFileBasePtr& task : tasks().book().all()) {
+        if (task->getname() != "a.pdf") continue;
+        tasks().book().start({task->getlsid()});
+        EXPECT_TRUE(eventually([&] { return task::isOver(task->status); }));
+    }
+    ASSERT_TRUE(eventually([&] { return haveAllEnded(); }));
+    EXPECT_EQ(space.tree(), localTree(path("here")));
+}
+
+// ---- Who uploads the same again, and what other people have done there meanwhile
+
+class Renewals : public LostAnswers {
+protected:
+    bool hasEnded(const QString& name) {
+        const auto all = tasks().book().all();
+        return std::all_of(all.begin(), all.end(), [&](const auto& task) {
+            return task->getname() == name || task->nodeType == NodeFolder || task::isOver(task->status);
+        });
+    }
+};
+
+// One file is always refused, so the folder never ends.
+TEST_P(Renewals, EachDayLeaveNoNewCopies) {
+    const QString refused = "what?";
+    put("up/" + refused, "text");
+    service.put("content of somebody else", "known on day 2");
+    for (int day = 0; day < 4; day++) {
+        const QByteArray today = " on day " + QByteArray::number(day);
+        for (const char* name : {"mine", "theirs", "known"}) put(QString("up/") + name, name + today);
+        if (day == 1) space.put("up/theirs", "edited by a relative");
+        if (day == 2) disk().accountLoginOut(), disk().loadListData();
+        ASSERT_EQ(upload("up"), 0);
+        const auto hasCome = [&] { return hasEnded(refused) && count(path("up/mine")) && count(path("up/theirs")); };
+        EXPECT_TRUE(eventually(hasCome)) << day;
+        EXPECT_EQ(space.read("up/mine"), "mine" + today);
+        EXPECT_EQ(space.read("up/known"), "known" + today);
+        EXPECT_EQ(space.read(day ? "up/theirs(1)" : "up/theirs"), "theirs" + today);
+    }
+    EXPECT_EQ(space.read("up/theirs"), "edited by a relative");
+    EXPECT_EQ(space.tree().size(), 5u + (GetParam() == Road::Personal));
+}
+
+// Such as the pictures of the next memory card, whose folder has the path of the first one's.
+TEST_P(Renewals, ReplaceNothingThatMayBeAnotherFile) {
+    put("up/what?", "text");
+    for (const char* card : {"first", "second"}) {
+        put("up/picture", QByteArray("of the ") + card + " card");
+        ASSERT_EQ(upload("up"), 0);
+        ASSERT_TRUE(eventually([&] { return hasEnded("what?") && count(path("up/picture")); }));
+        for (const CloudFileBasePtr& task : tasks().book().all()) task->askedAt = 0;  // nobody knows
+    }
+    EXPECT_EQ(space.read("up/picture"), "of the first card");
+    EXPECT_EQ(space.read("up/picture(1)"), "of the second card");
+}
+
+// An older version hasn't noted by which digest lists of shared spaces tell it.
+TEST_P(Renewals, LeaveOutNothingWhoseEndWasRefused) {
+    put("a.txt", "text");
+    service.refuse("1909019999", {"omplete", {}, 1, Requests::Always});
+    ASSERT_EQ(upload("a.txt"), 0);
+    ASSERT_TRUE(eventually([&] { return isHeld(); }));
+    for (const CloudFileBasePtr& task : tasks().book().all()) task.staticCast<CloudFile>()->setMD5({});
+    service.clearFaults();
+    ASSERT_TRUE(eventually([&] { return haveAllEnded(); }));
+    EXPECT_EQ(space.read("a.txt"), "text");
+    EXPECT_EQ(space.tree().size(), 1u);
+}
+
+// Right when its bytes have come, when they are being completed, or after that.
+TEST_P(Renewals, LeaveWhatSomebodyElseHasSavedMeanwhile) {
+    put("up/what?", "text");
+    const struct {
+        const char* name;
+        int files;
+        bool isNew;
+    } cases[] = {{"renewed", 1, false}, {"renewed together", 3, false}, {"saved at its end", 1, true}};
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        QStringList names;
+        for (int i = 0; i < each.files; i++) names << QString("up/%1 %2").arg(each.name).arg(i);
+        const auto save = [&](const QByteArray& text) {
+            for (const QString& name : names) put(name, text + name.toUtf8());
+        };
+        const auto haveCome = [&] {
+            return hasEnded("what?") &&
+                   std::all_of(names.begin(), names.end(), [&](const QString& name) { return count(path(name)) == 1; });
+        };
+        save("first ");
+        if (!each.isNew) {
+            ASSERT_EQ(upload("up"), 0);
+            ASSERT_TRUE(eventually(haveCome));
+            save("second ");
+        }
+        const auto relative = [&] {
+            for (const QString& name : names) space.put(name, "edited by a relative");
+            if (each.isNew) save("second ");
+        };
+        each.isNew ? service.after({"omplete"}, relative) : service.before({"/upload/"}, relative);
+        ASSERT_EQ(upload("up"), 0);
+        EXPECT_TRUE(eventually(haveCome));
+        service.clearFaults();
+        for (const QString& name : names) {
+            EXPECT_EQ(space.read(name), "edited by a relative");
+            EXPECT_EQ(space.read(name + "(1)"), "second " + name.toUtf8());
+        }
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Roads, Renewals,
+                         ::testing::Values(Road::Personal, Road::SafeBox, Road::NewFamily, Road::NewGroup));
 INSTANTIATE_TEST_SUITE_P(Roads, LostAnswers,
                          ::testing::Values(Road::Personal, Road::SafeBox, Road::NewFamily, Road::NewGroup,
                                            Road::OldFamily, Road::OldGroup, Road::Mounted, Road::ClassicTree));

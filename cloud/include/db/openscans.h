@@ -8,7 +8,8 @@ struct OpenScan {
     QString localPath;  // up: its own; down: that of the folder it comes into
     QString name;       // down: what it is called there
     QString root;       // what was asked for, or the folder that was chosen for it
-    qint64 asked = 0;   // down: when, in milliseconds since 1970
+    // Down, of a file that was chosen by itself: what it may replace (same::noteTarget). Later it's nothing: this has no column.
+    QString target = {};
 
     int id = -1;  // this and the rest are given when it is noted
     QString request = {};

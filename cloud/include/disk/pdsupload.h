@@ -3,6 +3,7 @@
 //
 // Another drive with this API has a client and a store of its own, and overrides what it asks in another way.
 #include "base/slices/slicescheduler.h"
+#include "disk/foldersearch.h"
 #include "disk/uploadrun.h"
 #include "net/pds/cloudnetpdsbase.h"
 #include "transfer/slicequeue.h"
@@ -19,9 +20,10 @@ public:
 protected:
     // What the service is asked to create.
     virtual CloudNetUploadRequestPDSParam describe();
-    // The file may be there already although nobody has heard of it: then the request gets its id, to replace it, or
-    // the response says that it exists, and nothing is asked for. A code: nobody knows yet.
-    virtual qint64 findUnheard(CloudNetUploadRequestPDSParam& request);
+    // The only place that gives a request the id of a file, which then gives way: to a task that has put it there itself,
+    // and while it is as that has left it. Else both stay, and the new one gets a number. If nothing has to be asked for,
+    // the response says that the file exists. A code: nobody knows yet.
+    virtual qint64 findFormer(CloudNetUploadRequestPDSParam& request);
     // The folder that the file was to go to is gone; 0: the task's psid names it again.
     virtual qint64 makeFolderAnew();
     virtual SliceScheduler& scheduler() { return SliceScheduler::upload(); }  // of its parts
@@ -45,12 +47,14 @@ private:
     // ---- which upload (pdsupload_urls.cpp) ----
     void chooseForm();
     qint64 askForEnd();
+    qint64 checkFormer();
     qint64 findGroupPost(CloudNetUploadRequestPDSParam& request);
     qint64 askForUpload(CloudNetUploadRequestPDSParam& request);
+    FolderSearch searchIn(const QString& folder);
     qint64 findOutcome(const QString& folder, QString& sid);
-    qint64 lookAtBegun(bool& isOurs);
-    QString listedDigest();
+    qint64 findOwn(const QString& folder, QString& sid);
     bool isAnnounced() const;
+    void noteContent(TaskRows::Due& row);
     void keepUpload();
     void finishWithoutTransfer(int stage);
     qint64 fetchAddresses(bool allExpired);
@@ -62,5 +66,6 @@ private:
     CloudNetUploadPDSResponse m_response;
     SliceUploadQueue m_parts;
     bool m_isSliced = false;
-    QPair<FileStamp, QString> m_md5;  // of the file as it was then
+    QString m_md5;     // for a shared space, of the content that is announced
+    QString m_former;  // the digest of what that is to replace
 };

@@ -27,8 +27,7 @@ void makeAnewAbove(TaskStore& store, const CloudFileBasePtr& task);
 // must not be asked for yet: they may have been made already, of another content.
 QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload>& uploads);
 void forgetAnnounced(TaskStore& store, const CloudFileBasePtr& task);  // it was refused
-// Whether it may have been made of another content than the local file has now. Or its id is known, but not from an upload
-// that goes on: then another device may have changed it since.
+// Whether it may have been made of another content than the local file has now.
 bool mayBeUnheard(const CloudFile& file, const FileStamp& now);
 // Two uploads may make things of one name: each has its own, and two uploads of one folder into one would leave each file
 // there twice.

@@ -194,6 +194,8 @@ bool TreeEntries::storeRow(const CloudFileBase& entry, const QVector<int>& field
 bool TreeEntries::removeRow(const QString& key) { return removeRow(key.toInt()); }
 bool TreeEntries::removeRow(int id) { return treeStore().del(id); }
 bool TreeEntries::isDeleted(int id) const { return tree.m_state->isForgotten(id); }
+
+// Of those that came before the last start only the table tells.
 QVector<CloudFileBasePtr> TreeEntries::downloadsOf(const QString& sid) const {
-    return tree.at(tree.m_state->candidates(sid, CloudDb::sid).toVector()).toVector();
+    return tree.at(treeStore().fetchId(sid, Tree::NoNode, CloudDb::sid)).toVector();
 }

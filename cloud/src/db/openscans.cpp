@@ -13,7 +13,6 @@ const Table<OpenScan>& openScans() {
                              {"localPath", "TEXT", NoSelector, field<&Scan::localPath>()},
                              {"name", "TEXT", NoSelector, field<&Scan::name>()},
                              {"root", "TEXT", NoSelector, field<&Scan::root>()},
-                             {"asked", "INTEGER", NoSelector, field<&Scan::asked>()},
                              {"isHeld", "INTEGER DEFAULT 0", NoSelector, field<&Scan::isHeld>()},
                              {"reached", "INTEGER DEFAULT 0", NoSelector, field<&Scan::reached>()},
                          },

@@ -19,7 +19,9 @@ bool isForUs(const QString& folder) { return !isSomebodyElses(folder) && isDownl
 
 QString folderIn(const QString& parent, const QString& name) {
     const QString path = parent + name;
-    const bool isThere = !parent.isEmpty() && (CXDir::exists(path) || QDir(parent).mkdir(name));
+    // Others use the disk, too, and all that this user opens comes into it. One that was there stays as he has it.
+    const auto make = [&] { return QDir(parent).mkdir(name) && makePrivateFolder(path); };
+    const bool isThere = !parent.isEmpty() && (CXDir::exists(path) || make());
     return isThere && isForUs(path) ? path : QString();
 }
 

@@ -10,6 +10,7 @@
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
+#include "disk/foldersearch.h"
 #include "disk/taskfacts.h"
 #include "net/spaces/cloudfamilynet.h"
 #include "net/spaces/cloudgroupnet.h"
@@ -52,6 +53,23 @@ private:
     const Files m_tasks;
 };
 
+// Those that may no longer take the place of what the service has by their ids, as far as one request tells.
+Files unclearRenewals(CloudNetPDSBase& client, const Copies& uploads) {
+    Files renewals, found, refused;
+    for (const CloudFileBasePtr& copy : uploads.all) {
+        const auto file = copy.staticCast<CloudFile>();
+        if (file && isRenewal(*file, file->businessType)) renewals.append(copy);
+    }
+    if (renewals.isEmpty()) return {};
+    Files unclear = renewals;
+    client.getBatchDownloadFileUrls(renewals, found, refused);  // writes into a copy what is there
+    for (const CloudFileBasePtr& copy : qAsConst(found))
+        uploads.forEach({copy}, [&](const QSharedPointer<CloudFile>& file, const CloudFile& there) {
+            if (isOwnVersion(*file, file->businessType, there.getcontentHash())) unclear.removeOne(copy);
+        });
+    return unclear;
+}
+
 QStringList pathsOf(const Files& tasks) { return mapped<QStringList>(tasks, &CloudFileBase::getlocalPath); }
 
 }  // namespace
@@ -82,7 +100,7 @@ qint64 CloudDiskPDSManager::getBatchDownloadFileUrls(const Files& tasks, Files& 
 }
 
 // Why a file was refused isn't kept: it asks once more by itself and then hears its own reason. One that may be there
-// already isn't asked for here.
+// already isn't asked for here, nor one that has an id: only PdsUpload finds out whether that may give way.
 qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeeded, Files& failed) {
     qint64 code = task::Failed;
     const auto client = clientForBatch(tasks, code);
@@ -93,7 +111,8 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
     for (const CloudFileBasePtr& copy : qAsConst(copies.all)) {
         const auto file = copy.staticCast<CloudFile>();
         const FileStamp stamp = file ? fileStamp(file->getlocalPath()) : FileStamp();  // before it is hashed
-        if (!file || locked.contains(file->getlocalPath()) || mayBeUnheard(*file, stamp)) continue;
+        if (!file || !file->getsid().isEmpty() || mayBeUnheard(*file, stamp)) continue;
+        if (locked.contains(file->getlocalPath())) continue;
         same::noteStamp(*file, stamp);
         // The answer will tell a new one. The request says, as for a single file, that this may have come before.
         if (file->error.fetchAndStoreOrdered(0) != 0) file->uploadCompleteFailed = 1;
@@ -120,6 +139,7 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
             noteVideoCapture(copy, task::Ok, true);
         }
         file->setlocalStamp(copy.getlocalStamp());
+        file->setcontentHash(copy.getHASH());  // it replaces nothing
         file->setTransferUrlFromBatchCreateItf(copy.isTransferUrlFromBatchCreateItf());
         TaskRows::Due row = putFacts(*CloudDiskCache::instance(), file, facts);
         if (const auto known = row.task.dynamicCast<CloudFile>()) {
@@ -147,7 +167,12 @@ qint64 CloudDiskPDSManager::batchUploadComplete(Files& tasks) {
     const auto client = clientForBatch(tasks, code);
     if (!client) return code;
     Copies copies(tasks);
-    code = client->batchUploadComplete(copies.all);
+    Files toReport = copies.all;
+    for (const CloudFileBasePtr& copy : unclearRenewals(*client, copies)) {
+        copy->error = result::FileChanged;  // by itself it is looked at once more
+        toReport.removeOne(copy);
+    }
+    code = toReport.isEmpty() ? qint64(task::Ok) : client->batchUploadComplete(toReport);
     // Into the caller's records, which needn't be the cache's any more: whoever asked must see what was refused.
     for (int i = 0; i < tasks.size(); ++i) {
         if (copies.all[i]) tasks[i]->error = copies.all[i]->error.loadAcquire();
@@ -169,7 +194,11 @@ qint64 CloudDiskPDSManager::reportUploadComplete(QSharedPointer<CloudFileBase> t
     if (!task || !net) return task::Failed;
     QElapsedTimer timer;
     timer.start();
-    const qint64 code = uploadComplete(net, response, task->businessType, params);
+    const auto file = task.dynamicCast<CloudFile>();
+    const int space = task->businessType;
+    QString there;
+    qint64 code = file && isRenewal(*file, space) ? lookAtFormer(*net, space, *file, there) : qint64(task::Ok);
+    if (code == task::Ok) code = uploadComplete(net, response, space, params);
     CLOUD_LOG(level::info) << task->getlocalPath() << ",Thread Id:" << quintptr(QThread::currentThreadId())
                            << ",uploadComplete Execution Time: " << timer.elapsed() << "ms";
     if (code == task::Ok) {
@@ -181,13 +210,20 @@ qint64 CloudDiskPDSManager::reportUploadComplete(QSharedPointer<CloudFileBase> t
                                        << "currentSize = " << task->currentSize << ", totalSize = " << task->size;
     } else {
         CLOUD_LOG(level::critical) << "uploadComplete fail. error =" << code;
+        // It goes up anew beside what somebody else has saved there.
+        if (code == result::FileChanged)
+            keepFacts(*CloudDiskCache::instance(), task,
+                      {{CloudDiskDb::sid, QString()},
+                       {CloudDiskDb::taskId, QString()},
+                       {CloudDiskDb::transferUrl, QString()},
+                       {CloudDiskDb::askedAt, 0}});
         // Refused: it begins anew. When only the answer got lost, all parts are there, and it is reported again.
         if (task::isOfService(code)) {
             keepFacts(*CloudDiskCache::instance(), task, {{CloudDiskDb::transferUrl, QString()}});
-            if (const auto file = task.dynamicCast<CloudFile>()) file->uploadCompleteFailed = 1;
+            if (file) file->uploadCompleteFailed = 1;
         }
     }
-    noteVideoCapture(*task, code, true);
+    noteVideoCapture(*task, code, code != result::FileChanged);
     return code;
 }
 

@@ -1,5 +1,6 @@
 #include "disk/foldersearch.h"
 
+#include <QFileInfo>
 #include <algorithm>
 #include <mutex>
 #include <thread>
@@ -7,7 +8,9 @@
 #include "base/files/cxfileinfo.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
+#include "disk/clouddiskmanager.h"
 #include "disk/taskfacts.h"
+#include "net/pds/answers.h"
 #include "net/serviceclock.h"
 
 qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, qint64 since, const NodeTest& fits,
@@ -50,8 +53,13 @@ qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString
                                 isBegun ? task->getsid() : QString()};
     if (request.asked == 0 && !isBegun) return task::Ok;
     CloudFileBasePtr found;
+    // "a(1).txt" is what the service makes of "a.txt", unless a neighbour is called so here.
+    const auto isOfNeighbour = [&](const QString& name) {
+        return name != request.name && QFileInfo::exists(QFileInfo(task->getlocalPath()).path() + '/' + name);
+    };
     const auto fits = [&](const CloudFileBase& node) {
-        return same::isOutcome(node, request) && !isOfOtherUpload(store, node.getsid(), *task);
+        return same::isOutcome(node, request) && (node.getsid() == request.id || !isOfNeighbour(node.getname())) &&
+               !isOfOtherUpload(store, node.getsid(), *task);
     };
     qint64 code = search(fits, found);
     if (code == task::Ok && !found && !digest.isEmpty() && awaitLate(request.asked, isStopped))
@@ -71,4 +79,41 @@ qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString
     sid = found->getsid();
     putFacts(store, task, {{CloudDiskDb::sid, sid}});
     return task::Ok;
+}
+
+QString announcedDigest(const CloudFile& upload, int space) {
+    return isSharedSpace(space) && !upload.getHASH().isEmpty() ? upload.getMD5() : upload.getHASH();
+}
+
+bool isRenewal(const CloudFile& upload, int space) { return upload.getcontentHash() != announcedDigest(upload, space); }
+
+bool isOwnVersion(const CloudFile& upload, int space, const QString& there) {
+    const auto isThis = [&](const QString& digest) { return digest.compare(there, Qt::CaseInsensitive) == 0; };
+    // Without an upload under way the former content was replaced long ago, and somebody may have restored it.
+    const bool isFormer = !upload.gettaskId().isEmpty() && isThis(upload.getcontentHash());
+    return !there.isEmpty() && (isFormer || isThis(announcedDigest(upload, space)));
+}
+
+qint64 lookAtFormer(CloudNetPDSBase& client, int space, const CloudFile& upload, QString& there) {
+    qint64 code = task::Ok;
+    bool isThere = false;
+    if (isSharedSpace(space)) {
+        CloudFileBasePtr found;
+        const auto hasId = [&](const CloudFileBase& node) { return node.getsid() == upload.getsid(); };
+        code = CloudDiskManager::instance()->findBeside(upload, hasId, found);
+        const auto file = found.dynamicCast<CloudFile>();
+        isThere = bool(file);
+        there = file ? file->getMD5() : QString();
+    } else {
+        CloudNetDownloadRequestPDSParam request;
+        CloudNetDownloadPDSResponse details;
+        request.businessType = space;
+        request.fileId = upload.getsid();
+        code = client.getDownloadFilePDSUrl(request, details);
+        isThere = code == task::Ok || code == pds::ContentRefused;
+        there = details.m_strContentHash;
+    }
+    const bool isRefused = task::isOfService(code) || task::isLasting(code) || code == net::Unusable;
+    if (code == task::StopRequested || (!isThere && code != task::Ok && !isRefused)) return code;
+    return !isThere || isOwnVersion(upload, space, there) ? qint64(task::Ok) : qint64(result::FileChanged);
 }

@@ -62,10 +62,19 @@ qint64 PdsUpload::resume() {
     if (code != task::Ok)
         CLOUD_LOG(level::critical) << " name = " << m_file->getname()
                                    << ", updateUploadTaskUrl failed.,  error = " << code;
+    if (code == task::Ok && m_file->getcontentHash().isEmpty()) return checkFormer();
     if (!saysForgotten(code)) return code;
     const qint64 end = askForEnd();
     if (end == task::Ok) finishWithoutTransfer(STAGE_DONE);
     return end;
+}
+
+// It was begun before this process, and may replace something that somebody has saved since.
+qint64 PdsUpload::checkFormer() {
+    QString there;
+    const qint64 code = lookAtFormer(*m_client, m_space, *m_file, there);
+    if (code == task::Ok) m_file->setcontentHash(announcedDigest(*m_file, m_space));
+    return code == result::FileChanged ? qint64(task::ParentMissing) : code;
 }
 
 // The service also forgets an upload when it has completed it, of which nobody may have heard. Made anew it would replace
@@ -139,6 +148,7 @@ qint64 PdsUpload::create() {
     chooseForm();
     setStage(STAGE_BEGUN);
     m_response = {};
+    m_former.clear();
     m_parts.slices.clear();
     m_response.m_bSliceUpload = m_isSliced;
     m_response.sliceQueue = m_isSliced ? &m_parts.slices : nullptr;
@@ -171,7 +181,6 @@ qint64 PdsUpload::create() {
 CloudNetUploadRequestPDSParam PdsUpload::describe() {
     CloudNetUploadRequestPDSParam request;
     request.folderID = m_file->getpsid();
-    request.fileId = m_file->getsid();
     request.lsid = m_lsid;
     request.renamePolicy = m_file->uploadCompleteFailed.fetchAndStoreOrdered(0)
                                ? int(CloudNetUploadRequestPDSParam::RenameAutomatically)
@@ -192,6 +201,7 @@ CloudNetUploadRequestPDSParam PdsUpload::describe() {
     }
     request.stopFunc = [this] { return isStopped(); };
     request.announceFunc = [this](const AnnouncedUpload& upload) {
+        m_md5 = upload.md5;
         return keepAnnounced(store(), {{m_lsid, upload}}).isEmpty();
     };
     request.hashProgressFunc = [this](int percent) {
@@ -225,7 +235,7 @@ qint64 PdsUpload::findGroupPost(CloudNetUploadRequestPDSParam& request) {
 
 qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
     const FolderStatsHold hold(m_file);
-    if (const qint64 unknown = findUnheard(request)) return unknown;
+    if (const qint64 unknown = findFormer(request)) return unknown;
     if (m_response.m_bExist) return task::Ok;
     // For this content; one that it gets while it is hashed has to be looked for anew (keepAnnounced()).
     if (m_file->getsid().isEmpty()) same::noteStamp(*m_file, m_stamp);
@@ -236,6 +246,12 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
         if (request.fileId.isEmpty()) looked = findCopy(request.folderID);
         isFound = m_response.m_bExist;
         return looked == task::Ok && !isFound;
+    };
+    // A large file takes its time to be hashed, and if the service knows the content, the request alone replaces the former.
+    request.announceFunc = [&, announce = request.announceFunc](const AnnouncedUpload& upload) {
+        QString there;
+        if (m_isSliced && !request.fileId.isEmpty()) looked = lookAtFormer(*m_client, m_space, *m_file, there);
+        return looked == task::Ok && announce(upload);
     };
     const auto ask = [&] {
         const qint64 code = m_client->getUploadFilePDSUrl(request, m_response);
@@ -256,30 +272,19 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
     return again == task::ParentMissing ? task::ParentNotRepaired : again;
 }
 
-// Shared spaces list their files with another digest than the one by which these go up. That of an older content is lost.
-QString PdsUpload::listedDigest() {
-    if (!isSharedSpace(m_space)) return m_file->getHASH();
-    if (m_md5.first == m_stamp) return m_md5.second;
-    FileDigestRequest request;
-    request.path = m_path;
-    request.algorithm = QCryptographicHash::Md5;
-    request.stop = [this] { return isStopped(); };
-    const FileDigest made = digestFile(request);
-    if (made.outcome != FileDigest::Made || fileStamp(m_path) != m_stamp) return {};
-    m_md5 = {m_stamp, made.text};
-    return made.text;
+FolderSearch PdsUpload::searchIn(const QString& folder) {
+    return [this, folder](const NodeTest& fits, CloudFileBasePtr& found) {
+        if (isSharedSpace(m_space)) return CloudDiskManager::instance()->findBeside(*m_file, fits, found);
+        return findInFolder(*m_client, m_space, folder, m_file->askedAt, fits, found);
+    };
 }
 
 qint64 PdsUpload::findOutcome(const QString& folder, QString& sid) {
     const bool canBeFound = m_file->askedAt != 0 || !m_file->gettaskId().isEmpty();
-    const QString digest = canBeFound ? listedDigest() : QString();
+    const QString digest = canBeFound ? announcedDigest(*m_file, m_space) : QString();
     if (digest.isEmpty()) return isStopped() ? task::StopRequested : task::Ok;
-    const auto search = [&](const NodeTest& fits, CloudFileBasePtr& found) {
-        if (isSharedSpace(m_space)) return CloudDiskManager::instance()->findBeside(*m_file, fits, found);
-        return findInFolder(*m_client, m_space, folder, m_file->askedAt, fits, found);
-    };
     return ::findOutcome(
-        store(), m_file, digest, search, [this] { return isStopped(); }, sid);
+        store(), m_file, digest, searchIn(folder), [this] { return isStopped(); }, sid);
 }
 
 qint64 PdsUpload::findCopy(const QString& folder) {
@@ -291,40 +296,51 @@ qint64 PdsUpload::findCopy(const QString& folder) {
     return task::Ok;
 }
 
-// Whether what the service has by the id of an upload that was begun is still what this task has left there.
-qint64 PdsUpload::lookAtBegun(bool& isOurs) {
-    CloudNetDownloadRequestPDSParam sent;
-    CloudNetDownloadPDSResponse details;
-    sent.businessType = m_space;
-    sent.fileId = m_file->getsid();
-    const qint64 code = m_client->getDownloadFilePDSUrl(sent, details);
-    isOurs = isAnswer(code) || code == net::Unusable;  // nobody may have it yet
-    if (code != task::Ok) return isOurs ? qint64(task::Ok) : code;
-    isOurs = details.m_strContentHash.compare(m_file->getHASH(), Qt::CaseInsensitive) == 0;
-    if (isOurs) return task::Ok;
-    const qint64 end = askForEnd();
-    isOurs = end == task::ParentMissing;  // still what the upload was to replace
-    return isOurs ? qint64(task::Ok) : end;
+// What has come maybe days ago: somebody may have saved, renamed or moved it since.
+qint64 PdsUpload::findOwn(const QString& folder, QString& sid) {
+    const QString digest = announcedDigest(*m_file, m_space), name = CXFileInfo(m_path).fileName();
+    if (digest.isEmpty()) return task::Ok;
+    const auto isIt = [&](const CloudFileBase& node) {
+        const auto* const file = dynamic_cast<const CloudFile*>(&node);
+        if (!file || node.getsid() != m_file->getsid() || !same::isNameOrNumbered(node.getname(), name)) return false;
+        const QString there = isSharedSpace(m_space) ? file->getMD5() : file->getHASH();
+        return there.compare(digest, Qt::CaseInsensitive) == 0 && !isOfOtherUpload(store(), node.getsid(), *m_file);
+    };
+    CloudFileBasePtr found;
+    const qint64 code = searchIn(folder)(isIt, found);
+    if (isStopped()) return task::StopRequested;
+    if (found) sid = found->getsid();
+    return task::isOfService(code) || task::isLasting(code) ? qint64(task::Ok) : code;  // the request will say so, too
 }
 
-// One that has changed since takes the place of what was made of it: else there would be a second file beside it.
-qint64 PdsUpload::findUnheard(CloudNetUploadRequestPDSParam& request) {
-    if (m_file->getHASH().isEmpty()) return task::Ok;
-    const bool isBegun = !request.fileId.isEmpty() && !m_file->gettaskId().isEmpty();
-    if (!mayBeUnheard(*m_file, m_stamp)) return isBegun ? qint64(task::Ok) : findCopy(request.folderID);
-    QString ours;
-    if (isSharedSpace(m_space)) {
-        if (isBegun || request.fileId.isEmpty()) return task::Ok;
-        if (m_file->askedAt != 0) ours = request.fileId;
-    } else if (isBegun) {
-        bool isOurs = false;
-        const qint64 code = lookAtBegun(isOurs);
-        if (code != task::Ok || isOurs) return code;
-    } else if (const qint64 code = findOutcome(request.folderID, ours)) {
-        return code;
+qint64 PdsUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
+    const QString known = m_file->getsid(), announced = announcedDigest(*m_file, m_space);
+    QString ours, there = announced;
+    qint64 code = task::Ok;
+    if (known.isEmpty()) {
+        code = findOutcome(request.folderID, ours);
+    } else if (m_file->askedAt != 0 && m_file->gettaskId().isEmpty()) {
+        code = findOwn(request.folderID, ours);
+    } else if (m_file->askedAt != 0) {
+        code = lookAtFormer(*m_client, m_space, *m_file, there);
+        if (code == task::Ok) ours = known;
+        if (code == result::FileChanged) code = task::Ok;
     }
-    request.fileId = ours;
-    keepFacts(store(), m_file, {{CloudDiskDb::sid, ours}, {CloudDiskDb::taskId, QString()}});
+    if (code != task::Ok) return code;
+    if (ours != known) {
+        TaskFacts facts{{CloudDiskDb::sid, ours}, {CloudDiskDb::taskId, QString()}};
+        if (ours.isEmpty()) facts.append({CloudDiskDb::askedAt, 0});  // the next request is the first
+        keepFacts(store(), m_file, facts);
+    }
+    if (ours.isEmpty()) return task::Ok;
+    const bool isThis = !there.isEmpty() && there.compare(announced, Qt::CaseInsensitive) == 0;
+    const bool isWhole = isThis && same::isStampOf(*m_file, m_stamp);
+    m_response.m_bExist = isWhole;
+    if (isWhole)
+        m_response.m_strFileId = ours;
+    else
+        request.fileId = ours;
+    m_former = there.isEmpty() ? announced : there;  // what was begun may still come
     return task::Ok;
 }
 
@@ -360,12 +376,11 @@ void PdsUpload::keepUpload() {
                                   {CloudDiskDb::sid, m_response.m_strFileId},
                                   {CloudDiskDb::transferUrl, m_response.m_strUploadUrl},
                                   {CloudDiskDb::localUpdateTime, CXFileInfo(m_path).lastModified()},
-                                  {CloudDiskDb::HASH, m_response.m_strContentHash},
                                   {CloudDiskDb::currentSize, 0}});
     const auto known = row.task.dynamicCast<CloudFile>();
     if (!known) return;
-    same::noteStamp(*known, m_stamp);
-    row.fields.append(CloudDiskDb::localStamp);
+    noteContent(row);
+    known->setcontentHash(m_former.isEmpty() ? announcedDigest(*known, m_space) : m_former);
     TaskRows& rows = store().rows();
     if (canBeFound && !m_isSliced && m_stamp.size <= largestQuickSend) return rows.withNext(row);
     CloudDiskDb& database = *CloudDiskDb::instance();
@@ -385,14 +400,25 @@ void PdsUpload::keepUpload() {
     rows.later({row});
 }
 
+// What the service has by the task's id, or is about to get.
+void PdsUpload::noteContent(TaskRows::Due& row) {
+    const auto file = row.task.dynamicCast<CloudFile>();
+    if (!file || m_response.m_strContentHash.isEmpty()) return;
+    file->setHASH(m_response.m_strContentHash);
+    if (!m_md5.isEmpty()) file->setMD5(m_md5);
+    same::noteStamp(*file, m_stamp);
+    row.fields += {CloudDiskDb::HASH, CloudDiskDb::MD5, CloudDiskDb::localStamp};
+}
+
 void PdsUpload::finishWithoutTransfer(int stage) {
     m_isAtService = true;
-    keepFacts(store(), m_file,
-              {{CloudDiskDb::sid, m_response.m_strFileId},
-               {CloudDiskDb::status2, stage},
-               {CloudDiskDb::currentSize, m_stamp.size},
-               {CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc()}},
-              RowWrite::AtOnce);
+    TaskRows::Due row = putFacts(store(), m_file,
+                                 {{CloudDiskDb::sid, m_response.m_strFileId},
+                                  {CloudDiskDb::status2, stage},
+                                  {CloudDiskDb::currentSize, m_stamp.size},
+                                  {CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc()}});
+    noteContent(row);
+    if (row.task) store().rows().now({row});
     CloudDiskDb::instance()->deleteSliceUploadInfo(m_lsid);
     CLOUD_LOG(level::warning) << "persist pds upload no-need finish |lsid=" << m_lsid
                               << "|sid=" << m_response.m_strFileId << "|status2=" << stage << "|size=" << m_stamp.size;

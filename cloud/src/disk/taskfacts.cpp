@@ -45,7 +45,12 @@ QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload
         const bool isFirst = file->askedAt == 0 || file->getHASH() != upload->contentHash;
         if (isFirst) file->askedAt = ServiceClock::instance().now();
         file->setHASH(upload->contentHash);
-        store.rows().note({{file, {CloudDiskDb::HASH, CloudDiskDb::localStamp, CloudDiskDb::askedAt}}});
+        QVector<int> fields{CloudDiskDb::HASH, CloudDiskDb::localStamp, CloudDiskDb::askedAt};
+        if (!upload->md5.isEmpty()) {
+            file->setMD5(upload->md5);
+            fields.append(CloudDiskDb::MD5);
+        }
+        store.rows().note({{file, fields}});
         noted.append(file);
     }
     if (!noted.isEmpty()) store.rows().nowNoted(noted);
@@ -57,8 +62,7 @@ void forgetAnnounced(TaskStore& store, const CloudFileBasePtr& task) {
 }
 
 bool mayBeUnheard(const CloudFile& file, const FileStamp& now) {
-    const bool hasNoUpload = !file.getsid().isEmpty() && file.gettaskId().isEmpty();
-    return !file.getHASH().isEmpty() && (hasNoUpload || !same::isStampOf(file, now));
+    return !file.getHASH().isEmpty() && !same::isStampOf(file, now);
 }
 
 bool isOfOtherUpload(TaskStore& store, const QString& sid, const CloudFileBase& task) {

@@ -80,6 +80,7 @@ void UploadRun::takeOverStopped() {
     if (isStopped() || former->gettaskId().isEmpty()) return;
     m_file->askedAt = former->askedAt.loadAcquire();
     m_file->setlocalStamp(former->getlocalStamp());
+    m_file->setcontentHash(former->getcontentHash());
     keepFacts(store(), m_file,
               {{CloudDiskDb::taskId, former->gettaskId()},
                {CloudDiskDb::sid, isAtWork ? former->getsid() : QString()},

@@ -2,11 +2,8 @@
 
 #include <QDir>
 #include <QFileInfo>
-#include <QTemporaryFile>
-#include <QThread>
 
 #include "base/files/cxfileinfo.h"
-#include "base/files/freelocalname.h"
 #include "base/limits.h"
 #include "base/refused.h"
 #include "base/text/redact.h"
@@ -81,34 +78,14 @@ void download::sendTo(const QString& folder, CloudFileBase& file) {
 static QString targetOf(const QString& folder, const CloudFile& file) {
     return folder + '/' + safeLocalName(file.getname());
 }
-static FileStamp stampOfNamed(const QString& path) { return hasThisName(path) ? fileStamp(path) : FileStamp(); }
+static void mayReplace(const QString& folder, CloudFile& file, NamesInFolders& names) {
+    const QString path = targetOf(folder, file);
+    same::noteTarget(file, hasThisName(path, names) ? fileStamp(path) : FileStamp());
+}
 
 void download::mayReplaceNow(const QString& folder, CloudFile& file) {
-    same::noteTarget(file, stampOfNamed(targetOf(folder, file)));
-}
-
-void download::mayReplaceOlder(const QString& folder, CloudFile& file, const QDateTime& asked) {
-    constexpr qint64 Millisecond = 1'000'000;
-    const QString path = targetOf(folder, file);
-    const FileStamp there = stampOfNamed(path);  // before its time: what is saved in between is another file
-    const bool isOlder = asked.isValid() && touchedNs(path) < asked.toMSecsSinceEpoch() * Millisecond;
-    same::noteTarget(file, isOlder ? there : FileStamp());
-}
-
-QDateTime download::timeOfDisk(const QString& folder) {
-    constexpr qint64 Millisecond = 1'000'000;
-    constexpr int LongestTickMs = 20;
-    QTemporaryFile file(folder +
-                        "/.XXXXXX.CloudDownload");  // has no name until somebody asks for it, so a kill leaves nothing
-    const qint64 begin = file.open() ? touchedNs(file) : 0;
-    if (begin <= 0) return QDateTime::currentDateTimeUtc();
-    // Its clock may stand still for a moment: what was saved right before this is older all the same.
-    qint64 now = begin / Millisecond;
-    for (int waited = 0; now * Millisecond <= begin && waited < LongestTickMs; ++waited) {
-        QThread::msleep(1);
-        if (file.write("x") == 1 && file.flush()) now = touchedNs(file) / Millisecond;
-    }
-    return QDateTime::fromMSecsSinceEpoch(now, Qt::UTC);
+    NamesInFolders names;
+    mayReplace(folder, file, names);
 }
 
 CloudFileBasePtr download::askAgain(TaskStore& store, const CloudFile& asked) {
@@ -140,8 +117,12 @@ void download::renew(TaskStore& store, const CloudFileBasePtr& known, const Clou
     const auto file = known->operType == OperDownload ? known.dynamicCast<CloudFile>() : nullptr;
     const auto* const now = dynamic_cast<const CloudFile*>(&listed);
     if (!file || !now || same::isContent(*file, *now)) return;
+    // A backup may have linked it, which counts as a change: as long as the old digest is known, its content tells.
+    const FileStamp there = fileStamp(file->getlocalPath());
+    if (same::isUnwritten(*file, there)) same::noteStamp(*file, there);
     keepFacts(store, file,
-              {{CloudDiskDb::MD5, now->getMD5()},
+              {{CloudDiskDb::localStamp, file->getlocalStamp()},
+               {CloudDiskDb::MD5, now->getMD5()},
                {CloudDiskDb::HASH, now->getHASH()},
                {CloudDiskDb::size, now->size.loadAcquire()}});
     store.book().bringAnew({file->getlsid()});
@@ -203,29 +184,33 @@ download::Owners download::ownersUnderWay(const TaskBook& book, const QVector<Cl
     Owners owners;
     for (const CloudFileBasePtr& node : nodes)
         if (const auto known = node->nodeType == NodeFile ? onItsWay(book, *node, target) : nullptr)
-            owners[safeLocalName(known->getname())] = contentOf(*known);
+            owners.contents[safeLocalName(known->getname())] = contentOf(*known);
     return owners;
 }
 
-void download::chooseFileName(CloudFileBase& file, const QString& target, Owners& owners) {
+void download::chooseNameInFolder(CloudFileBase& file, const QString& target, Owners& owners) {
     const QString wanted = file.getname(), content = contentOf(file);
     const auto isTaken = [&](const QString& local) {
-        return owners.value(local, content) != content || QFileInfo(target + '/' + local).isDir();
+        return owners.contents.value(local, content) != content || QFileInfo(target + '/' + local).isDir();
     };
     const QString name = freeLocalName(wanted, NodeFile, isTaken);
-    owners[safeLocalName(name)] = content;
+    owners.contents[safeLocalName(name)] = content;
     file.setname(name);
-    if (auto* const download = dynamic_cast<CloudFile*>(&file)) mayReplaceNow(target, *download);
+}
+
+void download::chooseFileName(CloudFileBase& file, const QString& target, Owners& owners) {
+    chooseNameInFolder(file, target, owners);
+    if (auto* const download = dynamic_cast<CloudFile*>(&file)) mayReplace(target, *download, owners.names);
 }
 
 void download::chooseFolderName(CloudFolder& folder, const QString& target, Owners& owners) {
     // Another task may be about to make a folder of this name.
     const auto isTaken = [&](const QString& local) {
         const QString path = target + '/' + local;
-        return owners.contains(local) || QFileInfo::exists(path) || isToCome(folder, path);
+        return owners.contents.contains(local) || QFileInfo::exists(path) || isToCome(folder, path);
     };
     const QString name = freeLocalName(folder.getname(), NodeFolder, isTaken), local = safeLocalName(name);
-    owners[local] = contentOf(folder);
+    owners.contents[local] = contentOf(folder);
     folder.setname(name);
     folder.setlocalPath(target + '/' + local);
 }

@@ -1,7 +1,6 @@
 #pragma once
 // How a record becomes a download task. Included by the façade's sources only.
-#include <QDateTime>
-
+#include "base/files/freelocalname.h"
 #include "base/records/requests.h"
 #include "base/results.h"
 #include "cache/taskstore.h"
@@ -19,12 +18,9 @@ CloudFileBasePtr nodeOf(const CloudH5DownloadRequest& request, int accountId, in
 // A new task's file is to come to this folder.
 void sendTo(const QString& folder, CloudFileBase& file);
 
-// It may replace what has its name there: as that is now, or, for what is found later than it was asked for, if it was so by
-// then. Without this it replaces nothing.
+// A person has chosen just this file: it may replace what has its name there, as that is now. Without this it replaces nothing
+// but its own earlier copy that nobody has written.
 void mayReplaceNow(const QString& folder, CloudFile& file);
-void mayReplaceOlder(const QString& folder, CloudFile& file, const QDateTime& asked);
-// For that, by the clock of the disk, which may be another than this machine's.
-QDateTime timeOfDisk(const QString& folder);
 
 // Makes the record a task of its era: gives it its place on the disk, below its folder task or in its own target
 // folder. When another unfinished task fills the same partial file, that one goes on instead and takes the record's
@@ -44,13 +40,17 @@ void renew(TaskStore& store, const CloudFileBasePtr& known, const CloudFileBase&
 // finds no room is no task any more; gives the others.
 QVector<CloudFileBasePtr> store(const QVector<CloudFileBasePtr>& admitted);
 
-// What is asked for together may come from many folders: none gets the name of another. What each is at the service, by
-// its name on this disk.
-using Owners = QHash<QString, QString>;
+// What is asked for together may come from many folders: none gets the name of another.
+struct Owners {
+    QHash<QString, QString> contents{};  // what each is at the service, by its name on this disk
+    NamesInFolders names{};              // of what is there already
+};
 // Those of them that are on their way to this folder already, and keep their names.
 Owners ownersUnderWay(const TaskBook& book, const QVector<CloudFileBasePtr>& nodes, const QString& target);
 
-// A file replaces what has its name by now, unless that is a folder.
+// What a folder brings replaces nothing of a person. A file that he has chosen replaces what has its name by now, unless that
+// is a folder.
+void chooseNameInFolder(CloudFileBase& file, const QString& target, Owners& owners);
 void chooseFileName(CloudFileBase& file, const QString& target, Owners& owners);
 
 // The place of a chosen folder, under a name that nothing has yet.

@@ -70,26 +70,25 @@ static bool isBlocked(const QString& dir, const QString& local, bool isFolder) {
 
 // What is chosen together may come from many folders: of two that have one name, the later gets a number. A folder that
 // was there before is filled up.
-static QString nameOfChosen(const CloudFileBasePtr& node, const QString& dir, download::Owners& owners) {
+static OpenScan scanOfChosen(const CloudFileBasePtr& node, const QString& dir, download::Owners& owners) {
     if (const auto file = node.dynamicCast<CloudFile>()) {
         CloudFile copy(*file);
         download::chooseFileName(copy, dir, owners);
-        return copy.getname();
+        return {node->id, dir, copy.getname(), dir, copy.getlocalStamp()};
     }
     const QString own = QString::number(node->businessType) + node->getbusinessRootSid() + '/' + node->getsid();
     const auto isTaken = [&](const QString& local) {
-        return owners.value(local, own) != own || isBlocked(dir, local, true);
+        return owners.contents.value(local, own) != own || isBlocked(dir, local, true);
     };
     const QString name = freeLocalName(node->getname(), NodeFolder, isTaken);
-    owners[safeLocalName(name)] = own;
-    return name;
+    owners.contents[safeLocalName(name)] = own;
+    return {node->id, dir, name, dir};
 }
 
 // Whatever can't be had is left out, and the first reason told: else a person takes what has come for all of it.
 int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
     OpenRequest request(Direction::Down);
     chooseForDownloads(dir);
-    const qint64 now = download::timeOfDisk(dir).toMSecsSinceEpoch();
     download::Owners owners;
     OpenRequest::Scans scans;
     int firstFailure = 0;
@@ -100,7 +99,7 @@ int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
             if (firstFailure == 0) firstFailure = download::Refused;
             continue;
         }
-        scans << OpenScan{id, dir, nameOfChosen(node, dir, owners), dir, now};
+        scans << scanOfChosen(node, dir, owners);
     }
     request.goOn({}, scans);
     for (const OpenScan& due : qAsConst(scans)) {
@@ -114,12 +113,6 @@ int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
     return firstFailure;
 }
 
-// It may have been asked for long before its file is found: what somebody has saved in its place since then stays.
-static QDateTime askedAt(const OpenScan& due) { return QDateTime::fromMSecsSinceEpoch(due.asked, Qt::UTC); }
-static void mayReplaceOlder(const OpenScan& due, const QString& folder, const CloudFileBasePtr& entry) {
-    if (const auto file = entry.dynamicCast<CloudFile>()) download::mayReplaceOlder(folder, *file, askedAt(due));
-}
-
 int ICloudBase::comeDown(const OpenScan& due, OpenRequest& request) {
     const FilePtr node = tree().at(due.nodeId);
     if (node && node->nodeType == NodeFolder) return walk(due, request);
@@ -127,7 +120,7 @@ int ICloudBase::comeDown(const OpenScan& due, OpenRequest& request) {
     const int code = makeDownload(node, due.localPath, due.root, 0, entry);
     if (!entry) return code;
     entry->setname(due.name);
-    mayReplaceOlder(due, due.localPath, entry);
+    entry->setlocalStamp(due.target);
     OpenRequest::Scans nothing;
     return addDownloads({entry}, request, due, nothing);
 }
@@ -148,8 +141,7 @@ void ICloudBase::goOnWithDownloads(int account, Era era) {
 int ICloudBase::addDownloadFolder(QSharedPointer<CloudFolder> folder, const QString& dir, const QString& rootDir) {
     OpenRequest request(Direction::Down);
     OpenRequest::Scans scans;
-    if (folder)
-        scans << OpenScan{folder->id, dir, folder->getname(), rootDir, download::timeOfDisk(dir).toMSecsSinceEpoch()};
+    if (folder) scans << OpenScan{folder->id, dir, folder->getname(), rootDir};
     request.goOn({}, scans);
     return walk(scans.value(0), request);
 }
@@ -164,7 +156,7 @@ int ICloudBase::makeUnlisted(const OpenScan& due, qint64 failure, FilePtr& entry
     if (!folder) return code;
     folder->setname(due.name);
     folder->setlocalPath(placeIn(due.localPath, due.name));
-    folder->settaskStartTime(askedAt(due));
+    folder->settaskStartTime(QDateTime::currentDateTimeUtc());
     folder->totalRecord = NotListed;
     folder->status = STATUS_DOWN_PAUSE;
     folder->error = failure;
@@ -232,7 +224,7 @@ int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
         names.insert(safeLocalName(name));
         FilePtr entry;
         if (child->nodeType == NodeFolder) {
-            folders << OpenScan{child->id, path, name, rootDir, due.asked};
+            folders << OpenScan{child->id, path, name, rootDir};
         } else if (child->id <= due.reached) {
             continue;  // before the process was killed
         } else if (entries.size() >= room || makeDownload(child, path, rootDir, 0, entry) != 0) {
@@ -242,7 +234,6 @@ int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
             return download::ListFull;
         } else {
             entry->setname(name);
-            mayReplaceOlder(due, path, entry);
             entries << entry;
         }
     }
@@ -270,6 +261,8 @@ int ICloudBase::doAddDownloadBase(FilePtr node, const QString& dir, const QStrin
     FilePtr entry;
     const int code = makeDownload(node, dir, rootDir, mode, entry);
     if (!entry) return code;
+    if (const auto file = entry.dynamicCast<CloudFile>(); file && file->openMode == 0)
+        download::mayReplaceNow(dir, *file);
     const int result = addDownloads({entry}, {});
     h5PushTransferCount();
     return result == 0 && tree().at(entry->id) != entry ? int(download::Refused) : result;  // it is on its way already
@@ -288,7 +281,6 @@ int ICloudBase::makeDownload(const FilePtr& node, const QString& dir, const QStr
         const auto file = QSharedPointer<CloudFile>::create(*source);
         file->openMode = mode;
         if (openLocalExistFile(file, place) == 0) return download::Admitted;
-        if (file->openMode == 0) download::mayReplaceNow(dir, *file);
         download::sendTo(dir, *file);
         entry = file;
     } else {
@@ -383,9 +375,8 @@ int ICloudBase::listAgain(const QSharedPointer<CloudFolder>& entry) {
     TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(entry->id));
     if (!run || !run->begin()) return 0;
     const QString path = entry->getlocalPath();
-    const qint64 asked = entry->gettaskStartTime().toMSecsSinceEpoch();
     OpenRequest::Scans scans{
-        {entry->realDownloadId, path.left(path.lastIndexOf('/')), entry->getname(), entry->getdownRootDir(), asked}};
+        {entry->realDownloadId, path.left(path.lastIndexOf('/')), entry->getname(), entry->getdownRootDir()}};
     request.goOn({}, scans);
     if (scans.first().id == NoNode) {  // no room for the note, or it has been stopped
         tree().entries().end(run, task::DiskFull);

@@ -134,7 +134,8 @@ int ICloudDiskBase::doAddDownloadBase(FilePtr node, bool enqueue, int openMode) 
 }
 
 int ICloudDiskBase::addDownload(FilePtr& node, bool enqueue, int openMode, Era era) {
-    if (const QString dir = node && node->getplsid().isEmpty() ? node->getdownRootDir() : QString(); !dir.isEmpty()) {
+    const QString dir = node && node->getplsid().isEmpty() ? node->getdownRootDir() : QString();
+    if (!dir.isEmpty()) {
         if (openMode)
             CXDir::mkpath(dir);
         else
@@ -143,8 +144,8 @@ int ICloudDiskBase::addDownload(FilePtr& node, bool enqueue, int openMode, Era e
     if (const auto file = node.dynamicCast<CloudFile>()) {
         file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;
         if (openLocalExistFile(file, file->getdownRootDir() + '/' + safeLocalName(file->getname())) == 0) return 0;
-        if (file->openMode == 0 && file->getlocalStamp().isEmpty() && !file->getdownRootDir().isEmpty())
-            download::mayReplaceNow(file->getdownRootDir(), *file);
+        if (file->openMode == 0 && file->getlocalStamp().isEmpty() && !dir.isEmpty())
+            download::mayReplaceNow(dir, *file);
     }
     bool isNew = false;
     const int code = download::admit(node, era, isNew);

@@ -252,7 +252,7 @@ int ICloudDiskBase::mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, c
     if (!request) chooseForDownloads(localDir);
     if (folder->getlocalPath().isEmpty()) folder->setlocalPath(localDir + '/' + safeLocalName(folder->getname()));
     const mounted::Walk walk = request ? *request : walkMounted(Direction::Down);
-    folder->settaskStartTime(download::timeOfDisk(localDir));
+    folder->settaskStartTime(QDateTime::currentDateTimeUtc());
     folder->status = STATUS_DOWN_WAIT;
     if (drive().add(folder, false, walk.era) != 0) return int(folder->id == -1 ? task::DiskFull : task::StopRequested);
     walk.added({folder});

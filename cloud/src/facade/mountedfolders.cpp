@@ -116,8 +116,7 @@ qint64 findDownloads(const CloudFolder& folder, Tasks& found) {
         task->operType = OperDownload;
         task->settaskStartTime(folder.gettaskStartTime());
         if (const auto file = task.dynamicCast<CloudFile>()) {
-            download::chooseFileName(*file, folder.getlocalPath(), names);
-            download::mayReplaceOlder(folder.getlocalPath(), *file, folder.gettaskStartTime());
+            download::chooseNameInFolder(*file, folder.getlocalPath(), names);
             download::sendTo(folder.getlocalPath(), *file);
             if (download::askAgain(drive(), *file)) continue;
         } else {

@@ -228,9 +228,7 @@ void CloudMountCache::endAll(const std::vector<CommonEnds::End*>& all) {
         const FilePtr task = each->run->task();
         each->ending = each->run->end(each->code);
         if (each->ending != Ending::Finished) continue;
-        const bool isForOthers = !isFile(*task) && task->operType == OperDownload;  // since when its files are wanted
-        if (!isForOthers)
-            modify(task->getlsid(), CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, true);
+        modify(task->getlsid(), CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, true);
         if (isFile(*task) && task->operType == OperUpload) db().deleteSliceUploadInfo(task->getlsid());
     }
     if (transaction.commit()) return;

@@ -63,7 +63,7 @@ CloudNetUploadRequestPDSParam MountUpload::describe() {
     return request;
 }
 
-qint64 MountUpload::findUnheard(CloudNetUploadRequestPDSParam& request) {
+qint64 MountUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
     if (isAnnounced()) return task::Ok;
     const bool isBegun = !m_file->getsid().isEmpty();  // then the contents have been compared before
     if (!m_file->getHASH().isEmpty()) {                // it isn't the first request

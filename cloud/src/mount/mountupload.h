@@ -20,7 +20,7 @@ public:
 private:
     CloudNetUploadRequestPDSParam describe() override;
     bool isAnnounced() const;
-    qint64 findUnheard(CloudNetUploadRequestPDSParam& request) override;
+    qint64 findFormer(CloudNetUploadRequestPDSParam& request) override;
     qint64 makeFolderAnew() override;
     SliceScheduler& scheduler() override;
     bool repeatsCreation() const override { return false; }  // it has to look for the first file before

@@ -52,7 +52,10 @@ qint64 reportOne(const UploadCompletePtr& entry, UploadEnds& ends, int tries) {
         return PdsDiskManager::current().reportUploadComplete(entry->task, entry->net, response, entry->params);
     });
     entry->task->recordTimestamp("reportUploadComplete<af>");
-    code == 0 ? ends.endSent({entry->run}) : ends.end({entry->run}, code);
+    if (code == task::FileChanged)  // at the service, where it was to be replaced
+        ends.sendAgain(entry->run);
+    else
+        code == 0 ? ends.endSent({entry->run}) : ends.end({entry->run}, code);
     return code;
 }
 

@@ -63,7 +63,7 @@ void UploadEnds::sendAgain(const TaskRunPtr& run) {
     const CloudFileBasePtr file = run->task();
     const QString lsid = file->getlsid();
     if (++spoiltUploads().hold().value[lsid] == MostInARow) return end({run}, result::FileChanged);
-    CLOUD_LOG(level::warning) << "local file was saved while it was sent, it goes up again |lsid=" << lsid
+    CLOUD_LOG(level::warning) << "saved while it was sent, here or at the service, it goes up again |lsid=" << lsid
                               << " |name=" << file->getname();
     cache().modify(lsid, CloudDiskDb::status2, STAGE_BEGUN, true, false);
     run->giveBack();

@@ -14,7 +14,8 @@ public:
     // The service has their files.
     void endSent(const QVector<TaskRunPtr>& runs);
     // The local file has been saved while it went up, so what was sent may be half of what somebody was writing. It goes up
-    // once more, in the place of that. One that is written all the time is held in the end.
+    // once more, in the place of that. Or somebody else has saved the one that it was to replace: then it goes beside that.
+    // One that is written all the time is held in the end.
     void sendAgain(const TaskRunPtr& run);
     // Since the last byte of the task's local file was read. One that has gone meanwhile has no other copy.
     static bool hasChanged(const CloudFileBase& task);

@@ -13,6 +13,7 @@
 struct CLOUD_API AnnouncedUpload {
     QString contentHash;
     FileStamp source;  // the local file, from before it was hashed
+    QString md5{};     // for a family or group, whose lists tell this one
 };
 
 struct CLOUD_API CreatedUpload : AnnouncedUpload {

@@ -161,7 +161,6 @@ bool CloudPDSNet::describeForBatch(CloudFile& file, const HashKind& hash, bool k
         file.setMD5(digest.md5);
         text.text("contentMd5", digest.md5);
     }
-    if (!file.getsid().isEmpty()) text.text("fileId", file.getsid());
     body = text.object();
     return true;
 }

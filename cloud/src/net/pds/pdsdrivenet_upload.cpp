@@ -83,11 +83,11 @@ qint64 PdsDriveNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& req
     if (!maySend(request)) return net::Failed;
     const HashKind hash = hashFor(request);
     QString md5;
-    const bool wantsMd5 = m_accountData.userAssetFlag == pds::WantsMd5 &&
-                          request.type.compare("file", Qt::CaseInsensitive) == 0 &&
-                          !(isSharedSpace(request.businessType) && response.sliceQueue);
+    const bool isShared = isSharedSpace(request.businessType);
+    const bool sendsMd5 = m_accountData.userAssetFlag == pds::WantsMd5 &&
+                          request.type.compare("file", Qt::CaseInsensitive) == 0 && !(isShared && response.sliceQueue);
     const FileStamp source = fileStamp(request.localPath);
-    const qint64 unreadable = hashForUpload(request, hash, response, wantsMd5 ? &md5 : nullptr);
+    const qint64 unreadable = hashForUpload(request, hash, response, sendsMd5 || isShared ? &md5 : nullptr);
     if (unreadable != net::Success && unreadable != net::Failed) return unreadable;
     if (const FileStamp now = fileStamp(request.localPath); now != source || (now.exists() && now.size != request.size))
         return result::FileChanged;  // the hash may be of no content it ever had
@@ -114,7 +114,8 @@ qint64 PdsDriveNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& req
         }),
                         last);
     };
-    const AnnouncedUpload announced{response.m_strContentHash, source};
+    const AnnouncedUpload announced{response.m_strContentHash, source, isShared ? md5 : QString()};
+    if (!sendsMd5) md5.clear();
     const bool mayAsk = request.announceFunc
                             ? request.announceFunc(announced)
                             : UploadTasks::installed()->announcing({{request.lsid, announced}}).isEmpty();

@@ -162,6 +162,23 @@ void makeUsual(const QFile& file) {
     fchmod(file.handle(), permissions);
 }
 
+void makeLike(const QFile& file, const QString& replaced) {
+    constexpr char List[] = "system.posix_acl_access";  // of single people and groups
+    const QByteArray name = QFile::encodeName(replaced);
+    struct stat ours {
+    }, theirs{};
+    if (fstat(file.handle(), &ours) != 0 || stat(name.constData(), &theirs) != 0) return;
+    bool isLike = ours.st_gid == theirs.st_gid || fchown(file.handle(), uid_t(-1), theirs.st_gid) == 0;
+    QByteArray list(int(qMax<ssize_t>(getxattr(name.constData(), List, nullptr, 0), 0)), 0);
+    if (list.isEmpty())
+        fremovexattr(file.handle(), List);  // the folder may have given it one
+    else
+        isLike = isLike && getxattr(name.constData(), List, list.data(), size_t(list.size())) == list.size() &&
+                 fsetxattr(file.handle(), List, list.constData(), size_t(list.size()), 0) == 0;
+    const mode_t mode = theirs.st_mode & 0777, others = mode & S_IRWXO;
+    fchmod(file.handle(), isLike ? mode : (mode & S_IRWXU) | others << 3 | others);
+}
+
 int usualPermissions(const QString& folder) {
     return saysWhatFilesGet(QFile::encodeName(folder)) ? 0666 : int(usualPermissions());
 }

@@ -30,5 +30,7 @@ bool makeMissingFolder(const QString& path);  // the same, but one that is there
 
 // An open file gets the permissions that the user's new files have.
 void makeUsual(const QFile& file);
+// Or those of a file that it is to replace, with its group. Where it can't have that, its own group has the rights of others.
+void makeLike(const QFile& file, const QString& replaced);
 // With what one is to be made in the folder to have them at once.
 int usualPermissions(const QString& folder);

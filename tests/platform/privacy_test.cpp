@@ -6,6 +6,7 @@
 
 #include <QDir>
 #include <QTemporaryDir>
+#include <algorithm>
 
 #include "platform/namelessfile.h"
 #include "wholefiles.h"
@@ -97,6 +98,31 @@ TEST(Privacy, AFolderThatIsSharedSaysWhoMayUseItsFiles) {
     NamelessFile nameless(dir.path());
     const bool isNamed = nameless.takeName(dir.filePath("other"));
     EXPECT_EQ(permissionsOf(dir.filePath("other")), isNamed ? 0660 : -1);
+}
+
+TEST(Privacy, WhatReplacesAFileIsForThoseWhoHadThat) {
+    constexpr char List[] = "system.posix_acl_access";
+    constexpr quint32 WithOneMore[]{2, 6 << 16 | 1, ~0u, 4 << 16 | 2, 100, 4, ~0u, 4 << 16 | 16, ~0u, 32, ~0u};
+    QTemporaryDir dir;
+    const QString old = dir.filePath("old");
+    const QByteArray oldName = QFile::encodeName(old);
+    writeFile(old, "");
+    if (setxattr(oldName.constData(), List, WithOneMore, sizeof(WithOneMore), 0) != 0)
+        GTEST_SKIP() << "this disk knows no such lists";
+    QFile file(dir.filePath("file"));
+    ASSERT_TRUE(openDirectly(file));
+    makeLike(file, old);
+    quint32 list[20]{};
+    ASSERT_EQ(fgetxattr(file.handle(), List, list, sizeof(list)), ssize_t(sizeof(WithOneMore)));
+    EXPECT_TRUE(std::equal(std::begin(WithOneMore), std::end(WithOneMore), list));
+
+    ASSERT_EQ(removexattr(oldName.constData(), List), 0);
+    const gid_t group = geteuid() == 0 ? 100 : getegid();
+    ASSERT_EQ(chown(oldName.constData(), uid_t(-1), group), 0);
+    makeLike(file, old);
+    EXPECT_LT(fgetxattr(file.handle(), List, list, sizeof(list)), 0);
+    EXPECT_EQ(permissionsOf(file.fileName()), permissionsOf(old));
+    EXPECT_EQ(QFileInfo(file).groupId(), group);
 }
 
 TEST(Privacy, FoldersAreMadeForThisUserAlone) {

@@ -149,6 +149,20 @@ TEST_F(InProgress, whatWasJustReplacedIsNeitherResumedNorWrittenTo) {
     }
 }
 
+// Somebody has cleared away the partial file, and the next download of it has begun.
+TEST_F(InProgress, WhatAnotherDownloadHasBegunIsNotTakenForTheWhole) {
+    DownloadInProgress run = download();
+    SliceDownloadQueue queue(device);
+    ASSERT_EQ(0, run.prepareSlices(queue, sliceSize));
+    receive(queue, 3);
+    ASSERT_EQ(0, run.check());
+    ASSERT_TRUE(QFile::remove(partial));
+    writeFile(partial, "half");
+    EXPECT_EQ(TransferResult::Failed, placeOne(run, target).code);
+    EXPECT_FALSE(QFile::exists(target));
+    EXPECT_EQ("half", readFile(partial));
+}
+
 TEST_F(InProgress, manyAreFinishedTogether) {
     std::vector<std::unique_ptr<DownloadInProgress>> runs;
     QVector<CheckedFile> all;

@@ -183,8 +183,10 @@ bool mayBeUnwritten(const CloudFile& task, const FileStamp& now) { return fitOf(
 
 bool isUnwritten(const CloudFile& task, const FileStamp& now) {
     const Fit fit = fitOf(task, now);
-    return fit >= Fit::Likely ||
-           (fit == Fit::ButTouched && hasKnownContent(task) && fileStamp(task.getlocalPath()) == now);
+    if (fit != Fit::ButTouched) return fit >= Fit::Likely;
+    if (!hasKnownContent(task)) return false;
+    const FileStamp since = fileStamp(task.getlocalPath());  // reading it may have taken minutes
+    return since == now && since.changedNs == now.changedNs;
 }
 
 void noteFolder(CloudFileBase& task) {

@@ -251,7 +251,7 @@ int DownloadInProgress::keepNamed() {
 bool DownloadInProgress::takeName(const QString& wanted) {
     if (nameless) return nameless->takeName(wanted);
     if (file.fileName() == wanted) return true;
-    if (!isGone(wanted)) return false;
+    if (!isInPlace(file) || !isGone(wanted)) return false;  // another download may have begun one of its name
     makeUsual(file);
     if (moveFile(file.fileName(), wanted, false)) return true;
     makePrivate(file);  // what has got the name meanwhile may be private

@@ -64,7 +64,7 @@ private:
                 place = refuse(path, 0);
                 return true;
             }
-            if (replace(path, old, there.permissions())) {
+            if (replace(path, old)) {
                 place = take(path);
                 return true;
             }
@@ -76,10 +76,10 @@ private:
     }
 
     // It goes only if nobody has saved it since: where it is looked at last, its last change is that of its name.
-    bool replace(const QString& path, const FileStamp& old, QFile::Permissions permissions) {
-        const QString partial = m_file.path();
-        QFile::setPermissions(partial, permissions);
-        return replaceFile(partial, path, [&old](const QString& now) { return fileStamp(now) == old; });
+    bool replace(const QString& path, const FileStamp& old) {
+        makeLike(m_file.partial(), path);
+        return isInPlace(m_file.partial()) &&
+               replaceFile(m_file.path(), path, [&old](const QString& now) { return fileStamp(now) == old; });
     }
 
     // As an earlier run or another download may have put it there. Then it isn't touched: a person may have it open.

@@ -139,9 +139,8 @@ bool isSameRequest(const CloudFileBase& known, const CloudFileBase& asked) {
            haveOneTarget(known, asked);
 }
 
-bool isStillThere(const CloudFile& arrived, const FileStamp& now, const CloudFileBasePtr& folder) {
-    if (arrived.operType == OperDownload)
-        return now.exists() && (isStampOf(arrived, now) || !folder || !hasOtherFolder(*folder));
+bool isStillThere(const CloudFile& arrived, const FileStamp& now) {
+    if (arrived.operType == OperDownload) return now.exists() && !isOfOtherFolder(arrived, now);
     return !now.exists() || arrived.getlocalStamp().isEmpty() || isStampOf(arrived, now) || hasOtherFolder(arrived);
 }
 
@@ -211,8 +210,8 @@ bool hasOtherFolder(const CloudFileBase& task) {
     return !now.isEmpty() && now != before;
 }
 
-bool isOfOtherFolder(const CloudFile& upload, const FileStamp& now) {
-    return now.exists() && !isStampOf(upload, now) && hasOtherFolder(upload);
+bool isOfOtherFolder(const CloudFile& task, const FileStamp& now) {
+    return now.exists() && !isStampOf(task, now) && hasOtherFolder(task);
 }
 
 bool isOutcome(const CloudFileBase& found, const Request& request) {

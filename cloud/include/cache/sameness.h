@@ -62,7 +62,8 @@ CLOUD_API void noteFolder(CloudFileBase& task);  // as it is at its local path; 
 CLOUD_API bool isFolderKnown(const CloudFileBase& task);
 CLOUD_API bool isOtherFolder(const CloudFileBase& noted, const CloudFileBase& now);
 CLOUD_API bool hasOtherFolder(const CloudFileBase& task);  // at its path by now
-// Is this another file, in another folder? What a person has saved in the same one is still the task's.
+// Is this another file, in another folder? What a person has saved in the same one is still the task's, and so is a copy that a
+// new disk has got.
 CLOUD_API bool isOfOtherFolder(const CloudFile& task, const FileStamp& now);
 
 // ---- Is what stands at the service the outcome of our request, whose answer got lost?

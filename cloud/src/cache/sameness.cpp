@@ -53,6 +53,7 @@ QString whenMadeForMany(const QString& folder) {
 
 enum class Fit {
     None,
+    Copy,        // of the same size and date
     ButTouched,  // its facts or names have changed since
     Likely,      // as far as this disk or an older note can tell
     Certain,
@@ -66,7 +67,7 @@ Fit fitOf(const CloudFile& task, const FileStamp& now) {
     const bool isSame = is(0, now.fileId);
     if (isSame && isChangeKnown && is(3, now.changedNs)) return Fit::Certain;
     if ((isSame && !isChangeKnown) || !keepsFileNumbers(folderOf(task))) return Fit::Likely;
-    return isSame ? Fit::ButTouched : Fit::None;
+    return isSame ? Fit::ButTouched : Fit::Copy;
 }
 
 bool hasKnownContent(const CloudFile& task) {
@@ -148,7 +149,7 @@ LocalCopy localCopy(const CloudFile* arrived, const CloudFile& asked, const File
     const bool isKnown =
         now.exists() && arrived && task::state(arrived->status) == task::State::Finished && isNode(*arrived, asked);
     if (!isKnown || arrived->getlocalStamp().isEmpty()) return LocalCopy::Unknown;
-    if (fitOf(*arrived, now) == Fit::None) return LocalCopy::Edited;
+    if (!mayBeUnwritten(*arrived, now)) return LocalCopy::Edited;
     if (isContent(*arrived, asked)) return LocalCopy::Asked;
     return isUnwritten(*arrived, now) ? LocalCopy::Outdated : LocalCopy::Edited;
 }
@@ -178,7 +179,7 @@ void noteStamp(CloudFile& task, const FileStamp& stamp) {
 }
 
 bool isStampOf(const CloudFile& task, const FileStamp& now) { return fitOf(task, now) >= Fit::Likely; }
-bool mayBeUnwritten(const CloudFile& task, const FileStamp& now) { return fitOf(task, now) != Fit::None; }
+bool mayBeUnwritten(const CloudFile& task, const FileStamp& now) { return fitOf(task, now) >= Fit::ButTouched; }
 
 bool isUnwritten(const CloudFile& task, const FileStamp& now) {
     const Fit fit = fitOf(task, now);
@@ -211,7 +212,7 @@ bool hasOtherFolder(const CloudFileBase& task) {
 }
 
 bool isOfOtherFolder(const CloudFile& task, const FileStamp& now) {
-    return now.exists() && !isStampOf(task, now) && hasOtherFolder(task);
+    return now.exists() && fitOf(task, now) == Fit::None && hasOtherFolder(task);
 }
 
 bool isOutcome(const CloudFileBase& found, const Request& request) {

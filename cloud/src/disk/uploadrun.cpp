@@ -182,7 +182,7 @@ bool UploadRun::isThereAlready() {
 bool UploadRun::isOnlyTouched() {
     const int stage = m_file->status2;
     const bool isSame = hasSameContent();
-    if (isSame) m_file->status2 = stage;
+    if (isSame || isStopped()) setStage(stage);  // stopped in the middle it is still to be found out
     return isSame;
 }
 

@@ -184,9 +184,7 @@ TEST(Sameness, AFolderIsAnotherOneWhereItsDiskTellsThatForSure) {
             EXPECT_EQ(same::hasOtherFolder(*known), !isOnStick);
         }
         EXPECT_EQ(same::isSameRequest(*folder, *asked(card)), isOnStick);
-        const auto isSame = [&] { return same::isSameRequest(*file, *asked(picture)); };
-        EXPECT_TRUE(eventually([&] { return isSame() == isOnStick; }))
-            << "a moment later, as nobody changes a card faster";
+        EXPECT_EQ(same::isSameRequest(*file, *asked(picture)), isOnStick);
         const auto isOther = [&] {
             return same::isOfOtherFolder(*file.staticCast<CloudFile>(), fileStamp(dir.filePath(picture)));
         };

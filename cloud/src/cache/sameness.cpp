@@ -1,6 +1,5 @@
 #include "cache/sameness.h"
 
-#include <QElapsedTimer>
 #include <QFileInfo>
 #include <algorithm>
 
@@ -32,23 +31,8 @@ QString madeOf(const CloudFileBase& task) {
 }
 
 QString whenMade(const QString& folder) {
-    const qint64 made = keepsFileNumbers(folder) ? createdNs(folder) : 0;
-    return made ? QString::number(made) : QString();
-}
-
-// Thousands of files may lie in one folder, and a disk may be far away. Nobody puts another in its place so fast.
-QString whenMadeForMany(const QString& folder) {
-    constexpr int AtOnceMs = 20;
-    static thread_local struct {
-        QString folder, made;
-        QElapsedTimer since;
-    } last;
-    if (last.folder != folder || last.since.hasExpired(AtOnceMs)) {
-        last.folder = folder;
-        last.made = whenMade(folder);
-        last.since.start();
-    }
-    return last.made;
+    const qint64 made = createdNs(folder);
+    return made && keepsFileNumbers(folder) ? QString::number(made) : QString();
 }
 
 enum class Fit {
@@ -194,7 +178,7 @@ void noteFolder(CloudFileBase& task) {
     QStringList numbers = task.getlocalStamp().split(' ', Qt::SkipEmptyParts).mid(0, StampSize);
     if (numbers.isEmpty()) return;
     while (numbers.size() < StampSize) numbers << "0";  // an older version has noted less
-    const QString made = whenMadeForMany(folderOf(task));
+    const QString made = whenMade(folderOf(task));
     if (!made.isEmpty()) numbers << made;
     task.setlocalStamp(numbers.join(' '));
 }

@@ -62,7 +62,8 @@ CLOUD_API void noteFolder(CloudFileBase& task);  // as it is at its local path; 
 CLOUD_API bool isFolderKnown(const CloudFileBase& task);
 CLOUD_API bool isOtherFolder(const CloudFileBase& noted, const CloudFileBase& now);
 CLOUD_API bool hasOtherFolder(const CloudFileBase& task);  // at its path by now
-// Is this another file, in another folder? What a person has saved in the same one is still the upload's.
+// Is this another file, in another folder? What a person has saved in the same one is still the upload's, and what has moved to a
+// new disk with its folder.
 CLOUD_API bool isOfOtherFolder(const CloudFile& upload, const FileStamp& now);
 
 // ---- Is what stands at the service the outcome of our request, whose answer got lost?

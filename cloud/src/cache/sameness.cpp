@@ -51,6 +51,12 @@ QString whenMadeForMany(const QString& folder) {
     return last.made;
 }
 
+// As copies have it that are made with their dates.
+bool hasSizeAndDate(const QStringList& noted, const FileStamp& now) {
+    return now.exists() && noted.size() >= 3 && noted[1] == QString::number(now.size) &&
+           noted[2] == QString::number(now.modifiedNs);
+}
+
 enum class Fit {
     None,
     ButTouched,  // its facts or names have changed since
@@ -60,7 +66,7 @@ enum class Fit {
 Fit fitOf(const CloudFile& task, const FileStamp& now) {
     const QStringList noted = task.getlocalStamp().split(' ');
     const auto is = [&noted](int place, auto number) { return noted[place] == QString::number(number); };
-    if (!now.exists() || noted.size() < 3 || !is(1, now.size) || !is(2, now.modifiedNs)) return Fit::None;
+    if (!hasSizeAndDate(noted, now)) return Fit::None;
     // An older version has noted no last change, and after an exchange of names it says nothing.
     const bool isChangeKnown = noted.size() > 3 && noted[3] != "0" && now.changedNs != 0;
     const bool isSame = is(0, now.fileId);
@@ -212,7 +218,7 @@ bool hasOtherFolder(const CloudFileBase& task) {
 }
 
 bool isOfOtherFolder(const CloudFile& upload, const FileStamp& now) {
-    return now.exists() && !isStampOf(upload, now) && hasOtherFolder(upload);
+    return now.exists() && !hasSizeAndDate(upload.getlocalStamp().split(' '), now) && hasOtherFolder(upload);
 }
 
 bool isOutcome(const CloudFileBase& found, const Request& request) {

@@ -85,8 +85,10 @@ protected:
             disk().loadListData();
         }
     }
-    void ask(const QString& name) {
-        const QVector<CloudH5DownloadRequest> asked{request(name)};
+    void ask(const QString& name) { ask(QStringList{name}); }
+    void ask(const QStringList& names) {
+        QVector<CloudH5DownloadRequest> asked;
+        for (const QString& name : names) asked << request(name);
         EXPECT_EQ(GetParam() == OfDisk           ? disk().downloadEx(asked, user(), path("down"), {})
                   : GetParam() == OfMountedDrive ? disk().mountDownloadEx(asked, user(), path("down"), "batch")
                                                  : classic().downloadEx(asked, account, path("down")),
@@ -184,6 +186,19 @@ TEST_P(LocalCopies, WhatIsSavedAfterTheRequestStaysAlsoWhenTheDownloadGoesOnLate
     EXPECT_EQ(local("saved (1).txt"), "of the service");
     EXPECT_EQ(local("left.txt"), "of the service");
     EXPECT_EQ(localTree(path("down")).size(), 3u);
+}
+
+TEST_P(LocalCopies, AChosenFileThatGetsANumberReplacesOnlyItsOwnCopyOfThatName) {
+    put("down/f (1).txt", "mine");
+    for (const QByteArray day : {"first", "second"}) {
+        for (const char* name : {"x/f.txt", "y/f.txt"}) drive.put(name, name + day);
+        ask({"x/f.txt", "y/f.txt"});
+        EXPECT_TRUE(eventually([&] { return isIdle(); }));
+        EXPECT_EQ(local("f.txt"), "x/f.txt" + day);
+        EXPECT_EQ(local("f (1).txt"), "mine");
+        EXPECT_EQ(local("f (1) (1).txt"), "y/f.txt" + day);
+        EXPECT_EQ(localTree(path("down")).size(), 3u);
+    }
 }
 
 // Also on a disk that takes them for one.

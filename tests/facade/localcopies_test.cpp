@@ -288,6 +288,28 @@ TEST_P(FoldersOnTheirWay, TakeNoOtherFolderOfTheirNameForTheOneThatHasCome) {
     EXPECT_EQ(local("mine/f"), "mine");
 }
 
+// The later one was there already, under the number of the first.
+TEST_P(FoldersOnTheirWay, KeepBothOfTwoEqualFilesWhenOneIsWritten) {
+    drive.put("a/late", QByteArray(8 << 20, 'x'));
+    service.slow(1 << 16);
+    const auto comes = [&](const QString& name, const QByteArray& content) {
+        drive.put("a/" + name, content);
+        ask("a");
+        return eventually([&] {
+            const auto of = book().downloadsOf(drive.id("a/" + name));
+            return of.size() == 1 && task::isOver(of.first()->status) && readFile(of.first()->getlocalPath()) == content;
+        });
+    };
+    ASSERT_TRUE(comes("f", "first"));
+    put("down/a/f", "mine");
+    ASSERT_TRUE(comes("f", "same"));
+    ASSERT_TRUE(comes("f (1)", "same"));
+    ASSERT_TRUE(comes("f", "last"));
+    EXPECT_EQ(local("a/f"), "mine");
+    EXPECT_EQ(local("a/f (1)"), "same");
+    EXPECT_EQ(local("a/f (2)"), "last");
+}
+
 // Something in it is always still to come: on the disk and the mounted drive a new folder would come else.
 TEST_P(LocalCopies, AFolderThatComesEachDayReplacesNothingOfAPersonAndRenewsWhatIsOurs) {
     drive.put("a/late", QByteArray(8 << 20, 'x'));

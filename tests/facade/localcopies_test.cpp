@@ -297,7 +297,8 @@ TEST_P(FoldersOnTheirWay, KeepBothOfTwoEqualFilesWhenOneIsWritten) {
         ask("a");
         return eventually([&] {
             const auto of = book().downloadsOf(drive.id("a/" + name));
-            return of.size() == 1 && task::isOver(of.first()->status) && readFile(of.first()->getlocalPath()) == content;
+            return of.size() == 1 && task::isOver(of.first()->status) &&
+                   readFile(of.first()->getlocalPath()) == content;
         });
     };
     ASSERT_TRUE(comes("f", "first"));

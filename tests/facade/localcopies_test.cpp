@@ -44,7 +44,8 @@ protected:
     }
     static ICloud& classic() { return *ICloud::instance(); }
 
-    CloudH5DownloadRequest request(const QString& name) {
+    CloudH5DownloadRequest request(const QString& name) const { return request(drive, name); }
+    static CloudH5DownloadRequest request(const Drive& drive, const QString& name) {
         const QByteArray content = drive.read(name);
         CloudH5DownloadRequest request;
         request.sid = drive.id(name);
@@ -85,10 +86,20 @@ protected:
             disk().loadListData();
         }
     }
-    void ask(const QString& name) { ask(QStringList{name}); }
-    void ask(const QStringList& names) {
-        QVector<CloudH5DownloadRequest> asked;
-        for (const QString& name : names) asked << request(name);
+    void ask(const QString& name) { ask({request(name)}); }
+    void changeTo(const QString& name, int id) {
+        EXPECT_EQ(GetParam() == OfClassicTree ? classic().accountLoginOut() : disk().accountLoginOut(), 0);
+        logIn(name);
+        AccountManager::instance()->setRoutes(name, AccountManager::instance()->getRoutes(Cloud::Account));
+        AccountManager::instance()->setCurrentUserID(id);
+        MailAccount::remember(id, name);
+        account = id;
+        if (GetParam() != OfClassicTree) return disk().loadListData();
+        ICloud::h5SetCurrentUserId(id);
+        classic().refreshAccount(name);
+        EXPECT_EQ(classic().onH5MailAccIdToCloudAccId(account), 0);
+    }
+    void ask(const QVector<CloudH5DownloadRequest>& asked) {
         EXPECT_EQ(GetParam() == OfDisk           ? disk().downloadEx(asked, user(), path("down"), {})
                   : GetParam() == OfMountedDrive ? disk().mountDownloadEx(asked, user(), path("down"), "batch")
                                                  : classic().downloadEx(asked, account, path("down")),
@@ -155,6 +166,32 @@ TEST_P(LocalCopies, OpeningLeavesFilesOfUnknownOriginAlone) {
     EXPECT_EQ(local("f.txt"), "mine");
 }
 
+TEST_P(LocalCopies, WhatAnotherAccountHasDownloadedIsNotTakenForAnEditedFile) {
+    constexpr char Other[] = "13900005678";
+    service.addAccount(Other, Cloud::Password);
+    Drive others = GetParam() == OfMountedDrive ? service.mounted(Other) : service.drive(Other);
+    drive.put("f.txt", "of the first");
+    others.put("f.txt", "of the second");
+    open("f.txt");
+    const int first = user();
+    changeTo(Other, first + 1);
+    ask({request(others, "f.txt")});
+    EXPECT_TRUE(eventually([&] { return isIdle() && local("f.txt") == "of the second"; }));
+    changeTo(Cloud::Account, first);
+    EXPECT_EQ(open("f.txt"), QVector<QByteArray>{"of the first"});
+    EXPECT_EQ(local("f.txt"), "of the second");
+    AccountManager::instance()->deleteLoginAccount(Other, true);
+}
+
+TEST_P(LocalCopies, WhatAPersonHasWrittenIsOpenedHoweverMuchHasComeSince) {
+    drive.put("f.txt", "of the service");
+    open("f.txt");
+    put("down/f.txt", "mine");
+    for (int i = 0; i < 510; i++) drive.put(QString("a/%1").arg(i), "text");
+    download("a");
+    EXPECT_EQ(open("f.txt"), QVector<QByteArray>{"mine"});
+}
+
 TEST_P(LocalCopies, ADownloadReplacesWhatWasThereWhenItWasAskedFor) {
     drive.put("x/f.txt", "of x");
     drive.put("y/f.txt", "of y");
@@ -192,7 +229,7 @@ TEST_P(LocalCopies, AChosenFileThatGetsANumberReplacesOnlyItsOwnCopyOfThatName) 
     put("down/f (1).txt", "mine");
     for (const QByteArray day : {"first", "second"}) {
         for (const char* name : {"x/f.txt", "y/f.txt"}) drive.put(name, name + day);
-        ask({"x/f.txt", "y/f.txt"});
+        ask({request("x/f.txt"), request("y/f.txt")});
         EXPECT_TRUE(eventually([&] { return isIdle(); }));
         EXPECT_EQ(local("f.txt"), "x/f.txt" + day);
         EXPECT_EQ(local("f (1).txt"), "mine");

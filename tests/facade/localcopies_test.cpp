@@ -225,6 +225,25 @@ TEST_P(LocalCopies, WhatIsSavedAfterTheRequestStaysAlsoWhenTheDownloadGoesOnLate
     EXPECT_EQ(localTree(path("down")).size(), 3u);
 }
 
+TEST_P(LocalCopies, NothingReplacesAFileThatIsStillToGoUp) {
+    drive.put("x/f.txt", "of the service");
+    const QVector<QString> files{put("down/f.txt", "mine")};
+    QVector<QString> results;
+    book().shut(Gate::Loading);
+    EXPECT_EQ(GetParam() == OfDisk ? uploadAll(files)
+              : GetParam() == OfMountedDrive
+                  ? disk().h5MountUploadEx(Root, user(), files, results, PersonalSpace, 0, {}, {}, 0, "up", {}, {})
+                  : classic().h5UploadEx(Root, account, files, PersonalSpace, 0, {}, {}, 0, "up"),
+              0);
+    const TaskBook::Keys uploads = lsidsOf(book().uploadsOf(files[0]));
+    book().pause(uploads);
+    book().open(Gate::Loading);
+    download("x/f.txt");
+    EXPECT_EQ(local("f (1).txt"), "of the service");
+    book().start(uploads);
+    EXPECT_TRUE(eventually([&] { return drive.read("f.txt") == "mine"; }));
+}
+
 TEST_P(LocalCopies, AChosenFileThatGetsANumberReplacesOnlyItsOwnCopyOfThatName) {
     put("down/f (1).txt", "mine");
     for (const QByteArray day : {"first", "second"}) {

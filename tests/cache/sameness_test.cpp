@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include <QTemporaryDir>
+#include <filesystem>
 
 #include "base/files/filedigest.h"
 #include "cache/taskstatus.h"
@@ -183,9 +184,14 @@ TEST(Sameness, AFolderIsAnotherOneWhereItsDiskTellsThatForSure) {
             EXPECT_EQ(same::hasOtherFolder(*known), !isOnStick);
         }
         EXPECT_EQ(same::isSameRequest(*folder, *asked(card)), isOnStick);
-        const auto isSame = [&] { return same::isSameRequest(*file, *asked(picture)); };
-        EXPECT_TRUE(eventually([&] { return isSame() == isOnStick; }))
-            << "a moment later, as nobody changes a card faster";
+        EXPECT_EQ(same::isSameRequest(*file, *asked(picture)), isOnStick);
+        const auto isOther = [&] {
+            return same::isOfOtherFolder(*file.staticCast<CloudFile>(), fileStamp(dir.filePath(picture)));
+        };
+        EXPECT_EQ(isOther(), !isOnStick);
+        const auto date = [&](const QString& path) { return std::filesystem::path(dir.filePath(path).toStdString()); };
+        last_write_time(date(picture), last_write_time(date("first " + picture)));
+        EXPECT_FALSE(isOther()) << "a copy, as on a new disk";
     }
     isStick = false;
 }

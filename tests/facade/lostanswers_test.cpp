@@ -546,7 +546,11 @@ TEST_P(Renewals, LeaveWhatSomebodyElseHasSavedMeanwhile) {
         const char* name;
         int files;
         bool isNew;
-    } cases[] = {{"renewed", 1, false}, {"renewed together", 3, false}, {"saved at its end", 1, true}};
+        const char* refusal = nullptr;  // of each look since
+    } cases[] = {{"renewed", 1, false},
+                 {"renewed together", 3, false},
+                 {"saved at its end", 1, true},
+                 {"renewed unseen", 1, false, "04290001"}};
     for (const auto& each : cases) {
         SCOPED_TRACE(each.name);
         QStringList names;
@@ -567,6 +571,8 @@ TEST_P(Renewals, LeaveWhatSomebodyElseHasSavedMeanwhile) {
         const auto relative = [&] {
             for (const QString& name : names) space.put(name, "edited by a relative");
             if (each.isNew) save("second ");
+            for (const char* look : {"ownloadUrl", "ContentList"})
+                if (each.refusal) service.refuse(each.refusal, {look, {}, 1, Requests::Always});
         };
         each.isNew ? service.after({"omplete"}, relative) : service.before({"/upload/"}, relative);
         ASSERT_EQ(upload("up"), 0);
@@ -577,6 +583,36 @@ TEST_P(Renewals, LeaveWhatSomebodyElseHasSavedMeanwhile) {
             EXPECT_EQ(space.read(name + "(1)"), "second " + name.toUtf8());
         }
     }
+}
+
+// All are sent before the first one is completed.
+TEST_P(Renewals, ReplaceNothingWithoutADigest) {
+    if (GetParam() > Road::SafeBox) GTEST_SKIP() << "nothing is asked for many";
+    put("up/what?", "text");
+    const QStringList names{"up/1", "up/2", "up/3"};
+    const auto save = [&](const QByteArray& text) {
+        for (const QString& name : names) put(name, text + name.toUtf8());
+        ASSERT_EQ(upload("up"), 0);
+        EXPECT_TRUE(eventually([&] {
+            return hasEnded("what?") &&
+                   std::all_of(names.begin(), names.end(), [&](const QString& name) { return count(path(name)) == 1; });
+        }));
+    };
+    save("first ");
+    QByteArrayList items;
+    for (const QString& name : names)
+        items << R"({"url": "http://there", "fileId": ")" + space.id(name).toUtf8() + "\"}";
+    const QByteArray answer = R"({"code": "0000", "success": true, "data": {"items": [)" + items.join(',') + "]}}";
+    service.replaceAnswer(200, answer, {"/file/batchGetDownloadUrl", {}, 1, Requests::Always});
+    std::atomic<int> sent{0};
+    service.before({"/upload/", {}, 1, names.size()}, [&] {
+        if (++sent == names.size())
+            for (const QString& name : names) space.put(name, "edited by a relative");
+        eventually([&] { return sent >= names.size(); });
+    });
+    save("second ");
+    service.clearFaults();
+    for (const QString& name : names) EXPECT_EQ(space.read(name), "edited by a relative");
 }
 
 INSTANTIATE_TEST_SUITE_P(Roads, Renewals,

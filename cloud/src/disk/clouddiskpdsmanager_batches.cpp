@@ -54,20 +54,21 @@ private:
 };
 
 // Those that may no longer take the place of what the service has by their ids, as far as one request tells.
-Files unclearRenewals(CloudNetPDSBase& client, const Copies& uploads) {
-    Files renewals, found, refused;
+qint64 findUnclear(CloudNetPDSBase& client, const Copies& uploads, Files& unclear) {
+    Files found, refused;
     for (const CloudFileBasePtr& copy : uploads.all) {
         const auto file = copy.staticCast<CloudFile>();
-        if (file && isRenewal(*file, file->businessType)) renewals.append(copy);
+        if (!file || !isRenewal(*file, file->businessType)) continue;
+        file->setcontentHash({});  // the answer needn't tell one
+        unclear.append(copy);
     }
-    if (renewals.isEmpty()) return {};
-    Files unclear = renewals;
-    client.getBatchDownloadFileUrls(renewals, found, refused);  // writes into a copy what is there
+    if (unclear.isEmpty()) return task::Ok;
+    const qint64 code = client.getBatchDownloadFileUrls(unclear, found, refused);  // writes into a copy what is there
     for (const CloudFileBasePtr& copy : qAsConst(found))
         uploads.forEach({copy}, [&](const QSharedPointer<CloudFile>& file, const CloudFile& there) {
             if (isOwnVersion(*file, file->businessType, there.getcontentHash())) unclear.removeOne(copy);
         });
-    return unclear;
+    return code;
 }
 
 QStringList pathsOf(const Files& tasks) { return mapped<QStringList>(tasks, &CloudFileBase::getlocalPath); }
@@ -167,12 +168,14 @@ qint64 CloudDiskPDSManager::batchUploadComplete(Files& tasks) {
     const auto client = clientForBatch(tasks, code);
     if (!client) return code;
     Copies copies(tasks);
-    Files toReport = copies.all;
-    for (const CloudFileBasePtr& copy : unclearRenewals(*client, copies)) {
+    Files toReport = copies.all, unclear;
+    code = findUnclear(*client, copies, unclear);
+    if (code != task::Ok) return code;
+    for (const CloudFileBasePtr& copy : qAsConst(unclear)) {
         copy->error = result::FileChanged;  // by itself it is looked at once more
         toReport.removeOne(copy);
     }
-    code = toReport.isEmpty() ? qint64(task::Ok) : client->batchUploadComplete(toReport);
+    if (!toReport.isEmpty()) code = client->batchUploadComplete(toReport);
     // Into the caller's records, which needn't be the cache's any more: whoever asked must see what was refused.
     for (int i = 0; i < tasks.size(); ++i) {
         if (copies.all[i]) tasks[i]->error = copies.all[i]->error.loadAcquire();

@@ -115,5 +115,8 @@ qint64 lookAtFormer(CloudNetPDSBase& client, int space, const CloudFile& upload,
     }
     const bool isRefused = task::isOfService(code) || task::isLasting(code) || code == net::Unusable;
     if (code == task::StopRequested || (!isThere && code != task::Ok && !isRefused)) return code;
-    return !isThere || isOwnVersion(upload, space, there) ? qint64(task::Ok) : qint64(result::FileChanged);
+    // One that is only begun has no address. Any other refusal may keep us from seeing what somebody else has saved.
+    const bool isNothing = !isThere && (code == task::Ok || task::isForgottenUpload(code) ||
+                                        (code == net::Unusable && upload.getcontentHash().isEmpty()));
+    return isNothing || isOwnVersion(upload, space, there) ? qint64(task::Ok) : qint64(result::FileChanged);
 }

@@ -1,6 +1,7 @@
 // The service does what an upload asks for, but nobody hears of it, and until somebody does the world goes on. On each road.
 #include <unistd.h>
 
+#include <QProcess>
 #include <thread>
 
 #include "account/mailaccount.h"
@@ -283,6 +284,23 @@ TEST_P(LostAnswers, OfOneMemoryCardAreNotMadeUpForByTheNext) {
         QDir(path("card")).removeRecursively();
         QDir(path("other")).removeRecursively();
     }
+}
+
+// All of a home is copied there while the file waits.
+TEST_P(LostAnswers, AFileThatIsEditedAfterItsMoveToANewDiskGoesUp) {
+    put("home/film", "as it was");
+    service.fail(503, {"/upload/", {}, 1, Requests::Always});
+    ASSERT_EQ(upload("home/film"), 0);
+    ASSERT_TRUE(eventually([&] { return isHeld(); }));
+    ASSERT_TRUE(QDir().rename(path("home"), path("old")) && QDir().mkdir(path("home")));
+    ASSERT_EQ(QProcess::execute("cp", {"-p", path("old/film"), path("home/film")}), 0);
+    service.forgetRequests();
+    startHeld();
+    ASSERT_TRUE(eventually([&] { return service.requests("/upload/") > 0 && isHeld(); }));
+    put("home/film", "edited on the new disk");
+    service.clearFaults();
+    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+    EXPECT_EQ(count(path("home/film")), 1);
 }
 
 TEST_P(LostAnswers, AFolderThatIsRemovedInTheMiddleGoesUpWhole) {

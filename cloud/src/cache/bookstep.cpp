@@ -79,12 +79,6 @@ void TaskBook::Step::changed(const Entry& e) {
     if (const Family* family = e.isRoot() ? e.own : e.root) m_roots.insert(family->lsid);
 }
 
-// At the service, as the task knows it. So it is while the file may have changed since, until its run has looked.
-static bool isThere(const CloudFileBase& file) {
-    const int stage = file.status2;
-    return stage == STAGE_DONE || stage == STAGE_RAPID;
-}
-
 static bool isOnItsWay(State state) {
     return state == State::Waiting || state == State::Running || state == State::Sent;
 }
@@ -370,9 +364,9 @@ void TaskBook::Step::loseBelow(Entry& folder) {
     }
     const auto hadArrived = [this](const Entry& e) {
         // On the mounted drive that is how a file stays known that a person has cleared from the list.
-        const bool isCleared = s.isFlat && !e.folder && isThere(*e.record);
+        const bool isCleared = s.isFlat && !e.folder && task::hasArrived(e.record->status2);
         if (e.state() == State::Stopped) return isCleared;
-        return e.folder ? e.isMade : e.state() == State::Finished || isThere(*e.record);
+        return e.folder ? e.isMade : e.state() == State::Finished || task::hasArrived(e.record->status2);
     };
     for (Entry* e : qAsConst(lost)) {
         if (TaskRun* run = s.runs.value(e->lsid))
@@ -422,7 +416,8 @@ void TaskBook::Step::bringAnew(Entry& e) {
     e.commandedIn = m_number;
     e.isLeftOut = false;
     e.isCalled = true;  // a folder by the scan that follows
-    const bool isUpload = !e.folder && e.direction == Direction::Up, wasThere = isUpload && isThere(*e.record);
+    const bool isUpload = !e.folder && e.direction == Direction::Up;
+    const bool wasThere = isUpload && task::hasArrived(e.record->status2);
     // What lies there now may be of another memory card: then it replaces nothing.
     if (isUpload && !same::isFolderKnown(*e.record)) e.record->askedAt = 0;
     if (!e.folder)

@@ -47,7 +47,7 @@ using State = std::tuple<int, int, qint64, bool>;  // status, stage, error, and 
 bool isStateAlone(const TaskRows::Due& row, const State& state) {
     const auto file = row.task.dynamicCast<CloudFile>();
     const task::State status = task::state(std::get<0>(state));
-    const bool hasArrived = std::get<1>(state) == STAGE_DONE || std::get<1>(state) == STAGE_RAPID;
+    const bool hasArrived = task::hasArrived(std::get<1>(state));
     if (status == task::State::Finished || (hasArrived && status != task::State::Stopped)) return false;
     return file && std::all_of(row.fields.begin(), row.fields.end(), [&file](int field) {
                return field == CloudDiskDb::status || field == CloudDiskDb::status2 || field == CloudDiskDb::error ||

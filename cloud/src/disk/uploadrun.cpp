@@ -72,8 +72,7 @@ void UploadRun::takeOverStopped() {
     const bool isOther = former && former->getlsid() != m_lsid && m_file->gettaskId().isEmpty();
     if (!isOther || task::state(former->status) != task::State::Stopped || same::isOtherFolder(*former, *m_file))
         return;
-    const int stage = former->status2;
-    if (stage == STAGE_DONE || stage == STAGE_RAPID) return;  // it had come, and a person has cleared it
+    if (task::hasArrived(former->status2)) return;  // a person has cleared it from the list
     // What came long ago may have been moved since: then its id would bring the file there, and not where it is wanted now.
     if (TaskRun::take(store(), former->getlsid())) return;  // in the hands of this thread, which would await itself
     const bool isAtWork = store().book().hasRun(former->getlsid());

@@ -178,8 +178,7 @@ int ICloudDiskBase::delCreateDirTaskDBCache() {
         return true;
     };
     const auto isDone = [&](const CloudFileBasePtr& task) {
-        return task->status == STATUS_UP_FINISH && (task->status2 == STAGE_DONE || task->status2 == STAGE_RAPID) &&
-               isBatchFinished(task->getseqNo());
+        return task->status == STATUS_UP_FINISH && task::hasArrived(task->status2) && isBatchFinished(task->getseqNo());
     };
     const QVector<CloudFileBasePtr> folders = db.getDownUpTaskList(m_userId, isFolder, true);
     if (folders.isEmpty() || !std::all_of(folders.begin(), folders.end(), isDone)) return 0;

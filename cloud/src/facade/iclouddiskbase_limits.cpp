@@ -33,8 +33,8 @@ static bool lookThroughAgain(const FilePtr& folder) {
     for (const FilePtr& task : cache().book().below(folder->getlsid(), true)) {
         if (!task::isOver(task->status)) continue;
         const auto file = task.dynamicCast<CloudFile>();
-        const bool hasArrived = task::state(task->status) == task::State::Finished || task->status2 == STAGE_DONE ||
-                                task->status2 == STAGE_RAPID;  // else it was stopped before
+        const bool hasArrived = task::state(task->status) == task::State::Finished ||
+                                task::hasArrived(task->status2);  // else it was stopped before
         if (!file) cache().forgetDeleted(task->id);
         if (file && !hasArrived)
             leftOut.append(task->getlsid());

@@ -345,10 +345,9 @@ static Tasks hiddenIn(const QSet<QString>& folders, Direction direction) {
                folders.contains(task->getplsid());
     };
     const auto isStillThere = [](const CloudFileBasePtr& task) {
-        const bool hasArrived = task->status2 == STAGE_DONE || task->status2 == STAGE_RAPID;
         const auto file = task.staticCast<CloudFile>();
         const FileStamp now = fileStamp(file->getlocalPath());
-        return hasArrived && (same::mayBeUnwritten(*file, now) || same::isStillThere(*file, now));
+        return task::hasArrived(task->status2) && (same::mayBeUnwritten(*file, now) || same::isStillThere(*file, now));
     };
     Tasks hidden = filtered(drive().book().roots(direction), isHidden);
     const auto others = std::stable_partition(hidden.begin(), hidden.end(), isStillThere);

@@ -27,8 +27,6 @@ bool ClassicUpload::saysForgotten(qint64 code) const { return code == task::Pare
 // ---- The upload that was begun
 
 qint64 ClassicUpload::resume() {
-    if (!same::isStampOf(*m_file, m_stamp) && !hasSameContent())
-        return isStopped() ? task::StopRequested : task::ParentMissing;
     QSharedPointer<CloudNetUploadInfo> state;
     if (const qint64 code = askForState(state)) return code;
     const qint64 arrived = state ? state->recvSize : 0;

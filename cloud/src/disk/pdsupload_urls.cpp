@@ -44,8 +44,6 @@ void PdsUpload::chooseForm() {
 // ParentMissing: there is nothing to go on with.
 qint64 PdsUpload::resume() {
     chooseForm();
-    if (!same::isStampOf(*m_file, m_stamp) && !hasSameContent())
-        return isStopped() ? task::StopRequested : task::ParentMissing;
     m_response.m_strFileId = m_file->getsid();
     m_response.m_strUploadId = m_file->gettaskId();
     m_response.m_strContentHash = m_file->getHASH();

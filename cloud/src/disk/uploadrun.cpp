@@ -129,7 +129,11 @@ qint64 UploadRun::attempt() {
         return task::Ok;
     }
     const bool hasUpload = !m_isStale && !m_file->gettransferUrl().isEmpty() && !m_file->gettaskId().isEmpty();
-    qint64 code = hasUpload ? ask([this] { return resume(); }) : qint64(task::ParentMissing);
+    const auto goOn = [this]() -> qint64 {
+        if (same::isStampOf(*m_file, m_stamp) || hasSameContent()) return resume();
+        return isStopped() ? task::StopRequested : task::ParentMissing;
+    };
+    qint64 code = hasUpload ? ask(goOn) : qint64(task::ParentMissing);
     if (!hasUpload || saysForgotten(code)) {
         code = ask([this] { return create(); });
         m_hasAskedInVain = m_hasAskedInVain && repeatsCreation();
@@ -185,7 +189,8 @@ bool UploadRun::isOnlyTouched() {
 
 bool UploadRun::hasChanged() {
     const FileStamp now = fileStamp(m_path);
-    if (now != m_stamp || now.changedNs == m_stamp.changedNs) return now != m_stamp;
+    if (now != m_stamp) return true;
+    if (now.changedNs == m_stamp.changedNs) return false;
     m_stamp = now;
     return !isOnlyTouched();
 }

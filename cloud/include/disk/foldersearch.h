@@ -30,4 +30,4 @@ bool isRenewal(const CloudFile& upload, int space);
 bool isOwnVersion(const CloudFile& upload, int space, const QString& there);
 // Looks at what is there by the upload's id. 0: what its task has left there, or nothing yet, which has no digest.
 // FileChanged: somebody else has saved it, so it mustn't give way. Any other code: nobody knows yet.
-qint64 lookAtFormer(CloudNetPDSBase& client, int space, const CloudFile& upload, QString& there);
+qint64 lookAtFormer(CloudNetPDSBase& client, int space, const CloudFile& upload, QString* digest = nullptr);

@@ -53,7 +53,6 @@ private:
     FolderSearch searchIn(const QString& folder);
     qint64 findOutcome(const QString& folder, QString& sid);
     qint64 findOwn(const QString& folder, QString& sid);
-    bool isAnnounced() const;
     void noteContent(TaskRows::Due& row);
     void keepUpload();
     void finishWithoutTransfer(int stage);

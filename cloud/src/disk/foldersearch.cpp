@@ -94,8 +94,9 @@ bool isOwnVersion(const CloudFile& upload, int space, const QString& there) {
     return !there.isEmpty() && (isFormer || isThis(announcedDigest(upload, space)));
 }
 
-qint64 lookAtFormer(CloudNetPDSBase& client, int space, const CloudFile& upload, QString& there) {
+qint64 lookAtFormer(CloudNetPDSBase& client, int space, const CloudFile& upload, QString* digest) {
     qint64 code = task::Ok;
+    QString there;
     bool isThere = false;
     if (isSharedSpace(space)) {
         CloudFileBasePtr found;
@@ -115,6 +116,7 @@ qint64 lookAtFormer(CloudNetPDSBase& client, int space, const CloudFile& upload,
     }
     const bool isRefused = task::isOfService(code) || task::isLasting(code) || code == net::Unusable;
     if (code == task::StopRequested || (!isThere && code != task::Ok && !isRefused)) return code;
+    if (digest) *digest = there;
     // One that is only begun has no address. Any other refusal may keep us from seeing what somebody else has saved.
     const bool isNothing = !isThere && (code == task::Ok || task::isForgottenUpload(code) ||
                                         (code == net::Unusable && upload.getcontentHash().isEmpty()));

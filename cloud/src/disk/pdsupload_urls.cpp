@@ -69,8 +69,7 @@ qint64 PdsUpload::resume() {
 
 // It was begun before this process, and may replace something that somebody has saved since.
 qint64 PdsUpload::checkFormer() {
-    QString there;
-    const qint64 code = lookAtFormer(*m_client, m_space, *m_file, there);
+    const qint64 code = lookAtFormer(*m_client, m_space, *m_file);
     if (code == task::Ok) m_file->setcontentHash(announcedDigest(*m_file, m_space));
     return code == result::FileChanged ? qint64(task::ParentMissing) : code;
 }
@@ -247,8 +246,7 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
     };
     // A large file takes its time to be hashed, and if the service knows the content, the request alone replaces the former.
     request.announceFunc = [&, announce = request.announceFunc](const AnnouncedUpload& upload) {
-        QString there;
-        if (m_isSliced && !request.fileId.isEmpty()) looked = lookAtFormer(*m_client, m_space, *m_file, there);
+        if (m_isSliced && !request.fileId.isEmpty()) looked = lookAtFormer(*m_client, m_space, *m_file);
         return looked == task::Ok && announce(upload);
     };
     const auto ask = [&] {
@@ -278,8 +276,7 @@ FolderSearch PdsUpload::searchIn(const QString& folder) {
 }
 
 qint64 PdsUpload::findOutcome(const QString& folder, QString& sid) {
-    const bool canBeFound = m_file->askedAt != 0 || !m_file->gettaskId().isEmpty();
-    const QString digest = canBeFound ? announcedDigest(*m_file, m_space) : QString();
+    const QString digest = announcedDigest(*m_file, m_space);
     if (digest.isEmpty()) return isStopped() ? task::StopRequested : task::Ok;
     return ::findOutcome(
         store(), m_file, digest, searchIn(folder), [this] { return isStopped(); }, sid);
@@ -320,7 +317,7 @@ qint64 PdsUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
     } else if (m_file->askedAt != 0 && m_file->gettaskId().isEmpty()) {
         code = findOwn(request.folderID, ours);
     } else if (m_file->askedAt != 0) {
-        code = lookAtFormer(*m_client, m_space, *m_file, there);
+        code = lookAtFormer(*m_client, m_space, *m_file, &there);
         if (code == task::Ok) ours = known;
         if (code == result::FileChanged) code = task::Ok;
     }
@@ -356,15 +353,12 @@ qint64 PdsUpload::makeFolderAnew() {
     return code;
 }
 
-// Its row has the hash already, by which the file would be found again under its own name.
-bool PdsUpload::isAnnounced() const {
-    return !isSharedSpace(m_space) && m_file->askedAt != 0 && m_file->getHASH() == m_response.m_strContentHash &&
-           m_response.m_strFileName == CXFileInfo(m_path).fileName();
-}
-
 // Task and parts in one transaction, so that after a kill they belong together.
 void PdsUpload::keepUpload() {
-    const bool canBeFound = isAnnounced();
+    // Its row has the hash already, by which the file would be found again under its own name.
+    const bool canBeFound = !isSharedSpace(m_space) && m_file->askedAt != 0 &&
+                            m_file->getHASH() == m_response.m_strContentHash &&
+                            m_response.m_strFileName == CXFileInfo(m_path).fileName();
     for (SliceUploadInfo& part : m_parts.slices) {
         part.sid = m_response.m_strFileId;
         part.lsid = m_lsid;

@@ -293,13 +293,13 @@ qint64 PdsUpload::findCopy(const QString& folder) {
 
 // What has come maybe days ago: somebody may have saved, renamed or moved it since.
 qint64 PdsUpload::findOwn(const QString& folder, QString& sid) {
-    const QString digest = announcedDigest(*m_file, m_space), name = CXFileInfo(m_path).fileName();
-    if (digest.isEmpty()) return task::Ok;
+    if (announcedDigest(*m_file, m_space).isEmpty()) return task::Ok;
+    const QString name = CXFileInfo(m_path).fileName();
     const auto isIt = [&](const CloudFileBase& node) {
         const auto* const file = dynamic_cast<const CloudFile*>(&node);
-        if (!file || node.getsid() != m_file->getsid() || !same::isNameOrNumbered(node.getname(), name)) return false;
-        const QString there = isSharedSpace(m_space) ? file->getMD5() : file->getHASH();
-        return there.compare(digest, Qt::CaseInsensitive) == 0 && !isOfOtherUpload(store(), node.getsid(), *m_file);
+        return file && file->getsid() == m_file->getsid() && same::isNameOrNumbered(file->getname(), name) &&
+               isOwnVersion(*m_file, m_space, isSharedSpace(m_space) ? file->getMD5() : file->getHASH()) &&
+               !isOfOtherUpload(store(), file->getsid(), *m_file);
     };
     CloudFileBasePtr found;
     const qint64 code = searchIn(folder)(isIt, found);

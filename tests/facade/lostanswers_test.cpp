@@ -513,6 +513,27 @@ TEST_P(Renewals, EachDayLeaveNoNewCopies) {
     EXPECT_EQ(space.tree().size(), 5u + (GetParam() == Road::Personal));
 }
 
+// Only a list of their folder tells what a family or a group has there, and it has several pages.
+TEST_P(Renewals, OfManyFilesDontEachListAll) {
+    if (GetParam() <= Road::SafeBox) GTEST_SKIP() << "a file is asked for by its id";
+    constexpr int Files = 300, Looks = 2 * Files;
+    put("up/what?", "text");
+    for (const QByteArray day : {"first ", "second ", "third "}) {
+        SCOPED_TRACE(day.toStdString());
+        for (int i = 0; i < Files; ++i) put(QString("up/%1").arg(i), day + QByteArray::number(i));
+        for (int i = 0; day == "third " && i < 50; ++i) space.put(QString("up/+%1").arg(i), "of a relative");
+        service.forgetRequests();
+        ASSERT_EQ(upload("up"), 0);
+        int next = 0;
+        EXPECT_TRUE(eventually([&] {
+            while (next < Files && space.read(QString("up/%1").arg(next)) == day + QByteArray::number(next)) ++next;
+            return next == Files && hasEnded("what?");
+        }));
+        EXPECT_LT(service.requests("ContentList"), Looks * 3 / 2);
+    }
+    EXPECT_EQ(space.tree().size(), 1u + Files + 50);
+}
+
 // Such as the pictures of the next memory card, whose folder has the path of the first one's.
 TEST_P(Renewals, ReplaceNothingThatMayBeAnotherFile) {
     put("up/what?", "text");

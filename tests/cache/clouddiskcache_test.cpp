@@ -115,7 +115,9 @@ TEST_F(CloudDiskCacheTest, AFileThatIsBroughtAnewFromAnUnknownFolderReplacesNoth
         const auto file = add(stamp, STATUS_UP_FINISH).staticCast<CloudFile>();
         file->askedAt = 7;
         file->setlocalStamp(stamp);
+        file->status2 = STAGE_RAPID;
         cache().book().bringAnew({stamp});
+        EXPECT_EQ(file->status2, STAGE_DONE) << "else it would end without a look at it";
         EXPECT_EQ(file->askedAt, strlen(stamp) > 7 ? 7 : 0);
     }
 }

@@ -7,7 +7,9 @@
 
 #include <gtest/gtest.h>
 
+#include <QProcess>
 #include <QTemporaryDir>
+#include <filesystem>
 
 #include "base/files/filedigest.h"
 #include "cache/taskstatus.h"
@@ -183,11 +185,31 @@ TEST(Sameness, AFolderIsAnotherOneWhereItsDiskTellsThatForSure) {
             EXPECT_EQ(same::hasOtherFolder(*known), !isOnStick);
         }
         EXPECT_EQ(same::isSameRequest(*folder, *asked(card)), isOnStick);
-        const auto isSame = [&] { return same::isSameRequest(*file, *asked(picture)); };
-        EXPECT_TRUE(eventually([&] { return isSame() == isOnStick; }))
-            << "a moment later, as nobody changes a card faster";
+        EXPECT_EQ(same::isSameRequest(*file, *asked(picture)), isOnStick);
+        const auto isOther = [&] {
+            return same::isOfOtherFolder(*file.staticCast<CloudFile>(), fileStamp(dir.filePath(picture)));
+        };
+        EXPECT_EQ(isOther(), !isOnStick);
+        const auto date = [&](const QString& path) { return std::filesystem::path(dir.filePath(path).toStdString()); };
+        last_write_time(date(picture), last_write_time(date("first " + picture)));
+        EXPECT_FALSE(isOther()) << "a copy, as on a new disk";
     }
     isStick = false;
+}
+
+// All of a home may have been copied to a new disk while its files were waiting to go up.
+TEST(Sameness, AFileThatHasMovedWithItsFolderIsStillTheUploads) {
+    QTemporaryDir dir;
+    const QString home = dir.filePath("home"), old = dir.filePath("old"), name = home + "/film";
+    ASSERT_TRUE(QDir().mkdir(home));
+    writeFile(name, "text");
+    const auto film = newUpload(QFileInfo(name), 1).staticCast<CloudFile>();
+    ASSERT_TRUE(QDir().rename(home, old) && QDir().mkdir(home));
+    ASSERT_EQ(QProcess::execute("cp", {"-p", old + "/film", name}), 0);
+    ASSERT_TRUE(same::hasOtherFolder(*film));
+    EXPECT_FALSE(same::isOfOtherFolder(*film, fileStamp(name)));
+    writeFile(name, "other text");
+    EXPECT_TRUE(same::isOfOtherFolder(*film, fileStamp(name)));
 }
 
 }  // namespace

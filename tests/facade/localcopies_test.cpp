@@ -245,7 +245,7 @@ TEST_P(FoldersOnTheirWay, BringWhatIsThereByNowWhenTheyAreAskedForAgain) {
 
 // What a person has written in the downloaded folder counts as what has come; what lies in another one of its name doesn't.
 TEST_P(FoldersOnTheirWay, TakeNoOtherFolderOfTheirNameForTheOneThatHasCome) {
-    drive.put("a/f", "of the service");
+    drive.put("a/b/f", "of the service");
     drive.put("a/large", QByteArray(4 << 20, 'x'));
     service.slow(1 << 20);
     ask("a");
@@ -253,14 +253,20 @@ TEST_P(FoldersOnTheirWay, TakeNoOtherFolderOfTheirNameForTheOneThatHasCome) {
         const auto of = book().downloadsOf(drive.id(name));
         return of.size() == 1 && task::isOver(of.first()->status);
     };
-    ASSERT_TRUE(eventually([&] { return hasCome("a/f"); }));
-    put("down/a/f", "mine");
+    ASSERT_TRUE(eventually([&] { return hasCome("a/b/f"); }));
+    put("down/a/b/f", "mine");
     ask("a");
-    EXPECT_TRUE(hasCome("a/f")) << "in the same folder";
-    disk().pauseAll(2);
-    EXPECT_TRUE(book().awaitRuns(Direction::Down, std::chrono::seconds(30)));  // one may just be making the folder anew
-    ASSERT_TRUE(QDir().rename(path("down/a"), path("down/mine")));
-    put("down/a/f", "of another folder");
+    EXPECT_TRUE(hasCome("a/b/f")) << "in the same folder";
+    const auto moveAway = [&](const QString& name) {
+        disk().pauseAll(2);
+        EXPECT_TRUE(book().awaitRuns(Direction::Down, std::chrono::seconds(30)));  // one may just be making it anew
+        EXPECT_TRUE(QDir().rename(path("down/a"), path("down/" + name)));
+    };
+    moveAway("mine");
+    ask("a");
+    ASSERT_TRUE(eventually([&] { return hasCome("a/b/f") && local("a/b/f") == "of the service"; }));
+    moveAway("second");
+    put("down/a/b/f", "of another folder");
     ask("a");
     service.clearFaults();
     const auto startAndLook = [&] {
@@ -268,9 +274,9 @@ TEST_P(FoldersOnTheirWay, TakeNoOtherFolderOfTheirNameForTheOneThatHasCome) {
         return isIdle();
     };
     EXPECT_TRUE(eventually(startAndLook));
-    EXPECT_EQ(local("a/f"), "of another folder");
-    EXPECT_EQ(local("a/f (1)"), "of the service");
-    EXPECT_EQ(local("mine/f"), "mine");
+    EXPECT_EQ(local("a/b/f"), "of another folder");
+    EXPECT_EQ(local("a/b/f (1)"), "of the service");
+    EXPECT_EQ(local("mine/b/f"), "mine");
 }
 
 // Something in it is always still to come: on the disk and the mounted drive a new folder would come else.

@@ -23,9 +23,9 @@ CLOUD_API bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked
 // The same of a task that may be over while something in it isn't: a folder of the mounted drive is, once it is made.
 CLOUD_API bool isSameRequest(const CloudFileBase& known, const CloudFileBase& asked);
 // Is a file in it that has arrived still what is asked for? One that was written since it went up isn't, nor one that has
-// gone from this disk since it came. What a person has written in the downloaded folder counts, but not what lies in another
-// folder of its name. folder: the task of that, if there is one.
-CLOUD_API bool isStillThere(const CloudFile& arrived, const FileStamp& now, const CloudFileBasePtr& folder);
+// gone from this disk since it came. What a person has written where it came to counts, but not what lies in another folder of
+// that name.
+CLOUD_API bool isStillThere(const CloudFile& arrived, const FileStamp& now);
 
 // ---- Is this local file the one that is asked for?
 enum class LocalCopy {
@@ -55,15 +55,16 @@ CLOUD_API bool mayBeUnwritten(const CloudFile& task, const FileStamp& now);  // 
 CLOUD_API bool isUnwritten(const CloudFile& task, const FileStamp& now);
 
 // ---- Is this local folder the one that was asked for?
-// Another may have its path by now, such as that of the next memory card. When it was made is noted with the folder's task, and
-// with each file on its way up. Nobody may know: in a row of an older version, or on a disk that doesn't tell. Then it counts
-// as the same.
+// Another may have its path by now, such as that of the next memory card. When it was made is noted with a folder on its way up,
+// and with each file: as it goes up, or has come. Nobody may know: in a row of an older version, or on a disk that doesn't tell.
+// Then it counts as the same.
 CLOUD_API void noteFolder(CloudFileBase& task);  // as it is at its local path; of a file that has a stamp already
 CLOUD_API bool isFolderKnown(const CloudFileBase& task);
 CLOUD_API bool isOtherFolder(const CloudFileBase& noted, const CloudFileBase& now);
 CLOUD_API bool hasOtherFolder(const CloudFileBase& task);  // at its path by now
-// Is this another file, in another folder? What a person has saved in the same one is still the upload's.
-CLOUD_API bool isOfOtherFolder(const CloudFile& upload, const FileStamp& now);
+// Is this another file, in another folder? What a person has saved in the same one is still the task's, and so is a copy that a
+// new disk has got.
+CLOUD_API bool isOfOtherFolder(const CloudFile& task, const FileStamp& now);
 
 // ---- Is what stands at the service the outcome of our request, whose answer got lost?
 // In the folder to which it was to go. Times are by the service's clock, in seconds (net/serviceclock.h); 0: unknown.

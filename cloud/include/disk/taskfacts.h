@@ -17,10 +17,6 @@ TaskRows::Due putFacts(TaskStore& store, const CloudFileBasePtr& task, const Tas
 void keepFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& facts,
                RowWrite write = RowWrite::Later);
 
-// When the local folders among them were made, as they are asked for again: a download's may have been removed since, or another
-// one taken its name. That of an upload only where nobody knew it: another one is another request.
-void noteFolders(TaskStore& store, const QVector<CloudFileBasePtr>& tasks);
-
 // The folder that an upload was to go to is gone at the service: that is made anew, if it belongs to the same upload, and the
 // task waits for it.
 void makeAnewAbove(TaskStore& store, const CloudFileBasePtr& task);

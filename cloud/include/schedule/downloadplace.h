@@ -7,7 +7,7 @@
 // The folder that a person has chosen is there when he asks. It is never made anew: where a disk isn't mounted the files would
 // come beneath its place. What lies in it is made, as often as it takes.
 qint64 preparePlace(const TaskStore& store, const CloudFile& file);  // something can be written where it is to stand
-qint64 makeFolder(TaskStore& store, CloudFileBase& folderTask);      // at the task's local path
+qint64 makeFolder(const TaskStore& store, const CloudFileBase& folderTask);  // at the task's local path
 qint64 makeFolderOf(const TaskStore& store, const CloudFile& file);
 
 // Where a file has arrived, and as what. Its row gets this together with the task's end: one that still named the partial

@@ -422,7 +422,6 @@ void TaskBook::Step::bringAnew(Entry& e) {
     e.commandedIn = m_number;
     e.isLeftOut = false;
     e.isCalled = true;  // a folder by the scan that follows
-    const int stage = e.record->status2;
     const bool isUpload = !e.folder && e.direction == Direction::Up, wasThere = isUpload && isThere(*e.record);
     // What lies there now may be of another memory card: then it replaces nothing.
     if (isUpload && !same::isFolderKnown(*e.record)) e.record->askedAt = 0;
@@ -430,7 +429,7 @@ void TaskBook::Step::bringAnew(Entry& e) {
         beginAnew(e);
     else if (e.state() == State::Stopped)
         e.isMade ? set(e, State::Finished) : backToWaiting(e);
-    if (wasThere) e.record->status2 = stage;  // its run sees whether there is anything to send
+    if (wasThere) e.record->status2 = STAGE_DONE;  // its run looks whether there is anything to send
     changed(e);
 }
 

@@ -1,6 +1,5 @@
 #include "cache/sameness.h"
 
-#include <QElapsedTimer>
 #include <QFileInfo>
 #include <algorithm>
 
@@ -32,27 +31,13 @@ QString madeOf(const CloudFileBase& task) {
 }
 
 QString whenMade(const QString& folder) {
-    const qint64 made = keepsFileNumbers(folder) ? createdNs(folder) : 0;
-    return made ? QString::number(made) : QString();
-}
-
-// Thousands of files may lie in one folder, and a disk may be far away. Nobody puts another in its place so fast.
-QString whenMadeForMany(const QString& folder) {
-    constexpr int AtOnceMs = 20;
-    static thread_local struct {
-        QString folder, made;
-        QElapsedTimer since;
-    } last;
-    if (last.folder != folder || last.since.hasExpired(AtOnceMs)) {
-        last.folder = folder;
-        last.made = whenMade(folder);
-        last.since.start();
-    }
-    return last.made;
+    const qint64 made = createdNs(folder);
+    return made && keepsFileNumbers(folder) ? QString::number(made) : QString();
 }
 
 enum class Fit {
     None,
+    Copy,        // of the same size and date
     ButTouched,  // its facts or names have changed since
     Likely,      // as far as this disk or an older note can tell
     Certain,
@@ -66,7 +51,7 @@ Fit fitOf(const CloudFile& task, const FileStamp& now) {
     const bool isSame = is(0, now.fileId);
     if (isSame && isChangeKnown && is(3, now.changedNs)) return Fit::Certain;
     if ((isSame && !isChangeKnown) || !keepsFileNumbers(folderOf(task))) return Fit::Likely;
-    return isSame ? Fit::ButTouched : Fit::None;
+    return isSame ? Fit::ButTouched : Fit::Copy;
 }
 
 bool hasKnownContent(const CloudFile& task) {
@@ -139,9 +124,8 @@ bool isSameRequest(const CloudFileBase& known, const CloudFileBase& asked) {
            haveOneTarget(known, asked);
 }
 
-bool isStillThere(const CloudFile& arrived, const FileStamp& now, const CloudFileBasePtr& folder) {
-    if (arrived.operType == OperDownload)
-        return now.exists() && (isStampOf(arrived, now) || !folder || !hasOtherFolder(*folder));
+bool isStillThere(const CloudFile& arrived, const FileStamp& now) {
+    if (arrived.operType == OperDownload) return now.exists() && !isOfOtherFolder(arrived, now);
     return !now.exists() || arrived.getlocalStamp().isEmpty() || isStampOf(arrived, now) || hasOtherFolder(arrived);
 }
 
@@ -149,7 +133,7 @@ LocalCopy localCopy(const CloudFile* arrived, const CloudFile& asked, const File
     const bool isKnown =
         now.exists() && arrived && task::state(arrived->status) == task::State::Finished && isNode(*arrived, asked);
     if (!isKnown || arrived->getlocalStamp().isEmpty()) return LocalCopy::Unknown;
-    if (fitOf(*arrived, now) == Fit::None) return LocalCopy::Edited;
+    if (!mayBeUnwritten(*arrived, now)) return LocalCopy::Edited;
     if (isContent(*arrived, asked)) return LocalCopy::Asked;
     return isUnwritten(*arrived, now) ? LocalCopy::Outdated : LocalCopy::Edited;
 }
@@ -179,7 +163,7 @@ void noteStamp(CloudFile& task, const FileStamp& stamp) {
 }
 
 bool isStampOf(const CloudFile& task, const FileStamp& now) { return fitOf(task, now) >= Fit::Likely; }
-bool mayBeUnwritten(const CloudFile& task, const FileStamp& now) { return fitOf(task, now) != Fit::None; }
+bool mayBeUnwritten(const CloudFile& task, const FileStamp& now) { return fitOf(task, now) >= Fit::ButTouched; }
 
 bool isUnwritten(const CloudFile& task, const FileStamp& now) {
     const Fit fit = fitOf(task, now);
@@ -194,7 +178,7 @@ void noteFolder(CloudFileBase& task) {
     QStringList numbers = task.getlocalStamp().split(' ', Qt::SkipEmptyParts).mid(0, StampSize);
     if (numbers.isEmpty()) return;
     while (numbers.size() < StampSize) numbers << "0";  // an older version has noted less
-    const QString made = whenMadeForMany(folderOf(task));
+    const QString made = whenMade(folderOf(task));
     if (!made.isEmpty()) numbers << made;
     task.setlocalStamp(numbers.join(' '));
 }
@@ -211,8 +195,8 @@ bool hasOtherFolder(const CloudFileBase& task) {
     return !now.isEmpty() && now != before;
 }
 
-bool isOfOtherFolder(const CloudFile& upload, const FileStamp& now) {
-    return now.exists() && !isStampOf(upload, now) && hasOtherFolder(upload);
+bool isOfOtherFolder(const CloudFile& task, const FileStamp& now) {
+    return now.exists() && fitOf(task, now) == Fit::None && hasOtherFolder(task);
 }
 
 bool isOutcome(const CloudFileBase& found, const Request& request) {

@@ -29,18 +29,6 @@ void makeAnewAbove(TaskStore& store, const CloudFileBasePtr& task) {
     keepFacts(store, task, {{CloudDiskDb::psid, QString()}});  // another one may have found it first
 }
 
-void noteFolders(TaskStore& store, const QVector<CloudFileBasePtr>& tasks) {
-    QVector<TaskRows::Due> due;
-    for (const CloudFileBasePtr& task : tasks) {
-        const bool isMeant = task->operType == OperDownload || !same::isFolderKnown(*task);
-        if (task->nodeType != NodeFolder || !isMeant) continue;
-        const QString before = task->getlocalStamp();
-        same::noteFolder(*task);
-        if (task->getlocalStamp() != before) due.append({task, {CloudDiskDb::localStamp}});
-    }
-    if (!due.isEmpty()) store.rows().later(due);
-}
-
 QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload>& uploads) {
     QStringList unheard;
     QVector<CloudFileBasePtr> noted;

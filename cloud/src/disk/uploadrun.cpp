@@ -172,17 +172,15 @@ qint64 UploadRun::measure() {
 // It had arrived and has been asked for again, as something about it has changed. An encrypted container keeps its size and date
 // when it is written; but a backup may only have linked the file. Then nothing is sent, and nothing comes beside it.
 bool UploadRun::isThereAlready() {
-    const int stage = m_file->status2;
-    const bool isAnew =
-        m_file->gettaskId().isEmpty() && m_file->currentSize == 0;  // as TaskBook::bringAnew() leaves it
-    const bool wasThere = isAnew && (stage == STAGE_DONE || stage == STAGE_RAPID);
+    const bool wasThere = m_file->status2 == STAGE_DONE && m_file->gettaskId().isEmpty() &&
+                          m_file->currentSize == 0;  // as TaskBook::bringAnew() leaves it
     return wasThere && same::mayBeUnwritten(*m_file, m_stamp) && (same::isStampOf(*m_file, m_stamp) || isOnlyTouched());
 }
 
 bool UploadRun::isOnlyTouched() {
     const int stage = m_file->status2;
     const bool isSame = hasSameContent();
-    if (isSame) m_file->status2 = stage;
+    if (isSame || isStopped()) setStage(stage);  // stopped in the middle it is still to be found out
     return isSame;
 }
 

@@ -3,7 +3,6 @@
 #include "cache/cache.h"
 #include "cache/sameness.h"
 #include "cache/taskkeys.h"
-#include "disk/taskfacts.h"
 #include "facade/iclouddiskbase.h"
 #include "mountedcommands.h"
 #include "mountedfolders.h"
@@ -31,8 +30,7 @@ static bool lookThroughAgain(const FilePtr& folder) {
         return false;
     }
     QVector<QString> leftOut, changed;
-    const QVector<FilePtr> below = cache().book().below(folder->getlsid(), true);
-    for (const FilePtr& task : below) {
+    for (const FilePtr& task : cache().book().below(folder->getlsid(), true)) {
         if (!task::isOver(task->status)) continue;
         const auto file = task.dynamicCast<CloudFile>();
         const bool hasArrived = task::state(task->status) == task::State::Finished || task->status2 == STAGE_DONE ||
@@ -40,10 +38,9 @@ static bool lookThroughAgain(const FilePtr& folder) {
         if (!file) cache().forgetDeleted(task->id);
         if (file && !hasArrived)
             leftOut.append(task->getlsid());
-        else if (!file || !same::isStillThere(*file, fileStamp(file->getlocalPath()), cache().at(task->getplsid())))
+        else if (!file || !same::isStillThere(*file, fileStamp(file->getlocalPath())))
             changed.append(task->getlsid());
     }
-    noteFolders(cache(), QVector<FilePtr>{folder} + below);  // when all files have been compared
     cache().delTransferList(leftOut);
     cache().book().bringAnew(changed);
     cache().book().askScan(folder->getlsid());

@@ -12,7 +12,6 @@
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
-#include "disk/taskfacts.h"
 #include "downloadtasks.h"
 #include "mount/cloudmountpdsmanager.h"
 #include "mount/drive.h"
@@ -267,10 +266,8 @@ CloudFileBasePtr uploadLike(const CloudFileBase& asked) {
 static void bringIfChanged(const QString& lsid) {
     drive().lookUp([&lsid] {
         const auto file = drive().at(lsid).dynamicCast<CloudFile>();
-        const auto isStillThere = [&file] {
-            return same::isStillThere(*file, fileStamp(file->getlocalPath()), drive().at(file->getplsid()));
-        };
-        if (file && task::isOver(file->status) && !isStillThere()) drive().book().bringAnew({lsid});
+        if (file && task::isOver(file->status) && !same::isStillThere(*file, fileStamp(file->getlocalPath())))
+            drive().book().bringAnew({lsid});
         return file;
     });
 }
@@ -330,7 +327,6 @@ static qint64 addNews(const FolderPtr& folder, const Tasks& known, const Walk& w
         if (const auto next = (isKnown ? there : task).dynamicCast<CloudFolder>(); next && !task->error)
             below.append(next);
     }
-    noteFolders(drive(), {folder});
     renewAtTheirEnds(inHand);
     if (!former.isEmpty()) stop(idsOf(former));
     if (news.isEmpty()) return task::Ok;
@@ -352,8 +348,7 @@ static Tasks hiddenIn(const QSet<QString>& folders, Direction direction) {
         const bool hasArrived = task->status2 == STAGE_DONE || task->status2 == STAGE_RAPID;
         const auto file = task.staticCast<CloudFile>();
         const FileStamp now = fileStamp(file->getlocalPath());
-        return hasArrived &&
-               (same::mayBeUnwritten(*file, now) || same::isStillThere(*file, now, drive().at(file->getplsid())));
+        return hasArrived && (same::mayBeUnwritten(*file, now) || same::isStillThere(*file, now));
     };
     Tasks hidden = filtered(drive().book().roots(direction), isHidden);
     const auto others = std::stable_partition(hidden.begin(), hidden.end(), isStillThere);

@@ -59,16 +59,9 @@ qint64 preparePlace(const TaskStore& store, const CloudFile& file) {
     return task::NoPermission;
 }
 
-qint64 makeFolder(TaskStore& store, CloudFileBase& folderTask) {
+qint64 makeFolder(const TaskStore& store, const CloudFileBase& folderTask) {
     const QString path = folderTask.getlocalPath();
-    const bool isNoted =
-        same::isFolderKnown(folderTask) && CXDir::exists(path);  // another one may have its name by now
     const qint64 code = makeBelowChosen(store, folderTask, path);
-    if (code == task::Ok && !isNoted) {
-        same::noteFolder(folderTask);
-        const CloudFileBasePtr known = store.at(folderTask.getlsid());
-        if (known) store.rows().withNext({known, {CloudDiskDb::localStamp}});
-    }
     if (code != task::Ok)
         CLOUD_LOG(level::info) << "make local dir fail|lsid=" << folderTask.getlsid() << "|id=" << folderTask.id
                                << "|name=" << folderTask.getname() << "|sid=" << folderTask.getsid() << "|path=" << path
@@ -79,7 +72,8 @@ qint64 makeFolder(TaskStore& store, CloudFileBase& folderTask) {
 void keepPlace(TaskStore& store, const QSharedPointer<CloudFile>& file, const FilePlace& place) {
     // What a person has written since is open already. This comes beside it, unless it's the same.
     if (const int mode = file->openMode; mode < 0) file->openMode = place.wasThere ? 0 : -mode;
-    same::noteStamp(*file, place.stamp);
     store.modify(file->getlsid(), CloudDiskDb::localPath, place.path, false, false);
+    same::noteStamp(*file, place.stamp);
+    same::noteFolder(*file);
     store.rows().withNext({file, {CloudDiskDb::localStamp, CloudDiskDb::localPath}});  // its end comes now
 }

@@ -117,7 +117,8 @@ void endSentUploads() {
     for (const TaskRunPtr& run : qAsConst(runs)) run->adopt();
     const auto hasStayed = [](const TaskRunPtr& run) {
         const auto file = run->task().dynamicCast<CloudFile>();
-        return !UploadEnds::hasChanged(*run->task()) || same::isUnwritten(*file, fileStamp(file->getlocalPath()));
+        // Its run has just compared the content, and reading all of it again would hold up the others.
+        return !UploadEnds::hasChanged(*run->task()) || same::mayBeUnwritten(*file, fileStamp(file->getlocalPath()));
     };
     const auto changed = std::stable_partition(runs.begin(), runs.end(), hasStayed);
     UploadEnds ends(true);

@@ -53,7 +53,7 @@ void UploadEnds::endSent(const QVector<TaskRunPtr>& runs) {
 
 bool UploadEnds::hasChanged(const CloudFileBase& task) {
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
-    return file && !same::isStillThere(*file, fileStamp(file->getlocalPath()), {});
+    return file && !same::isStillThere(*file, fileStamp(file->getlocalPath()));
 }
 
 void UploadEnds::sendAgain(const TaskRunPtr& run) {

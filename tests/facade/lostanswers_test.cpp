@@ -595,7 +595,8 @@ TEST_P(Renewals, LeaveWhatSomebodyElseHasSavedMeanwhile) {
             for (const char* look : {"ownloadUrl", "ContentList"})
                 if (each.refusal) service.refuse(each.refusal, {look, {}, 1, Requests::Always});
         };
-        each.isNew ? service.after({"omplete"}, relative) : service.before({"/upload/"}, relative);
+        each.isNew ? service.after({"omplete"}, relative)
+                   : service.before({"/upload/", {}, 1, each.files}, relative);  // before any of them is complete
         ASSERT_EQ(upload("up"), 0);
         EXPECT_TRUE(eventually(haveCome));
         service.clearFaults();
@@ -626,10 +627,13 @@ TEST_P(Renewals, ReplaceNothingWithoutADigest) {
     const QByteArray answer = R"({"code": "0000", "success": true, "data": {"items": [)" + items.join(',') + "]}}";
     service.replaceAnswer(200, answer, {"/file/batchGetDownloadUrl", {}, 1, Requests::Always});
     std::atomic<int> sent{0};
+    std::atomic<bool> areEdited{false};
     service.before({"/upload/", {}, 1, names.size()}, [&] {
-        if (++sent == names.size())
+        if (++sent == names.size()) {
             for (const QString& name : names) space.put(name, "edited by a relative");
-        eventually([&] { return sent >= names.size(); });
+            areEdited = true;
+        }
+        eventually([&] { return areEdited.load(); });
     });
     save("second ");
     service.clearFaults();

@@ -50,8 +50,8 @@ CLOUD_API int status(State state, Direction direction);  // a download that was 
 inline bool isOver(State state) { return state == State::Finished || state == State::Stopped; }
 inline bool isOver(int status) { return isOver(state(status)); }
 
-// What a stage says: it is where it was to go. A file that a person has cleared from the list keeps it and counts as stopped. One
-// that is to go up again keeps it until its run has seen whether there is anything new to send.
+// What a stage says: it is where it was to go. A file that a person has cleared from the list keeps it and counts as
+// stopped. One that is to go up again keeps it until its run has seen whether there is anything new to send.
 inline bool hasArrived(int stage) { return stage == STAGE_DONE || stage == STAGE_RAPID; }
 
 }  // namespace task

@@ -19,15 +19,3 @@ qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, q
 // A request that is only seconds old may still be carried out: that is awaited.
 qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString& digest, const FolderSearch& search,
                    const std::function<bool()>& isStopped, QString& sid);
-
-// ---- What an upload is to replace
-// The digest of what its task has announced last, as the service lists it; empty: nobody knows.
-QString announcedDigest(const CloudFile& upload, int space);
-// Has the service something else by the upload's id until it is complete? Its digest stands in the record (contentHash),
-// as long as this process lives.
-bool isRenewal(const CloudFile& upload, int space);
-// Is this what its task has left there?
-bool isOwnVersion(const CloudFile& upload, int space, const QString& there);
-// Looks at what is there by the upload's id. 0: what its task has left there, or nothing yet, which has no digest.
-// FileChanged: somebody else has saved it, so it mustn't give way. Any other code: nobody knows yet.
-qint64 lookAtFormer(CloudNetPDSBase& client, int space, const CloudFile& upload, QString* digest = nullptr);

@@ -28,8 +28,8 @@ public:
 protected:
     UploadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file);
 
-    // Goes on with the upload that the task knows, of the content that the local file has. What saysForgotten(): there is nothing
-    // to go on with.
+    // Goes on with the upload that the task knows, of the content that the local file has. What saysForgotten(): there is
+    // nothing to go on with.
     virtual qint64 resume() = 0;
     virtual qint64 create() = 0;                           // a new one
     virtual bool repeatsCreation() const { return true; }  // its request does; else it takes another attempt

@@ -10,7 +10,7 @@
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskpdsmanager.h"
-#include "disk/foldersearch.h"
+#include "disk/formerversion.h"
 #include "disk/taskfacts.h"
 #include "net/spaces/cloudfamilynet.h"
 #include "net/spaces/cloudgroupnet.h"

@@ -8,9 +8,7 @@
 #include "base/files/cxfileinfo.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
-#include "disk/clouddiskmanager.h"
 #include "disk/taskfacts.h"
-#include "net/pds/answers.h"
 #include "net/serviceclock.h"
 
 qint64 findInFolder(CloudNetPDSBase& client, int space, const QString& folder, qint64 since, const NodeTest& fits,
@@ -79,46 +77,4 @@ qint64 findOutcome(TaskStore& store, const CloudFileBasePtr& task, const QString
     sid = found->getsid();
     putFacts(store, task, {{CloudDiskDb::sid, sid}});
     return task::Ok;
-}
-
-QString announcedDigest(const CloudFile& upload, int space) {
-    return isSharedSpace(space) && !upload.getHASH().isEmpty() ? upload.getMD5() : upload.getHASH();
-}
-
-bool isRenewal(const CloudFile& upload, int space) { return upload.getcontentHash() != announcedDigest(upload, space); }
-
-bool isOwnVersion(const CloudFile& upload, int space, const QString& there) {
-    const auto isThis = [&](const QString& digest) { return digest.compare(there, Qt::CaseInsensitive) == 0; };
-    // Without an upload under way the former content was replaced long ago, and somebody may have restored it.
-    const bool isFormer = !upload.gettaskId().isEmpty() && isThis(upload.getcontentHash());
-    return !there.isEmpty() && (isFormer || isThis(announcedDigest(upload, space)));
-}
-
-qint64 lookAtFormer(CloudNetPDSBase& client, int space, const CloudFile& upload, QString* digest) {
-    qint64 code = task::Ok;
-    QString there;
-    bool isThere = false;
-    if (isSharedSpace(space)) {
-        CloudFileBasePtr found;
-        const auto hasId = [&](const CloudFileBase& node) { return node.getsid() == upload.getsid(); };
-        code = CloudDiskManager::instance()->findBeside(upload, hasId, found);
-        const auto file = found.dynamicCast<CloudFile>();
-        isThere = bool(file);
-        there = file ? file->getMD5() : QString();
-    } else {
-        CloudNetDownloadRequestPDSParam request;
-        CloudNetDownloadPDSResponse details;
-        request.businessType = space;
-        request.fileId = upload.getsid();
-        code = client.getDownloadFilePDSUrl(request, details);
-        isThere = code == task::Ok || code == pds::ContentRefused;
-        there = details.m_strContentHash;
-    }
-    const bool isRefused = task::isOfService(code) || task::isLasting(code) || code == net::Unusable;
-    if (code == task::StopRequested || (!isThere && code != task::Ok && !isRefused)) return code;
-    if (digest) *digest = there;
-    // One that is only begun has no address. Any other refusal may keep us from seeing what somebody else has saved.
-    const bool isNothing = !isThere && (code == task::Ok || task::isForgottenUpload(code) ||
-                                        (code == net::Unusable && upload.getcontentHash().isEmpty()));
-    return isNothing || isOwnVersion(upload, space, there) ? qint64(task::Ok) : qint64(result::FileChanged);
 }

@@ -10,7 +10,7 @@
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskmanager.h"
-#include "disk/foldersearch.h"
+#include "disk/formerversion.h"
 #include "disk/pdsupload.h"
 #include "disk/taskfacts.h"
 #include "folderrepair.h"

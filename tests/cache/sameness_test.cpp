@@ -142,19 +142,22 @@ TEST(Sameness, OnlyWhatIsOursAndAsWeLeftItIsReplaced) {
     EXPECT_TRUE(same::mayReplace(asked, wanted, true, there, {}));
 }
 
-// A backup has linked it, or somebody has changed who may read it.
-TEST(Sameness, WhatIsOnlyTouchedIsKnownByItsContent) {
+// A backup has linked it or was put back, or somebody has changed who may read it.
+TEST(Sameness, WhatIsOnlyTouchedOrCopiedIsKnownByItsContent) {
     const QTemporaryDir dir;
     CloudFile task;
     task.setlocalPath(dir.filePath("f"));
     task.setHASH(QCryptographicHash::hash("text", QCryptographicHash::Sha256).toHex());
     writeFile(task.getlocalPath(), "text");
     const FileStamp now = fileStamp(task.getlocalPath());
-    FileStamp before = now;
+    FileStamp copied = now, before = now;
+    copied.fileId--;
     before.changedNs--;
-    same::noteStamp(task, before);
-    EXPECT_FALSE(same::isStampOf(task, now));
-    EXPECT_TRUE(same::isUnwritten(task, now));
+    for (const FileStamp& noted : {copied, before}) {
+        same::noteStamp(task, noted);
+        EXPECT_FALSE(same::isStampOf(task, now));
+        EXPECT_TRUE(same::isUnwritten(task, now));
+    }
     task.setHASH(QString(64, 'a'));
     EXPECT_FALSE(same::isUnwritten(task, now));
     task.setHASH({});

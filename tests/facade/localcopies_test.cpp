@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include <QCryptographicHash>
+#include <QProcess>
 #include <atomic>
 #include <thread>
 
@@ -395,8 +396,14 @@ TEST_P(LocalCopies, AFolderThatComesEachDayReplacesNothingOfAPersonAndRenewsWhat
     for (const QByteArray day : {"second", "third", "fourth"}) {
         logInAgain();
         for (const char* name : {"a/ours", "a/edited", "a/saved"}) drive.put(name, day);
-        for (const char* name : {"ours", "edited (1)", "saved (1)"})  // a backup does so
-            ::link(QFile::encodeName(path("down/a/") + name), QFile::encodeName(path(name) + day));
+        for (const char* name : {"ours", "edited (1)", "saved (1)"}) {  // a backup does so, and then it's put back
+            const QByteArray local = QFile::encodeName(path("down/a/") + name),
+                             backup = QFile::encodeName(path(name) + day);
+            if (day != "fourth")
+                ::link(local, backup);
+            else
+                ASSERT_TRUE(QProcess::execute("cp", {"-p", local, backup}) == 0 && ::rename(backup, local) == 0);
+        }
         ASSERT_TRUE(
             comes({{"ours", day}, {"edited", "mine"}, {"edited (1)", day}, {"saved", "mine"}, {"saved (1)", day}}));
     }

@@ -50,8 +50,8 @@ CLOUD_API bool mayReplace(const CloudFile& download, const QString& path, bool i
 CLOUD_API void noteStamp(CloudFile& task, const FileStamp& stamp);
 CLOUD_API bool isStampOf(const CloudFile& task, const FileStamp& now);
 CLOUD_API bool mayBeUnwritten(const CloudFile& task, const FileStamp& now);  // without a look at its content
-// The same of the file at the task's path, where only its facts or names may have changed: a backup links it, somebody changes
-// who may read it. Then its content decides, as far as the task has a digest of that, and all of it is read.
+// The same of the file at the task's path, where only its facts or names may have changed: a backup links it or is put back,
+// somebody changes who may read it. Then its content decides, as far as the task has a digest of that, and all of it is read.
 CLOUD_API bool isUnwritten(const CloudFile& task, const FileStamp& now);
 
 // ---- Is this local folder the one that was asked for?

@@ -37,9 +37,8 @@ QString whenMade(const QString& folder) {
 
 enum class Fit {
     None,
-    Copy,        // of the same size and date
-    ButTouched,  // its facts or names have changed since
-    Likely,      // as far as this disk or an older note can tell
+    Alike,   // of the same size and date: its facts or names have changed, or it is a copy
+    Likely,  // as far as this disk or an older note can tell
     Certain,
 };
 Fit fitOf(const CloudFile& task, const FileStamp& now) {
@@ -51,7 +50,7 @@ Fit fitOf(const CloudFile& task, const FileStamp& now) {
     const bool isSame = is(0, now.fileId);
     if (isSame && isChangeKnown && is(3, now.changedNs)) return Fit::Certain;
     if ((isSame && !isChangeKnown) || !keepsFileNumbers(folderOf(task))) return Fit::Likely;
-    return isSame ? Fit::ButTouched : Fit::Copy;
+    return Fit::Alike;
 }
 
 bool hasKnownContent(const CloudFile& task) {
@@ -163,11 +162,11 @@ void noteStamp(CloudFile& task, const FileStamp& stamp) {
 }
 
 bool isStampOf(const CloudFile& task, const FileStamp& now) { return fitOf(task, now) >= Fit::Likely; }
-bool mayBeUnwritten(const CloudFile& task, const FileStamp& now) { return fitOf(task, now) >= Fit::ButTouched; }
+bool mayBeUnwritten(const CloudFile& task, const FileStamp& now) { return fitOf(task, now) != Fit::None; }
 
 bool isUnwritten(const CloudFile& task, const FileStamp& now) {
     const Fit fit = fitOf(task, now);
-    if (fit != Fit::ButTouched) return fit >= Fit::Likely;
+    if (fit != Fit::Alike) return fit >= Fit::Likely;
     if (!hasKnownContent(task)) return false;
     const FileStamp since = fileStamp(task.getlocalPath());  // reading it may have taken minutes
     return since == now && since.changedNs == now.changedNs;
@@ -196,7 +195,7 @@ bool hasOtherFolder(const CloudFileBase& task) {
 }
 
 bool isOfOtherFolder(const CloudFile& task, const FileStamp& now) {
-    return now.exists() && fitOf(task, now) == Fit::None && hasOtherFolder(task);
+    return now.exists() && !mayBeUnwritten(task, now) && hasOtherFolder(task);
 }
 
 bool isOutcome(const CloudFileBase& found, const Request& request) {

@@ -328,6 +328,9 @@ TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndAskedForAgainComesOnce) {
         ASSERT_EQ(upload(name), 0);
         ASSERT_TRUE(eventually([&] { return bool(hasCome); }));
         stopAll();
+        if (request == "omplete") {  // and a backup links it
+            ASSERT_EQ(::link(qPrintable(path(name)), qPrintable(path("backup"))), 0);
+        }
         service.forgetRequests();
         ASSERT_EQ(upload(name), 0);
         QElapsedTimer clock;  // who knows better than to ask waits for the stopped one

@@ -155,6 +155,7 @@ TEST(Sameness, WhatIsOnlyTouchedIsKnownByItsContent) {
     same::noteStamp(task, before);
     EXPECT_FALSE(same::isStampOf(task, now));
     EXPECT_TRUE(same::isUnwritten(task, now));
+    EXPECT_FALSE(same::isUnwritten(task, now, [] { return true; })) << "reading a film takes minutes";
     task.setHASH(QString(64, 'a'));
     EXPECT_FALSE(same::isUnwritten(task, now));
     task.setHASH({});

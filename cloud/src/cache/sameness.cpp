@@ -54,7 +54,7 @@ Fit fitOf(const CloudFile& task, const FileStamp& now) {
     return isSame ? Fit::ButTouched : Fit::Copy;
 }
 
-bool hasKnownContent(const CloudFile& task) {
+bool hasKnownContent(const CloudFile& task, const std::function<bool()>& isStopped) {
     const struct {
         QString digest;
         int length;
@@ -67,6 +67,7 @@ bool hasKnownContent(const CloudFile& task) {
         FileDigestRequest request;
         request.path = task.getlocalPath();
         request.algorithm = each.algorithm;
+        request.stop = isStopped;
         const FileDigest now = digestFile(request);
         return now.outcome == FileDigest::Made && now.text.compare(each.digest, Qt::CaseInsensitive) == 0;
     }
@@ -165,10 +166,10 @@ void noteStamp(CloudFile& task, const FileStamp& stamp) {
 bool isStampOf(const CloudFile& task, const FileStamp& now) { return fitOf(task, now) >= Fit::Likely; }
 bool mayBeUnwritten(const CloudFile& task, const FileStamp& now) { return fitOf(task, now) >= Fit::ButTouched; }
 
-bool isUnwritten(const CloudFile& task, const FileStamp& now) {
+bool isUnwritten(const CloudFile& task, const FileStamp& now, const std::function<bool()>& isStopped) {
     const Fit fit = fitOf(task, now);
     if (fit != Fit::ButTouched) return fit >= Fit::Likely;
-    if (!hasKnownContent(task)) return false;
+    if (!hasKnownContent(task, isStopped)) return false;
     const FileStamp since = fileStamp(task.getlocalPath());  // reading it may have taken minutes
     return since == now && since.changedNs == now.changedNs;
 }

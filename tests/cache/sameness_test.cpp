@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QProcess>
 #include <QTemporaryDir>
 #include <filesystem>
 
@@ -195,6 +196,21 @@ TEST(Sameness, AFolderIsAnotherOneWhereItsDiskTellsThatForSure) {
         EXPECT_FALSE(isOther()) << "a copy, as on a new disk";
     }
     isStick = false;
+}
+
+// All of a home may have been copied to a new disk while its files were waiting to go up.
+TEST(Sameness, AFileThatHasMovedWithItsFolderIsStillTheUploads) {
+    QTemporaryDir dir;
+    const QString home = dir.filePath("home"), old = dir.filePath("old"), name = home + "/film";
+    ASSERT_TRUE(QDir().mkdir(home));
+    writeFile(name, "text");
+    const auto film = newUpload(QFileInfo(name), 1).staticCast<CloudFile>();
+    ASSERT_TRUE(QDir().rename(home, old) && QDir().mkdir(home));
+    ASSERT_EQ(QProcess::execute("cp", {"-p", old + "/film", name}), 0);
+    ASSERT_TRUE(same::hasOtherFolder(*film));
+    EXPECT_FALSE(same::isOfOtherFolder(*film, fileStamp(name)));
+    writeFile(name, "other text");
+    EXPECT_TRUE(same::isOfOtherFolder(*film, fileStamp(name)));
 }
 
 }  // namespace

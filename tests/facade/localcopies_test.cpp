@@ -44,7 +44,8 @@ protected:
     }
     static ICloud& classic() { return *ICloud::instance(); }
 
-    CloudH5DownloadRequest request(const QString& name) {
+    CloudH5DownloadRequest request(const QString& name) const { return request(drive, name); }
+    static CloudH5DownloadRequest request(const Drive& drive, const QString& name) {
         const QByteArray content = drive.read(name);
         CloudH5DownloadRequest request;
         request.sid = drive.id(name);
@@ -85,8 +86,20 @@ protected:
             disk().loadListData();
         }
     }
-    void ask(const QString& name) {
-        const QVector<CloudH5DownloadRequest> asked{request(name)};
+    void ask(const QString& name) { ask({request(name)}); }
+    void changeTo(const QString& name, int id) {
+        EXPECT_EQ(GetParam() == OfClassicTree ? classic().accountLoginOut() : disk().accountLoginOut(), 0);
+        logIn(name);
+        AccountManager::instance()->setRoutes(name, AccountManager::instance()->getRoutes(Cloud::Account));
+        AccountManager::instance()->setCurrentUserID(id);
+        MailAccount::remember(id, name);
+        account = id;
+        if (GetParam() != OfClassicTree) return disk().loadListData();
+        ICloud::h5SetCurrentUserId(id);
+        classic().refreshAccount(name);
+        EXPECT_EQ(classic().onH5MailAccIdToCloudAccId(account), 0);
+    }
+    void ask(const QVector<CloudH5DownloadRequest>& asked) {
         EXPECT_EQ(GetParam() == OfDisk           ? disk().downloadEx(asked, user(), path("down"), {})
                   : GetParam() == OfMountedDrive ? disk().mountDownloadEx(asked, user(), path("down"), "batch")
                                                  : classic().downloadEx(asked, account, path("down")),
@@ -153,6 +166,32 @@ TEST_P(LocalCopies, OpeningLeavesFilesOfUnknownOriginAlone) {
     EXPECT_EQ(local("f.txt"), "mine");
 }
 
+TEST_P(LocalCopies, WhatAnotherAccountHasDownloadedIsNotTakenForAnEditedFile) {
+    constexpr char Other[] = "13900005678";
+    service.addAccount(Other, Cloud::Password);
+    Drive others = GetParam() == OfMountedDrive ? service.mounted(Other) : service.drive(Other);
+    drive.put("f.txt", "of the first");
+    others.put("f.txt", "of the second");
+    open("f.txt");
+    const int first = user();
+    changeTo(Other, first + 1);
+    ask({request(others, "f.txt")});
+    EXPECT_TRUE(eventually([&] { return isIdle() && local("f.txt") == "of the second"; }));
+    changeTo(Cloud::Account, first);
+    EXPECT_EQ(open("f.txt"), QVector<QByteArray>{"of the first"});
+    EXPECT_EQ(local("f.txt"), "of the second");
+    AccountManager::instance()->deleteLoginAccount(Other, true);
+}
+
+TEST_P(LocalCopies, WhatAPersonHasWrittenIsOpenedHoweverMuchHasComeSince) {
+    drive.put("f.txt", "of the service");
+    open("f.txt");
+    put("down/f.txt", "mine");
+    for (int i = 0; i < 510; i++) drive.put(QString("a/%1").arg(i), "text");
+    download("a");
+    EXPECT_EQ(open("f.txt"), QVector<QByteArray>{"mine"});
+}
+
 TEST_P(LocalCopies, ADownloadReplacesWhatWasThereWhenItWasAskedFor) {
     drive.put("x/f.txt", "of x");
     drive.put("y/f.txt", "of y");
@@ -184,6 +223,38 @@ TEST_P(LocalCopies, WhatIsSavedAfterTheRequestStaysAlsoWhenTheDownloadGoesOnLate
     EXPECT_EQ(local("saved (1).txt"), "of the service");
     EXPECT_EQ(local("left.txt"), "of the service");
     EXPECT_EQ(localTree(path("down")).size(), 3u);
+}
+
+TEST_P(LocalCopies, NothingReplacesAFileThatIsStillToGoUp) {
+    drive.put("x/f.txt", "of the service");
+    const QVector<QString> files{put("down/f.txt", "mine")};
+    QVector<QString> results;
+    book().shut(Gate::Loading);
+    EXPECT_EQ(GetParam() == OfDisk ? uploadAll(files)
+              : GetParam() == OfMountedDrive
+                  ? disk().h5MountUploadEx(Root, user(), files, results, PersonalSpace, 0, {}, {}, 0, "up", {}, {})
+                  : classic().h5UploadEx(Root, account, files, PersonalSpace, 0, {}, {}, 0, "up"),
+              0);
+    const TaskBook::Keys uploads = lsidsOf(book().uploadsOf(files[0]));
+    book().pause(uploads);
+    book().open(Gate::Loading);
+    download("x/f.txt");
+    EXPECT_EQ(local("f (1).txt"), "of the service");
+    book().start(uploads);
+    EXPECT_TRUE(eventually([&] { return drive.read("f.txt") == "mine"; }));
+}
+
+TEST_P(LocalCopies, AChosenFileThatGetsANumberReplacesOnlyItsOwnCopyOfThatName) {
+    put("down/f (1).txt", "mine");
+    for (const QByteArray day : {"first", "second"}) {
+        for (const char* name : {"x/f.txt", "y/f.txt"}) drive.put(name, name + day);
+        ask({request("x/f.txt"), request("y/f.txt")});
+        EXPECT_TRUE(eventually([&] { return isIdle(); }));
+        EXPECT_EQ(local("f.txt"), "x/f.txt" + day);
+        EXPECT_EQ(local("f (1).txt"), "mine");
+        EXPECT_EQ(local("f (1) (1).txt"), "y/f.txt" + day);
+        EXPECT_EQ(localTree(path("down")).size(), 3u);
+    }
 }
 
 // Also on a disk that takes them for one.
@@ -277,6 +348,29 @@ TEST_P(FoldersOnTheirWay, TakeNoOtherFolderOfTheirNameForTheOneThatHasCome) {
     EXPECT_EQ(local("a/b/f"), "of another folder");
     EXPECT_EQ(local("a/b/f (1)"), "of the service");
     EXPECT_EQ(local("mine/b/f"), "mine");
+}
+
+// The later one was there already, under the number of the first.
+TEST_P(FoldersOnTheirWay, KeepBothOfTwoEqualFilesWhenOneIsWritten) {
+    drive.put("a/late", QByteArray(8 << 20, 'x'));
+    service.slow(1 << 16);
+    const auto comes = [&](const QString& name, const QByteArray& content) {
+        drive.put("a/" + name, content);
+        ask("a");
+        return eventually([&] {
+            const auto of = book().downloadsOf(drive.id("a/" + name));
+            return of.size() == 1 && task::isOver(of.first()->status) &&
+                   readFile(of.first()->getlocalPath()) == content;
+        });
+    };
+    ASSERT_TRUE(comes("f", "first"));
+    put("down/a/f", "mine");
+    ASSERT_TRUE(comes("f", "same"));
+    ASSERT_TRUE(comes("f (1)", "same"));
+    ASSERT_TRUE(comes("f", "last"));
+    EXPECT_EQ(local("a/f"), "mine");
+    EXPECT_EQ(local("a/f (1)"), "same");
+    EXPECT_EQ(local("a/f (2)"), "last");
 }
 
 // Something in it is always still to come: on the disk and the mounted drive a new folder would come else.

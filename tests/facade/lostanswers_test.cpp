@@ -516,6 +516,27 @@ TEST_P(Renewals, EachDayLeaveNoNewCopies) {
     EXPECT_EQ(space.tree().size(), 5u + (GetParam() == Road::Personal));
 }
 
+// Only a list of their folder tells what a family or a group has there, and it has several pages.
+TEST_P(Renewals, OfManyFilesDontEachListAll) {
+    if (GetParam() <= Road::SafeBox) GTEST_SKIP() << "a file is asked for by its id";
+    constexpr int Files = 300, Looks = 2 * Files;
+    put("up/what?", "text");
+    for (const QByteArray day : {"first ", "second ", "third "}) {
+        SCOPED_TRACE(day.toStdString());
+        for (int i = 0; i < Files; ++i) put(QString("up/%1").arg(i), day + QByteArray::number(i));
+        for (int i = 0; day == "third " && i < 50; ++i) space.put(QString("up/+%1").arg(i), "of a relative");
+        service.forgetRequests();
+        ASSERT_EQ(upload("up"), 0);
+        int next = 0;
+        EXPECT_TRUE(eventually([&] {
+            while (next < Files && space.read(QString("up/%1").arg(next)) == day + QByteArray::number(next)) ++next;
+            return next == Files && hasEnded("what?");
+        }));
+        EXPECT_LT(service.requests("ContentList"), Looks * 3 / 2);
+    }
+    EXPECT_EQ(space.tree().size(), 1u + Files + 50);
+}
+
 // Such as the pictures of the next memory card, whose folder has the path of the first one's.
 TEST_P(Renewals, ReplaceNothingThatMayBeAnotherFile) {
     put("up/what?", "text");
@@ -577,7 +598,8 @@ TEST_P(Renewals, LeaveWhatSomebodyElseHasSavedMeanwhile) {
             for (const char* look : {"ownloadUrl", "ContentList"})
                 if (each.refusal) service.refuse(each.refusal, {look, {}, 1, Requests::Always});
         };
-        each.isNew ? service.after({"omplete"}, relative) : service.before({"/upload/"}, relative);
+        each.isNew ? service.after({"omplete"}, relative)
+                   : service.before({"/upload/", {}, 1, each.files}, relative);  // before any of them is complete
         ASSERT_EQ(upload("up"), 0);
         EXPECT_TRUE(eventually(haveCome));
         service.clearFaults();
@@ -608,10 +630,13 @@ TEST_P(Renewals, ReplaceNothingWithoutADigest) {
     const QByteArray answer = R"({"code": "0000", "success": true, "data": {"items": [)" + items.join(',') + "]}}";
     service.replaceAnswer(200, answer, {"/file/batchGetDownloadUrl", {}, 1, Requests::Always});
     std::atomic<int> sent{0};
+    std::atomic<bool> areEdited{false};
     service.before({"/upload/", {}, 1, names.size()}, [&] {
-        if (++sent == names.size())
+        if (++sent == names.size()) {
             for (const QString& name : names) space.put(name, "edited by a relative");
-        eventually([&] { return sent >= names.size(); });
+            areEdited = true;
+        }
+        eventually([&] { return areEdited.load(); });
     });
     save("second ");
     service.clearFaults();

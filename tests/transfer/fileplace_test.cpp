@@ -1,5 +1,6 @@
 #include "transfer/fileplace.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <gtest/gtest.h>
@@ -109,6 +110,15 @@ TEST_F(InProgress, whatMayNotBeReplacedKeepsItsNameAndStaysUntouched) {
         EXPECT_FALSE(QFile::exists(partial));
         QFile::remove(place.path);
     }
+}
+
+TEST_F(InProgress, aPipeKeepsItsNameAlsoFromWhatMayReplaceFiles) {
+    ASSERT_EQ(0, mkfifo(qPrintable(target), 0600));
+    DownloadInProgress run = download();
+    run.setReplaceable([](const QString&, const FileStamp&) { return true; });
+    ASSERT_EQ(0, run.takeWhole(content));
+    EXPECT_EQ(folder.filePath("file (1).txt"), finish(run, target).path);
+    EXPECT_TRUE(QFile::exists(target) && !QFileInfo(target).isFile());
 }
 
 TEST_F(InProgress, whatIsSavedWhileItIsReplacedStays) {

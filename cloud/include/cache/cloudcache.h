@@ -155,6 +155,7 @@ public:
     int delFinishList(int id);
     int delFinishList(const QVector<int>& ids);
     QVector<int> finishList(int id) const { return entriesOf(getFinishListFolder(id)); }
+    QList<NodePtr> downloadsAt(const QString& localPath) const;  // what has come there, by whichever account
 
     // ---- listings ----
     // A part of a folder as the service lists it, from a position on that counts from 1: what is known takes over what

@@ -97,6 +97,9 @@ public:
     QSharedPointer<CloudFolder> getFolderByLocalePath(const QString& path, const QString& batch);
     QSharedPointer<CloudFolder> getFolderByLocalePathWithSid(const QString& path);
 
+    // What every account has downloaded to this place, also from the mounted drive.
+    QVector<CloudFileBasePtr> getDownloadsAt(const QString& path);
+
     // --- Tasks: upkeep ---
 
     // Sees to it that a folder task can't hold two rows for the same item. Of existing ones the first stays.

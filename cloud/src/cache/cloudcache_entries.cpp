@@ -66,6 +66,13 @@ int CloudCache::downloadNumber(int id) const {
     return list ? list->childrenSize() : -1;
 }
 
+QList<CloudCache::NodePtr> CloudCache::downloadsAt(const QString& localPath) const {
+    QVector<int> ids;
+    for (const int account : childrenOf(treeRoot))
+        ids += treeStore().fetchId(localPath, getFinishList(account), CloudDb::localPath);
+    return at(ids);
+}
+
 int CloudCache::openScanNumber(int id) const {
     SqlQuery rows(treeStore().db());
     rows.run("SELECT COUNT(*) FROM OpenScans WHERE accountId=?", accountId(id));

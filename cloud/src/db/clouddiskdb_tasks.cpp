@@ -128,6 +128,12 @@ QVector<CloudFileBasePtr> CloudDiskDb::getDownUpTaskList(int accountId, Filter f
     return tasks;
 }
 
+QVector<CloudFileBasePtr> CloudDiskDb::getDownloadsAt(const QString& path) {
+    const QString condition = QStringLiteral("WHERE localPath=? AND operType=?");
+    return downUpTasks().list(*this, condition, path, OperDownload) +
+           mountTasks().list(*this, condition, path, OperDownload);
+}
+
 int CloudDiskDb::getDownUpTaskCount(int accountId) {
     SqlQuery rows(db());
     rows.run("SELECT COUNT(*) FROM DownUpTasks WHERE accountId=?", accountId);

@@ -1,10 +1,14 @@
+#include <QHash>
 #include <algorithm>
 
+#include "base/async/guarded.h"
 #include "base/refused.h"
 #include "cache/cloudclassifiedquery.h"
 #include "cache/clouddiskcache.h"
 #include "disk/clouddiskmanager.h"
 #include "net/businesstype.h"
+#include "net/patience.h"
+#include "platform/lasting.h"
 #include "sharedlisting.h"
 
 qint64 CloudDiskManager::refreshDirInfo(int id, Files& nodes) {
@@ -37,6 +41,17 @@ qint64 CloudDiskManager::refreshDirGroupOrFamily(QSharedPointer<CloudFolder> fol
         book(), nodes);
 }
 
+// The pages on which files were seen last, by their ids. Asked for alone, such a page nearly always tells what has become of
+// the file: thousands that replace others in one folder don't each need all of it.
+static Guarded<QHash<QString, int>>& lastPages() { return lasting<lastPages>(); }
+
+static void notePage(const QList<CloudFileBasePtr>& nodes, int page) {
+    constexpr int MostFiles = 100'000;
+    const auto pages = lastPages().hold();
+    if (pages->size() > MostFiles) pages->clear();
+    for (const CloudFileBasePtr& node : nodes) pages->insert(node->getsid(), page);
+}
+
 qint64 CloudDiskManager::findBeside(const CloudFileBase& upload, const std::function<bool(const CloudFileBase&)>& fits,
                                     CloudFileBasePtr& found) {
     const auto parent = QSharedPointer<CloudFolder>::create();
@@ -45,8 +60,27 @@ qint64 CloudDiskManager::findBeside(const CloudFileBase& upload, const std::func
     parent->setsid(upload.getpsid());
     parent->setserverFilePath(upload.getserverParentPath());
     parent->operType = OperUpload;
+    const auto listPage = [this, account = accountOf(parent)](H5fileListParam request, auto& page, int& total) {
+        request.account = account;
+        QString path;
+        const qint64 code = requestList(request, page, total, path);
+        notePage(page, request.toPage);
+        return code;
+    };
+    if (const int number = lastPages()->value(upload.getsid())) {
+        const Patience once([] { return false; }, Patience::Harmless, 1);  // else the whole list has more tries
+        QList<CloudFileBasePtr> page;
+        int total = -1;
+        const qint64 code = listPage(sharedPage(*parent, number), page, total);
+        const auto isIt = [&](const auto& each) { return each->getsid() == upload.getsid() && fits(*each); };
+        const auto node = std::find_if(page.cbegin(), page.cend(), isIt);
+        if (code == net::Success && node != page.cend()) {
+            found = *node;
+            return code;
+        }
+    }
     Files nodes;
-    const qint64 code = refreshDirGroupOrFamily(parent, nodes);
+    const qint64 code = listSharedFolder(*parent, listPage, book(), nodes);
     const auto node = std::find_if(nodes.begin(), nodes.end(), [&](const auto& each) { return fits(*each); });
     if (node != nodes.end()) found = *node;
     return code;

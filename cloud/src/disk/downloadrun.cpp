@@ -3,6 +3,7 @@
 #include <QElapsedTimer>
 #include <QFileInfo>
 #include <QTimer>
+#include <algorithm>
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/disks.h"
@@ -151,6 +152,21 @@ qint64 DownloadRun::lookOnceMore() {
 
 // ---- the bytes ----
 
+// Two files of a folder that were equal may have come as one, under the number of the first.
+static bool isAlsoOfAnother(TaskStore& store, const CloudFile& file, const QString& path, const FileStamp& now) {
+    if (file.getplsid().isEmpty()) return false;  // a person has chosen it, and what it replaces
+    const auto other =
+        store.book().byPath(file.accountId, path, file.getseqNo(), file.getplsid()).dynamicCast<CloudFile>();
+    return other && !same::isNode(*other, file) && same::isStampOf(*other, now);
+}
+
+// There may be no other copy of it yet, and the upload would send what has replaced it.
+static bool isOnItsWayUp(TaskStore& store, const QString& path) {
+    const TaskBook::Tasks uploads = store.book().uploadsOf(path);
+    return std::any_of(uploads.begin(), uploads.end(),
+                       [](const CloudFileBasePtr& task) { return !task::isOver(task->status); });
+}
+
 qint64 DownloadRun::receive() {
     if (isStopped()) return task::StopRequested;  // a stop has removed the partial file: none is to follow it
     // A stop removes it where the task says. After a kill that may be the name under which the file had just arrived.
@@ -160,7 +176,9 @@ qint64 DownloadRun::receive() {
     DownloadInProgress& download = *file;
     download.setReplaceable(
         [run = m_run, file = m_file, wanted = m_finalPath](const QString& path, const FileStamp& now) {
-            return same::mayReplace(*file, path, path == wanted, now, run->store().downloadsOf(file->getsid()));
+            TaskStore& store = run->store();
+            return same::mayReplace(*file, path, path == wanted, now, store.downloadsOf(file->getsid())) &&
+                   !isAlsoOfAnother(store, *file, path, now) && !isOnItsWayUp(store, path);
         });
     download.setStopTest([file = m_file] { return task::state(file->status) == task::State::Stopped; });
     QElapsedTimer timer;

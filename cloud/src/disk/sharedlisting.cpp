@@ -8,9 +8,10 @@
 
 constexpr int PageSize = 100;
 
-static H5fileListParam requestFor(const CloudFolder& folder) {
+H5fileListParam sharedPage(const CloudFolder& folder, int number) {
     const int space = folder.businessType;
     H5fileListParam request;
+    request.toPage = number;
     request.pageSize = PageSize;
     request.type = space;
     request.cloudID = folder.getbusinessRootSid();
@@ -63,9 +64,9 @@ qint64 listSharedFolder(const CloudFolder& folder, const SharedPage& listPage, c
     const auto mustStop = [&] { return mustStopListing(book, folder); };
     const Patience patience(mustStop);
     return listUnmoved(nodes, [&](PagedNodes& listed) -> qint64 {
-        H5fileListParam request = requestFor(folder);
+        H5fileListParam request = sharedPage(folder, 1);
         int total = -1;
-        for (request.toPage = 1;; ++request.toPage) {
+        for (;; ++request.toPage) {
             QList<QSharedPointer<CloudFileBase>> page;
             const qint64 code = listPage(request, page, total);
             if (mustStop()) return result::ListingStopped;

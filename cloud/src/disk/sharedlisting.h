@@ -37,6 +37,9 @@ private:
 // too.
 qint64 listUnmoved(QVector<QSharedPointer<CloudFileBase>>& nodes, const std::function<qint64(PagedNodes&)>& list);
 
+// What asks for one page of it.
+H5fileListParam sharedPage(const CloudFolder& folder, int number);
+
 // A family's or a group's folder, page by page. It fails when the service says that
 // there is more, but doesn't tell it.
 qint64 listSharedFolder(const CloudFolder& folder, const SharedPage& listPage, const TaskBook& book,

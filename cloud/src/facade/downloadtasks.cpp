@@ -204,8 +204,14 @@ void download::chooseNameInFolder(CloudFileBase& file, const QString& target, Ow
 }
 
 void download::chooseFileName(CloudFileBase& file, const QString& target, Owners& owners) {
+    const QString wanted = file.getname();
     chooseNameInFolder(file, target, owners);
-    if (auto* const download = dynamic_cast<CloudFile*>(&file)) mayReplace(target, *download, owners.names);
+    auto* const download = dynamic_cast<CloudFile*>(&file);
+    if (!download) return;
+    if (file.getname() == wanted)
+        mayReplace(target, *download, owners.names);
+    else
+        same::noteTarget(*download, {});  // nobody has chosen what has the number
 }
 
 void download::chooseFolderName(CloudFolder& folder, const QString& target, Owners& owners) {

@@ -98,6 +98,16 @@ int ICloudBase::openFileById(int id, bool flag) {
     return code;
 }
 
+// However long the lists are: what the file has come as, and what has got these names since.
+static QVector<CloudFileBasePtr> downloadsLike(const CloudFile& file) {
+    QSet<QString> paths;
+    for (const CloudFileBasePtr& task : tree().entries().downloadsOf(file.getsid()))
+        if (task->status == STATUS_DOWN_FINISH) paths.insert(task->getlocalPath());
+    QVector<CloudFileBasePtr> found;
+    for (const QString& path : qAsConst(paths)) found += tree().downloadsAt(path).toVector();
+    return found;
+}
+
 int ICloudBase::openLocalExistFile(QSharedPointer<CloudFile> file, const QString& path) {
     enum { Opened = 0, NothingToDo = 1, NoAccount = -3, NoMatch = -5, HasNewer = -6 };
     constexpr int MostLookedAt = 500;
@@ -107,7 +117,8 @@ int ICloudBase::openLocalExistFile(QSharedPointer<CloudFile> file, const QString
     if (account == NoNode) return NoAccount;
     const auto tasks =
         tree().at(tree().finishList(account).mid(0, MostLookedAt)) + tree().at(tree().downloadList(account));
-    const download::Copy copy = download::findCopy(QFileInfo(path).path(), *file, tasks.toVector());
+    const download::Copy copy =
+        download::findCopy(QFileInfo(path).path(), *file, tasks.toVector() + downloadsLike(*file));
     if (copy.path.isEmpty()) return NoMatch;
     notifyOpenFile(mode, copy.path);
     if (copy.isCurrent) return Opened;

@@ -4,6 +4,8 @@
 #include "base/refused.h"
 #include "bulkcommands.h"
 #include "cache/cache.h"
+#include "cache/sameness.h"
+#include "cache/taskkeys.h"
 #include "disk/clouddiskmanager.h"
 #include "downloadtasks.h"
 #include "facade/iclouddiskbase.h"
@@ -49,6 +51,17 @@ void ICloudDiskBase::notifyOpenFile(int openMode, QString localPath) {
     if (openMode == 2) ExecNotify(NotifyGeneral, EventOpenFileSecondWay, &localPath);
 }
 
+// Since ours came another account may have downloaded a file of its name, which isn't ours as somebody has edited it.
+static QVector<FilePtr> ofOthersInPlaceOf(const CloudFile& asked, const QVector<FilePtr>& tasks) {
+    QVector<FilePtr> others;
+    for (const FilePtr& task : tasks) {
+        if (task->status != STATUS_DOWN_FINISH || !same::isNode(*task, asked)) continue;
+        others += filtered(CloudDiskDb::instance()->getDownloadsAt(task->getlocalPath()),
+                           [&asked](const FilePtr& other) { return other->accountId != asked.accountId; });
+    }
+    return others;
+}
+
 int ICloudDiskBase::openLocalExistFile(QSharedPointer<CloudFile> task, const QString& path) {
     enum { Opened = 0, NothingToDo = 1, NoAccount = -3, NoMatch = -5, HasNewer = -6 };
     const int openMode = task ? task->openMode.loadAcquire() : 0;
@@ -56,7 +69,8 @@ int ICloudDiskBase::openLocalExistFile(QSharedPointer<CloudFile> task, const QSt
     if (task->accountId == -1) return NoAccount;
     const auto tasks =
         cache().book().all() + CloudMountCache::instance()->book().all();  // both drives share the folder
-    const download::Copy copy = download::findCopy(QFileInfo(path).path(), *task, tasks);
+    const download::Copy copy =
+        download::findCopy(QFileInfo(path).path(), *task, tasks + ofOthersInPlaceOf(*task, tasks));
     if (copy.path.isEmpty()) return NoMatch;
     notifyOpenFile(openMode, copy.path);
     if (copy.isCurrent) return Opened;

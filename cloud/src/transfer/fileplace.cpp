@@ -58,7 +58,8 @@ private:
             return true;
         }
         const FileStamp old = fileStamp(path);
-        if (!old.exists() || !hasSameOwner(m_file.partial(), path)) return false;
+        const bool isFile = old.exists() && there.isFile();  // and no pipe, in which programs may wait for each other
+        if (!isFile || !hasSameOwner(m_file.partial(), path)) return false;
         if (m_file.mayReplace(path, old)) {
             if (!lockedByOthers({path}, LocksMayBeOld).isEmpty()) {  // he would go on in a file without a name
                 place = refuse(path, 0);

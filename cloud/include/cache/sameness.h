@@ -31,7 +31,7 @@ CLOUD_API bool isStillThere(const CloudFile& arrived, const FileStamp& now);
 
 // ---- Is this local file the one that is asked for?
 enum class LocalCopy {
-    Unknown,   // nobody knows what it is: it stays, and what comes gets another name
+    Unknown,   // nobody knows what it is: what comes replaces it only if its content turns out to be ours
     Asked,     // is opened
     Edited,    // a person has written it since it came: it is opened as it is, and a newer content comes beside it
     Outdated,  // as it came, but something else is asked for: a download may replace it

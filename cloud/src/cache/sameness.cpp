@@ -136,7 +136,7 @@ LocalCopy localCopy(const CloudFile* arrived, const CloudFile& asked, const File
     if (!isKnown || arrived->getlocalStamp().isEmpty()) return LocalCopy::Unknown;
     if (!mayBeUnwritten(*arrived, now)) return LocalCopy::Edited;
     if (isContent(*arrived, asked)) return LocalCopy::Asked;
-    return isUnwritten(*arrived, now) ? LocalCopy::Outdated : LocalCopy::Edited;
+    return isStampOf(*arrived, now) ? LocalCopy::Outdated : LocalCopy::Unknown;
 }
 
 void noteTarget(CloudFile& download, const FileStamp& there) {

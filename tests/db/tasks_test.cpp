@@ -280,7 +280,8 @@ TEST_F(Tasks, AnotherFolderOfTheSameNameHasARowOfItsOwn) {
     };
     db();
     File().run(  // by an older version
-        "CREATE UNIQUE INDEX idx_unique_subtask ON DownUpTasks (plsid, netCatalogType, name, nodeType) WHERE plsid <> ''");
+        "CREATE UNIQUE INDEX idx_unique_subtask ON DownUpTasks (plsid, netCatalogType, name, nodeType) WHERE plsid <> "
+        "''");
     db().deDuplicateSubTask();
     EXPECT_NE(db().add(child("first", "1")), -1);
     EXPECT_NE(db().add(child("next", "2")), -1);

@@ -519,24 +519,6 @@ TEST_F(CloudDiskCacheTest, WhatLiesInAFolderGetsATaskOfItsOwnThere) {
     EXPECT_EQ(cache().book().children(root->getlsid()), TaskBook::Tasks{child});
 }
 
-// Two folders take turns at one path, such as those of two memory cards.
-TEST_F(CloudDiskCacheTest, AFolderThatComesBackHasItsTaskStill) {
-    const QString name = dir.filePath("up/card"), away = dir.filePath("away"), rest = dir.filePath("rest");
-    ASSERT_TRUE(QDir().mkpath(name));
-    const auto make = [&](const QString& parent, const QString& path) {
-        return cache().makeUploadNode(parent, path, "sid", 0, "batch", {}, {}, {}, parent, true, 0, {});
-    };
-    const QString root = make({}, dir.filePath("up"))->getlsid();
-    const auto first = make(root, name);
-    ASSERT_TRUE(QDir().rename(name, away) && QDir().mkdir(name));
-    const auto second = make(root, name);
-    EXPECT_NE(second, first);
-    ASSERT_TRUE(QDir().rename(name, rest) && QDir().rename(away, name));
-    EXPECT_EQ(make(root, name), first);
-    ASSERT_TRUE(QDir().rename(name, away) && QDir().rename(rest, name));
-    EXPECT_EQ(make(root, name), second);
-}
-
 // Two downloads into one partial file would destroy each other's bytes.
 TEST_F(CloudDiskCacheTest, OfTasksWithOnePathTheNewestIsFoundAlsoAfterARestart) {
     for (const char* lsid : {"stopped", "open"}) {

@@ -75,9 +75,7 @@ public:
     CloudFileBasePtr byPath(int accountId, const QString& localPath, const QString& seqNo,
                             const QString& parent = {}) const;
     Tasks byPaths(int accountId, const QStringList& localPaths, const QString& seqNo,
-                  const QString& parent) const;  // each its own or null
-    // Several folders may have had one path after each other: the task of this very one in the parent, unless it was stopped.
-    CloudFileBasePtr ofThisFolder(const CloudFileBase& folder, const QString& parent) const;
+                  const QString& parent) const;                // each its own or null
     Tasks all() const;                                         // in lsid order
     Tasks roots(Direction direction) const;                    // without a folder above them, in order of their ids
     QVector<QSharedPointer<CloudFolder>> rootFolders() const;  // of both directions, in lsid order

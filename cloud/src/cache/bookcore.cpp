@@ -59,14 +59,13 @@ TaskBook::Entry* TaskBook::Core::onItsWay(const CloudFileBase& asked) const {
 }
 
 const TaskBook::Entry* TaskBook::Core::newest(int accountId, const QString& localPath, const QString& seqNo,
-                                              const QString& parent, const CloudFileBase* folder) const {
+                                              const QString& parent) const {
     const uint key = keyOf(localPath, seqNo);
     const Entry* found = nullptr;
     for (auto it = byPath.constFind(key); it != byPath.constEnd() && it.key() == key; ++it) {
         const CloudFileBase& task = *(*it)->record;
         const bool isMeant = task.accountId == accountId && task.getlocalPath() == localPath &&
-                             task.getseqNo() == seqNo && (parent.isEmpty() || task.getplsid() == parent) &&
-                             (!folder || ((*it)->folder && !isStopped(*it) && !same::isOtherFolder(task, *folder)));
+                             task.getseqNo() == seqNo && (parent.isEmpty() || task.getplsid() == parent);
         if (isMeant && (!found || uint((*it)->id) > uint(found->id))) found = *it;  // without a row it has -1
     }
     return found;

@@ -195,8 +195,7 @@ struct TaskBook::Core {
     Entry* find(const QString& lsid) const { return byLsid.value(lsid); }
     Tasks recordsOf(Direction direction) const;  // at the top
     Entry* onItsWay(const CloudFileBase& asked) const;
-    const Entry* newest(int accountId, const QString& localPath, const QString& seqNo, const QString& parent,
-                        const CloudFileBase* folder = nullptr) const;  // only of this very one
+    const Entry* newest(int accountId, const QString& localPath, const QString& seqNo, const QString& parent) const;
     static Entry* parentOf(const Entry& e) { return e.parent ? e.parent->folder : nullptr; }
     static Entry* rootOf(const Entry& e) { return e.root ? e.root->folder : nullptr; }
     static Entry& topOf(Entry& e) { return rootOf(e) ? *rootOf(e) : e; }

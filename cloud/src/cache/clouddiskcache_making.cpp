@@ -49,21 +49,16 @@ TaskBook::Tasks CloudDiskCache::makeUploadNodes(const QStringList& localPaths, c
     if (!facts.plsid.isEmpty()) tasks = m_book.byPaths(accountId(), localPaths, facts.seqNo, facts.plsid);
     const CloudFileBasePtr folder = at(facts.plsid);
     for (int i = 0; i < tasks.size(); ++i) {
-        const CloudFileBasePtr newest = tasks[i];
-        const bool isNewest = newest && isOfWhatIsThere(*newest);
-        const CloudFileBasePtr upload = isNewest ? nullptr : makeUpload(localPaths[i], facts, accountId(), folder);
-        // Another folder may have gone, and the first one come back.
-        const CloudFileBasePtr former = newest && upload ? m_book.ofThisFolder(*upload, facts.plsid) : nullptr;
-        const CloudFileBasePtr known = isNewest ? newest : former;
-        tasks[i] = known ? known : upload;
-        if (known) {
+        const CloudFileBasePtr known = tasks[i];
+        if (known && isOfWhatIsThere(*known)) {
             m_book.wake(known->getlsid());
             known->recordTimestamp("makeNode2");
             continue;
         }
-        if (upload) made.append(upload);
-        if (newest && (!upload || upload->nodeType != newest->nodeType))  // a folder for a file, or the other way round
-            m_book.stop({newest->getlsid()});
+        tasks[i] = makeUpload(localPaths[i], facts, accountId(), folder);
+        if (tasks[i]) made.append(tasks[i]);
+        // A folder has taken the place of a file, or the other way round. Another folder may go, and the first one come back.
+        if (known && (!tasks[i] || tasks[i]->nodeType != known->nodeType)) m_book.stop({known->getlsid()});
     }
     const QVector<TaskBook::Added> added = m_book.add(made, era);
     const auto parent = folder.dynamicCast<CloudFolder>();

@@ -5,7 +5,6 @@
 
 #include "base/mapped.h"
 #include "bookstep.h"
-#include "cache/sameness.h"
 
 TaskBook::TaskBook(TaskStore& store, Shape shape) : m_core(std::make_unique<Core>(store, shape)) {}
 TaskBook::~TaskBook() = default;
@@ -42,13 +41,6 @@ TaskBook::Tasks TaskBook::byPaths(int accountId, const QStringList& localPaths, 
         const Entry* e = m_core->newest(accountId, path, seqNo, parent);
         return e ? e->record : nullptr;
     });
-}
-
-CloudFileBasePtr TaskBook::ofThisFolder(const CloudFileBase& folder, const QString& parent) const {
-    if (folder.nodeType != NodeFolder || !same::isFolderKnown(folder)) return {};
-    std::lock_guard lock(m_core->mutex);
-    const Entry* e = m_core->newest(folder.accountId, folder.getlocalPath(), folder.getseqNo(), parent, &folder);
-    return e ? e->record : nullptr;
 }
 
 // Part by part, as others use the book meanwhile; from the beginning when another account's tasks have come.

@@ -158,6 +158,7 @@ TEST(Sameness, WhatIsOnlyTouchedOrCopiedIsKnownByItsContent) {
         EXPECT_FALSE(same::isStampOf(task, now));
         EXPECT_TRUE(same::isUnwritten(task, now));
     }
+    EXPECT_FALSE(same::isUnwritten(task, now, [] { return true; })) << "reading a film takes minutes";
     task.setHASH(QString(64, 'a'));
     EXPECT_FALSE(same::isUnwritten(task, now));
     task.setHASH({});

@@ -269,6 +269,27 @@ TEST_F(Tasks, DuplicateChildrenGoAndNothingElse) {
     EXPECT_EQ(answer("SELECT name FROM sqlite_master WHERE name LIKE 'idx_unique%task'"), "idx_unique_subtask");
 }
 
+// A program deletes a folder and makes it anew while its upload is open.
+TEST_F(Tasks, AnotherFolderOfTheSameNameHasARowOfItsOwn) {
+    const auto child = [](const char* lsid, const char* made) {
+        const auto folder = task<CloudFolder>(lsid);
+        folder->setname("build");
+        folder->setplsid("folder");
+        folder->setlocalStamp(made);
+        return folder;
+    };
+    db();
+    File().run(  // by an older version
+        "CREATE UNIQUE INDEX idx_unique_subtask ON DownUpTasks (plsid, netCatalogType, name, nodeType) WHERE plsid <> "
+        "''");
+    db().deDuplicateSubTask();
+    EXPECT_NE(db().add(child("first", "1")), -1);
+    EXPECT_NE(db().add(child("next", "2")), -1);
+    EXPECT_EQ(db().add(child("next again", "2")), -1);
+    EXPECT_NE(db().add(child("nobody knows", "")), -1);
+    EXPECT_EQ(db().add(child("nobody knows, again", "")), -1);
+}
+
 TEST_F(Tasks, AStoppedOneGivesItsPlaceToWhatIsAskedForAnew) {
     const auto child = [](const char* lsid, int status) {
         const auto made = task(lsid);

@@ -143,6 +143,8 @@ TEST_P(LocalCopies, WhoeverOpensAFileSeesItAndKeepsWhatHeHasWritten) {
     EXPECT_EQ(open("y/f.txt"), Seen{"of y, 1"}) << "of the same name and length";
     EXPECT_EQ(open("x/f.txt"), Seen{"of x, 1"});
     drive.put("x/f.txt", "of x, 2");
+    EXPECT_EQ(link(qPrintable(path("down/f.txt")), qPrintable(path("backup"))),
+              0);  // which changes it, but not its content
     EXPECT_EQ(open("x/f.txt"), Seen{"of x, 2"});
     EXPECT_EQ(localTree(path("down")).size(), 2u) << "nobody had written the old copy";
 

@@ -346,6 +346,9 @@ TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndAskedForAgainComesOnce) {
         ASSERT_EQ(upload(name), 0);
         ASSERT_TRUE(eventually([&] { return bool(hasCome); }));
         stopAll();
+        if (request == "omplete") {  // and a backup links it
+            ASSERT_EQ(::link(qPrintable(path(name)), qPrintable(path("backup"))), 0);
+        }
         service.forgetRequests();
         ASSERT_EQ(upload(name), 0);
         QElapsedTimer clock;  // who knows better than to ask waits for the stopped one
@@ -656,6 +659,34 @@ TEST_P(Renewals, ReplaceNothingWithoutADigest) {
     save("second ");
     service.clearFaults();
     for (const QString& name : names) EXPECT_EQ(space.read(name), "edited by a relative");
+}
+
+// The service is looked at once more before they are completed.
+TEST_P(Renewals, ReplaceNothingWhenTheyAreStoppedInTime) {
+    if (GetParam() > Road::SafeBox) GTEST_SKIP() << "nothing is asked for many";
+    put("up/what?", "text");
+    const QStringList names{"up/1", "up/2", "up/3"};
+    for (const QString& name : names) put(name, "first");
+    ASSERT_EQ(upload("up"), 0);
+    ASSERT_TRUE(eventually([&] { return hasEnded("what?") && count(path("up/1")) == 3; }));
+    for (const QString& name : names) put(name, "second " + name.toUtf8());
+    std::atomic<int> sent{0}, looks{0};
+    std::atomic<bool> areStopped{false};
+    service.before({"/upload/", {}, 1, names.size()}, [&] {
+        ++sent;
+        eventually([&] { return sent >= names.size(); });
+    });
+    service.before({"ownloadUrl", {}, 1, Requests::Always}, [&] {
+        if (sent < names.size()) return;
+        if (looks++ == 0) {
+            stopAll();
+            areStopped = true;
+        }
+        eventually([&] { return bool(areStopped); });
+    });
+    ASSERT_EQ(upload("up"), 0);
+    EXPECT_TRUE(eventually([&] { return areStopped && tasks().book().awaitRuns(Direction::Up, {}); }));
+    for (const QString& name : names) EXPECT_EQ(space.read(name), "first");
 }
 
 INSTANTIATE_TEST_SUITE_P(Roads, Renewals,

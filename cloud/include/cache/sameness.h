@@ -3,6 +3,8 @@
 //
 // Two things taken for one lose a file, one thing taken for two leaves a copy that somebody has to delete. So where a fact
 // is missing, in a row of an older version or an answer that doesn't tell, the answer is the one that loses nothing.
+#include <functional>
+
 #include "base/api.h"
 #include "base/records/cloudfile.h"
 #include "platform/filetruth.h"
@@ -29,7 +31,7 @@ CLOUD_API bool isStillThere(const CloudFile& arrived, const FileStamp& now);
 
 // ---- Is this local file the one that is asked for?
 enum class LocalCopy {
-    Unknown,   // nobody knows what it is: it stays, and what comes gets another name
+    Unknown,   // nobody knows what it is: what comes replaces it only if its content turns out to be ours
     Asked,     // is opened
     Edited,    // a person has written it since it came: it is opened as it is, and a newer content comes beside it
     Outdated,  // as it came, but something else is asked for: a download may replace it
@@ -51,8 +53,9 @@ CLOUD_API void noteStamp(CloudFile& task, const FileStamp& stamp);
 CLOUD_API bool isStampOf(const CloudFile& task, const FileStamp& now);
 CLOUD_API bool mayBeUnwritten(const CloudFile& task, const FileStamp& now);  // without a look at its content
 // The same of the file at the task's path, where only its facts or names may have changed: a backup links it or is put back,
-// somebody changes who may read it. Then its content decides, as far as the task has a digest of that, and all of it is read.
-CLOUD_API bool isUnwritten(const CloudFile& task, const FileStamp& now);
+// somebody changes who may read it. Then its content decides, as far as the task has a digest of that, and all of it is read:
+// whoever is stopped meanwhile doesn't know.
+CLOUD_API bool isUnwritten(const CloudFile& task, const FileStamp& now, const std::function<bool()>& isStopped = {});
 
 // ---- Is this local folder the one that was asked for?
 // Another may have its path by now, such as that of the next memory card. When it was made is noted with a folder on its way up,

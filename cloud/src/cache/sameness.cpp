@@ -53,7 +53,7 @@ Fit fitOf(const CloudFile& task, const FileStamp& now) {
     return Fit::Alike;
 }
 
-bool hasKnownContent(const CloudFile& task) {
+bool hasKnownContent(const CloudFile& task, const std::function<bool()>& isStopped) {
     const struct {
         QString digest;
         int length;
@@ -66,6 +66,7 @@ bool hasKnownContent(const CloudFile& task) {
         FileDigestRequest request;
         request.path = task.getlocalPath();
         request.algorithm = each.algorithm;
+        request.stop = isStopped;
         const FileDigest now = digestFile(request);
         return now.outcome == FileDigest::Made && now.text.compare(each.digest, Qt::CaseInsensitive) == 0;
     }
@@ -134,7 +135,7 @@ LocalCopy localCopy(const CloudFile* arrived, const CloudFile& asked, const File
     if (!isKnown || arrived->getlocalStamp().isEmpty()) return LocalCopy::Unknown;
     if (!mayBeUnwritten(*arrived, now)) return LocalCopy::Edited;
     if (isContent(*arrived, asked)) return LocalCopy::Asked;
-    return isUnwritten(*arrived, now) ? LocalCopy::Outdated : LocalCopy::Edited;
+    return isStampOf(*arrived, now) ? LocalCopy::Outdated : LocalCopy::Unknown;
 }
 
 void noteTarget(CloudFile& download, const FileStamp& there) {
@@ -164,10 +165,10 @@ void noteStamp(CloudFile& task, const FileStamp& stamp) {
 bool isStampOf(const CloudFile& task, const FileStamp& now) { return fitOf(task, now) >= Fit::Likely; }
 bool mayBeUnwritten(const CloudFile& task, const FileStamp& now) { return fitOf(task, now) != Fit::None; }
 
-bool isUnwritten(const CloudFile& task, const FileStamp& now) {
+bool isUnwritten(const CloudFile& task, const FileStamp& now, const std::function<bool()>& isStopped) {
     const Fit fit = fitOf(task, now);
     if (fit != Fit::Alike) return fit >= Fit::Likely;
-    if (!hasKnownContent(task)) return false;
+    if (!hasKnownContent(task, isStopped)) return false;
     const FileStamp since = fileStamp(task.getlocalPath());  // reading it may have taken minutes
     return since == now && since.changedNs == now.changedNs;
 }

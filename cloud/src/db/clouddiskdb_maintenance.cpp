@@ -1,16 +1,23 @@
 // Upkeep of the task table.
+#include <algorithm>
+
 #include "base/db/dbutils.h"
 #include "base/log.h"
 #include "db/clouddiskdb.h"
 #include "db/clouddisktables.h"
 
 namespace {
-const char* const createUniqueIndex =
+// A folder's task has room for one row of each name. Of two folders that had one name after the other both have theirs: what
+// lies in one without a row would wait for it for ever after the next start.
+const char* const createUniqueIndexes[] = {
     "CREATE UNIQUE INDEX IF NOT EXISTS idx_unique_subtask ON DownUpTasks (plsid, netCatalogType, name, "
     "nodeType) "
-    "WHERE plsid IS NOT NULL AND plsid <> ''";
+    "WHERE plsid IS NOT NULL AND plsid <> '' AND nodeType <> 2",
+    "CREATE UNIQUE INDEX IF NOT EXISTS idx_unique_subfolder ON DownUpTasks (plsid, netCatalogType, name, "
+    "IFNULL(localStamp, '')) "
+    "WHERE plsid IS NOT NULL AND plsid <> '' AND nodeType = 2"};
 
-// The rows that the index compares: those without an empty value, which it takes for different ones.
+// The rows that the indexes compare: those without an empty value, which they take for different ones.
 const char* const comparedRows =
     "plsid <> '' AND netCatalogType IS NOT NULL AND name IS NOT NULL AND nodeType IS NOT NULL";
 }  // namespace
@@ -18,16 +25,22 @@ const char* const comparedRows =
 void CloudDiskDb::deDuplicateSubTask() {
     const auto lock = hold();
     SqlQuery query(db());
-    if (DBUtils::isIndexExists(query, "idx_unique_subtask")) return;
-    if (DBUtils::isIndexExists(query, "idx_unique_task")) run("DROP INDEX idx_unique_task");
-    if (run(createUniqueIndex)) return;
+    if (DBUtils::isIndexExists(query, "idx_unique_subfolder")) return;
+    for (const QString& older : {QString("idx_unique_task"), QString("idx_unique_subtask")})
+        if (DBUtils::isIndexExists(query, older)) run("DROP INDEX " + older);
+    const auto create = [this] {
+        return std::all_of(std::begin(createUniqueIndexes), std::end(createUniqueIndexes),
+                           [this](const char* index) { return run(index); });
+    };
+    if (create()) return;
 
     CLOUD_LOG(level::critical) << "create idx_unique_subtask failed, running dedup on child tasks before retry.";
     const QString compared = comparedRows;
     if (!run("DELETE FROM DownUpTasks WHERE " + compared + " AND id NOT IN (SELECT MIN(id) FROM DownUpTasks WHERE " +
-             compared + " GROUP BY plsid, netCatalogType, name, nodeType)"))
+             compared +
+             " GROUP BY plsid, netCatalogType, name, nodeType, CASE nodeType WHEN 2 THEN IFNULL(localStamp, '') END)"))
         CLOUD_LOG(level::critical) << "deduplicate (children only) failed";
-    if (!run(createUniqueIndex)) CLOUD_LOG(level::critical) << "create idx_unique_subtask still failed after dedup";
+    if (!create()) CLOUD_LOG(level::critical) << "create idx_unique_subtask still failed after dedup";
 }
 
 bool CloudDiskDb::updateDownUpTaskListFolderSize() {

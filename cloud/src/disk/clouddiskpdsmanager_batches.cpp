@@ -172,6 +172,8 @@ qint64 CloudDiskPDSManager::batchUploadComplete(Files& tasks) {
     Files toReport = copies.all, unclear;
     code = findUnclear(*client, copies, unclear);
     if (code != task::Ok) return code;
+    for (int i = 0; i < tasks.size(); ++i)  // the look has taken its time
+        if (copies.all[i] && task::state(tasks[i]->status) == task::State::Stopped) unclear.append(copies.all[i]);
     for (const CloudFileBasePtr& copy : qAsConst(unclear)) {
         copy->error = result::FileChanged;  // by itself it is looked at once more
         toReport.removeOne(copy);

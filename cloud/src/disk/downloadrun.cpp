@@ -198,7 +198,9 @@ qint64 DownloadRun::receive() {
     if (placed == task::Ok) placed = lookOnceMore();
     if (placed == TransferResult::SizeMismatch) download.discard();
     if (placed == task::StopRequested) saveProgress(m_file->currentSize);
-    if (placed == task::Ok && m_isSmall && m_tellEnds) {
+    // What has its name may have to be read before it gives way. While that is large, others would wait for it.
+    const bool isPlacedSoon = m_isSmall && fileStamp(m_finalPath).size <= largestQuickFetch;
+    if (placed == task::Ok && isPlacedSoon && m_tellEnds) {
         const auto arrival = std::make_shared<Arrival>(Arrival{m_tellEnds, m_run, std::move(file), m_finalPath});
         TaskQueueManager::instance()->scheduleDownloadEnd(arrival);
         return code;

@@ -113,19 +113,24 @@ CloudFileBasePtr download::folderLike(TaskStore& store, CloudFolder& asked, cons
     return newest;
 }
 
-void download::renew(TaskStore& store, const CloudFileBasePtr& known, const CloudFileBase& listed) {
+bool download::renew(TaskStore& store, const CloudFileBasePtr& known, const CloudFileBase& listed,
+                     const std::function<bool()>& isStopped) {
     const auto file = known->operType == OperDownload ? known.dynamicCast<CloudFile>() : nullptr;
     const auto* const now = dynamic_cast<const CloudFile*>(&listed);
-    if (!file || !now || same::isContent(*file, *now)) return;
+    if (!file || !now || same::isContent(*file, *now)) return true;
     // A backup may have linked it, which counts as a change: as long as the old digest is known, its content tells.
     const FileStamp there = fileStamp(file->getlocalPath());
-    if (same::isUnwritten(*file, there)) same::noteStamp(*file, there);
+    if (same::isUnwritten(*file, there, isStopped))
+        same::noteStamp(*file, there);
+    else if (isStopped && isStopped())
+        return false;
     keepFacts(store, file,
               {{CloudDiskDb::localStamp, file->getlocalStamp()},
                {CloudDiskDb::MD5, now->getMD5()},
                {CloudDiskDb::HASH, now->getHASH()},
                {CloudDiskDb::size, now->size.loadAcquire()}});
     store.book().bringAnew({file->getlsid()});
+    return true;
 }
 
 download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew) {

@@ -33,8 +33,10 @@ CloudFileBasePtr askAgain(TaskStore& store, const CloudFile& asked);
 // The same of a folder: the newest task that brings it there. It may be over, or only made while files in it still come.
 CloudFileBasePtr folderLike(TaskStore& store, CloudFolder& asked, const QString& dir);
 
-// What a folder has is listed once more. A file that has changed there since comes as it is by now.
-void renew(TaskStore& store, const CloudFileBasePtr& known, const CloudFileBase& listed);
+// What a folder has is listed once more. A file that has changed there since comes as it is by now. False: the caller was stopped
+// while the old copy was read, and has to list it again.
+bool renew(TaskStore& store, const CloudFileBasePtr& known, const CloudFileBase& listed,
+           const std::function<bool()>& isStopped = {});
 
 // Gives new tasks their rows, before their first byte: after a crash nobody would know whose a partial file is. What
 // finds no room is no task any more; gives the others.

@@ -204,10 +204,8 @@ private:
                 m_olderNames.remove(safeLocalName(known->getname()));
             }
         for (const FilePtr& child : children) {
-            if (isStopped())
-                code = task::ScanBrokenOff;
-            else if (takeOne(folder, child, m_added) == download::ListFull)
-                code = download::ListFull;
+            const int taken = isStopped() ? int(task::ScanBrokenOff) : takeOne(folder, child, m_added);
+            if (taken == task::ScanBrokenOff || taken == download::ListFull) code = taken;
             if (code != task::Ok) break;
         }
         const bool hasTime = isStoring() || queues().waitingDownloads() > EnoughWork;
@@ -251,7 +249,9 @@ private:
     int takeOne(const QSharedPointer<CloudFolder>& folder, const FilePtr& child, Files& added) {
         FilePtr task = m_known.value(child->getsid());
         if (task) {
-            if (task::state(task->status) != task::State::Stopped) download::renew(cache(), task, *child);
+            const bool isWanted = task::state(task->status) != task::State::Stopped;
+            if (isWanted && !download::renew(cache(), task, *child, [this] { return isStopped(); }))
+                return task::ScanBrokenOff;
             cache().book().wake(task->getlsid());
             if (task->id == -1) added.append(task);  // left without a row by a scan that threw: it would never begin
         } else if (m_olderNames.contains(safeLocalName(child->getname()))) {

@@ -64,9 +64,11 @@ CloudNetUploadRequestPDSParam MountUpload::describe() {
 
 qint64 MountUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
     if (isAnnounced()) return task::Ok;
-    const bool isBegun = !m_file->getsid().isEmpty();  // then the contents have been compared before
-    if (!m_file->getHASH().isEmpty()) {                // it isn't the first request
-        const bool isSame = same::isStampOf(*m_file, m_stamp) || (!isBegun && hasSameContent());
+    const bool isBegun = !m_file->getsid().isEmpty();
+    if (!m_file->getHASH().isEmpty()) {  // it isn't the first request
+        // Of a begun one that was written the contents have been compared before; whether another was only touched, maybe not.
+        const bool isToCompare = !isBegun || same::mayBeUnwritten(*m_file, m_stamp);
+        const bool isSame = same::isStampOf(*m_file, m_stamp) || (isToCompare && hasSameContent());
         if (isStopped()) return task::StopRequested;
         const qint64 code = isSame ? findCopy(request.folderID) : qint64(task::Ok);
         if (code != task::Ok || response().m_bExist) return code;

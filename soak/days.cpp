@@ -277,15 +277,19 @@ void Game::Days::hearOfRelatives() {
 
 void Game::Days::sleep() {
     hearOfRelatives();
-    if (m_random.percent(20)) {
+    const bool isKilled = m_random.percent(20), isLoggedOut = !isKilled && m_random.percent(20);
+    if (isKilled) {
         note("kill");
         m_game.kill();
-        m_keepsOld = true;  // what was announced last is forgotten
-        allowAll();
-    } else if (m_random.percent(20)) {
+    }
+    if (isLoggedOut) {
         note("log out and in");
         m_game.logOut();
         m_game.logIn(m_game.m_account);
+    }
+    if (isKilled || (isLoggedOut && m_isHeld)) {  // what a file was to replace when it was broken off is forgotten
+        m_keepsOld = true;
+        allowAll();
     }
     if (m_random.percent(20)) putAnother();
     for (int left = m_random.below(4); left > 0; --left) edit(m_source);

@@ -1,3 +1,4 @@
+#include "cache/sameness.h"
 #include "cloud/src/disk/folderrepair.h"
 #include "disktest.h"
 #include "schedule/taskprocessthread.h"
@@ -53,6 +54,16 @@ TEST_F(FoldersTest, OneOfSomebodyElseStaysHis) {
     QDir(dir.path()).mkpath("up/in/theirs");
     const CloudFileBasePtr ours = addFolder("up/in/theirs", in);
     EXPECT_EQ(ours->getsid(), service.drive().id("up/in/theirs(1)"));
+}
+
+// Else one that is made anew there would count as the same, and what lies in it as missing or as sent.
+TEST_F(FoldersTest, OneInARowOfAnOlderVersionIsKnownOnceAFileInItGoesUp) {
+    deep->setlocalStamp({});
+    cache().rows().now({{deep, {CloudDiskDb::localStamp}}});
+    EXPECT_EQ(upload(addUpload(dir.filePath("up/in/deep/a.txt"), deep)), 0);
+    cache().clearAll();
+    cache().refreshAccount(User, Cloud::Account);
+    EXPECT_TRUE(same::isFolderKnown(*cache().at(deep->getlsid())));
 }
 
 // The request went out, and then the process was killed.

@@ -21,6 +21,10 @@ void keepFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& 
 // task waits for it.
 void makeAnewAbove(TaskStore& store, const CloudFileBasePtr& task);
 
+// Notes in which local folder a file is that goes up. The row of that folder's own task may lack it, from an older version: then
+// it is noted there, too. Else a folder made anew would count as the same, and what lies in it as something else.
+void noteFolder(TaskStore& store, CloudFile& upload);
+
 // ---- New files that may be at the service although nobody has heard of it
 // A request for an upload makes the file at once if the service knows its content. What the request says is kept with the
 // task before it goes out, as its answer may get lost, or this process end. keepAnnounced() returns those, by lsid, that

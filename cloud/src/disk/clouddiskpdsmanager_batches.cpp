@@ -115,7 +115,7 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
         if (!file || !file->getsid().isEmpty() || mayBeUnheard(*file, stamp)) continue;
         if (locked.contains(file->getlocalPath()) || same::isOfOtherFolder(*file, stamp)) continue;
         same::noteStamp(*file, stamp);
-        same::noteFolder(*file);
+        noteFolder(*CloudDiskCache::instance(), *file);
         // The answer will tell a new one. The request says, as for a single file, that this may have come before.
         if (file->error.fetchAndStoreOrdered(0) != 0) file->uploadCompleteFailed = 1;
         asked.append(copy);

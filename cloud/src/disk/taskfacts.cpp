@@ -29,6 +29,14 @@ void makeAnewAbove(TaskStore& store, const CloudFileBasePtr& task) {
     keepFacts(store, task, {{CloudDiskDb::psid, QString()}});  // another one may have found it first
 }
 
+void noteFolder(TaskStore& store, CloudFile& upload) {
+    same::noteFolder(upload);
+    const CloudFileBasePtr folder = store.at(upload.getplsid());
+    if (!folder || folder->operType != OperUpload || same::isFolderKnown(*folder)) return;
+    same::noteFolder(*folder);
+    if (same::isFolderKnown(*folder)) store.rows().now({{folder, {CloudDiskDb::localStamp}}});
+}
+
 QStringList keepAnnounced(TaskStore& store, const QHash<QString, AnnouncedUpload>& uploads) {
     QStringList unheard;
     QVector<CloudFileBasePtr> noted;

@@ -164,7 +164,7 @@ qint64 UploadRun::measure() {
         return code == task::Ok ? qint64(result::FileMissing) : code;
     }
     if (same::isOfOtherFolder(*m_file, m_stamp)) return result::FileMissing;  // it lies on another memory card
-    same::noteFolder(*m_file);  // which may have moved to a new disk, or be missing in a row of an older version
+    noteFolder(store(), *m_file);  // which may have moved to a new disk, or be missing in a row of an older version
     if (m_file->size != m_stamp.size) {
         keepFacts(store(), m_file, {{CloudDiskDb::size, m_stamp.size}});
         m_isStale = true;

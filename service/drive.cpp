@@ -67,6 +67,13 @@ QString Drive::id(const QString& path) const {
     return node ? node->id : QString();
 }
 
+std::string Drive::former(const QString& path) const {
+    const auto node = space.findPath(path);
+    if (!node || node->earlier.isEmpty()) return {};
+    const ContentPtr content = node->earlier.first().content;
+    return entry(content->size(), content->digest(Digest::Sha1));
+}
+
 FileTree Drive::tree() const {
     FileTree tree;
     const auto nodes = space.all();

@@ -38,6 +38,8 @@ public:
     bool has(const QString& path) const;
     QByteArray read(const QString& path) const;  // empty when there is no such file
     QString id(const QString& path) const;
+    std::string former(
+        const QString& path) const;  // what a tree has said of it before the last new bytes; empty: nothing
     FileTree tree() const;
 
 private:

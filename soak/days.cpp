@@ -255,11 +255,9 @@ void Game::Days::expectRelative() {
     const QString path = m_name + '/' + m_random.of(Names);
     note("a relative will write " + path);
     const auto come = [path, text = m_random.number(), drive = m_drive, edits = m_edits]() mutable {
-        const FileTree before = drive.tree();
-        const auto former = before.find(path.toStdString());
         drive.put(path, 1000, text);
-        (*edits)->append(
-            {former == before.end() ? std::string() : former->second, drive.tree().at(path.toStdString())});
+        const std::string former = drive.former(path);  // ours may have come just before
+        (*edits)->append({former, drive.tree().at(path.toStdString())});
     };
     m_game.m_service.before({{}, {}, m_random.between(1, 6)}, come);
 }

@@ -244,6 +244,7 @@ void ICloudDiskBase::loadTask() {
     const QVector<FilePtr> unlisted = unlistedTasks() + filtered(all, isForsaken);
     forgetSlicesLater(unlisted);
     cache().delTransferList(lsidsOf(unlisted));
+    cache().book().hasLoggedIn();
     const QVector<FilePtr> uploads = unfinishedRoots(Direction::Up);
     for (const FilePtr& task : uploads)
         if (task->status == STATUS_UP_PAUSE && task->error >= task::TooLargeForLowestVip &&

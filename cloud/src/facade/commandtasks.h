@@ -28,6 +28,8 @@ Tasks withAllBelow(const Tasks& named);
 // A whole long list would keep the host waiting; its rows come with the deferred writes.
 // After a login: as a start, but what a person holds stays held.
 void goOn(const Tasks& tasks);
+// A request may bring the session of its account. With a new one goes on what had failed because the safe box was closed.
+void openSafeBox(const QString& account, int businessType, const QString& sessionId);
 
 // The tasks that no other start or pause is busy with. The first busy one is waited for; once that has taken
 // too long, the others are tried only once, or a long list would keep the host for hours.

@@ -14,6 +14,7 @@
 #include "cache/taskkeys.h"
 #include "commandtasks.h"
 #include "disk/clouddiskmanager.h"
+#include "disk/clouddiskpdsmanager.h"
 #include "disk/partialfiles.h"
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
@@ -357,6 +358,7 @@ int ICloudDiskBase::accountLoginOut() {
     const bool isOurs = takeOvers == takeOver;
     isIdle = isIdle && isOurs && !m_isHaveNewAccountLogin;
     if (isIdle) {
+        CloudDiskPDSManager::instance()->closeSafeBox();
         cache().clearAll();
         CloudMountCache::instance()->refreshAccount(Nobody, {});
         forgetTransferLists();

@@ -7,6 +7,7 @@
 #include "base/host/hooks.h"
 #include "cache/cache.h"
 #include "commandtasks.h"
+#include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddiskbase.h"
 #include "mount/mounttaskqueuemanager.h"
 #include "mountedcommands.h"
@@ -60,6 +61,11 @@ void commands::goOn(const Tasks& tasks) {
     forgetResults(rootFolders(tasks));
     cache().book().goOn(lsidsOf(tasks));
     ResetListUI(41, 7);
+}
+
+void commands::openSafeBox(const QString& account, int businessType, const QString& sessionId) {
+    if (!CloudDiskPDSManager::instance()->takeSboxSession(account, businessType, sessionId)) return;
+    goOn(filtered(cache().book().all(), [](const auto& task) { return task->error == result::SafeBoxClosed; }));
 }
 
 static int startUploads(Tasks named, By by) {

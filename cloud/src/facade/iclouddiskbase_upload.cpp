@@ -10,7 +10,7 @@
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "cache/uploadrecord.h"
-#include "disk/clouddiskpdsmanager.h"
+#include "commandtasks.h"
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
 #include "net/businesstype.h"
@@ -145,7 +145,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
             << " psid = " << request.psid << "| paths = " << paths << "| accountId was got failure.";
         return 1;
     }
-    CloudDiskPDSManager::instance()->takeSboxSession(businessType, sessionId);
+    commands::openSafeBox(cache().accountName(), businessType, sessionId);
     m_bulk->settle();  // somebody else may log in meanwhile
     CLOUD_LOG_PLAIN(level::info) << "count limit start, paths = " << paths.size();
     const int active = cache().activeUploadFileCountForLimit(cache().accountId());

@@ -11,6 +11,7 @@
 #include "host/interruption.h"
 #include "host/terminal.h"
 #include "host/transfers.h"
+#include "net/resultcodes.h"
 #include "transfer/transferresult.h"
 
 using tasks::Task;

@@ -17,7 +17,7 @@ constexpr int TypeOfTask = 20;
 bool isSafeBoxBusinessType(int type) { return type == SafeBoxSpace || type == SafeBoxPds; }
 
 // After a restart a transfer may have kept the session.
-QString sessionFor(const CloudFileBase& task, const QString& account) {
+QString boxSessionFor(const CloudFileBase& task, const QString& account) {
     return AccountManager::instance()->safeBoxSession(account, task.getSessionId());
 }
 
@@ -37,7 +37,7 @@ CloudFileBasePtr pendingTransfer() {
 
 void pushSafeBoxSessionToH5() {
     const CloudFileBasePtr task = pendingTransfer();
-    const QString session = task ? sessionFor(*task, CloudDiskCache::instance()->accountOf(*task)) : QString();
+    const QString session = task ? boxSessionFor(*task, CloudDiskCache::instance()->accountOf(*task)) : QString();
     if (session.isEmpty()) {
         CLOUD_LOG(level::critical) << "|info=safe box sessionId is empty.";
         return;
@@ -71,7 +71,7 @@ bool CloudDiskPDSManager::takeSboxSession(const QString& account, int businessTy
     return sessionId != accounts.safeBoxSession(account) && accounts.updateSafeBoxSession(account, sessionId, {}, 0);
 }
 
-// What the rows keep of it would open it again after a restart.
+// What the rows keep of it would open it again after a restart: whoever logs out writes them.
 void CloudDiskPDSManager::closeSafeBox() {
     setLatestSboxSession({});
     QVector<TaskRows::Due> rows;
@@ -81,7 +81,6 @@ void CloudDiskPDSManager::closeSafeBox() {
         rows.append({task, {CloudDiskDb::sessionId}});
     }
     store().rows().later(rows);
-    CloudDiskDb::instance()->excTask();
 }
 
 QSharedPointer<CloudNetPDSBase> CloudDiskPDSManager::getCloudNetEx(QSharedPointer<CloudFileBase> task, qint64& code,
@@ -103,7 +102,7 @@ QSharedPointer<CloudNetPDSBase> CloudDiskPDSManager::getCloudNetEx(QSharedPointe
         return {};
     }
     const bool isForSafeBox = isSafeBoxBusinessType(type);
-    const QString session = sessionFor(*task, account);
+    const QString session = boxSessionFor(*task, account);
     if (isForSafeBox && session.isEmpty()) {  // without one the service would take the personal drive
         code = result::SafeBoxClosed;
         return {};

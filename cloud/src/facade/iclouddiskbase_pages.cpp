@@ -257,7 +257,7 @@ int ICloudDiskBase::h5GetAccountLoginInfo(const QString& account, QString& out, 
 }
 int ICloudDiskBase::h5SetSafeBoxSession(const QString& account, const QString& sessionId, const QString& time,
                                         qint64 number) {
-    if (account == getCurrentAccount()) commands::openSafeBox(account, SafeBoxSpace, sessionId);
+    commands::openSafeBox(account, SafeBoxSpace, sessionId);
     return classic().h5SetSafeBoxSession(account, sessionId, time, number);
 }
 int ICloudDiskBase::h5GetCloudDynmiacMd5Encrypt(const QString& text, QString& out, int type) {

@@ -12,6 +12,7 @@
 #include "mount/mounttaskqueuemanager.h"
 #include "mountedcommands.h"
 #include "schedule/queues.h"
+#include "session.h"
 #include "transfer/cfileuploadprehandler.h"
 
 using commands::By;
@@ -65,6 +66,8 @@ void commands::goOn(const Tasks& tasks) {
 
 void commands::openSafeBox(const QString& account, int businessType, const QString& sessionId) {
     if (!CloudDiskPDSManager::instance()->takeSboxSession(account, businessType, sessionId)) return;
+    const Sessions::Held session = diskSessions().hold();
+    if (!session || session->account != account) return;
     goOn(filtered(cache().book().all(), [](const auto& task) { return task->error == result::SafeBoxClosed; }));
 }
 

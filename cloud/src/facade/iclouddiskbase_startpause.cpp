@@ -68,7 +68,10 @@ void commands::openSafeBox(const QString& account, int businessType, const QStri
     if (!CloudDiskPDSManager::instance()->takeSboxSession(account, businessType, sessionId)) return;
     const Sessions::Held session = diskSessions().hold();
     if (!session || session->account != account) return;
-    goOn(filtered(cache().book().all(), [](const auto& task) { return task->error == result::SafeBoxClosed; }));
+    forgetResults(rootFolders(
+        filtered(cache().book().all(), [](const auto& task) { return task->error == result::SafeBoxClosed; })));
+    cache().book().hasLoggedIn();
+    ResetListUI(41, 7);
 }
 
 static int startUploads(Tasks named, By by) {

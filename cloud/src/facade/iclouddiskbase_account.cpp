@@ -227,6 +227,7 @@ QVector<FilePtr> ICloudDiskBase::unfinishedRoots(Direction direction) {
 
 void ICloudDiskBase::loadTask() {
     forgetTransferLists();
+    cache().book().hasLoggedIn();
     const QVector<FilePtr> uploads = unfinishedRoots(Direction::Up);
     for (const FilePtr& task : uploads)
         if (task->status == STATUS_UP_PAUSE && task->error >= task::TooLargeForLowestVip &&

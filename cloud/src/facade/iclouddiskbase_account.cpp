@@ -329,6 +329,7 @@ int ICloudDiskBase::accountLoginOut() {
         CLOUD_LOG(level::critical) << "end clear all disk cache Compare elapsed:" << elapsed << "ms";
         return 0;
     }
+    goThroughMountedFolders();  // whoever was at them has given way
     CLOUD_LOG(level::critical) << " loginOut failure can't clear cache. , maxWait = " << qint64(LongestLogout.count())
                                << ", m_isHaveNewAccountLogin = " << m_isHaveNewAccountLogin << ", time = " << elapsed;
     return -1;

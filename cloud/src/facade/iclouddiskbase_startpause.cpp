@@ -103,6 +103,7 @@ static int startUploads(Tasks named, By by) {
 }
 
 void ICloudDiskBase::startMounted(const QVector<int>& ids) {
+    const Sessions::Held session = diskSessions().hold();
     if (!mounted::start(ids)) return;
     ensureMountTaskProcessStarted();
     goThroughMountedFolders();

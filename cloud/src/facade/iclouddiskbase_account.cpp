@@ -11,6 +11,7 @@
 #include "cache/taskkeys.h"
 #include "commandtasks.h"
 #include "disk/clouddiskmanager.h"
+#include "disk/clouddiskpdsmanager.h"
 #include "disk/partialfiles.h"
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
@@ -41,9 +42,7 @@ ICloudDiskBase::ICloudDiskBase()
     : m_uploadingTask(std::make_unique<TransferBatch>()),
       m_downloadBatchTasks(std::make_unique<TransferBatch>()),
       m_bulk(std::make_unique<BulkCommands>(
-          [this](int type, int operation) {
-              operation == BulkCommands::PauseAll ? pauseAll(type) : startAll(type);
-          },
+          [this](int type, int operation) { operation == BulkCommands::PauseAll ? pauseAll(type) : startAll(type); },
           [] { return diskSessions().hold(); })) {
     const AccountManager& accounts = *AccountManager::instance();
     m_account = accounts.getCurrentAccount();
@@ -144,8 +143,7 @@ std::shared_ptr<const Session> ICloudDiskBase::logIn(const QString& account) {
                tasks.accountName() == account;
     };
     Sessions::Held session = change.stay();
-    const bool isHere =
-        session && areHere(cache(), *session) && areHere(*CloudMountCache::instance(), *session);
+    const bool isHere = session && areHere(cache(), *session) && areHere(*CloudMountCache::instance(), *session);
     if (!isHere) {
         session.reset();
         change.awaitRest();  // what doesn't end in time keeps only its own task from being worked on
@@ -310,6 +308,7 @@ bool ICloudDiskBase::logOut() {
     Sessions::Change change(diskSessions(), turn, LongestLogout, [] { return m_isHaveNewAccountLogin != 0; });
     if (!change.awaitRest(emptyQueues)) return false;
     change.end();
+    CloudDiskPDSManager::instance()->closeSafeBox();
     cache().rows().flush();
     cache().clearAll();
     CloudMountCache::instance()->refreshAccount(Nobody, {});
@@ -330,6 +329,7 @@ int ICloudDiskBase::accountLoginOut() {
         CLOUD_LOG(level::critical) << "end clear all disk cache Compare elapsed:" << elapsed << "ms";
         return 0;
     }
+    goThroughMountedFolders();  // whoever was at them has given way
     CLOUD_LOG(level::critical) << " loginOut failure can't clear cache. , maxWait = " << qint64(LongestLogout.count())
                                << ", m_isHaveNewAccountLogin = " << m_isHaveNewAccountLogin << ", time = " << elapsed;
     return -1;

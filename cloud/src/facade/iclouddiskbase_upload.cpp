@@ -10,7 +10,6 @@
 #include "cache/taskcodes.h"
 #include "cache/uploadrecord.h"
 #include "commandtasks.h"
-#include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
 #include "net/businesstype.h"
@@ -138,7 +137,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
             << " psid = " << request.psid << "| paths = " << paths << "| accountId was got failure.";
         return 1;
     }
-    CloudDiskPDSManager::instance()->takeSboxSession(businessType, sessionId);
+    commands::openSafeBox(session->account, businessType, sessionId);
     CLOUD_LOG_PLAIN(level::info) << "count limit start, paths = " << paths.size();
     const int active = cache().activeUploadFileCountForLimit(cache().accountId());
     if (const int code = upload::refuseAboveLimit(paths, active, pages::Dialect::Disk, Links::LeftOut)) return code;
@@ -174,7 +173,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
         if (!upload::refuse(task, isFolder ? upload::FolderNameTooLong : upload::FileNameTooLong))
             (isFolder ? folders : files).append(task);
     }
-    cache().keepRequested(made, request.era);
+    cache().keepRequested(made);
     const int reason = commands::dropLost(made + refused, request.era);
     const auto hasRow = [](const FilePtr& task) { return task->id != -1; };
     files = filtered(files, hasRow);
@@ -224,8 +223,9 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
     }
     request.paths = kept;
     if (refusal == upload::NoCode) return refusal;
-    cache().keepRequested(failed, request.era);
-    commands::dropLost(failed, request.era);
+    cache().keepRequested(failed);
+    for (const FilePtr& task : qAsConst(failed))
+        if (task->id == -1) cache().deleteCache(task->getlsid());  // no room for its row
     h5PushTransferCount();
     if (!isOfDisk) pushTransferListError(upload::Unreadable, 0, 0);
     return refusal;

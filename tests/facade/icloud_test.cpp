@@ -421,6 +421,7 @@ TEST_F(ClassicFacade, APasswordThatWasChangedElsewhereFailsNothingForGood) {
             EXPECT_EQ(readFile(path("down") + name), "text");
         }
         EXPECT_EQ(classic().stop(paused), 0);
+        EXPECT_TRUE(eventually([&] { return tree().setAsideOf(account).isEmpty(); }));
         for (const char* name : {"folder", "f"}) service.drive().remove(name);
         QDir(path("down")).removeRecursively();
     }

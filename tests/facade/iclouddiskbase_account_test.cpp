@@ -212,6 +212,40 @@ TEST_F(AccountTasks, AClickForAllMeansThoseThatWereThere) {
     }
 }
 
+// The logout waits for a transfer, and the page still shows the tasks.
+TEST_F(AccountTasks, AClickHoldsThatComesDuringALogout) {
+    enum { Uploads = 1, Pause = 1, Stop = 3, PauseAll = 4, StopAll = 6 };
+    CloudMountCache& drive = *CloudMountCache::instance();
+    for (const int click : {Pause, PauseAll, Stop, StopAll}) {
+        transfers.hold();
+        ASSERT_EQ(uploadAll({put("a.txt", "text")}), 0);
+        const QString lsid = cache().book().all().first()->getlsid();
+        const auto mounted =
+            drive.makeUploadNode(-1, {}, put("b.txt", "text"), Root, MountedPds, "b", {}, {}, {}, true);
+        const auto busy = drive.makeUploadNode(-1, {}, put("c.txt", "text"), Root, MountedPds, "c", {}, {}, {}, true);
+        TaskRunPtr run = TaskRun::take(drive, busy->getlsid());
+        ASSERT_TRUE(run);
+        auto logout = std::async(std::launch::async, [] { return disk().accountLoginOut(); });
+        ASSERT_TRUE(eventually([] { return cache().book().isShut(Gate::Loading); }));
+        auto clicked = std::async(std::launch::async, [&] {
+            return disk().h5OperateTransferEx(user(), Uploads, click, QVector<QString>{lsid}, {mounted->id}, 0, {});
+        });
+        const auto isDone = [&] { return clicked.wait_for(std::chrono::seconds(0)) == std::future_status::ready; };
+        EXPECT_TRUE(eventually([&] { return isDone() || mounted->status == STATUS_UP_STOP; }));
+        run.reset();
+        EXPECT_EQ(logout.get(), 0);
+        clicked.wait();
+        disk().loadListData();
+        const bool isStop = click == Stop || click == StopAll;
+        EXPECT_EQ(taskCount(), isStop ? 0 : 1) << click;
+        for (const CloudFileBasePtr& task : {cache().at(lsid), drive.at(mounted->getlsid())})
+            EXPECT_TRUE(task ? !isStop && task->status == STATUS_UP_PAUSE : isStop) << click;
+        transfers.letGo();
+        disk().stopAll(Uploads, {});
+        restart();  // which forgets what was stopped
+    }
+}
+
 // Requests wait for a click for all, and so does a login.
 TEST_F(AccountTasks, ARequestThatWaitsWhileAnotherLogsInBringsHimNothing) {
     enum { Uploads = 1, PauseAll = 4 };
@@ -323,6 +357,7 @@ TEST_F(AccountTasks, WhoLogsOutAsHisLoginEndsLeavesNoTransfers) {
         EXPECT_TRUE(eventually([&] { return transfers.inWork() > 0; }));
         EXPECT_EQ(disk().accountLoginOut(), 0);
         const auto login = std::async(std::launch::async, [] { disk().loadListData(); });
+        EXPECT_TRUE(eventually([] { return !disk().getCurrentAccount().isEmpty(); })) << "it has begun";
         login.wait_for(std::chrono::milliseconds(3 * i));
         EXPECT_EQ(disk().accountLoginOut(), 0);
         login.wait();

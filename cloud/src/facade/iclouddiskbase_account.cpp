@@ -29,7 +29,8 @@ using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
 
 static constexpr milliseconds LongestLogout = std::chrono::seconds(10);
-static constexpr int Nobody = -1;  // as the page's user
+static constexpr milliseconds LateClicks{50};  // those for all that have come while a change waits
+static constexpr int Nobody = -1;              // as the page's user
 
 QAtomicInt ICloudDiskBase::m_h5currentUserId{-1};
 QAtomicInt ICloudDiskBase::m_h5currenttype{0};
@@ -43,7 +44,7 @@ ICloudDiskBase::ICloudDiskBase()
       m_downloadBatchTasks(std::make_unique<TransferBatch>()),
       m_bulk(std::make_unique<BulkCommands>(
           [this](int type, int operation) { operation == BulkCommands::PauseAll ? pauseAll(type) : startAll(type); },
-          [] { return diskSessions().hold(); })) {
+          [] { return diskSessions().holdForClick(); })) {
     const AccountManager& accounts = *AccountManager::instance();
     m_account = accounts.getCurrentAccount();
     m_userId = accounts.getCurrentUserID();
@@ -146,7 +147,8 @@ std::shared_ptr<const Session> ICloudDiskBase::logIn(const QString& account) {
     const bool isHere = session && areHere(cache(), *session) && areHere(*CloudMountCache::instance(), *session);
     if (!isHere) {
         session.reset();
-        change.awaitRest();  // what doesn't end in time keeps only its own task from being worked on
+        // What doesn't end in time keeps only its own task from being worked on.
+        change.awaitRest([this] { m_bulk->settle(LateClicks); });
     }
     if (!change.isWanted()) return {};
     if (!isHere) {
@@ -306,7 +308,11 @@ bool ICloudDiskBase::logOut() {
     m_bulk->settle();
     m_news->forget();
     Sessions::Change change(diskSessions(), turn, LongestLogout, [] { return m_isHaveNewAccountLogin != 0; });
-    if (!change.awaitRest(emptyQueues)) return false;
+    const auto calm = [this] {
+        m_bulk->settle(LateClicks);
+        emptyQueues();
+    };
+    if (!change.awaitRest(calm)) return false;
     change.end();
     CloudDiskPDSManager::instance()->closeSafeBox();
     cache().rows().flush();

@@ -153,7 +153,7 @@ int ICloudDiskBase::h5OperateTransferEx(int userId, int type, int ope, const QVe
                                         const QVector<int>& mountIds, int tag, QString text) {
     QElapsedTimer clock;
     clock.start();
-    const Sessions::Held session = diskSessions().hold();
+    const Sessions::Held session = diskSessions().holdForClick();
     operate(*this, *m_bulk, userId, type, ope, ids, mountIds);
     return answer(tag, text, clock);
 }
@@ -161,7 +161,7 @@ int ICloudDiskBase::h5OperateTransferEx(int userId, int type, int ope, const QVe
                                         const QVector<int>& mountIds, int tag, QString text) {
     QElapsedTimer clock;
     clock.start();
-    const Sessions::Held session = diskSessions().hold();
+    const Sessions::Held session = diskSessions().holdForClick();
     operate(*this, *m_bulk, userId, type, ope, lsids, mountIds);
     return answer(tag, text, clock);
 }

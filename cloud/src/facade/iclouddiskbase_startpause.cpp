@@ -66,7 +66,7 @@ void commands::goOn(const Tasks& tasks) {
 
 void commands::openSafeBox(const QString& account, int businessType, const QString& sessionId) {
     if (!CloudDiskPDSManager::instance()->takeSboxSession(account, businessType, sessionId)) return;
-    const Sessions::Held session = diskSessions().hold();
+    const Sessions::Held session = diskSessions().holdForClick();
     if (!session || session->account != account) return;
     forgetResults(rootFolders(
         filtered(cache().book().all(), [](const auto& task) { return task->error == result::SafeBoxClosed; })));
@@ -103,7 +103,7 @@ static int startUploads(Tasks named, By by) {
 }
 
 void ICloudDiskBase::startMounted(const QVector<int>& ids) {
-    const Sessions::Held session = diskSessions().hold();
+    const Sessions::Held session = diskSessions().holdForClick();
     if (!mounted::start(ids)) return;
     ensureMountTaskProcessStarted();
     goThroughMountedFolders();

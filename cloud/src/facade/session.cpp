@@ -36,17 +36,29 @@ Sessions::Held Sessions::holdThis(const std::shared_ptr<const Session>& session)
 }
 
 Sessions::Held Sessions::hold() {
+    return holdWhen([this] { return !m_isChanging; });
+}
+Sessions::Held Sessions::holdForClick() {
+    return holdWhen([this] { return !m_isChanging || (m_session && !m_isExchanging); });
+}
+
+Sessions::Held Sessions::holdWhen(const std::function<bool()>& isFree) {
     std::unique_lock<std::mutex> lock(m_mutex);
     if (const Holder* const mine = own()) return holdThis(mine->session);
-    if (m_isChanging) {
+    if (!isFree()) {
         lock.unlock();
         const auto waiting = countAsWaiting();
         lock.lock();
-        if (!m_changed.wait_for(lock, LongestWait, [this] { return !m_isChanging; })) return {};
+        if (!m_changed.wait_for(lock, LongestWait, isFree)) return {};
     }
     return holdThis(m_session);
 }
 
+bool Sessions::isHeld() const {
+    return std::any_of(m_holders.begin(), m_holders.end(), [this](const Holder& holder) {
+        return holder.session == m_session && !isInHook(holder.thread);
+    });
+}
 bool Sessions::isHeldByMe() const {
     std::lock_guard<std::mutex> lock(m_mutex);
     return own();
@@ -95,7 +107,7 @@ Sessions::Change::~Change() {
         for (TaskBook* const book : s.m_books()) book->open(Gate::Loading);
     {
         std::lock_guard<std::mutex> lock(s.m_mutex);
-        s.m_isChanging = false;
+        s.m_isChanging = s.m_isExchanging = false;
     }
     s.m_changed.notify_all();
 }
@@ -125,19 +137,19 @@ bool Sessions::Change::awaitRest(const std::function<void()>& calm) {
     for (TaskBook* const book : books) book->shut(Gate::Loading);
     const auto isUnheld = [&] {
         std::unique_lock<std::mutex> lock(s.m_mutex);
-        return s.m_changed.wait_for(lock, LookAgain, [&] {
-            return std::none_of(s.m_holders.begin(), s.m_holders.end(), [&](const Holder& holder) {
-                return holder.session == s.m_session && !isInHook(holder.thread);
-            });
-        });
+        return s.m_changed.wait_for(lock, LookAgain, [&] { return !s.isHeld(); });
     };
-    const auto isIdle = [&] {
+    const auto isIdle = [&](milliseconds limit) {
         if (calm) calm();
-        return std::all_of(books.begin(), books.end(), [](const TaskBook* book) {
-            return book->awaitRuns(Direction::Up, LookAgain) && book->awaitRuns(Direction::Down, LookAgain);
+        return std::all_of(books.begin(), books.end(), [limit](const TaskBook* book) {
+            return book->awaitRuns(Direction::Up, limit) && book->awaitRuns(Direction::Down, limit);
         });
     };
-    return await(isUnheld) && await(isIdle) && isWanted();
+    const auto begin = [&] {  // unless a click has come between
+        std::lock_guard<std::mutex> lock(s.m_mutex);
+        return s.m_isExchanging = !s.isHeld();
+    };
+    return await([&] { return isUnheld() && isIdle(LookAgain) && isIdle(milliseconds(0)) && begin(); }) && isWanted();
 }
 
 void Sessions::Change::end() {

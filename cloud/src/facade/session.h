@@ -38,6 +38,7 @@ public:
     explicit Sessions(std::function<Books()> books) : m_books(std::move(books)) {}
 
     Held hold();                // a thread that has one gets the same again, at once
+    Held holdForClick();        // the same; it means what is here, so a change that still waits for others lets it in
     bool isHeldByMe() const;    // by this thread
     bool isAboutToEnd() const;  // a change waits: nobody should ask the service for what can be learnt later
 
@@ -85,7 +86,9 @@ private:
         Qt::HANDLE thread;
         std::shared_ptr<const Session> session;
     };
-    const Holder* own() const;  // with the lock, as the next one: what this thread has, unless it is in a hook
+    Held holdWhen(const std::function<bool()>& isFree);
+    bool isHeld() const;        // with the lock, as the next two
+    const Holder* own() const;  // what this thread has, unless it is in a hook
     Held holdThis(const std::shared_ptr<const Session>& session);
     QVector<std::shared_ptr<void>> countAsWaiting() const;
 
@@ -94,7 +97,7 @@ private:
     std::condition_variable m_changed;
     std::shared_ptr<const Session> m_session;
     std::list<Holder> m_holders;
-    bool m_isChanging = false;
+    bool m_isChanging = false, m_isExchanging = false;  // the latter from the end of the wait on
     quint64 m_turns = 0, m_lastLogin = 0, m_lastLogout = 0;
 };
 

@@ -375,9 +375,7 @@ TEST_F(AccountTasks, ALogoutDoesntWaitForAWorkerWhoseHookWaitsForIt) {
     const TaskRunPtr run = TaskRun::take(task->getlsid());
     ASSERT_TRUE(run);
     int code = -1;
-    whenAResultComes = [&code] {
-        std::async(std::launch::async, [&code] { code = disk().accountLoginOut(); }).wait();
-    };
+    whenAResultComes = [&code] { std::async(std::launch::async, [&code] { code = disk().accountLoginOut(); }).wait(); };
     NotifyUploadResult({}, {}, task::Failed, {});
     EXPECT_EQ(code, 0);
     EXPECT_EQ(taskCount(), 0);

@@ -369,6 +369,45 @@ TEST_F(AccountTasks, ALogoutInAHookOfARequestEndsItAndTellsOfEachFile) {
     EXPECT_EQ(CloudDiskDb::instance()->getDownUpTaskCount(user()), taskCount());
 }
 
+// A worker's login is refused, say, and the host hands that to its main thread, which logs out.
+TEST_F(AccountTasks, ALogoutDoesntWaitForAWorkerWhoseHookWaitsForIt) {
+    const auto task = cache().makeUploadNode({}, put("a.txt", "text"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});
+    const TaskRunPtr run = TaskRun::take(task->getlsid());
+    ASSERT_TRUE(run);
+    int code = -1;
+    whenAResultComes = [&code] { std::async(std::launch::async, [&code] { code = disk().accountLoginOut(); }).wait(); };
+    NotifyUploadResult({}, {}, task::Failed, {});
+    EXPECT_EQ(code, 0);
+    EXPECT_EQ(taskCount(), 0);
+}
+
+TEST_F(AccountTasks, ALogoutDoesntWaitForAPostToAGroup) {
+    service.group("group");
+    std::promise<void> isAsked, hasLeft;
+    service.before({"publishLocalDynamic"}, [&isAsked, end = hasLeft.get_future().share()] {
+        isAsked.set_value();
+        end.wait_for(std::chrono::seconds(25));
+    });
+    QVector<QString> paths{put("a.txt", "text")}, outPaths;
+    const auto upload = [&] {
+        return disk().h5UploadEx(Root, user(), paths, outPaths, GroupSpace, 0, {}, service.groupId("group"), 0, "batch",
+                                 {}, {}, 1, {}, {}, 0, {});
+    };
+    auto request = std::async(std::launch::async, upload);
+    isAsked.get_future().wait();
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    EXPECT_EQ(request.get(), task::StopRequested);
+    hasLeft.set_value();
+}
+
+TEST_F(AccountTasks, AHostMayHaveANameOfItsOwnForTheAccount) {
+    transfers.hold();
+    disk().refreshAccount("somebody");
+    ASSERT_EQ(uploadAll({put("a.txt", "text")}), 0);
+    disk().loadListData();
+    EXPECT_EQ(taskCount(), 1);
+}
+
 // By then all keys may have left the queues.
 TEST_F(AccountTasks, ALoginThatPassesALogoutOfTheSamePersonLetsAllGoOn) {
     constexpr int Files = 20, Moments = 10;

@@ -213,7 +213,8 @@ public:
     bool isShut(Gate gate) const;
     Era era(Direction direction) const;
     Tasks closeEra(Direction direction);  // begins the next one and gives the roots of those before it, in one step
-    // Until no run and no scan of this direction is left, except those of threads that wait here themselves.
+    // Until no run and no scan of this direction is left, except those of threads that wait here themselves, or stay in a
+    // hook: the host may be waiting there for the caller.
     bool awaitRuns(Direction direction, std::chrono::milliseconds limit) const;
     bool awaitRun(const QString& lsid, std::chrono::milliseconds limit) const;  // the same of one task
     // Who waits for something else that others let go of: while this lives, his thread counts as one that waits here.

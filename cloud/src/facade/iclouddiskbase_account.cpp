@@ -125,17 +125,17 @@ std::shared_ptr<const Session> ICloudDiskBase::sessionOf(int userId, const TaskS
 void ICloudDiskBase::loadListData() { refreshAccount(AccountManager::instance()->getCurrentAccount()); }
 
 std::shared_ptr<const Session> ICloudDiskBase::logIn(const QString& account) {
-    const auto setAccount = [&] {
-        QMutexLocker lock(&m_textLock);
-        m_account = account;
-    };
     if (account.isEmpty()) {
-        setAccount();
+        QMutexLocker lock(&m_textLock);
+        m_account.clear();
         return {};
     }
     const Sessions::Turn turn = diskSessions().turn(Sessions::Login);
     m_bulk->settle();  // they mean the tasks that are here now
-    if (!diskSessions().isOutdated(turn)) setAccount();
+    {
+        QMutexLocker lock(&m_textLock);
+        if (!diskSessions().isOutdated(turn)) m_account = account;
+    }
     Sessions::Change change(diskSessions(), turn, LongestLogout);
     const auto userId = [&account] { return AccountManager::instance()->userIdOf(account); };
     const auto areHere = [&](const TaskStore& tasks, const Session& session) {
@@ -155,7 +155,6 @@ std::shared_ptr<const Session> ICloudDiskBase::logIn(const QString& account) {
         bringTasksOf(account, user);
         session = change.begin(account, user);
     }
-    setAccount();
     m_isHaveNewAccountLogin = 0;
     return session;
 }

@@ -51,10 +51,7 @@ bool Sessions::isHeldByMe() const {
     std::lock_guard<std::mutex> lock(m_mutex);
     return own();
 }
-bool Sessions::isAboutToEnd() const {
-    std::lock_guard<std::mutex> lock(m_mutex);
-    return m_isChanging;
-}
+bool Sessions::isAboutToEnd() const { return m_books().front()->isShut(Gate::Loading); }
 
 QVector<std::shared_ptr<void>> Sessions::countAsWaiting() const {
     return mapped<QVector<std::shared_ptr<void>>>(m_books(), [](TaskBook* book) { return book->countAsWaiting(); });

@@ -39,7 +39,7 @@ public:
 
     Held hold();                // a thread that has one gets the same again, at once
     bool isHeldByMe() const;    // by this thread
-    bool isAboutToEnd() const;  // a change waits: nobody should ask the service for what can be learnt later
+    bool isAboutToEnd() const;  // a change waits for its holders: none of them should wait for the service
 
     enum Kind { Login, Logout };
     struct Turn {

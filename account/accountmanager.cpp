@@ -210,6 +210,10 @@ void AccountManager::setCurrentUserID(int id) {
     if (MailAccount::hasLeft(id)) return;
     setCurrent(&Known::userId, id);
 }
+int AccountManager::userIdOf(const QString& account) const {
+    QReadLocker locker(&lock);
+    return accounts.value(nameOf(account)).userId;
+}
 
 bool AccountManager::getModuleHostFromUserDomain(const QString& module, RouterAddr& route) const {
     for (const RouterAddr& candidate : getCurrentUserRouterAddr()) {

@@ -1,5 +1,7 @@
 #include "base/host/hooks.h"
 
+#include <QHash>
+#include <QThread>
 #include <condition_variable>
 #include <map>
 #include <memory>
@@ -15,6 +17,7 @@ struct Installed {
     std::shared_ptr<const HostHooks> hooks = std::make_shared<HostHooks>();
     quint64 version = 0;              // grows with every change of the hooks
     std::map<quint64, int> underWay;  // calls, by the version whose hooks they are in
+    QHash<Qt::HANDLE, int> threads;   // the same by their threads
 };
 
 // Never destroyed: threads may still have something to tell while the process ends.
@@ -30,12 +33,15 @@ public:
         hooks = installed().hooks;
         version = installed().version;
         ++installed().underWay[version];
+        ++installed().threads[QThread::currentThreadId()];
         ++callsOfThisThread;
     }
     ~Call() {
         --callsOfThisThread;
         hooks.reset();  // maybe the last reference: what the functions hold is the host's
         std::lock_guard lock(installed().mutex);
+        auto& threads = installed().threads;
+        if (const auto own = threads.find(QThread::currentThreadId()); --*own == 0) threads.erase(own);
         auto& calls = installed().underWay;
         if (--calls[version] > 0) return;
         calls.erase(version);
@@ -83,6 +89,11 @@ void installHostHooks(HostHooks hooks) {
     if (callsOfThisThread > 0) return;
     const auto& calls = installed().underWay;
     installed().callEnded.wait(lock, [&] { return calls.empty() || calls.begin()->first >= version; });
+}
+
+bool isInHook(Qt::HANDLE thread) {
+    std::lock_guard lock(installed().mutex);
+    return installed().threads.contains(thread);
 }
 
 void ExecNotify(NotifyType type, int eventId, void* payload) { tell(&HostHooks::execNotify, type, eventId, payload); }

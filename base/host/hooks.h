@@ -34,6 +34,9 @@ struct CLOUD_API HostHooks {
 // a hook mustn't need the calling thread meanwhile. Called by a hook it doesn't wait.
 CLOUD_API void installHostHooks(HostHooks hooks);
 
+// Who waits for a thread doesn't wait while it is in a hook: the host may be waiting for him there.
+bool isInHook(Qt::HANDLE thread);
+
 CLOUD_API void ExecNotify(NotifyType type, int eventId, void* payload);
 CLOUD_API void RefreshListUI(int list, int kind);
 CLOUD_API void ResetListUI(int list, int kind);

@@ -16,6 +16,10 @@ protected:
         AccountManager::instance()->setCurrentUserID(userId);
         disk().loadListData();
     }
+    static void restart() {  // as far as tasks are concerned
+        EXPECT_EQ(disk().accountLoginOut(), 0);
+        disk().loadListData();
+    }
     static int taskCount() { return cache().book().all().size(); }
     void beginUpload() {
         transfers.hold();
@@ -283,19 +287,22 @@ TEST_F(AccountTasks, WhatSomebodyAsksForDuringHisLoginIsHis) {
 // On another thread than his login, which may take its time.
 TEST_F(AccountTasks, WhoLogsOutDuringHisLoginLeavesNoTasks) {
     CloudMountCache& drive = *CloudMountCache::instance();
+    const int first = user();
     drive.makeUploadNode(-1, {}, put("a.txt", "text"), Root, MountedPds, "a", {}, {}, {}, true);
+    const auto task = cache().makeUploadNode({}, path("a.txt"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});
     for (int i = 0; i < 4; i++) {
-        const auto task = cache().makeUploadNode({}, path("a.txt"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});
         TaskRunPtr run = TaskRun::take(task->getlsid());
-        const auto login = std::async(std::launch::async, [] { disk().loadListData(); });
+        const auto login = std::async(std::launch::async, [first] { logInAs(first + 1); });
         ASSERT_TRUE(eventually([] { return cache().book().isShut(Gate::Loading); }));
         auto logout = std::async(std::launch::async, [] { return disk().accountLoginOut(); });
-        ASSERT_TRUE(eventually([&] { return drive.book().isShut(Gate::Loading); }));
+        logout.wait_for(std::chrono::milliseconds(100 * i));
         run.reset();  // both have waited for it
         login.wait();
         EXPECT_EQ(logout.get(), 0);
         EXPECT_EQ(taskCount() + drive.book().all().size(), 0);
-        disk().loadListData();
+        EXPECT_FALSE(cache().book().isShut(Gate::Loading));
+        logInAs(first);
+        EXPECT_EQ(taskCount(), 1);
     }
 }
 
@@ -313,9 +320,10 @@ TEST_F(AccountTasks, WhoLogsOutAsHisLoginEndsLeavesNoTransfers) {
         }
     });
     for (int i = 0; i < 20; i++) {
-        ASSERT_TRUE(eventually([&] { return transfers.inWork() > 0; }));
+        EXPECT_TRUE(eventually([&] { return transfers.inWork() > 0; }));
+        EXPECT_EQ(disk().accountLoginOut(), 0);
         const auto login = std::async(std::launch::async, [] { disk().loadListData(); });
-        ASSERT_TRUE(eventually([] { return cache().book().isShut(Gate::Loading); }));
+        login.wait_for(std::chrono::milliseconds(3 * i));
         EXPECT_EQ(disk().accountLoginOut(), 0);
         login.wait();
         EXPECT_TRUE(cache().book().awaitRuns(Direction::Up, std::chrono::seconds(1))) << i;
@@ -378,6 +386,7 @@ TEST_F(AccountTasks, AClickHoldsThatComesWhileTheyAreBeingLoaded) {
 
 TEST_F(AccountTasks, NewLoginKeepsThemFromALogoutThatStillWaits) {
     transfers.hold();
+    const int first = user();
     const auto task = cache().makeUploadNode({}, put("a.txt", "text"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});
     std::atomic<int> step{0};
     std::thread worker([&] {  // one that doesn't let go
@@ -386,11 +395,11 @@ TEST_F(AccountTasks, NewLoginKeepsThemFromALogoutThatStillWaits) {
         while (step == 1) std::this_thread::yield();
     });
     ASSERT_TRUE(eventually([&] { return step != 0; }));
-    ASSERT_EQ(step, 1);
+    EXPECT_EQ(step, 1);
     std::thread host([&] {
         eventually([&] { return cache().book().isShut(Gate::Loading); });
         disk().haveAccountLogin();
-        disk().loadListData();
+        logInAs(first + 1);
     });
     EXPECT_EQ(disk().accountLoginOut(), -1);
     EXPECT_EQ(taskCount(), 1);
@@ -399,7 +408,10 @@ TEST_F(AccountTasks, NewLoginKeepsThemFromALogoutThatStillWaits) {
     worker.join();
     host.join();
     EXPECT_FALSE(cache().book().isShut(Gate::Loading));
+    EXPECT_EQ(taskCount(), 0);
+    logInAs(first);
     EXPECT_EQ(taskCount(), 1);
+    transfers.letGo();
 }
 
 TEST_F(AccountTasks, HeldOnesStayHeldAfterARestart) {
@@ -407,8 +419,7 @@ TEST_F(AccountTasks, HeldOnesStayHeldAfterARestart) {
     cache().book().pause({cache().book().all().first()->getlsid()});
     ASSERT_TRUE(eventually([&] { return cache().book().all().first()->status == STATUS_UP_PAUSE; }));
     transfers.letGo();
-    ASSERT_TRUE(writeRows());
-    disk().loadListData();
+    restart();
     ASSERT_EQ(taskCount(), 1);
     const auto task = cache().book().all().first();
     EXPECT_EQ(task->status, STATUS_UP_PAUSE);
@@ -482,7 +493,7 @@ TEST_F(AccountTasks, AStoppedDownloadsPartialFileGoesAtTheNextStart) {
     };
     const QString stopped = add("a", "1", STATUS_DOWN_STOP), taken = add("b", "2", STATUS_DOWN_STOP);
     add("asked for again", "2", STATUS_DOWN_PAUSE);
-    disk().loadListData();
+    restart();
     EXPECT_FALSE(QFile::exists(stopped));
     EXPECT_TRUE(QFile::exists(taken));
 }
@@ -499,7 +510,7 @@ TEST_F(AccountTasks, WhatIsLeftOfAStoppedFolderGoesAtTheNextStart) {
     CloudDiskDb& db = *CloudDiskDb::instance();
     db.add(file);
     ASSERT_EQ(db.getDownUpTaskCount(user()), 1);
-    disk().loadListData();
+    restart();
     EXPECT_TRUE(eventually([&] { return writeRows() && db.getDownUpTaskCount(user()) == 0; }));
 }
 
@@ -523,10 +534,10 @@ TEST_F(AccountTasks, ThoseOfAnOlderVersionGoOn) {
     add(List, "finish list", lists);
     add(File, "old.txt", uploads, put("old.txt", "text"));
 
-    disk().loadListData();
+    restart();
     ASSERT_EQ(taskCount(), 1);
     EXPECT_TRUE(eventually([&] { return transfers.done() == QStringList{"old.txt"}; }));
-    disk().loadListData();
+    restart();
     EXPECT_EQ(taskCount(), 1);  // it has moved
     EXPECT_TRUE(tree.children(uploads, 0, "asc").isEmpty());
     CloudDb::destroy();

@@ -217,6 +217,8 @@ public:
     // Until no run and no scan of this direction is left, except those of threads that wait here themselves.
     bool awaitRuns(Direction direction, std::chrono::milliseconds limit) const;
     bool awaitRun(const QString& lsid, std::chrono::milliseconds limit) const;  // the same of one task
+    // Who waits for something else that others let go of: while this lives, his thread counts as one that waits here.
+    std::shared_ptr<void> countAsWaiting() const;
 
     // Recounts everything and compares; ends the process with a message when something is wrong. For tests.
     void check() const;

@@ -42,6 +42,7 @@ class TransferBatch;
 namespace mounted {
 struct Walk;
 }
+struct Session;
 
 class CLOUD_API ICloudDiskBase : public TransferFacade {
 public:
@@ -353,12 +354,15 @@ protected:
 
 private:
     int openLocalExistFile(QSharedPointer<CloudFile> task, const QString& path);
-    // Gives the login's number; while that is held, requests wait for his tasks. Null: no account, or a newer login has come.
-    std::shared_ptr<const int> takeOverAccount(const QString& account);
+    // His tasks come, unless they are here already. Null: nobody, or a newer login or logout has come meanwhile.
+    std::shared_ptr<const Session> logIn(const QString& account);
+    bool logOut();
+    void bringTasksOf(const QString& account, int userId);
+    // For whoever asks for transfers: after the clicks before it, and with the login that is under way. Null: he isn't here.
+    std::shared_ptr<const Session> sessionFor(const TaskStore& tasks,
+                                              const std::function<bool(const Session&)>& isMeant);
+    std::shared_ptr<const Session> sessionOf(int userId, const TaskStore& tasks);
     void goOnWithMountedDrive();
-    // Whether this user may ask for transfers. During his login he waits until the tasks that are here are his own.
-    bool hasTasksOf(int userId, const TaskStore& tasks) const;
-    static void awaitTasks();
     mounted::Walk walkMounted(Direction direction);  // one for all that a request makes
     void startMounted(const QVector<int>& ids);
     void goThroughMountedFolders();  // in the background: those that nobody has gone through to the end

@@ -598,23 +598,29 @@ TaskBook::Tasks TaskBook::closeEra(Direction direction) {
     return m_core->recordsOf(direction);
 }
 
-bool TaskBook::awaitRuns(Direction direction, std::chrono::milliseconds limit) const {
-    std::unique_lock lock(m_core->mutex);
-    // Two that wait for each other would do so for ever.
-    QHash<Qt::HANDLE, int>& waiting = m_core->waitingThreads;
+// Two that wait for each other would do so for ever.
+std::shared_ptr<void> TaskBook::countAsWaiting() const {
     const Qt::HANDLE self = QThread::currentThreadId();
-    waiting[self]++;
+    std::lock_guard lock(m_core->mutex);
+    m_core->waitingThreads[self]++;
     m_core->runEnded.notify_all();
-    const bool haveEnded = m_core->runEnded.wait_for(lock, limit, [&] {
+    return {m_core.get(), [self](Core* core) {
+                std::lock_guard lock(core->mutex);
+                if (--core->waitingThreads[self] == 0) core->waitingThreads.remove(self);
+            }};
+}
+
+bool TaskBook::awaitRuns(Direction direction, std::chrono::milliseconds limit) const {
+    const auto waiting = countAsWaiting();
+    std::unique_lock lock(m_core->mutex);
+    const auto isWaiting = [this](Qt::HANDLE thread) { return m_core->waitingThreads.contains(thread); };
+    return m_core->runEnded.wait_for(lock, limit, [&] {
         for (const TaskRun* run : qAsConst(m_core->runs))
-            if (isOf(direction, run->task()) && !waiting.contains(run->m_thread)) return false;
+            if (isOf(direction, run->task()) && !isWaiting(run->m_thread)) return false;
         for (auto scan = m_core->scans.cbegin(); scan != m_core->scans.cend(); ++scan)
-            if (isOf(direction, (*scan)->folder()) && !waiting.contains(m_core->scanThreads.value(scan.key())))
-                return false;
+            if (isOf(direction, (*scan)->folder()) && !isWaiting(m_core->scanThreads.value(scan.key()))) return false;
         return true;
     });
-    if (--waiting[self] == 0) waiting.remove(self);
-    return haveEnded;
 }
 
 bool TaskBook::awaitRun(const QString& lsid, std::chrono::milliseconds limit) const {

@@ -13,7 +13,7 @@ static thread_local bool isInLane = false;
 static thread_local bool isRepeating = false;
 
 struct BulkCommands::State {
-    explicit State(std::function<void(int, int)> run) : run(std::move(run)) {}
+    State(std::function<void(int, int)> run, Hold hold) : run(std::move(run)), hold(std::move(hold)) {}
 
     // False when a newer one has taken its place, or somebody has done it.
     bool take(int type, quint64 number) {
@@ -24,13 +24,17 @@ struct BulkCommands::State {
         ++unfinished;
         lane.enqueue([this, job = std::move(job)] {
             isInLane = true;
-            job();
+            {
+                const auto held = hold();
+                job();
+            }
             isInLane = false;
             --unfinished;
         });
     }
 
     const std::function<void(int, int)> run;
+    const Hold hold;
     struct Click {
         quint64 number = 0;
         int operation = 0;
@@ -44,7 +48,8 @@ struct BulkCommands::State {
     ThreadPool lane{0, 1, 1000, "transferAllThread"};
 };
 
-BulkCommands::BulkCommands(std::function<void(int, int)> run) : m_state(std::make_shared<State>(std::move(run))) {}
+BulkCommands::BulkCommands(std::function<void(int, int)> run, Hold hold)
+    : m_state(std::make_shared<State>(std::move(run), std::move(hold))) {}
 
 BulkCommands::~BulkCommands() {
     markAsOver();

@@ -2,7 +2,9 @@
 
 #include <QThread>
 
+#include "base/host/hooks.h"
 #include "cache/cache.h"
+#include "cache/taskcodes.h"
 #include "schedule/taskqueuemanager.h"
 
 namespace commands {
@@ -60,6 +62,24 @@ Tasks withAllBelow(const Tasks& named) {
         }
     }
     return all;
+}
+
+int dropLost(const Tasks& asked, Era era) {
+    qint64 reason = task::Ok;
+    for (const CloudFileBasePtr& task : asked) {
+        if (task->id != -1) continue;
+        const bool isDownload = task->operType == OperDownload;
+        const bool isOver = !(cache().book().era(isDownload ? Direction::Down : Direction::Up) == era);
+        if (isDownload && !isOver && task->nodeType == NodeFolder) continue;  // its scan tells when the disk is full
+        reason = isOver ? task::StopRequested : task::DiskFull;
+        cache().deleteCache(task->getlsid());
+        if (task->notifyFlag <= 0) continue;
+        if (isDownload)
+            NotifyDownloadResult(task->getsid(), task->getlocalPath(), reason, {});
+        else
+            NotifyUploadResult({}, task->getlocalPath(), reason, {});
+    }
+    return int(reason);
 }
 
 // ---- one command at a time ----

@@ -29,6 +29,10 @@ Tasks withAllBelow(const Tasks& named);
 // After a login: as a start, but what a person holds stays held.
 void goOn(const Tasks& tasks);
 
+// Of what a request has asked for, those without a row are no tasks: the disk is full, or since the era in which it began all
+// has been stopped, or the account has left. The host is told of each. Gives the request's code.
+int dropLost(const Tasks& asked, Era era);
+
 // The tasks that no other start or pause is busy with. The first busy one is waited for; once that has taken
 // too long, the others are tried only once, or a long list would keep the host for hours.
 Tasks enter(TransferOpBatchGuard& guard, const Tasks& tasks, const char* member, const char* whatIsSkipped);

@@ -1,10 +1,7 @@
 #include <atomic>
-#include <mutex>
 
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
-#include "base/async/bell.h"
-#include "base/async/processend.h"
 #include "base/log.h"
 #include "base/settings.h"
 #include "bulkcommands.h"
@@ -21,8 +18,8 @@
 #include "pages/messages.h"
 #include "pages/pagenews.h"
 #include "platform/keepawake.h"
-#include "platform/lasting.h"
 #include "schedule/queues.h"
+#include "session.h"
 #include "stoppedfolders.h"
 #include "transfer/cfileuploadprehandler.h"
 #include "transferbatch.h"
@@ -43,10 +40,11 @@ QAtomicInt ICloudDiskBase::m_isHaveNewAccountLogin{0};
 ICloudDiskBase::ICloudDiskBase()
     : m_uploadingTask(std::make_unique<TransferBatch>()),
       m_downloadBatchTasks(std::make_unique<TransferBatch>()),
-      m_bulk(std::make_unique<BulkCommands>([this](int type, int operation) {
-          awaitTasks();
-          operation == BulkCommands::PauseAll ? pauseAll(type) : startAll(type);
-      })) {
+      m_bulk(std::make_unique<BulkCommands>(
+          [this](int type, int operation) {
+              operation == BulkCommands::PauseAll ? pauseAll(type) : startAll(type);
+          },
+          [] { return diskSessions().hold(); })) {
     const AccountManager& accounts = *AccountManager::instance();
     m_account = accounts.getCurrentAccount();
     m_userId = accounts.getCurrentUserID();
@@ -103,108 +101,107 @@ void ICloudDiskBase::showPageOf(int userId) {
 
 // ---- its tasks come ----
 
-// A login may begin while the logout before it still waits. From then on tasks, queues and the gate are the login's.
-static std::mutex takeOverLock;  // guards the change of hands
-static std::atomic<int> takeOvers{0};
+Sessions& diskSessions() {
+    static auto& only = *new Sessions([] {
+        return Sessions::Books{&cache().book(), &CloudMountCache::instance()->book()};
+    });
+    return only;
+}
 
-// Logins that haven't got their account's tasks yet. Until then those of the former one are there, and whatever somebody asks
-// for would be among them.
-static std::atomic<int> handovers{0};
-static Bell& handoverBell() { return lasting<handoverBell>(); }
+// Not while he has a session: the clicks need it as well, and a change waits for him.
+std::shared_ptr<const Session> ICloudDiskBase::sessionFor(const TaskStore& tasks,
+                                                          const std::function<bool(const Session&)>& isMeant) {
+    if (!diskSessions().isHeldByMe()) m_bulk->settle();
+    const Sessions::Held session = diskSessions().hold();
+    const bool isHere = session && !session->isOver && !getCurrentAccount().isEmpty() && isMeant(*session) &&
+                        tasks.accountId() == session->userId;
+    return isHere ? session : nullptr;
+}
+std::shared_ptr<const Session> ICloudDiskBase::sessionOf(int userId, const TaskStore& tasks) {
+    return sessionFor(tasks, [userId](const Session& session) {
+        return userId != Nobody && !pages::isOfAnother(userId, session.userId);
+    });
+}
 
-bool ICloudDiskBase::hasTasksOf(int userId, const TaskStore& tasks) const {
-    const auto isHere = [&] {
-        return userId != Nobody && !pages::isOfAnother(userId, m_userId) && !getCurrentAccount().isEmpty();
+void ICloudDiskBase::loadListData() { refreshAccount(AccountManager::instance()->getCurrentAccount()); }
+
+std::shared_ptr<const Session> ICloudDiskBase::logIn(const QString& account) {
+    const auto setAccount = [&] {
+        QMutexLocker lock(&m_textLock);
+        m_account = account;
     };
-    const auto areHis = [&] { return tasks.accountId() == m_userId; };
-    return isHere() && handoverBell().await([&] { return areHis() || !handovers; }, 3 * LongestLogout) && areHis() &&
-           isHere();
-}
-
-// While they are read from their tables, a click would find none of the tasks that it means.
-void ICloudDiskBase::awaitTasks() {
-    const auto areRead = [] { return !cache().isRestoring() && !CloudMountCache::instance()->isLoading(); };
-    handoverBell().await([&] { return !handovers || areRead(); }, LongestLogout);
-}
-
-void ICloudDiskBase::loadListData() {
-    const QString account = AccountManager::instance()->getCurrentAccount();
-    refreshAccount(account);
-}
-
-// Until the gate is opened again nothing runs, so no transfer of the account before this one meets the new login.
-// One that doesn't end in time keeps only its own task from being worked on.
-std::shared_ptr<const int> ICloudDiskBase::takeOverAccount(const QString& account) {
-    TaskBook& book = cache().book();
-    std::shared_ptr<const int> handover;
-    int user;
-    m_bulk->settle();  // they mean the tasks that are here now
-    {
-        std::lock_guard<std::mutex> hands(takeOverLock);
-        {
-            QMutexLocker lock(&m_textLock);
-            m_account = account;
-        }
-        if (account.isEmpty()) return {};
-        ++handovers;
-        handover.reset(new int(++takeOvers), [](const int* number) {
-            delete number;
-            --handovers;
-            handoverBell().ring();
-        });
-        user = AccountManager::instance()->getCurrentUserID();
-        const int former = m_lastUserId.exchange(user);
-        m_userId = user;
-        const int shown = m_h5currentUserId;
-        if (shown == former || shown == Nobody) showPageOf(user);  // else the page has been told of another one already
-        if (user != former) setCurrentDirSid({});
-        book.shut(Gate::Loading);
+    if (account.isEmpty()) {
+        setAccount();
+        return {};
     }
-    const Clock::time_point end = Clock::now() + LongestLogout;
-    for (const Direction direction : {Direction::Up, Direction::Down})
-        book.awaitRuns(direction,
-                       std::max(milliseconds(0), std::chrono::duration_cast<milliseconds>(end - Clock::now())));
-    // Of several logins at the same time the last one counts.
-    handoverBell().await([&] { return handovers == 1 || takeOvers != *handover; }, LongestLogout);
-    if (takeOvers != *handover) return {};
-    cache().refreshAccount(user, account);
-    handoverBell().ring();  // the mounted drive may still wait for a transfer
+    const Sessions::Turn turn = diskSessions().turn(Sessions::Login);
+    m_bulk->settle();  // they mean the tasks that are here now
+    if (!diskSessions().isOutdated(turn)) setAccount();
+    Sessions::Change change(diskSessions(), turn, LongestLogout);
+    const auto userId = [&account] { return AccountManager::instance()->userIdOf(account); };
+    const auto areHere = [&](const TaskStore& tasks, const Session& session) {
+        return session.account == account && session.userId == userId() && tasks.accountId() == session.userId &&
+               tasks.accountName() == account;
+    };
+    Sessions::Held session = change.stay();
+    const bool isHere =
+        session && areHere(cache(), *session) && areHere(*CloudMountCache::instance(), *session);
+    if (!isHere) {
+        session.reset();
+        change.awaitRest();  // what doesn't end in time keeps only its own task from being worked on
+    }
+    if (!change.isWanted()) return {};
+    if (!isHere) {
+        change.end();
+        const int user = userId();
+        bringTasksOf(account, user);
+        session = change.begin(account, user);
+    }
+    setAccount();
     m_isHaveNewAccountLogin = 0;
-    return handover;
+    return session;
 }
 
-// Unless another login has shut it since, whose tasks may still have to come.
-static void openAfter(int takeOver) {
-    std::lock_guard<std::mutex> hands(takeOverLock);
-    if (takeOvers == takeOver) cache().book().open(Gate::Loading);
+// A kill came when the row of its folder had gone, and its own was held by somebody who worked on it.
+static bool isForsaken(const FilePtr& task) {
+    const QString root = task->getsourceLsid();
+    return task::isOver(task->status) && !root.isEmpty() && !cache().at(root);
 }
 
-void ICloudDiskBase::refreshAccountId(QString account) {
-    const std::shared_ptr<const int> handover = takeOverAccount(account);
-    if (!handover) return;
+static void removeLeftovers() {
+    const QVector<FilePtr> all = cache().book().all();
+    removeForgottenPartialFiles(all);
+    const QVector<FilePtr> unlisted = unlistedTasks() + filtered(all, isForsaken);
+    forgetSlicesLater(unlisted);
+    cache().delTransferList(lsidsOf(unlisted));
+}
+
+void ICloudDiskBase::bringTasksOf(const QString& account, int userId) {
+    const int former = m_lastUserId.exchange(userId);
+    m_userId = userId;
+    const int shown = m_h5currentUserId;
+    if (shown == former || shown == Nobody) showPageOf(userId);  // else the page has been told of another one already
+    if (userId != former) setCurrentDirSid({});
+    cache().refreshAccount(userId, account);
+    CloudMountCache::instance()->refreshAccount(userId, account);
     forgetTransferLists();
-    openAfter(*handover);
-    CloudMountCache& drive = *CloudMountCache::instance();  // a logout that makes way for this login has shut it, too
-    const int user = cache().accountId();
-    if (drive.book().isShut(Gate::Loading) || drive.accountId() != user) drive.refreshAccount(user, account);
+    removeLeftovers();
 }
+
+void ICloudDiskBase::refreshAccountId(QString account) { logIn(account); }
 
 void ICloudDiskBase::refreshAccount(QString account) {
-    std::shared_ptr<const int> handover = takeOverAccount(account);
-    if (!handover) return;
-    CloudMountCache::instance()->refreshAccount(cache().accountId(), account);
-    const int takeOver = *handover;
-    handover.reset();  // before the host hears of anything: it may ask for more there and then
+    const auto session = logIn(account);
+    if (!session) return;
     loadTask();
-    openAfter(takeOver);
     queues().setClearUp(false);
     queues().setClearDown(false);
     goOnWithMountedDrive();
 }
 
 void ICloudDiskBase::refreshMountedDrive(const QString& account) {
-    CloudMountCache::instance()->refreshAccount(m_userId, account);
-    goOnWithMountedDrive();
+    const auto session = logIn(account);
+    if (session) goOnWithMountedDrive();
 }
 
 // What was under way there goes on by itself once its loops run.
@@ -231,19 +228,8 @@ QVector<FilePtr> ICloudDiskBase::unfinishedRoots(Direction direction) {
     return filtered(cache().book().roots(direction), [](const FilePtr& task) { return !task::isOver(task->status); });
 }
 
-// A kill came when the row of its folder had gone, and its own was held by somebody who worked on it.
-static bool isForsaken(const FilePtr& task) {
-    const QString root = task->getsourceLsid();
-    return task::isOver(task->status) && !root.isEmpty() && !cache().at(root);
-}
-
 void ICloudDiskBase::loadTask() {
     forgetTransferLists();
-    const QVector<FilePtr> all = cache().book().all();
-    removeForgottenPartialFiles(all);
-    const QVector<FilePtr> unlisted = unlistedTasks() + filtered(all, isForsaken);
-    forgetSlicesLater(unlisted);
-    cache().delTransferList(lsidsOf(unlisted));
     const QVector<FilePtr> uploads = unfinishedRoots(Direction::Up);
     for (const FilePtr& task : uploads)
         if (task->status == STATUS_UP_PAUSE && task->error >= task::TooLargeForLowestVip &&
@@ -298,13 +284,8 @@ void ICloudDiskBase::forgetTransferLists() {
 
 // ---- and go ----
 
-// False once a login has come: nobody would open again what that has opened.
-static bool shutEverything(int takeOver) {
+static void emptyQueues() {
     MountTaskQueueManager& mounted = *MountTaskQueueManager::instance();
-    std::lock_guard<std::mutex> hands(takeOverLock);
-    if (takeOvers != takeOver) return false;
-    for (TaskBook* const each : {&cache().book(), &CloudMountCache::instance()->book()})
-        each->shut(Gate::Loading);  // a request that comes now can open the others, not this one
     queues().setClearUp(true);
     queues().setClearDown(true);
     mounted.setUploadStopped(true);
@@ -317,60 +298,34 @@ static bool shutEverything(int takeOver) {
     queues().clearUploadPools();
     queues().clearDownloadPools();
     queues().clearFolderQueues();
-    return true;
 }
 
-// True when nothing of the account is in work any more. A loop may put a key back while it lets go, and a login that was
-// under way already opens the gates at its end, so all is shut and emptied until they have done so.
-static bool emptyEverything(Clock::time_point end, int takeOver) {
-    while (!ICloudDiskBase::m_isHaveNewAccountLogin && shutEverything(takeOver)) {
-        // In short turns, because a new login ends the wait as well.
-        const auto turn = std::min(milliseconds(200), std::chrono::duration_cast<milliseconds>(end - Clock::now()));
-        if (turn <= milliseconds(0)) return false;
-        const auto areIdle = [turn](const TaskBook& tasks) {
-            return tasks.awaitRuns(Direction::Up, turn) && tasks.awaitRuns(Direction::Down, turn);
-        };
-        const bool isLoaded = handoverBell().await([] { return !handovers; }, turn);  // or they would come after all
-        if (isLoaded && areIdle(cache().book()) && areIdle(CloudMountCache::instance()->book())) return true;
-        if (ProcessEnd::hasBegun()) return false;  // what is left doesn't end any more
-    }
-    return false;
+// Waits for the requests before it: what they have taken goes on after his next login.
+bool ICloudDiskBase::logOut() {
+    const Sessions::Turn turn = diskSessions().turn(Sessions::Logout);
+    m_isHaveNewAccountLogin = 0;
+    m_bulk->settle();
+    m_news->forget();
+    Sessions::Change change(diskSessions(), turn, LongestLogout, [] { return m_isHaveNewAccountLogin != 0; });
+    if (!change.awaitRest(emptyQueues)) return false;
+    change.end();
+    cache().rows().flush();
+    cache().clearAll();
+    CloudMountCache::instance()->refreshAccount(Nobody, {});
+    forgetTransferLists();
+    if (m_h5currentUserId == m_userId) showPageOf(Nobody);
+    m_userId = 0;
+    QMutexLocker lock(&m_textLock);
+    if (!diskSessions().isOutdated(turn)) m_account.clear();  // else it is the next one's already
+    m_currentDirSid.clear();
+    return true;
 }
 
 int ICloudDiskBase::accountLoginOut() {
     const Clock::time_point begin = Clock::now();
-    const int takeOver = takeOvers;
-    m_isHaveNewAccountLogin = 0;
-    m_bulk->settle();
-    m_news->forget();
-    const auto areShut = [] {
-        return cache().book().isShut(Gate::Loading) && CloudMountCache::instance()->book().isShut(Gate::Loading);
-    };
-    bool isIdle;
-    std::unique_lock<std::mutex> hands(takeOverLock, std::defer_lock);
-    for (;; hands.unlock()) {  // again, if a login that was under way has opened the gates since
-        isIdle = emptyEverything(begin + LongestLogout, takeOver);
-        if (isIdle) cache().rows().flush();
-        hands.lock();
-        if (!isIdle || takeOvers != takeOver || areShut()) break;
-    }
-    const bool isOurs = takeOvers == takeOver;
-    isIdle = isIdle && isOurs && !m_isHaveNewAccountLogin;
-    if (isIdle) {
-        cache().clearAll();
-        CloudMountCache::instance()->refreshAccount(Nobody, {});
-        forgetTransferLists();
-        if (m_h5currentUserId == m_userId) showPageOf(Nobody);
-        m_userId = 0;
-        QMutexLocker lock(&m_textLock);
-        m_account.clear();
-        m_currentDirSid.clear();
-    }
-    if (isOurs)
-        for (TaskBook* const each : {&cache().book(), &CloudMountCache::instance()->book()}) each->open(Gate::Loading);
-    hands.unlock();
+    const bool isOut = logOut();
     const qint64 elapsed = std::chrono::duration_cast<milliseconds>(Clock::now() - begin).count();
-    if (isIdle) {
+    if (isOut) {
         CLOUD_LOG(level::critical) << "end clear all disk cache Compare elapsed:" << elapsed << "ms";
         return 0;
     }

@@ -8,6 +8,7 @@
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
 #include "pages/messages.h"
+#include "session.h"
 
 // ---- selections ----
 
@@ -152,7 +153,7 @@ int ICloudDiskBase::h5OperateTransferEx(int userId, int type, int ope, const QVe
                                         const QVector<int>& mountIds, int tag, QString text) {
     QElapsedTimer clock;
     clock.start();
-    awaitTasks();
+    const Sessions::Held session = diskSessions().hold();
     operate(*this, *m_bulk, userId, type, ope, ids, mountIds);
     return answer(tag, text, clock);
 }
@@ -160,7 +161,7 @@ int ICloudDiskBase::h5OperateTransferEx(int userId, int type, int ope, const QVe
                                         const QVector<int>& mountIds, int tag, QString text) {
     QElapsedTimer clock;
     clock.start();
-    awaitTasks();
+    const Sessions::Held session = diskSessions().hold();
     operate(*this, *m_bulk, userId, type, ope, lsids, mountIds);
     return answer(tag, text, clock);
 }

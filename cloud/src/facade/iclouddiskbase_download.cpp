@@ -1,73 +1,49 @@
-#include "account/accountwatch.h"
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/refused.h"
 #include "bulkcommands.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
+#include "commandtasks.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "downloadtasks.h"
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
 #include "mount/mounttaskqueuemanager.h"
+#include "net/patience.h"
 #include "pages/messages.h"
 #include "schedule/taskqueuemanager.h"
+#include "session.h"
 #include "transfer/targetfolder.h"
 #include "transferbatch.h"
-
-// Gives the files that have their rows. Others are no tasks any more, see download::store(). A folder needs none before
-// its scan, which tells when the disk is full.
-static QVector<FilePtr> storeForGood(const QVector<FilePtr>& files, const QVector<FilePtr>& folders, Era era) {
-    cache().keepRequested(files + folders, era);
-    QVector<FilePtr> stored;
-    for (const FilePtr& file : files) {
-        if (file->id != -1) {
-            stored.append(file);
-            continue;
-        }
-        cache().deleteCache(file->getlsid());
-        if (file->notifyFlag > 0) NotifyDownloadResult(file->getsid(), file->getlocalPath(), task::DiskFull, {});
-    }
-    return stored;
-}
-
-// Somebody else has logged in meanwhile, and gets none of these. Whether any has no task.
-static bool tellLost(const QVector<FilePtr>& nodes, int asked) {
-    bool isAnyLost = nodes.size() < asked;
-    for (const FilePtr& node : nodes) {
-        if (node->id != -1) continue;
-        isAnyLost = true;
-        if (node->notifyFlag > 0) NotifyDownloadResult(node->getsid(), node->getlocalPath(), task::StopRequested, {});
-    }
-    return isAnyLost;
-}
 
 int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& dir,
                                const QString& sessionId) {
     CLOUD_LOG_PLAIN(level::info) << "start, dir = " << dir;
-    m_bulk->settle();
-    if (requests.isEmpty() || dir.isEmpty() || !hasTasksOf(accId, cache()))
+    const auto session = sessionOf(accId, cache());
+    if (requests.isEmpty() || dir.isEmpty() || !session)
         return REFUSED(1) << " request = " << requests.size() << ", accId = " << accId << ", dir = " << dir
                           << ", parameter is error. ";
     forgetDownloadsThatEnded();
     CLOUD_LOG_PLAIN(level::info) << "generate task start, dir = " << dir;
     TaskQueueManager& queues = *TaskQueueManager::instance();
     queues.setClearDown(false);
-    const AccountWatch watch;
     const Era era = cache().book().era(Direction::Down);  // a stop of everything from now on ends this batch
 
     const auto isStopped = [&] { return queues.isClearDown() || !(cache().book().era(Direction::Down) == era); };
 
-    QVector<FilePtr> nodes, files, added, folders;
-    for (CloudH5DownloadRequest request : requests) {
-        if (isStopped()) break;  // the service is asked about each folder
-        if (!sessionId.isEmpty()) request.sessionId = sessionId;
-        genDownNode(request, accId, -1, {}, nodes);
+    QVector<FilePtr> nodes, files, added, folders, refused;
+    {
+        // How much a folder holds is learnt again when it is looked through.
+        const Patience patience([&] { return isStopped() || diskSessions().isAboutToEnd(); }, Patience::Harmless, 1);
+        for (CloudH5DownloadRequest request : requests) {
+            if (!sessionId.isEmpty()) request.sessionId = sessionId;
+            genDownNode(request, accId, -1, {}, nodes);
+        }
     }
     chooseForDownloads(dir);
     download::Owners owners = download::ownersUnderWay(cache().book(), nodes, dir);
     for (FilePtr& node : nodes) {
-        if (isStopped()) break;
         node->setdownRootDir(dir);
         if (const auto folder = node.dynamicCast<CloudFolder>()) {
             const auto isOnItsWay = [&] {
@@ -83,20 +59,22 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
             folder->status = STATUS_DOWN_WAIT;
             if (cache().add(folder, true, false, era) == 0)
                 folders.append(folder);
-            else
-                isOnItsWay();  // somebody has asked for it at the same moment
+            else if (!isOnItsWay())  // somebody has asked for it at the same moment
+                refused.append(folder);
             continue;
         }
         download::chooseFileName(*node, dir, owners);
         bool isNew = false;
         const int code = download::admit(node, era, isNew);
         if (code == download::Admitted) (isNew ? added : files).append(node);
+        if (code == download::Refused) refused.append(node);
         if (code != download::ListFull) continue;
         pushTransferListError(code, 0, 0);
         break;
     }
-    const QVector<FilePtr> stored = storeForGood(added, folders, era);
-    files += stored;
+    cache().keepRequested(added + folders, era);
+    const int reason = commands::dropLost(added + folders + refused, era);
+    files += filtered(added, [](const FilePtr& file) { return file->id != -1; });
     if (SpdlogBridge::getInstance().isWritten(level::info))
         for (const FilePtr& file : qAsConst(files))
             CLOUD_LOG_PLAIN(level::info) << "generate task ,fileId=" << file->getsid()
@@ -115,8 +93,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
     CLOUD_LOG_PLAIN(level::info) << "generate task end, dir = " << dir;
     h5PushTransferCount();
     pages::resetLists();
-    if (watch.hasLeft() && tellLost(nodes, requests.size())) return task::StopRequested;
-    return stored.size() < added.size() ? int(task::DiskFull) : 0;
+    return reason;
 }
 
 // The list tells how far the current downloads are: it begins anew with the first one after all have ended.

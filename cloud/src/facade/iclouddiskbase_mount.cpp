@@ -37,14 +37,14 @@ int ICloudDiskBase::h5MountUploadEx(const QString& psid, int accId, const QVecto
                                     QVector<QString>& outPaths, int businessType, int h5CatalogType,
                                     const QString& serverParentPath, const QString& businessRootSid, int,
                                     const QString& seqNo, const QString& upSrvFilePath, const QString& sessionId) {
-    m_bulk->settle();
     forgetUploadsThatEnded();
     const QString target = psid.isEmpty() ? h5CurrentDirId() : psid;
     if (psid.isEmpty())
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
             << " i_psid is empty, m_h5currentDirId = " << target << "| accId = " << accId
             << "| paths.size = " << paths.size() << "| businessType = " << businessType;
-    if (target.isEmpty() || paths.isEmpty() || !hasTasksOf(accId, drive())) {
+    const auto session = sessionOf(accId, drive());
+    if (target.isEmpty() || paths.isEmpty() || !session) {
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
             << " psid = " << target << "| accId = " << accId << "| paths.size = " << paths.size()
             << "| businessType = " << businessType << "| parameter is error";
@@ -153,10 +153,9 @@ mounted::Walk ICloudDiskBase::walkMounted(Direction direction) {
 
 int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& localDir,
                                     const QString& seqNo) {
-    m_bulk->settle();
-    const bool areOwn = hasTasksOf(accId, drive());
+    const auto session = sessionOf(accId, drive());
     const mounted::Walk walk = walkMounted(Direction::Down);
-    if (requests.isEmpty() || localDir.isEmpty() || !areOwn)
+    if (requests.isEmpty() || localDir.isEmpty() || !session)
         return REFUSED(1) << " request = " << requests.size() << ", accId = " << accId << ", dir = " << localDir
                           << ", parameter is error. ";
     driveQueues().setDownloadStopped(false);

@@ -14,8 +14,9 @@
 #include "schedule/taskqueuemanager.h"
 
 int ICloudDiskBase::openFile(int userId, CloudH5DownloadRequest& request, bool isMount) {
-    m_bulk->settle();
-    if (!hasTasksOf(userId, isMount ? static_cast<const TaskStore&>(*CloudMountCache::instance()) : cache()))
+    const TaskStore& tasks = isMount ? static_cast<const TaskStore&>(*CloudMountCache::instance()) : cache();
+    const auto session = sessionOf(userId, tasks);
+    if (!session)
         return REFUSED(1) << " parameter is eror,userId = " << userId << ", name = " << request.name;
     const int result = isMount ? mountOpenFileById(userId, request) : openFileById(userId, request);
     if (result != 0)

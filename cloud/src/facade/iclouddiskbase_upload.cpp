@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <optional>
 
-#include "account/accountwatch.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "bulkcommands.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "cache/uploadrecord.h"
+#include "commandtasks.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
@@ -17,6 +17,7 @@
 #include "net/spaces/groupdynamicpublish.h"
 #include "pages/messages.h"
 #include "schedule/queues.h"
+#include "session.h"
 #include "transferbatch.h"
 #include "uploadadmission.h"
 
@@ -59,23 +60,13 @@ QString normalized(const QString& chosen) {
     return path.size() > 1 && path.endsWith('/') ? path.chopped(1) : path;
 }
 
-// Whether any has no task.
-bool tellLost(const QVector<QString>& paths, const QSet<QString>& kept, int notifyFlag) {
-    bool isAnyLost = false;
-    for (const QString& path : paths) {
-        if (kept.contains(normalized(path))) continue;
-        isAnyLost = true;
-        if (notifyFlag > 0) NotifyUploadResult({}, path, task::StopRequested, {});
-    }
-    return isAnyLost;
-}
-
 template <class Request>
 FilePtr askedFor(const Request& request, const QString& path) {
     const FilePtr asked = newUpload(QFileInfo(normalized(path)), cache().accountId());
     asked->setpsid(request.psid);
     asked->businessType = request.businessType;
     asked->setbusinessRootSid(request.businessRootSid);
+    asked->notifyFlag = request.notifyFlag;
     return asked;
 }
 
@@ -99,7 +90,8 @@ int ICloudDiskBase::h5UploadEx(const QString& psid, int accId, QVector<QString>&
             << "| accId = " << accId << "| paths.size = " << paths.size() << "| businessType = " << businessType << end;
     };
     const bool isTypeOfClients = businessType >= PersonalPds;  // tasks of one would all fail
-    if (target.isEmpty() || paths.isEmpty() || isTypeOfClients || !hasTasksOf(accId, cache())) {
+    const auto session = sessionOf(accId, cache());
+    if (target.isEmpty() || paths.isEmpty() || isTypeOfClients || !session) {
         describe("| parameter is error");
         return 1;
     }
@@ -124,7 +116,8 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
                            const QString& businessRootSid, const QString& upSrvFilePath, int uploadFlag,
                            const QString& sessionId, int notifyFlag, QString dynamicId, const QString& content,
                            int publishMode, const QString& serverParentPath) {
-    const bool areOwn = hasTasksOf(m_userId, cache());  // before the era is noted, which begins with them
+    const QString account = getCurrentAccount();
+    const auto session = sessionFor(cache(), [&](const Session& session) { return session.account == account; });
     UploadRequest request{paths,
                           upload::targetOf(psid, businessType, businessRootSid),
                           seqNo,
@@ -140,13 +133,12 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
                           content,
                           publishMode,
                           cache().book().era(Direction::Up)};
-    if (!areOwn) {
+    if (!session) {
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
             << " psid = " << request.psid << "| paths = " << paths << "| accountId was got failure.";
         return 1;
     }
     CloudDiskPDSManager::instance()->takeSboxSession(businessType, sessionId);
-    m_bulk->settle();  // somebody else may log in meanwhile
     CLOUD_LOG_PLAIN(level::info) << "count limit start, paths = " << paths.size();
     const int active = cache().activeUploadFileCountForLimit(cache().accountId());
     if (const int code = upload::refuseAboveLimit(paths, active, pages::Dialect::Disk, Links::LeftOut)) return code;
@@ -157,7 +149,6 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
         return refusal;
     }
 
-    const AccountWatch watch;
     queues().setPauseUploadAll(false);
     queues().setClearUp(false);
     std::optional<OpenBatch> batch(std::in_place, seqNo);
@@ -165,13 +156,15 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
                                  << ",notifyFlag=" << notifyFlag;
     if (const int code = postToGroup(request)) return code;
 
-    QVector<FilePtr> made, files, folders;
+    QVector<FilePtr> made, refused, files, folders;
     for (const QString& path : qAsConst(request.paths)) {
-        if (queues().isClearUp()) break;  // everything is being stopped
         const FilePtr task = makeUpload(request, path);
         if (!task) {
-            const FilePtr known = cache().book().onItsWay(*askedFor(request, path));
-            if (known) goOnWith(known, notifyFlag);  // somebody has asked for it at the same moment
+            const FilePtr asked = askedFor(request, path), known = cache().book().onItsWay(*asked);
+            if (known)
+                goOnWith(known, notifyFlag);  // somebody has asked for it at the same moment
+            else if (!(cache().book().era(Direction::Up) == request.era))
+                refused.append(asked);
             if (!QFileInfo(path).isDir()) paths.removeAll(path);
             continue;
         }
@@ -182,25 +175,10 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
             (isFolder ? folders : files).append(task);
     }
     cache().keepRequested(made, request.era);
-    if (watch.hasLeft()) {  // the next one gets none of these
-        QSet<QString> kept;
-        for (const FilePtr& task : qAsConst(made))
-            if (task->id != -1) kept.insert(task->getlocalPath());
-        if (tellLost(request.paths, kept, notifyFlag)) return task::StopRequested;
-    }
-    const auto isLost = [](const FilePtr& task) { return task->id == -1; };
-    const int stored = made.size() - int(std::count_if(made.begin(), made.end(), isLost));
-    const bool isOver = !(cache().book().era(Direction::Up) == request.era);  // the account has logged out and in again
-    const int reason = stored == made.size() ? 0 : isOver ? int(task::StopRequested) : int(task::DiskFull);
-    if (reason) {  // they are no tasks, and nobody is to take them for some
-        for (const FilePtr& task : qAsConst(made)) {
-            if (!isLost(task)) continue;
-            cache().deleteCache(task->getlsid());
-            if (notifyFlag > 0) NotifyUploadResult({}, task->getlocalPath(), reason, {});
-        }
-        files.erase(std::remove_if(files.begin(), files.end(), isLost), files.end());
-        folders.erase(std::remove_if(folders.begin(), folders.end(), isLost), folders.end());
-    }
+    const int reason = commands::dropLost(made + refused, request.era);
+    const auto hasRow = [](const FilePtr& task) { return task->id != -1; };
+    files = filtered(files, hasRow);
+    folders = filtered(folders, hasRow);
     rememberUploads(files);
     rememberUploads(folders);
     addToUploadQueue(files);
@@ -247,8 +225,7 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
     request.paths = kept;
     if (refusal == upload::NoCode) return refusal;
     cache().keepRequested(failed, request.era);
-    for (const FilePtr& task : qAsConst(failed))
-        if (task->id == -1) cache().deleteCache(task->getlsid());  // no room for its row
+    commands::dropLost(failed, request.era);
     h5PushTransferCount();
     if (!isOfDisk) pushTransferListError(upload::Unreadable, 0, 0);
     return refusal;

@@ -1,0 +1,154 @@
+#include "session.h"
+
+#include <QThread>
+#include <algorithm>
+
+#include "base/async/processend.h"
+#include "base/host/hooks.h"
+#include "base/mapped.h"
+
+using std::chrono::milliseconds;
+
+static constexpr std::chrono::seconds LongestWait{30};  // for logins and logouts, which have a limit themselves
+static constexpr milliseconds LookAgain{50};            // what ends a wait may have no way to tell
+
+// ---- who holds it ----
+
+const Sessions::Holder* Sessions::own() const {
+    const Qt::HANDLE self = QThread::currentThreadId();
+    const auto holder = std::find_if(m_holders.begin(), m_holders.end(),
+                                     [self](const Holder& holder) { return holder.thread == self; });
+    return holder == m_holders.end() || isInHook(self) ? nullptr : &*holder;
+}
+
+Sessions::Held Sessions::holdThis(const std::shared_ptr<const Session>& session) {
+    if (!session) return {};
+    const auto holder = m_holders.insert(m_holders.end(), {QThread::currentThreadId(), session});
+    return {session.get(), [this, holder](const Session*) {
+                std::shared_ptr<const Session> last;  // goes without the lock
+                {
+                    std::lock_guard<std::mutex> lock(m_mutex);
+                    last = std::move(holder->session);
+                    m_holders.erase(holder);
+                }
+                m_changed.notify_all();
+            }};
+}
+
+Sessions::Held Sessions::hold() {
+    std::unique_lock<std::mutex> lock(m_mutex);
+    if (const Holder* const mine = own()) return holdThis(mine->session);
+    if (m_isChanging) {
+        lock.unlock();
+        const auto waiting = countAsWaiting();
+        lock.lock();
+        if (!m_changed.wait_for(lock, LongestWait, [this] { return !m_isChanging; })) return {};
+    }
+    return holdThis(m_session);
+}
+
+bool Sessions::isHeldByMe() const {
+    std::lock_guard<std::mutex> lock(m_mutex);
+    return own();
+}
+bool Sessions::isAboutToEnd() const {
+    std::lock_guard<std::mutex> lock(m_mutex);
+    return m_isChanging;
+}
+
+QVector<std::shared_ptr<void>> Sessions::countAsWaiting() const {
+    return mapped<QVector<std::shared_ptr<void>>>(m_books(), [](TaskBook* book) { return book->countAsWaiting(); });
+}
+
+// ---- changes ----
+
+Sessions::Turn Sessions::turn(Kind kind) {
+    std::unique_lock<std::mutex> lock(m_mutex);
+    const quint64 number = ++m_turns;
+    (kind == Login ? m_lastLogin : m_lastLogout) = number;
+    lock.unlock();
+    m_changed.notify_all();
+    return {kind, number};
+}
+
+bool Sessions::isOutdated(const Turn& turn) const {
+    std::lock_guard<std::mutex> lock(m_mutex);
+    return turn.number < m_lastLogin || (turn.kind == Login && turn.number < m_lastLogout);
+}
+
+Sessions::Change::Change(Sessions& sessions, const Turn& turn, milliseconds limit, std::function<bool()> isUnwanted)
+    : s(sessions),
+      m_turn(turn),
+      m_end(Clock::now() + limit),
+      m_isUnwanted(std::move(isUnwanted)),
+      m_waiting(sessions.countAsWaiting()) {
+    do {
+        std::unique_lock<std::mutex> lock(s.m_mutex);
+        m_isNext = s.m_changed.wait_for(lock, LookAgain, [this] { return !s.m_isChanging; });
+        if (m_isNext) s.m_isChanging = true;
+    } while (!m_isNext && !s.isOutdated(m_turn) && !ProcessEnd::hasBegun() && (m_turn.kind == Login || !isLate()));
+}
+
+Sessions::Change::~Change() {
+    if (!m_isNext) return;
+    if (m_areShut)
+        for (TaskBook* const book : s.m_books()) book->open(Gate::Loading);
+    {
+        std::lock_guard<std::mutex> lock(s.m_mutex);
+        s.m_isChanging = false;
+    }
+    s.m_changed.notify_all();
+}
+
+bool Sessions::Change::isLate() const { return Clock::now() >= m_end; }
+
+bool Sessions::Change::isWanted() const {
+    return m_isNext && !s.isOutdated(m_turn) && !(m_isUnwanted && m_isUnwanted());
+}
+
+Sessions::Held Sessions::Change::stay() const {
+    std::lock_guard<std::mutex> lock(s.m_mutex);
+    return s.holdThis(s.m_session);
+}
+
+template <class Look>
+bool Sessions::Change::await(const Look& look) const {
+    while (isWanted() && !isLate() && !ProcessEnd::hasBegun())
+        if (look()) return true;
+    return false;
+}
+
+bool Sessions::Change::awaitRest(const std::function<void()>& calm) {
+    if (!isWanted()) return false;
+    const Books books = s.m_books();
+    m_areShut = true;
+    for (TaskBook* const book : books) book->shut(Gate::Loading);
+    const auto isUnheld = [&] {
+        std::unique_lock<std::mutex> lock(s.m_mutex);
+        return s.m_changed.wait_for(lock, LookAgain, [&] {
+            return std::none_of(s.m_holders.begin(), s.m_holders.end(), [&](const Holder& holder) {
+                return holder.session == s.m_session && !isInHook(holder.thread);
+            });
+        });
+    };
+    const auto isIdle = [&] {
+        if (calm) calm();
+        return std::all_of(books.begin(), books.end(), [](const TaskBook* book) {
+            return book->awaitRuns(Direction::Up, LookAgain) && book->awaitRuns(Direction::Down, LookAgain);
+        });
+    };
+    return await(isUnheld) && await(isIdle) && isWanted();
+}
+
+void Sessions::Change::end() {
+    std::lock_guard<std::mutex> lock(s.m_mutex);
+    if (s.m_session) s.m_session->isOver = true;
+    s.m_session.reset();
+}
+
+Sessions::Held Sessions::Change::begin(const QString& account, int userId) {
+    end();
+    std::lock_guard<std::mutex> lock(s.m_mutex);
+    s.m_session.reset(new Session{account, userId});
+    return s.holdThis(s.m_session);
+}

@@ -217,8 +217,11 @@ QJsonObject Game::Meanwhile::disturb(const QJsonObject& call) {
     const QVector<QJsonObject> steps = comingsAndGoings();
     const bool isInHook = m_random.percent(30), isTwice = m_random.percent(20);
     QStringList names;
-    for (const QJsonObject& step : steps)
+    bool isHere = true;
+    for (const QJsonObject& step : steps) {
         names << step["do"].toString() + (step.contains("account") ? ' ' + step["account"].toString() : QString());
+        if (step["do"] != "announce login") isHere = step["account"] == accountName(m_person);
+    }
     m_game.note(
         QString("meanwhile%1%2: %3").arg(isInHook ? " in a hook" : "", isTwice ? " twice" : "", names.join(", ")));
     QJsonObject first{{"command", steps[0]}};
@@ -237,7 +240,8 @@ QJsonObject Game::Meanwhile::disturb(const QJsonObject& call) {
     const QJsonObject ended = m_game.ask("quiet");
     m_lost.clear();
     for (const QJsonValue& path : ended["lost"].toArray()) m_lost << path.toString();
-    if (isTwice || steps.last() != m_game.loginOf(m_person)) m_game.logIn(m_person);
+    const bool mayBeOther = (isInHook || isTwice) && steps.size() > 1;  // they may have come in another order
+    if (!isHere || mayBeOther) m_game.logIn(m_person);
     return ended["answers"][call["do"].toString()].toObject();
 }
 

@@ -284,7 +284,8 @@ TEST_F(CloudDiskCacheTest, AClickMeansAllOfALongListAlsoWhenTheAccountLeavesMean
             files << task(newTaskLsid());
             files.last()->status = STATUS_UP_WAIT;
         }
-        cache().keepRequested(files, {});
+        cache().book().add(files, {});
+        cache().keepRequested(files);
         ASSERT_EQ(cache().book().roots(Direction::Up).size(), Count);
         std::thread click([&files] { cache().book().stop(lsidsOf(files)); });
         while (files.first()->status != STATUS_UP_STOP) std::this_thread::yield();
@@ -330,35 +331,16 @@ TEST_F(CloudDiskCacheParts, AFolderIsGoneAfterAllThatHadArrivedInIt) {
     EXPECT_EQ(answer(finished), "");
 }
 
-// A login reads the account's tasks anew while a request is still making some.
-TEST_F(CloudDiskCacheTest, ARequestGoesOnWhenItsAccountsTasksAreLoadedMeanwhile) {
-    for (const bool isSame : {true, false}) {
-        SCOPED_TRACE(isSame);
-        const Era era = cache().book().era(Direction::Up);
-        const auto before = task("before" + QString::number(isSame)), after = task("after" + QString::number(isSame));
-        EXPECT_TRUE(cache().addCache(before, era));
-        cache().refreshAccount(isSame ? 1 : 2, isSame ? "somebody" : "another");
-        EXPECT_EQ(cache().addCache(after, era), isSame);
-        cache().keepRequested({before}, era);
-        EXPECT_EQ(bool(cache().at(before->getlsid())), isSame);
-        EXPECT_EQ(answer("SELECT count(*) FROM DownUpTasks"), "1") << "only the first has a row";
-        EXPECT_EQ(before->id != -1, isSame);
-    }
-}
-
-TEST_F(CloudDiskCacheTest, TwoLoginsAtTheSameMomentBringTheTasks) {
-    addRoot();
-    for (int i = 0; i < 100; ++i) {
-        std::atomic<int> ready{0};
-        const auto login = [&] {
-            for (++ready; ready < 2;) std::this_thread::yield();
-            cache().refreshAccount(1, "somebody");
-        };
-        std::thread other(login);
-        login();
-        other.join();
-        ASSERT_TRUE(cache().at("root"));
-    }
+TEST_F(CloudDiskCacheTest, ARequestThatALogoutHasPassedLeavesNothing) {
+    const Era era = cache().book().era(Direction::Up);
+    const auto before = task("before"), after = task("after");
+    EXPECT_TRUE(cache().addCache(before, era));
+    cache().refreshAccount(2, "another");
+    EXPECT_FALSE(cache().addCache(after, era));
+    cache().keepRequested({before});
+    EXPECT_EQ(cache().book().all().size(), 0);
+    EXPECT_EQ(answer("SELECT count(*) FROM DownUpTasks"), "0");
+    EXPECT_EQ(before->id, -1);
 }
 
 TEST_F(CloudDiskCacheTest, AFileThatIsStoppedByItselfNoLongerCountsForItsFolder) {

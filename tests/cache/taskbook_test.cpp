@@ -491,6 +491,32 @@ TEST_F(TaskBookTest, WhatHasBeenLoadedSleepsUntilItIsStarted) {
     EXPECT_EQ(queued.take(), QStringList({"below", "file"}));
 }
 
+TEST_F(TaskBookTest, WhatFailedForWantOfALoginGoesOnAfterTheNextOne) {
+    addScannedFolder();
+    const auto done = add("done", "root");
+    book().folderExists("root", "sid");
+    const auto failForWantOfALogin = [&] {
+        EXPECT_EQ(queued.take().count("file"), 1);
+        EXPECT_EQ(TaskRun::take("file")->end(task::LoginEnded), Ending::Failed);
+        EXPECT_EQ(root->status, STATUS_UP_PAUSE);
+    };
+    EXPECT_EQ(TaskRun::take("done")->end(0), Ending::Finished);
+    failForWantOfALogin();
+    for (const bool isAfterARestart : {false, true}) {
+        if (isAfterARestart) {
+            const auto tasks = book().all();
+            book().clear();
+            book().load(tasks);
+        }
+        book().hasLoggedIn();
+        EXPECT_EQ(root->status, STATUS_UP_WAIT);
+        failForWantOfALogin();
+    }
+    book().pause({"root"});
+    book().hasLoggedIn();
+    EXPECT_EQ(queued.take(), QStringList()) << "a person holds it";
+}
+
 TEST_F(TaskBookTest, WhatLiesBelowALoadedFolderTakesItsState) {
     for (const int status : {STATUS_UP_PAUSE, STATUS_UP_PAUSING, STATUS_UP_STOP}) {
         const auto top = task<CloudFolder>("root");

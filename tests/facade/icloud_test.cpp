@@ -373,6 +373,56 @@ TEST_F(ClassicFacade, TransfersGoOnAfterALogoutAndARestart) {
     EXPECT_EQ(localTree(path("down")), localTree(path("up")));
 }
 
+// The library can't log in again by itself. Whatever has failed until a person does so goes on, but for what he holds.
+TEST_F(ClassicFacade, APasswordThatWasChangedElsewhereFailsNothingForGood) {
+    const auto isHeld = [](int id, bool hasFailed) {
+        const auto entry = tree().at(id);
+        return entry && task::state(entry->status) == task::State::Held && (entry->error != 0) == hasFailed;
+    };
+    const struct {
+        QString login;
+        std::function<void()> before;
+    } cases[] = {{"of whoever is here", [] {}},
+                 {"after a logout", [] { EXPECT_EQ(classic().accountLoginOut(), 0); }},
+                 {"after a restart", [] { restart(); }}};
+    for (const auto& [login, before] : cases) {
+        SCOPED_TRACE(qPrintable(login));
+        for (const char* name : {"/folder/f", "/f"}) {
+            put("up/" + login + name, "text");
+            service.put("there/" + login + name, "text");
+        }
+        service.before({"/IUploadAndDownload"}, [&] { classic().pause(uploads()); });
+        ASSERT_EQ(upload({put("paused", login.toUtf8())}), 0);  // else the service had its content already
+        const int paused = uploads().value(0);
+        ASSERT_TRUE(eventually([&] { return isHeld(paused, false); }));
+
+        const QStringList asked{"there/" + login + "/folder", "there/" + login + "/f"};
+        service.addAccount(Cloud::Account, "another password");
+        service.endLogins();
+        upload({path("up/" + login + "/folder"), path("up/" + login + "/f")});
+        download(asked);
+        ASSERT_TRUE(eventually([&] {
+            const QVector<int> ids = uploads() + tree().downloadList(account);
+            const auto isAsItShould = [&](int id) { return isHeld(id, id != paused); };
+            return ids.size() == 5 && std::all_of(ids.begin(), ids.end(), isAsItShould);
+        }));
+
+        before();
+        service.addAccount(Cloud::Account, Cloud::Password);
+        logIn();
+        classic().refreshAccount(Cloud::Account);
+        EXPECT_TRUE(eventually([&] { return uploads() == QVector<int>{paused} && !tree().downloadNumber(account); }));
+        EXPECT_TRUE(isHeld(paused, false));
+        for (const char* name : {"/folder/f", "/f"}) {
+            EXPECT_EQ(service.read(name + 1), "text");
+            EXPECT_EQ(readFile(path("down") + name), "text");
+        }
+        EXPECT_EQ(classic().stop(paused), 0);
+        for (const char* name : {"folder", "f"}) service.drive().remove(name);
+        QDir(path("down")).removeRecursively();
+    }
+}
+
 // The host may destroy next what they use.
 TEST_F(ClassicFacade, NoWorkerThatHearsNothingOutlivesTheFacade) {
     std::atomic<bool> isAsked{false};

@@ -333,6 +333,69 @@ TEST_F(AccountTasks, WhoLogsOutAsHisLoginEndsLeavesNoTransfers) {
     transfers.letGo();
 }
 
+// It returns when the rows are written, and the logout waits for that.
+TEST_F(AccountTasks, WhatARequestHasTakenGoesOnAfterALogoutInTheMiddle) {
+    constexpr int Files = 200, Moments = 10;
+    int taken = 0;
+    for (int moment = 0; moment < Moments; moment++) {
+        QVector<QString> paths;
+        for (int i = 0; i < Files; i++) paths << put(QString("%1/%2").arg(moment).arg(i), "text");
+        auto logout = std::async(std::launch::async, [moment] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(4 * moment));
+            return disk().accountLoginOut();
+        });
+        const int code = uploadAll(paths);
+        EXPECT_EQ(logout.get(), 0);
+        EXPECT_TRUE(code == 0 || code == 1) << code;  // it may have come after the logout
+        taken += code == 0 ? Files : 0;
+        EXPECT_EQ(taskCount(), 0);
+        disk().loadListData();
+        EXPECT_TRUE(eventually([&] { return transfers.done().size() == taken; })) << transfers.done().size();
+    }
+    EXPECT_GT(taken, 0);
+}
+
+TEST_F(AccountTasks, ALogoutInAHookOfARequestEndsItAndTellsOfEachFile) {
+    std::atomic<int> left{1};
+    whenAResultComes = [&left] {
+        if (left == 1) left = disk().accountLoginOut();
+    };
+    EXPECT_EQ(uploadAll({path("missing"), put("a.txt", "text"), put("b.txt", "text")}), task::StopRequested);
+    EXPECT_EQ(left, 0);
+    EXPECT_EQ(results().mid(1), (QVector<QPair<QString, qint64>>{{path("a.txt"), task::StopRequested},
+                                                                 {path("b.txt"), task::StopRequested}}));
+    disk().loadListData();
+    for (const CloudFileBasePtr& task : cache().book().all()) EXPECT_EQ(task->getname(), "missing");
+    EXPECT_EQ(CloudDiskDb::instance()->getDownUpTaskCount(user()), taskCount());
+}
+
+// By then all keys may have left the queues.
+TEST_F(AccountTasks, ALoginThatPassesALogoutOfTheSamePersonLetsAllGoOn) {
+    constexpr int Files = 20, Moments = 10;
+    const auto areDone = [&](int moment) {
+        const QStringList done = transfers.done();
+        return QSet<QString>(done.begin(), done.end()).size() >= (moment + 1) * Files;
+    };
+    for (int moment = 0; moment < Moments; moment++) {
+        transfers.hold();
+        QVector<QString> paths;
+        for (int i = 0; i < Files; i++) paths << put(QString("%1-%2").arg(moment).arg(i), "text");
+        const auto stuck =
+            cache().makeUploadNode({}, put("stuck", "text"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});
+        TaskRunPtr run = TaskRun::take(stuck->getlsid());
+        ASSERT_EQ(uploadAll(paths), 0);
+        auto logout = std::async(std::launch::async, [] { return disk().accountLoginOut(); });
+        ASSERT_TRUE(eventually([] { return cache().book().isShut(Gate::Loading); }));
+        std::this_thread::sleep_for(std::chrono::milliseconds(10 * moment));
+        disk().loadListData();
+        transfers.letGo();
+        EXPECT_TRUE(eventually([&] { return areDone(moment); })) << moment;
+        run.reset();
+        logout.wait();
+        disk().stop(QVector<QString>{stuck->getlsid()}, 1, false);
+    }
+}
+
 TEST_F(AccountTasks, OfTwoLoginsAtTheSameTimeTheLastOneCounts) {
     constexpr char Other[] = "13900005678";
     service.addAccount(Other, Cloud::Password);

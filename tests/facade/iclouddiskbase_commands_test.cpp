@@ -354,6 +354,7 @@ TEST_F(Commands, WhatIsStoppedBeforeAnythingCameGoesWithTheNextLogin) {
     CloudDiskDb::instance()->fetchSliceUploadInfo(slice.lsid, slices);
     EXPECT_TRUE(slices.isEmpty()) << "they hold signed addresses";
     ASSERT_TRUE(eventually([&] { return transfers.inWork() == 0; }));
+    EXPECT_EQ(disk().accountLoginOut(), 0);
     disk().loadListData();
     EXPECT_TRUE(book().all().isEmpty());
     ASSERT_TRUE(writeRows());

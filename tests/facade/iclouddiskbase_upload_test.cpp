@@ -197,7 +197,7 @@ TEST_F(UploadEntry, AGroupHearsOfARequestByOnePost) {
 
     service.forgetRequests();
     whenAResultComes = [] { disk().stopAll(1, {}); };
-    EXPECT_EQ(uploadToGroup({path("missing"), path("c.txt")}, 1), 0);
+    EXPECT_EQ(uploadToGroup({path("missing"), path("c.txt")}, 1), task::StopRequested);
     EXPECT_EQ(service.requests("publishLocalDynamic"), 0) << "nothing of it will come";
     transfers.letGo();
 }

@@ -117,6 +117,22 @@ TEST_F(WayDown, WhatIsAskedForAfterALoginWithoutANumberArrives) {
     AccountManager::instance()->setCurrentUserID(number);
 }
 
+// Before the service has told how much is in them.
+TEST_F(WayDown, FoldersArriveThatALogoutFindsBeingAskedFor) {
+    QVector<CloudH5DownloadRequest> folders;
+    for (int i = 0; i < 6; i++) {
+        const QString name = QString::number(i);
+        service.put(name + "/a.txt", "text");
+        folders << ask(name, CloudH5DownloadRequest::Folder);
+    }
+    int left = 1;
+    service.before({"/file/statsDir", {}, 3}, [&] { left = disk().accountLoginOut(); });
+    EXPECT_EQ(disk().downloadEx(folders, user(), path("down"), {}), 0);
+    EXPECT_TRUE(eventually([&] { return left == 0; }));
+    disk().loadListData();
+    EXPECT_TRUE(eventually([&] { return localTree(path("down")) == service.tree(); }));
+}
+
 // Lists begin with the latest change: what changes meanwhile jumps over the place that has been reached.
 TEST_F(WayDown, AFileThatChangesWhileItsFolderIsListedArrives) {
     const auto put = [this](int i) { service.put(QString("a/%1").arg(i), QByteArray::number(i)); };

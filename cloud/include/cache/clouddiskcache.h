@@ -32,11 +32,9 @@ public:
     QSharedPointer<CloudFile> getCloudFileByLsid(const QString& lsid) const;
     QSharedPointer<CloudFolder> getCloudFolderByLsid(const QString& lsid) const;
     void setSeqNo(const QString&) {}  // each request brings its own
-    // The rows of what a request has made, for good. The account's tasks may have been loaded meanwhile, without these: then
-    // they come again, or lose their rows when their era is over.
-    void keepRequested(const QVector<CloudFileBasePtr>& tasks, Era era);
+    // The rows of what a request has made, for good; none for what isn't among the tasks any more.
+    void keepRequested(const QVector<CloudFileBasePtr>& tasks);
     void clearAll();  // the tasks; what was deleted and the batches under way stay known
-    void clearAll(TaskBook::Eras eras);
     bool isRestoring() const;
     int restoreProgress() const;
     void setRestoreProgress(int value);

@@ -150,6 +150,7 @@ public:
     // ---- commands: with all below, and the roots above; what they change has its rows when they return ----
     void start(const Keys& keys);
     void goOn(const Keys& keys);  // the same without a person's wish: what somebody holds stays held
+    void hasLoggedIn();           // what has failed for want of a login goes on in this way
     void pause(const Keys& keys);
     void stop(const Keys& keys);
     // What was found again by a scan or a request goes on as if started, unless somebody holds it or works on it.

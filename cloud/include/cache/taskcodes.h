@@ -15,4 +15,7 @@ constexpr auto DiskFull = result::DiskWriteFailed;
 // Of work that may throw, for want of memory or threads: then it has failed. Else its task would wait, and nobody call it.
 CLOUD_API qint64 codeOf(const std::function<qint64()>& work);
 
+// What goes on by itself after a login: all but what a person holds, and what no further try can mend.
+bool goesOnAfterLogin(int status, qint64 error);
+
 }  // namespace task

@@ -176,16 +176,8 @@ void TaskBook::Step::load(const Tasks& tasks) {
     for (Entry* e : qAsConst(loaded)) {
         if (e->state() == task::State::Pausing) set(*e, task::State::Held, e->record->error);
         if (e->record->status == STATUS_NONE) set(*e, task::State::Waiting, e->record->error);  // loops ask for 3 or 8
-        // Somebody has logged in since, and what he had asked for goes on.
-        if (e->hasFailed() && task::isOfLogin(e->record->error))
-            for (Entry* each = e; each; each = s.parentOf(*each)) {
-                const int stage =
-                    each->record->status2;  // a root with what has failed below it may have no error itself
-                const bool hasResult = each->folder && (stage == STAGE_PARTLY || stage == STAGE_FAILED);
-                if (each->state() == task::State::Held && (each->hasFailed() || hasResult))
-                    set(*each, task::State::Waiting);
-            }
-        e->isHeldByPerson = e->folder && e->state() == task::State::Held && !e->record->error;
+        const bool hasFailedInPart = e->isRoot() && e->record->status2 == STAGE_PARTLY;  // without an error of its own
+        e->isHeldByPerson = e->folder && e->state() == task::State::Held && !e->record->error && !hasFailedInPart;
         if (e->isHeldByPerson && e->parent && e->isMade) {  // it is there, and what is still found for it is held
             e->record->status = task::status(task::State::Finished, e->direction);
             s.count(*e);

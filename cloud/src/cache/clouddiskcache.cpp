@@ -28,22 +28,20 @@ QSharedPointer<CloudFolder> CloudDiskCache::getCloudFolderByLsid(const QString& 
 }
 
 // What found no room in the table is known to the records alone: they wait for their account's next login.
-void CloudDiskCache::clearAll() { clearAll(TaskBook::Eras::End); }
-void CloudDiskCache::clearAll(TaskBook::Eras eras) {
+void CloudDiskCache::clearAll() {
     if (m_state->isLoaded.exchange(false) && m_rows.isBehind()) {
         const QVector<FilePtr> tasks = m_book.all();
         QWriteLocker lock(&m_state->accountLock);
         m_state->unwritten[accountId()] = tasks;
     }
-    m_book.clear(eras);
+    m_book.clear();
 }
 
-void CloudDiskCache::keepRequested(const QVector<CloudFileBasePtr>& tasks, Era era) {
+void CloudDiskCache::keepRequested(const QVector<CloudFileBasePtr>& tasks) {
     m_rows.addForGood(tasks);
     QVector<int> lost;
     for (const FilePtr& task : tasks) {
-        const bool isLeft = task->id == -1 || task::isOver(task->status) || at(task->getlsid());
-        if (isLeft || addCache(task, era)) continue;
+        if (task->id == -1 || task::isOver(task->status) || at(task->getlsid())) continue;
         lost.append(task->id);
         task->id = -1;
     }

@@ -1,6 +1,5 @@
 #include <QElapsedTimer>
 #include <algorithm>
-#include <mutex>
 
 #include "base/log.h"
 #include "cache/cache.h"
@@ -163,15 +162,10 @@ QVector<CloudFileBasePtr> CloudDiskCache::tasksOf(int accountId, const Filter& n
 }
 
 int CloudDiskCache::refreshAccount(int accountId, const QString& accountName) {
-    m_rows.flush();              // else what has just been made or changed would come back as it was
-    static std::mutex handover;  // two logins at the same moment would refuse each other's tasks
-    std::unique_lock<std::mutex> hands(handover);
-    const bool isSame = m_state->isLoaded && accountId == this->accountId() && accountName == this->accountName();
-    const quint64 clearing = m_book.clearings() + 1;  // a logout that comes meanwhile is another one
+    m_rows.flush();  // else what has just been made or changed would come back as it was
     m_state->restoring = true;
-    clearAll(isSame ? TaskBook::Eras::Stay : TaskBook::Eras::End);
+    clearAll();
     setAccount(accountId, accountName);
-    hands.unlock();
     m_rows.flush();  // what a long command has changed until then
 
     CloudDiskPDSDb::instance();  // the host expects its file after a login
@@ -199,7 +193,8 @@ int CloudDiskCache::refreshAccount(int accountId, const QString& accountName) {
     if (tasks.size() < total) scanAgain(tasks);
     shareTexts(tasks);
     listChildren(tasks);
-    if (m_book.load(tasks, clearing)) m_state->isLoaded = true;
+    m_book.load(tasks);
+    m_state->isLoaded = true;
     const auto roots = statsRootFolders();
     for (const auto& root : roots) {
         root->loadedChildren = perRoot.value(root->getlsid());

@@ -234,6 +234,19 @@ void TaskBook::goOn(const Keys& keys) {
     step.each(keys, [&step](Entry& e) { step.start(e); });
 }
 
+void TaskBook::hasLoggedIn() {
+    Step step(*this, Step::By::Nobody, Pending::GoOn);
+    Keys failed;
+    for (const auto& [lsid, e] : step.s.entries)
+        if (e->hasFailed() && task::isOfLogin(e->record->error)) failed << lsid;
+    step.each(failed, [&step](Entry& e) {
+        // A scan that fails holds its folder as a person does.
+        for (Entry* each = &e; each; each = step.s.parentOf(*each))
+            if (each->hasFailed()) step.setHeldByPerson(*each, false);
+        step.start(e);
+    });
+}
+
 void TaskBook::pause(const Keys& keys) {
     Step step(*this, Step::By::Person);
     step.each(keys, [&step](Entry& e) {

@@ -1,6 +1,7 @@
 #include "cache/taskcodes.h"
 
 #include "base/log.h"
+#include "cache/taskstatus.h"
 
 qint64 task::codeOf(const std::function<qint64()>& work) {
     try {
@@ -11,4 +12,9 @@ qint64 task::codeOf(const std::function<qint64()>& work) {
         CLOUD_LOG(level::error) << " the work on a task threw";
     }
     return Failed;
+}
+
+bool task::goesOnAfterLogin(int status, qint64 error) {
+    const bool hasFailed = state(status) == State::Held && error != Ok;
+    return hasFailed ? !isFinalOwnError(error) : state(status) != State::Held && !isOver(status);
 }

@@ -288,6 +288,7 @@ void ICloudBase::localTransferTask(int accountId) {
     if (accountId == NoNode) return;
     const Era up = entries().book().era(Direction::Up), down = entries().book().era(Direction::Down);
     entries().load(accountId);
+    entries().goOn(accountId);
     const std::shared_ptr<void> search = OpenRequest::search();
     hasLoaded();  // from here on the host is told, and may ask
     QVector<int> stopped;

@@ -41,9 +41,7 @@ ICloudDiskBase::ICloudDiskBase()
     : m_uploadingTask(std::make_unique<TransferBatch>()),
       m_downloadBatchTasks(std::make_unique<TransferBatch>()),
       m_bulk(std::make_unique<BulkCommands>(
-          [this](int type, int operation) {
-              operation == BulkCommands::PauseAll ? pauseAll(type) : startAll(type);
-          },
+          [this](int type, int operation) { operation == BulkCommands::PauseAll ? pauseAll(type) : startAll(type); },
           [] { return diskSessions().hold(); })) {
     const AccountManager& accounts = *AccountManager::instance();
     m_account = accounts.getCurrentAccount();
@@ -144,8 +142,7 @@ std::shared_ptr<const Session> ICloudDiskBase::logIn(const QString& account) {
                tasks.accountName() == account;
     };
     Sessions::Held session = change.stay();
-    const bool isHere =
-        session && areHere(cache(), *session) && areHere(*CloudMountCache::instance(), *session);
+    const bool isHere = session && areHere(cache(), *session) && areHere(*CloudMountCache::instance(), *session);
     if (!isHere) {
         session.reset();
         change.awaitRest();  // what doesn't end in time keeps only its own task from being worked on
@@ -230,6 +227,7 @@ QVector<FilePtr> ICloudDiskBase::unfinishedRoots(Direction direction) {
 
 void ICloudDiskBase::loadTask() {
     forgetTransferLists();
+    cache().book().hasLoggedIn();
     const QVector<FilePtr> uploads = unfinishedRoots(Direction::Up);
     for (const FilePtr& task : uploads)
         if (task->status == STATUS_UP_PAUSE && task->error >= task::TooLargeForLowestVip &&

@@ -72,7 +72,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
         pushTransferListError(code, 0, 0);
         break;
     }
-    cache().keepRequested(added + folders, era);
+    cache().keepRequested(added + folders);
     const int reason = commands::dropLost(added + folders + refused, era);
     files += filtered(added, [](const FilePtr& file) { return file->id != -1; });
     if (SpdlogBridge::getInstance().isWritten(level::info))

@@ -16,8 +16,7 @@
 int ICloudDiskBase::openFile(int userId, CloudH5DownloadRequest& request, bool isMount) {
     const TaskStore& tasks = isMount ? static_cast<const TaskStore&>(*CloudMountCache::instance()) : cache();
     const auto session = sessionOf(userId, tasks);
-    if (!session)
-        return REFUSED(1) << " parameter is eror,userId = " << userId << ", name = " << request.name;
+    if (!session) return REFUSED(1) << " parameter is eror,userId = " << userId << ", name = " << request.name;
     const int result = isMount ? mountOpenFileById(userId, request) : openFileById(userId, request);
     if (result != 0)
         CLOUD_LOG(level::critical) << " openFile return failure,userId = " << userId << ", name = " << request.name

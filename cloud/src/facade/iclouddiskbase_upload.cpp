@@ -174,7 +174,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
         if (!upload::refuse(task, isFolder ? upload::FolderNameTooLong : upload::FileNameTooLong))
             (isFolder ? folders : files).append(task);
     }
-    cache().keepRequested(made, request.era);
+    cache().keepRequested(made);
     const int reason = commands::dropLost(made + refused, request.era);
     const auto hasRow = [](const FilePtr& task) { return task->id != -1; };
     files = filtered(files, hasRow);
@@ -224,8 +224,9 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
     }
     request.paths = kept;
     if (refusal == upload::NoCode) return refusal;
-    cache().keepRequested(failed, request.era);
-    commands::dropLost(failed, request.era);
+    cache().keepRequested(failed);
+    for (const FilePtr& task : qAsConst(failed))
+        if (task->id == -1) cache().deleteCache(task->getlsid());  // no room for its row
     h5PushTransferCount();
     if (!isOfDisk) pushTransferListError(upload::Unreadable, 0, 0);
     return refusal;

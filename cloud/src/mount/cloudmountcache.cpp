@@ -178,13 +178,9 @@ void CloudMountCache::load(int accountId, quint64 clearing) {
 
 void CloudMountCache::goOn() {
     TaskBook::Keys keys;
-    for (const FilePtr& task : m_book.roots(Direction::Up) + m_book.roots(Direction::Down)) {
-        // By a person, or for a reason that no further try can mend.
-        const bool isHeld =
-            task::state(task->status) == State::Held && (!task->error || task::isFinalOwnError(task->error));
-        if (!isHeld && !task::isOver(task->status)) keys << task->getlsid();
-    }
-    inParts(keys, [this](const TaskBook::Keys& part) { m_book.start(part); });
+    for (const FilePtr& task : m_book.roots(Direction::Up) + m_book.roots(Direction::Down))
+        if (task::goesOnAfterLogin(task->status, task->error)) keys << task->getlsid();
+    inParts(keys, [this](const TaskBook::Keys& part) { m_book.goOn(part); });
 }
 
 // ---- tasks ----

@@ -37,7 +37,8 @@ const Request AsyncTask =
     Request("CloudNetPDSBase::queryAsyncTask", "/task/get").login(Request::Login::Anyone).needsData();
 const Request StatsDir = Request("CloudNetPDSBase::getStatsDirTotalSize", "/file/statsDir")
                              .login(Request::Login::Anyone)
-                             .refusedAs(net::Failed);
+                             .refusedAs(net::Failed)
+                             .repeatable();
 const Request RestoreRevision =
     Request("CloudNetPDSBase::mgtFileVer", "/revision/restoreRevision").login(Request::Login::Anyone);
 

@@ -33,6 +33,7 @@ private:
     void playOpening();
     void playClick();
     QJsonObject click(const Order& order, Click click);
+    void start(const Order& order, const QString& part);
 
     // ---- who comes and goes meanwhile ----
     QJsonObject disturb(const QJsonObject& call);  // gives its answer
@@ -141,6 +142,16 @@ QJsonObject Game::Meanwhile::click(const Order& order, Click click) {
         {"do", "click"}, {"type", wish.list}, {"entry", wish.space->entry}, {"operation", click}, {"paths", places}};
 }
 
+void Game::Meanwhile::start(const Order& order, const QString& part) {
+    QJsonObject command = click(order, Start);
+    for (int tries = 0; tries < 3; ++tries) {
+        const QJsonArray held = awaitEnd(order, part);
+        if (held.isEmpty()) return;
+        command["paths"] = held;
+        m_game.m_player.ask(command);
+    }
+}
+
 void Game::Meanwhile::ask(const Order& order) {
     if (const int code = m_game.m_player.ask(requestFor(order))["code"].toInt())
         fail(order, QString("refused with %1").arg(code));
@@ -176,7 +187,7 @@ void Game::Meanwhile::playOpening() {
     QJsonObject request = requestFor(order);
     request["do"] = "open";
     disturb(request);
-    awaitEnd(order, name);
+    start(order, name);
     // By the time it has come down nobody waits for it any more; who opens it again sees it.
     m_game.mustShow(*order.wish->space, m_game.store(*order.wish) + name, order.files.begin()->second,
                     "another document");
@@ -196,8 +207,7 @@ void Game::Meanwhile::playClick() {
             for (const QString& name : wish->names) m_game.mayMiss(*wish, name);
     m_game.note(QString("click %1%2").arg(kind).arg(isClearing ? " to clear" : ""), order.wish.get());
     disturb(command);
-    for (int tries = 0; tries < 3; ++tries)
-        if (const QJsonArray held = awaitEnd(order); !held.isEmpty()) m_game.m_player.ask(click(order, Start));
+    start(order, m_game.folder(*order.wish));
     judge(order, kind == Stop || kind == StopAll);
     leave(order);
 }
@@ -270,6 +280,8 @@ FileTree Game::Meanwhile::arrived(const Order& order) {
 }
 
 void Game::Meanwhile::judge(const Order& order, bool mayMiss) {
+    // What the classic tree was working on at a logout waits for a person.
+    if (order.wish->space->entry == ClassicEntry) start(order, m_game.folder(*order.wish));
     const QJsonArray held = awaitEnd(order);
     if (!held.isEmpty())
         fail(order, QString("%1 don't go on by themselves: %2").arg(held.size()).arg(held[0].toString()));

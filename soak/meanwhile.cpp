@@ -158,12 +158,13 @@ void Game::Meanwhile::ask(const Order& order) {
 }
 
 void Game::Meanwhile::playRequest() {
-    std::optional<Order> held;
+    std::optional<Order> paused;
+    int held = 0;
     if (m_random.percent(30)) {
-        held = fill(largeFiles());
-        ask(*held);
-        m_game.m_player.ask(click(*held, Pause));
-        awaitEnd(*held);
+        paused = fill(largeFiles());
+        ask(*paused);
+        m_game.m_player.ask(click(*paused, Pause));
+        held = awaitEnd(*paused).size();  // others have arrived before
     }
     const Order order = fill(manyThings());
     const int code = disturb(requestFor(order))["code"].toInt();
@@ -173,12 +174,11 @@ void Game::Meanwhile::playRequest() {
     else
         judgeRefusal(order, code);
     leave(order);
-    if (!held) return;
-    const bool isPaused = m_game.onTheWay(held->wish->space->entry, m_game.folder(*held->wish)).moving.isEmpty();
-    if (!isPaused) fail(*held, "it was paused, and goes on");
-    m_game.m_player.ask(click(*held, Start));
-    judge(*held);
-    leave(*held);
+    if (!paused) return;
+    if (awaitEnd(*paused).size() != held) fail(*paused, "it was paused, and has gone on");
+    m_game.m_player.ask(click(*paused, Start));
+    judge(*paused);
+    leave(*paused);
 }
 
 void Game::Meanwhile::playOpening() {
@@ -215,8 +215,8 @@ void Game::Meanwhile::playClick() {
 // ---- who comes and goes meanwhile ----
 
 QVector<QJsonObject> Game::Meanwhile::comingsAndGoings() {
-    const QJsonObject out{{"do", "logout"}}, announced{{"do", "announce login"}}, own = m_game.loginOf(m_person),
-                                                                                  other = m_game.loginOf(1 - m_person);
+    const QJsonObject out{{"do", "logout"}}, announced{{"do", "announce login"}};
+    const QJsonObject own = m_game.loginOf(m_person), other = m_game.loginOf(1 - m_person);
     const QVector<QVector<QJsonObject>> all{{out},           {own},        {out, own},        {other},
                                             {other, own},    {out, other}, {out, other, own}, {announced},
                                             {announced, out}};

@@ -228,7 +228,9 @@ QJsonObject download(const QJsonObject& command) {
     return {{"code", disk().downloadEx(requests, userOf(command), dir, session)}};
 }
 
-Guarded<QJsonArray> opened;  // what the host was asked to open since somebody last looked
+// What the host was told since somebody last looked.
+Guarded<QJsonArray> opened;
+Guarded<QJsonArray> lost;  // the ids or paths of what isn't transferred
 
 QJsonObject open(const QJsonObject& command) {
     CloudH5DownloadRequest request = wantedBy(command).first();
@@ -239,7 +241,6 @@ QJsonObject open(const QJsonObject& command) {
     return {{"code", entry == ClassicEntry ? classic().openFile(classicUserOf(command), request)
                                            : disk().openFile(userOf(command), request, entry == MountedEntry)}};
 }
-Guarded<QJsonArray> lost;  // what the host was told isn't transferred
 QJsonObject openedPaths(const QJsonObject&) { return {{"paths", opened.take()}}; }
 
 QJsonObject backUp(const QJsonObject&) {

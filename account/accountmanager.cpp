@@ -188,6 +188,7 @@ void AccountManager::endLogout(const QString& account, quint64 loginId, bool isD
     known->isLoggingOut = false;
     if (!isDone) return;
     known->isExpiryUntold = false;
+    known->record.safeBoxSessionId.clear();
     endLogin(known->record);
 }
 
@@ -196,11 +197,20 @@ bool AccountManager::updateSafeBoxSession(const QString& account, const QString&
     holdSecret(SecretOf::Login, sessionId);
     QWriteLocker locker(&lock);
     const auto known = accounts.find(nameOf(account));
-    if (known == accounts.end() || known->record.token.isEmpty()) return false;
+    if (known == accounts.end()) return false;
+    const bool hasLogin = !known->record.token.isEmpty() || !known->password.isEmpty();
+    if (!hasLogin && !sessionId.isEmpty()) return false;
     known->record.safeBoxSessionId = sessionId;
     known->record.safeBoxSessionTime = time;
     known->record.safeBoxSessionNumber = number;
     return true;
+}
+
+QString AccountManager::safeBoxSession(const QString& account, const QString& kept) const {
+    QReadLocker locker(&lock);
+    const QString name = nameOf(account);
+    const QString session = accounts.value(name).record.safeBoxSessionId;
+    return session.isEmpty() && !logouts.contains(name) ? kept : session;
 }
 
 // ---- facts of the current account ----

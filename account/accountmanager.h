@@ -81,8 +81,11 @@ public:
     void setMountDiskTotalSize(qint64 size) { setCurrent(&Known::mount, &DiskSizes::total, size); }
     void setMountDiskFreeSize(qint64 size) { setCurrent(&Known::mount, &DiskSizes::free, size); }
 
-    // False for an account without a login.
+    // The safe box's session belongs to the login: a logout ends it, a renewal keeps it. An empty one closes the safe box.
+    // False for an account without a login, unless that can be renewed.
     bool updateSafeBoxSession(const QString& account, const QString& sessionId, const QString& time, qint64 number);
+    // Also while the login is being renewed. After a restart what a transfer has kept of it serves, until the account logs out.
+    QString safeBoxSession(const QString& account, const QString& kept = {}) const;
 
 protected:
     AccountManager() = default;

@@ -58,6 +58,7 @@ enum Code : qint64 {
     FolderNameRefused = 2010003,
     UnknownFile = 2010105,
     ParameterRefused = 4000002,
+    SafeBoxClosed = 4050009,  // or nobody has opened it since the login
     ParentMissing = 4000010,  // or, of anything but a creation, perhaps only a forgotten upload
     NothingToDownload = 4010316,
     NameRefusedByDrive = 11000002,

@@ -62,7 +62,7 @@ static QVector<Task> allMounted() {
     return drive().book().roots(Direction::Up) + drive().book().roots(Direction::Down);
 }
 
-void MountedTasks::load() { drive().refreshAccount(AccountManager::instance()->getCurrentUserID(), currentAccount()); }
+void MountedTasks::load() { disk().refreshAccountId(currentAccount()); }
 void MountedTasks::goOn() { disk().refreshMountedDrive(currentAccount()); }
 
 QVector<Task> MountedTasks::askedFor() const {

@@ -7,19 +7,14 @@
 
 #include "base/async/threadretries.h"
 #include "base/files/cxfileinfo.h"
-#include "disk/clouddiskpdsmanager.h"
 #include "host/classictasks.h"
 #include "host/interruption.h"
 #include "host/terminal.h"
 #include "host/transfers.h"
+#include "net/resultcodes.h"
 #include "transfer/transferresult.h"
 
 using tasks::Task;
-
-// The safe box's session that earlier tasks were begun with may be over.
-static void renewSession(const RemoteDrive& drive) {
-    if (!drive.session.isEmpty()) CloudDiskPDSManager::instance()->setLatestSboxSession(drive.session);
-}
 
 static bool isOf(const RemoteDrive& drive, const Task& task) {
     return TaskKeeper::of(task).kind() == drive.keeper() && task->businessType == drive.businessType;
@@ -154,7 +149,6 @@ Transfers::Tasks Transfers::goneOf(const QVector<QString>& paths) const {
 }
 
 void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const RemoteDrive::Item& folder) {
-    renewSession(drive);
     askedDrive = &drive;
     const bool isClassic = drive.keeper() == TaskKeeper::Classic;
     targetFolder = folder;
@@ -189,7 +183,6 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
 
 void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& items, const QString& folder) {
     const QString target = QDir(folder).absolutePath();
-    renewSession(drive);
     askedDrive = &drive;
     const bool isClassic = drive.keeper() == TaskKeeper::Classic;
     QVector<CloudH5DownloadRequest> wanted, again;

@@ -126,6 +126,10 @@ const Meaning meanings[] = {
                                               200000415,  200000507,  200050443, 204020401, 1809010032, 1809010036,
                                               1809111401, 1909011501, 1909011531}},
     {textOfLogin, Nothing, Kind::LoginMissing, {LoginNeeded, 1010001, 1010002}},
+    {QT_TRANSLATE_NOOP("CloudError", "The safe box is closed. Please open it with its password."),
+     Nothing,
+     Kind::LoginMissing,
+     {SafeBoxClosed, 200000414}},
     // The callers make a missing parent again and go on with the same task.
     {textOfGoneTarget, Nothing, Kind::Unknown, {ParentMissing}},
     {textOfGoneTarget, Nothing, Kind::Other, {ParentNotRepaired}},

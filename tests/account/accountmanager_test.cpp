@@ -50,6 +50,28 @@ TEST_F(AccountManagerTest, AnEndedLoginLeavesTheAccountAndItsRoutesKnown) {
     EXPECT_TRUE(manager.getCurrentUserRouterAddr().isEmpty());
 }
 
+TEST_F(AccountManagerTest, TheSafeBoxIsOpenUntilALogout) {
+    const QString account = "13800001234";
+    EXPECT_FALSE(manager.updateSafeBoxSession(account, "s1", {}, 0)) << "nobody has logged in";
+    manager.storeAccount(loginOf(account, "t1"));
+    EXPECT_EQ(manager.safeBoxSession(account, "kept"), "kept") << "from before a restart";
+    EXPECT_TRUE(manager.updateSafeBoxSession(account, "s1", {}, 0));
+    manager.deleteLoginAccount(account);
+    EXPECT_EQ(manager.safeBoxSession(account, "kept"), "s1") << "the login is being renewed";
+    EXPECT_FALSE(manager.updateSafeBoxSession(account, "s2", {}, 0));
+    EXPECT_TRUE(manager.updateSafeBoxSession(account, {}, {}, 0)) << "a logout after the token has gone";
+    EXPECT_EQ(manager.safeBoxSession(account), "");
+
+    AccountLogin::AccountData record = loginOf(account, "t2");
+    manager.storeAccount(record);
+    EXPECT_TRUE(manager.updateSafeBoxSession(account, "s3", {}, 0));
+    ASSERT_TRUE(manager.getAccountInfo(account, record));
+    manager.beginLogout(account);
+    manager.endLogout(account, record.loginId, true);
+    manager.storeAccount(loginOf(account, "t3"));
+    EXPECT_EQ(manager.safeBoxSession(account, "kept"), "");
+}
+
 TEST_F(AccountManagerTest, FactsAreThoseOfTheAccountInUse) {
     manager.setUserVipLevel(1);  // nobody is logged in
     manager.storeAccount(loginOf("13800001234", "t1"));

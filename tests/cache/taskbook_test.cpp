@@ -512,6 +512,12 @@ TEST_F(TaskBookTest, WhatFailedForWantOfALoginGoesOnAfterTheNextOne) {
         EXPECT_EQ(root->status, STATUS_UP_WAIT);
         failForWantOfALogin();
     }
+    book().hasLoggedIn();
+    const TaskRunPtr run = TaskRun::take("file");
+    book().hasLoggedIn();
+    queued.take();
+    EXPECT_EQ(run->end(task::LoginEnded), Ending::Released) << "it has begun with the login before";
+    EXPECT_EQ(queued.take(), QStringList("file"));
     book().pause({"root"});
     book().hasLoggedIn();
     EXPECT_EQ(queued.take(), QStringList()) << "a person holds it";

@@ -74,7 +74,10 @@ TEST_F(SpacesTest, SafeBoxSessionServesOnlyItsAccount) {
     const QString session = service.openSafeBox();
     const auto task = addUpload(put("a.txt", "text"));
     task->businessType = SafeBoxSpace;
-    task->setSessionId(session);
+    EXPECT_EQ(disk().uploadEx(task->getlsid(), {}), result::SafeBoxClosed);
+    EXPECT_TRUE(service.tree().empty());
+    disk().setLatestSboxSession(session);
+    startAgain(task);
     EXPECT_EQ(disk().uploadEx(task->getlsid(), {}), 0);
     EXPECT_TRUE(isFinished(task));
     EXPECT_EQ(service.safeBox().read("a.txt"), "text");

@@ -8,6 +8,7 @@
 #include "cache/taskkeys.h"
 #include "cloud/src/facade/mountedcommands.h"
 #include "cloud/src/facade/mountedfolders.h"
+#include "cloud/src/facade/session.h"
 #include "mount/cloudmountcache.h"
 #include "service/drive.h"
 #include "tests/facade/facadetest.h"
@@ -180,8 +181,13 @@ TEST_F(MountedTransfers, ARequestBringsNothingToTheNextAccount) {
     });
     const QVector<CloudH5DownloadRequest> requests{request(CloudH5DownloadRequest::Folder, "a"),
                                                    request(CloudH5DownloadRequest::File, "b")};
-    EXPECT_NE(disk().mountDownloadEx(requests, user(), path("down"), "down"), 0);
+    const int owner = user();
+    EXPECT_EQ(disk().mountDownloadEx(requests, owner, path("down"), "down"), 0);
+    EXPECT_TRUE(eventually([&] { return tasks().accountId() == owner + 1; }));
     EXPECT_TRUE(tasks().book().all().isEmpty());
+    AccountManager::instance()->setCurrentUserID(owner);
+    disk().loadListData();
+    EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
 }
 
 TEST_F(MountedTransfers, NothingWaitsForAFolderThatHasGone) {
@@ -211,7 +217,10 @@ TEST_F(MountedTransfers, FoldersThatCantBeHadStandInTheListUntilSomebodyStopsThe
     EXPECT_NE(disk().mountDownloadEx({gone}, user(), path("down"), "down"), 0);
     for (const bool isNextLogin : {false, true}) {
         SCOPED_TRACE(isNextLogin);
-        if (isNextLogin) disk().loadListData();
+        if (isNextLogin) {
+            EXPECT_EQ(disk().accountLoginOut(), 0);
+            disk().loadListData();
+        }
         EXPECT_TRUE(eventually([] {
             const QJsonObject row = rows(2)[0].toObject();
             return row["name"] == "gone" && !row["errorStr"].toString().isEmpty();
@@ -299,26 +308,34 @@ TEST_F(MountedTransfers, ASilentServiceIsNotAskedForEachFolder) {
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
 }
 
-// Nobody waits for what isn't wanted any more, and a logout is no failure of the folder.
+// Nobody waits for what isn't wanted any more, and a logout is no failure of the folder; nor is one that is called off.
 TEST_F(MountedTransfers, AFolderGoesOnAfterALogoutThatComesWhileItIsListed) {
-    for (int i = 0; i < 3; i++) drive.put(QString("a/%1/file").arg(i), QByteArray::number(i));
-    std::promise<void> isAsked, hasReturned;
-    service.before({"/file/list", {}, 2}, [&isAsked, end = hasReturned.get_future().share()] {
-        isAsked.set_value();
-        end.wait_for(std::chrono::seconds(25));
-    });
-    const auto logout = std::async(std::launch::async, [&isAsked] {
-        isAsked.get_future().wait();
-        return disk().accountLoginOut();
-    });
-    QElapsedTimer timer;
-    timer.start();
-    EXPECT_NE(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
-    EXPECT_LT(timer.elapsed(), 20000);
-    hasReturned.set_value();
-    logout.wait();
-    disk().loadListData();
-    EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
+    QDir().mkpath(path("down"));
+    for (const bool isCalledOff : {false, true}) {
+        SCOPED_TRACE(isCalledOff);
+        const QString name = QString("folder%1").arg(isCalledOff);
+        for (int i = 0; i < 3; i++) drive.put(name + QString("/%1/file").arg(i), QByteArray::number(i));
+        std::promise<void> isAsked, hasReturned;
+        service.before({"/file/list", {}, 2}, [&isAsked, end = hasReturned.get_future().share()] {
+            isAsked.set_value();
+            end.wait_for(std::chrono::seconds(25));
+        });
+        auto logout = std::async(std::launch::async, [&isAsked] {
+            isAsked.get_future().wait();
+            return disk().accountLoginOut();
+        });
+        Sessions::Held busy = isCalledOff ? diskSessions().hold() : nullptr;
+        QElapsedTimer timer;
+        timer.start();
+        EXPECT_EQ(download(CloudH5DownloadRequest::Folder, name, "down"), 0);
+        EXPECT_LT(timer.elapsed(), 20000);
+        hasReturned.set_value();
+        if (isCalledOff) ICloudDisk::m_isHaveNewAccountLogin = 1;
+        EXPECT_EQ(logout.get(), isCalledOff ? -1 : 0);
+        busy.reset();
+        if (!isCalledOff) disk().loadListData();
+        EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
+    }
 }
 
 // A page that wants to know when all of a request is down.
@@ -525,78 +542,87 @@ TEST_F(MountedTransfers, NothingComesOfAFolderThatIsStoppedWhileItIsListed) {
 }
 
 // A host may ask for its lists at any time.
-TEST_F(MountedTransfers, ADownloadGoesOnWhenItsAccountsTasksAreLoadedMeanwhile) {
-    drive.put("a/in/one", "1");
-    drive.put("a/in/deep/two", "2");
-    drive.put("b", "3");
-    QDir().mkpath(path("down"));
-    service.before({"/file/list", {}, 2}, [] { disk().loadListData(); });
-    const QVector<CloudH5DownloadRequest> requests{request(CloudH5DownloadRequest::Folder, "a"),
-                                                   request(CloudH5DownloadRequest::File, "b")};
-    EXPECT_EQ(disk().mountDownloadEx(requests, user(), path("down"), "down"), 0);
-    EXPECT_TRUE(eventually(haveAllEnded));
-    EXPECT_EQ(localTree(path("down")), drive.tree());
-}
-TEST_F(MountedTransfers, AnUploadGoesOnWhenItsAccountsTasksAreLoadedMeanwhile) {
+TEST_F(MountedTransfers, ALoginOfWhoeverIsHereDisturbsNoRequest) {
     makeFolder(60);
     QFile::remove(path("up/a/loop"));
+    QDir().mkpath(path("down"));
     std::atomic<bool> isOver{false};
-    std::thread loading([&] {
+    std::thread logins([&] {
         while (!isOver) disk().loadListData();
     });
-    for (const char* name : {"up/a/0", "up/a/1", "up/a/2", "up/a/empty"}) EXPECT_EQ(upload({path(name)}), 0);
+    EXPECT_EQ(upload({path("up/a")}), 0);
+    EXPECT_TRUE(eventually([&] { return haveAllEnded() && drive.tree() == localTree(path("up")); }));
+    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
     isOver = true;
-    loading.join();
-    EXPECT_TRUE(eventually([&] { return haveAllEnded() && drive.tree() == localTree(path("up/a")); }));
-}
-
-// It has been made, and what is in it is still on its way.
-TEST_F(MountedTransfers, AFolderThatIsAskedForWhileLoginsLoadItsTasksComesOnce) {
-    put("up/a/file", QByteArray(1 << 20, 'x'));
-    drive.put("b/file", QByteArray(1 << 20, 'y'));
-    QDir().mkpath(path("down"));
-    const auto ask = [&] {
-        EXPECT_EQ(upload({path("up/a")}), 0);
-        EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "b", "down"), 0);
-    };
-    service.slow(5000);
-    ask();
-    ASSERT_TRUE(eventually([&] { return drive.has("a") && QFileInfo(path("down/b")).isDir(); }));
-    std::atomic<int> loginsLeft{100};
-    std::thread logins([&] {
-        for (; loginsLeft > 0; loginsLeft--) disk().refreshMountedDrive(Cloud::Account);
-    });
-    while (loginsLeft > 0) ask();
     logins.join();
-    EXPECT_EQ(tasks().book().all().size(), 4);
+    EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
 }
 
-TEST_F(MountedTransfers, WhatHasChangedGoesUpAlsoWhenALoginLoadsItsTaskJustThen) {
-    put("up/a/in/file", "old");
-    put("up/a/ ", "text");  // it can't, so the folder isn't over
-    EXPECT_NE(upload({path("up/a")}), 0);
-    ASSERT_TRUE(eventually([&] { return tasks().finishList(user()).size() == 1; }));
-    put("up/a/in/file", "new");
-    put("up/a/new", "text");
-    QVector<CloudFileBasePtr> others;  // which take it a moment
-    for (int i = 0; i < 10'000; i++) {
-        others.append(QSharedPointer<CloudFile>::create());
-        others.last()->accountId = user();
-        others.last()->operType = OperDownload;
-        others.last()->status = STATUS_DOWN_PAUSE;
-        others.last()->setlsid(QString::number(i));
-        others.last()->setsid(QString::number(i));
-    }
-    tasks().addNodetoDB(others);
-    std::future<void> login;
-    const auto added = [&](const mounted::Tasks&) {  // before it comes to what is in the other folder
-        login = std::async(std::launch::async, [] { disk().refreshMountedDrive(Cloud::Account); });
-        while (!tasks().isLoading() && login.wait_for(std::chrono::seconds(0)) != std::future_status::ready) continue;
+// 0 says that a request has taken all of it, whenever its person leaves.
+TEST_F(MountedTransfers, WhatWasAskedForRightBeforeALogoutComesAfterTheNextLogin) {
+    constexpr int Moments = 10, Files = 80, Folders = 5;
+    QDir().mkpath(path("down"));
+    tasks().book().shut(
+        Gate::PauseUploads);  // after a logout in its middle an upload takes seconds to learn what it has done
+    const auto leaveDuring = [](int moment, Direction direction, const std::function<int()>& ask) {
+        const int made = all(direction).size() + 1 + moment * Files / Moments;
+        auto logout = std::async(std::launch::async, [=] {
+            while (all(direction).size() < made) std::this_thread::yield();
+            return disk().accountLoginOut();
+        });
+        EXPECT_EQ(ask(), 0) << "moment " << moment;
+        EXPECT_EQ(logout.get(), 0) << "moment " << moment;
+        disk().loadListData();
     };
-    qint64 code = 0;
-    EXPECT_TRUE(mounted::goOnWithKnown(all(Direction::Up).first(), {era(), added}, code));
-    login.wait();
-    EXPECT_TRUE(eventually([&] { return drive.read("a/in/file(1)") == "new"; }));
+    for (int moment = 0; moment < Moments; moment++) {
+        QVector<QString> paths;
+        QVector<CloudH5DownloadRequest> requests;
+        const QString folder = QString("folder%1").arg(moment);
+        for (int i = 0; i < Folders; i++) {
+            const QString file = folder + QString("/%1/in/file").arg(i);
+            put("up/" + file, "text");
+            drive.put("there/" + file, "text");
+        }
+        for (int i = 0; i < Files; i++) {
+            const bool isFolder = i == moment * Files / Moments / 2;  // sometimes the logout comes before it, or in it
+            const QString name = isFolder ? folder : QString("%1-%2").arg(moment).arg(i);
+            if (!isFolder) put("up/" + name, "text");
+            if (!isFolder) drive.put("there/" + name, "text");
+            paths << path("up/" + name);
+            requests << request(isFolder ? CloudH5DownloadRequest::Folder : CloudH5DownloadRequest::File,
+                                "there/" + name);
+            requests.last().name = name;
+        }
+        leaveDuring(moment, Direction::Up, [&] { return upload(paths); });
+        leaveDuring(moment, Direction::Down,
+                    [&] { return disk().mountDownloadEx(requests, user(), path("down"), "down"); });
+    }
+    tasks().book().open(Gate::PauseUploads);
+    EXPECT_TRUE(eventually([] { return haveAllEnded() && tasks().unwalkedFolders().isEmpty(); }));
+    const FileTree there = drive.tree();
+    for (const auto& [name, content] : localTree(path("up")))
+        EXPECT_TRUE(there.count(name) && there.count("there/" + name)) << name;
+    EXPECT_EQ(there.size(), 2 * localTree(path("up")).size() + 1) << "nothing comes twice";
+    EXPECT_EQ(localTree(path("down")), localTree(path("up")));
+}
+
+TEST_F(MountedTransfers, ALogoutInAHookOfARequestEndsItAndTellsOfTheRest) {
+    for (const char* name : {"gone/file", "a", "b"}) drive.put(name, "text");
+    const QVector<CloudH5DownloadRequest> requests{request(CloudH5DownloadRequest::Folder, "gone"),
+                                                   request(CloudH5DownloadRequest::File, "a"),
+                                                   request(CloudH5DownloadRequest::File, "b")};
+    drive.remove("gone");
+    std::atomic<int> left{1};
+    whenTold.set([&left](int event, void*) {
+        if (event == EventTransferNotice) left = disk().accountLoginOut();
+    });
+    EXPECT_EQ(disk().mountDownloadEx(requests, user(), path("down"), "down"), task::StopRequested);
+    whenTold.set({});
+    EXPECT_EQ(left, 0);
+    EXPECT_EQ(results(), (QVector<QPair<QString, qint64>>{{path("down/a"), task::StopRequested},
+                                                          {path("down/b"), task::StopRequested}}));
+    disk().loadListData();
+    EXPECT_EQ(all(Direction::Down).size(), 1);
 }
 
 TEST_F(MountedTransfers, NothingIsLeftOfAFolderThatIsStoppedBetweenItsTasks) {
@@ -666,6 +692,7 @@ TEST_F(HalfAddedFolder, BringsNothingTwiceThatAPersonHasClearedFromTheList) {
     EXPECT_EQ(disk().accountLoginOut(), 0);
     disk().loadListData();
     expectAllOnce();
+    EXPECT_EQ(disk().accountLoginOut(), 0);
     disk().loadListData();
     for (const auto& row : CloudDiskDb::instance()->getMountDownUpTaskList(user()))
         EXPECT_TRUE(row->status == STATUS_UP_FINISH || row->status == STATUS_DOWN_FINISH) << "nobody needs it any more";
@@ -747,7 +774,7 @@ TEST_F(MountedTransfers, WhoPausesAFolderAndLeavesFindsAllOfItPaused) {
         EXPECT_EQ(disk().accountLoginOut(), 0);
         hasLeft = true;
     });
-    EXPECT_NE(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
     ASSERT_TRUE(eventually([&] { return hasLeft.load(); }));  // the walk doesn't wait for that
     disk().loadListData();
     EXPECT_TRUE(
@@ -915,7 +942,7 @@ TEST_F(MountedTransfers, AStartDuringThePauseOfALongListStartsAllOfIt) {
         files.append(file);
         ids.append(i);
     }
-    ASSERT_TRUE(tasks().book().load(files));
+    tasks().book().load(files);
     const auto isHeld = [](const CloudFileBasePtr& file) { return file->status == STATUS_UP_PAUSE; };
     for (int i = 0; i < 3; i++) {
         const auto pause = std::async(std::launch::async, [&ids] { disk().pause(ids, 1, true); });
@@ -959,6 +986,7 @@ TEST_F(MountedTransfers, StoppingAllLeavesNothingBehind) {
         return all(Direction::Down).isEmpty() && haveAllEnded() &&
                QDir(path("down")).entryList(QDir::Files | QDir::Hidden).isEmpty();
     }));
+    EXPECT_EQ(disk().accountLoginOut(), 0);
     disk().loadListData();
     for (const auto& row : CloudDiskDb::instance()->getMountDownUpTaskList(user()))
         EXPECT_EQ(row->status, STATUS_UP_FINISH) << row->getname().toStdString();  // it was faster

@@ -52,6 +52,7 @@ private:
     CloudFileBasePtr m_folder;
     Era m_era;
     QAtomicInt m_revoked{0};
+    bool m_hasNewLogin = false;  // as for a run; guarded by the book's mutex
 };
 using TaskScanPtr = std::shared_ptr<TaskScan>;
 
@@ -150,7 +151,8 @@ public:
     // ---- commands: with all below, and the roots above; what they change has its rows when they return ----
     void start(const Keys& keys);
     void goOn(const Keys& keys);  // the same without a person's wish: what somebody holds stays held
-    void hasLoggedIn();           // what has failed for want of a login goes on in this way
+    // What has failed for want of a login, or is just about to, goes on in this way. So does what the safe box was closed for.
+    void hasLoggedIn();
     void pause(const Keys& keys);
     void stop(const Keys& keys);
     // What was found again by a scan or a request goes on as if started, unless somebody holds it or works on it.

@@ -8,7 +8,6 @@
 // across a request.
 #include <QJsonObject>
 #include <QMap>
-#include <QMutex>
 #include <QSharedPointer>
 #include <QVector>
 #include <atomic>
@@ -39,9 +38,12 @@ public:
     void setNetworkOptStatus(bool on) { m_networkOptStatus = on; }
     bool getNetworkOptStatus() { return m_networkOptStatus; }
     void setLatestSboxSession(QString sessionId);
-    // A page opens the safe box anew after a while: what came with its last request serves all earlier ones, too.
-    void takeSboxSession(int businessType, const QString& sessionId);
     QString getLatestSboxSession();
+    // A page opens the safe box anew after a while: what came with its last request serves all earlier ones of its account,
+    // too. True: it is a new one.
+    bool takeSboxSession(const QString& account, int businessType, const QString& sessionId);
+    // For a logout, before the tasks go.
+    void closeSafeBox();
 
     // ---- transfers ----
     qint64 uploadEx(QString lsid, const QMap<QString, QString>& params) override;
@@ -93,7 +95,6 @@ private:
                                                   int businessType) override;
     Client makeClient(const QString& account, int businessType, const QString& sessionId) override;
     TaskStore& store() const override;
-    QString sessionFor(const CloudFileBase& task, const QString& account, bool isForSafeBox);
 
     QSharedPointer<CloudNetPDSBase> clientForBatch(const Files& tasks, qint64& code);
     qint64 upload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, const QMap<QString, QString>& params);
@@ -103,6 +104,4 @@ private:
 
     std::atomic<bool> m_videoCapUploadErr{false};
     std::atomic<bool> m_networkOptStatus{false};
-    mutable QMutex m_sessionMutex;               // guards the session
-    QString m_latestSboxSession, m_sboxAccount;  // it serves this account only
 };

@@ -41,7 +41,8 @@ class TransferBatch;
 
 namespace mounted {
 struct Walk;
-}
+class SinceNow;
+}  // namespace mounted
 struct Session;
 
 class CLOUD_API ICloudDiskBase : public TransferFacade {
@@ -363,7 +364,7 @@ private:
                                               const std::function<bool(const Session&)>& isMeant);
     std::shared_ptr<const Session> sessionOf(int userId, const TaskStore& tasks);
     void goOnWithMountedDrive();
-    mounted::Walk walkMounted(Direction direction);  // one for all that a request makes
+    mounted::Walk walkMounted(const mounted::SinceNow& clicks);  // one for all that a request makes
     void startMounted(const QVector<int>& ids);
     void goThroughMountedFolders();  // in the background: those that nobody has gone through to the end
     void forgetTransferLists();

@@ -7,10 +7,8 @@
 #include <QMutex>
 #include <QSet>
 #include <QVector>
-#include <atomic>
 
 #include "base/api.h"
-#include "base/async/bell.h"
 #include "base/records/cloudfile.h"
 #include "base/records/cloudfolder.h"
 #include "cache/commonends.h"
@@ -29,17 +27,6 @@ public:
     // What was under way when the process ended goes on, and what has failed is tried again; what a person has paused
     // stays so.
     void goOn();
-    bool isLoading() const { return m_loads != 0; }  // of its tasks some may not have come yet
-    // What a request looks for among them. It waits for those that are being loaded, and at the worst misses some.
-    template <class Look>
-    auto lookUp(const Look& look) const {
-        for (;;) {
-            const quint64 clearing = m_book.clearings();
-            const bool areThere = awaitLoaded();
-            auto found = look();
-            if (!areThere || m_book.clearings() == clearing) return found;
-        }
-    }
     void setSeqNo(const QString&) {}  // each request brings its own
 
     // ---- tasks ----
@@ -115,9 +102,8 @@ protected:
     ~CloudMountCache() override;
 
 private:
-    bool awaitLoaded() const;
     QVector<FilePtr> tasksOf(int accountId);
-    void load(int accountId, quint64 clearing);
+    void load(int accountId);
     void deleteAll(const QVector<FilePtr>& tasks);
     void endAll(const std::vector<CommonEnds::End*>& all);
 
@@ -127,11 +113,8 @@ private:
     bool removeRow(int id) override;
     void queue(const TaskQueues::Ready& ready) override;
 
-    std::atomic<int> m_loads{0};  // logins that have taken the tasks away and bring them again
-    mutable Bell m_hasLoaded;
     mutable QMutex m_mutex;                    // guards the rest; a leaf
     QHash<int, QVector<FilePtr>> m_unwritten;  // by account: on a full disk they know more than their rows
-    quint64 m_wholeSince = 0;                  // the book's clearing after which an account's tasks have all come
     QVector<QString> m_batches;
     struct Batch {
         int requests = 0;

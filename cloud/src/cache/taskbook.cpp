@@ -236,6 +236,8 @@ void TaskBook::goOn(const Keys& keys) {
 
 void TaskBook::hasLoggedIn() {
     Step step(*this, Step::By::Nobody, Pending::GoOn);
+    for (TaskRun* run : qAsConst(step.s.runs)) run->m_hasNewLogin = true;
+    for (const TaskScanPtr& scan : qAsConst(step.s.scans)) scan->m_hasNewLogin = true;
     Keys failed;
     for (const auto& [lsid, e] : step.s.entries)
         if (e->hasFailed() && task::isOfLogin(e->record->error)) failed << lsid;
@@ -530,6 +532,7 @@ void TaskBook::endScan(const TaskScanPtr& scan, qint64 code) {
         if (step.s.waits(*e)) step.call(*e);
         return;
     }
+    if (scan->m_hasNewLogin && task::isOfLogin(code)) code = task::ScanBrokenOff;
     if (step.s.askedScans.contains(lsid)) return step.call(*e);  // only the last one is judged
     step.setScan(*e, code ? 2 : 1);
     step.changed(*e);

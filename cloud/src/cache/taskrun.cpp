@@ -156,7 +156,7 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
             // A gate that has opened meanwhile left it alone, and the key for its scan may have come while that was shut.
             if (m_revoked && e.isRoot() && step.s.waits(e) && !step.s.isBusy(e.lsid)) step.call(e);
             ending = Ending::Finished;
-        } else if (m_revoked) {
+        } else if (m_revoked || (m_hasNewLogin && task::isOfLogin(code))) {
             step.letGo(e);
             ending = Ending::Released;
         } else {

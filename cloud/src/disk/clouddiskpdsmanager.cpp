@@ -16,28 +16,28 @@ constexpr int TypeOfTask = 20;
 
 bool isSafeBoxBusinessType(int type) { return type == SafeBoxSpace || type == SafeBoxPds; }
 
+// After a restart a transfer may have kept the session.
+QString boxSessionFor(const CloudFileBase& task, const QString& account) {
+    return AccountManager::instance()->safeBoxSession(account, task.getSessionId());
+}
+
 // Only those at the top are asked: a folder's status tells of what lies below it.
-bool hasPendingTransfers() {
+CloudFileBasePtr pendingTransfer() {
     const CloudDiskCache& cache = *CloudDiskCache::instance();
     const int account = cache.accountId();
-    if (account == -1) return false;
+    if (account == -1) return {};
     for (const QString& lsid : cache.uploadListNew(account, QString()) + cache.downloadListNew(account, QString())) {
         const CloudFileBasePtr task = cache.at(lsid);
         if (!task || !isSafeBoxBusinessType(task->businessType)) continue;
         const task::State state = task::state(task->status);
-        if (state == task::State::Running || state == task::State::Held) return true;
+        if (state == task::State::Running || state == task::State::Held) return task;
     }
-    return false;
+    return {};
 }
 
 void pushSafeBoxSessionToH5() {
-    QString session = CloudDiskPDSManager::instance()->getLatestSboxSession();
-    if (session.isEmpty()) {
-        const AccountManager& accounts = *AccountManager::instance();
-        const QString account = accounts.getCurrentAccount();
-        AccountLogin::AccountData data;
-        if (!account.isEmpty() && accounts.getAccountInfo(account, data)) session = data.safeBoxSessionId;
-    }
+    const CloudFileBasePtr task = pendingTransfer();
+    const QString session = task ? boxSessionFor(*task, CloudDiskCache::instance()->accountOf(*task)) : QString();
     if (session.isEmpty()) {
         CLOUD_LOG(level::critical) << "|info=safe box sessionId is empty.";
         return;
@@ -48,7 +48,7 @@ void pushSafeBoxSessionToH5() {
 }
 
 void keepSafeBoxOpen() {
-    static auto* const keepAlive = new SafeBoxKeepAlive(hasPendingTransfers, pushSafeBoxSessionToH5);
+    static auto* const keepAlive = new SafeBoxKeepAlive([] { return bool(pendingTransfer()); }, pushSafeBoxSessionToH5);
     keepAlive->start();
 }
 
@@ -57,37 +57,30 @@ void keepSafeBoxOpen() {
 CloudDiskPDSManager::CloudDiskPDSManager() = default;
 CloudDiskPDSManager::~CloudDiskPDSManager() = default;
 
-// It belongs to the account that is at work now: with another login it would open that one's requests to a
-// stranger's safe box.
 void CloudDiskPDSManager::setLatestSboxSession(QString sessionId) {
-    holdSecret(SecretOf::Login, sessionId);
-    const QString account = CloudDiskCache::instance()->accountName();
-    QMutexLocker lock(&m_sessionMutex);
-    m_latestSboxSession = sessionId;
-    m_sboxAccount = account;
-}
-
-void CloudDiskPDSManager::takeSboxSession(int businessType, const QString& sessionId) {
-    if (isSafeBoxBusinessType(businessType) && !sessionId.isEmpty()) setLatestSboxSession(sessionId);
+    AccountManager::instance()->updateSafeBoxSession(store().accountName(), sessionId, {}, 0);
 }
 
 QString CloudDiskPDSManager::getLatestSboxSession() {
-    const QString account = CloudDiskCache::instance()->accountName();
-    QMutexLocker lock(&m_sessionMutex);
-    return m_sboxAccount == account ? m_latestSboxSession : QString();
+    return AccountManager::instance()->safeBoxSession(store().accountName());
 }
 
-// In one step for the account that the client has: another may log in at any time, and a page may bring a newer one.
-QString CloudDiskPDSManager::sessionFor(const CloudFileBase& task, const QString& account, bool isForSafeBox) {
-    const QString own = task.getSessionId();
-    if (isForSafeBox) holdSecret(SecretOf::Login, own);
-    QMutexLocker lock(&m_sessionMutex);
-    if (m_sboxAccount == account && !m_latestSboxSession.isEmpty()) return m_latestSboxSession;
-    if (isForSafeBox) {
-        m_latestSboxSession = own;
-        m_sboxAccount = account;
+bool CloudDiskPDSManager::takeSboxSession(const QString& account, int businessType, const QString& sessionId) {
+    AccountManager& accounts = *AccountManager::instance();
+    if (!isSafeBoxBusinessType(businessType) || sessionId.isEmpty()) return false;
+    return sessionId != accounts.safeBoxSession(account) && accounts.updateSafeBoxSession(account, sessionId, {}, 0);
+}
+
+// What the rows keep of it would open it again after a restart: whoever logs out writes them.
+void CloudDiskPDSManager::closeSafeBox() {
+    setLatestSboxSession({});
+    QVector<TaskRows::Due> rows;
+    for (const CloudFileBasePtr& task : store().book().all()) {
+        if (task->getSessionId().isEmpty()) continue;
+        task->setSessionId({});
+        rows.append({task, {CloudDiskDb::sessionId}});
     }
-    return own;
+    store().rows().later(rows);
 }
 
 QSharedPointer<CloudNetPDSBase> CloudDiskPDSManager::getCloudNetEx(QSharedPointer<CloudFileBase> task, qint64& code,
@@ -108,10 +101,17 @@ QSharedPointer<CloudNetPDSBase> CloudDiskPDSManager::getCloudNetEx(QSharedPointe
         CLOUD_LOG(level::critical) << " name = " << AccountDesensitization(account) << ", user login failure.";
         return {};
     }
+    const bool isForSafeBox = isSafeBoxBusinessType(type);
+    const QString session = boxSessionFor(*task, account);
+    if (isForSafeBox && session.isEmpty()) {  // without one the service would take the personal drive
+        code = result::SafeBoxClosed;
+        return {};
+    }
+    if (isForSafeBox) holdSecret(SecretOf::Login, session);
     client->setRouterAddr("personal");
-    client->setSessionid(sessionFor(*task, account, isSafeBoxBusinessType(type)));
+    client->setSessionid(session);
     client->setNetworkOptStatus(m_networkOptStatus);
-    if (isSafeBoxBusinessType(type)) keepSafeBoxOpen();
+    if (isForSafeBox) keepSafeBoxOpen();
     return client;
 }
 

@@ -152,7 +152,8 @@ qint64 UploadRun::attempt() {
 qint64 UploadRun::ask(const std::function<qint64()>& request) {
     const Patience patience([this] { return isStopped(); });
     const qint64 code = request();
-    m_hasAskedInVain = task::isUnreachable(code) || task::isOfService(code) || code == task::LoginNeeded;
+    const bool needsPerson = task::isOfLogin(code) && !ErrorCodeManagement::isInvalidLoginCode(code);
+    m_hasAskedInVain = task::isUnreachable(code) || task::isOfService(code) || needsPerson;
     return code;
 }
 

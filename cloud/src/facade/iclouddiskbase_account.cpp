@@ -11,6 +11,7 @@
 #include "cache/taskkeys.h"
 #include "commandtasks.h"
 #include "disk/clouddiskmanager.h"
+#include "disk/clouddiskpdsmanager.h"
 #include "disk/partialfiles.h"
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
@@ -307,6 +308,7 @@ bool ICloudDiskBase::logOut() {
     Sessions::Change change(diskSessions(), turn, LongestLogout, [] { return m_isHaveNewAccountLogin != 0; });
     if (!change.awaitRest(emptyQueues)) return false;
     change.end();
+    CloudDiskPDSManager::instance()->closeSafeBox();
     cache().rows().flush();
     cache().clearAll();
     CloudMountCache::instance()->refreshAccount(Nobody, {});
@@ -327,6 +329,7 @@ int ICloudDiskBase::accountLoginOut() {
         CLOUD_LOG(level::critical) << "end clear all disk cache Compare elapsed:" << elapsed << "ms";
         return 0;
     }
+    goThroughMountedFolders();  // whoever was at them has given way
     CLOUD_LOG(level::critical) << " loginOut failure can't clear cache. , maxWait = " << qint64(LongestLogout.count())
                                << ", m_isHaveNewAccountLogin = " << m_isHaveNewAccountLogin << ", time = " << elapsed;
     return -1;

@@ -5,7 +5,6 @@
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "commandtasks.h"
-#include "disk/clouddiskpdsmanager.h"
 #include "downloadtasks.h"
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
@@ -148,7 +147,7 @@ int ICloudDiskBase::genDownNode(CloudH5DownloadRequest& request, int accountId, 
         return 0;
     }
     node->notifyFlag = request.notifyFlag;
-    CloudDiskPDSManager::instance()->takeSboxSession(request.businessType, request.sessionId);
+    commands::openSafeBox(cache().accountOf(*node), request.businessType, request.sessionId);
     if (const auto folder = node.dynamicCast<CloudFolder>()) {
         if (download::askTotals(*folder, request.account) <= 0 && request.size > 0) {
             folder->size = request.size;

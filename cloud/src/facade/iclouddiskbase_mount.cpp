@@ -19,6 +19,7 @@
 #include "mountedfolders.h"
 #include "pages/messages.h"
 #include "pages/pagenews.h"
+#include "session.h"
 #include "transfer/targetfolder.h"
 #include "transferbatch.h"
 #include "uploadadmission.h"
@@ -58,36 +59,39 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
                                 const QString& seqNo, int businessType, int h5CatalogType,
                                 const QString& serverParentPath, const QString& businessRootSid,
                                 const QString& upSrvFilePath, int isOfficeFile, const QString& sessionId) {
-    const mounted::Walk walk = walkMounted(Direction::Up);  // another account's login ends the request, too
-    const int accountId = drive().accountId();
-    if (accountId == -1) {
+    const QString account = getCurrentAccount();
+    const auto session = sessionFor(drive(), [&](const Session& session) { return session.account == account; });
+    if (!session) {
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
             << " psid = " << psid << "| paths = " << paths << "| accountId was got failure.";
         return 1;
     }
-    const int queued = drive().book().topSums(accountId, Direction::Up).limited;
+    const mounted::Walk walk = walkMounted(Direction::Up);
+    const int queued = drive().book().topSums(session->userId, Direction::Up).limited;
     if (const int code = upload::refuseAboveLimit(paths, queued, pages::Dialect::Disk, Links::Followed)) return code;
 
     driveQueues().setUploadStopped(false);
-    int failure = 0;
-    bool isAnyAdmitted = false, isAnyWithoutRoom = false;  // no list would show the latter
+    int failure = 0, loss = 0;  // the latter no list would show
+    bool isAnyAdmitted = false;
     for (const QString& path : paths) {
-        if (driveQueues().isUploadStopped()) break;
-        const int code =
-            mountUploadCreateDirEx(-1, {}, psid, path, outPaths, seqNo, businessType, h5CatalogType, serverParentPath,
-                                   businessRootSid, upSrvFilePath, isOfficeFile, sessionId, &walk);
+        int code = task::StopRequested;
+        if (!session->isOver && !driveQueues().isUploadStopped())
+            code = mountUploadCreateDirEx(-1, {}, psid, path, outPaths, seqNo, businessType, h5CatalogType,
+                                          serverParentPath, businessRootSid, upSrvFilePath, isOfficeFile, sessionId,
+                                          &walk);
+        if (session->isOver && code == task::StopRequested) NotifyUploadResult({}, path, code, {});
         if (code == task::SpaceIsGone) return code;
         isAnyAdmitted = isAnyAdmitted || code == 0;
         if (code == 0) continue;
         failure = code;
-        isAnyWithoutRoom = isAnyWithoutRoom || code == task::DiskFull;
+        if (code == task::DiskFull || code == task::StopRequested) loss = code;
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
             << " psid = " << psid << "| path = " << path << "| uploadCreateDir return failure, err = " << code;
         if (code == task::TooDeep || code == task::TooDeepInSpace) pushTransferListError(task::TooDeep, 0, 0);
     }
     if (!outPaths.isEmpty() || !isAnyAdmitted) return failure ? failure : 1;
     h5PushTransferCount();
-    return isAnyWithoutRoom ? int(task::DiskFull) : 0;
+    return loss;
 }
 
 // The task of a file or folder, and then all below it, on the caller's thread.
@@ -136,17 +140,19 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
     return folder ? int(mounted::goThrough(folder, walk)) : 0;
 }
 
-mounted::Walk ICloudDiskBase::walkMounted(Direction direction) {
-    const mounted::SinceNow clicks(direction);
-    return {drive().book().era(direction), [this, direction, clicks](const QVector<FilePtr>& tasks) {
-                direction == Direction::Up ? rememberUploads(tasks) : rememberDownloads(tasks);
+mounted::Walk ICloudDiskBase::walkMounted(const mounted::SinceNow& clicks) {
+    const Sessions::Held session = diskSessions().hold();
+    return {drive().book().era(clicks.direction),
+            [this, clicks](const QVector<FilePtr>& tasks) {
+                clicks.direction == Direction::Up ? rememberUploads(tasks) : rememberDownloads(tasks);
                 if (clicks.isAllPaused()) {
                     mounted::pauseFiles(tasks);
                     if (!clicks.isAllPaused()) drive().book().start(lsidsOf(tasks));  // the next click came in between
                 }
                 ensureMountTaskProcessStarted();
                 drive().book().call(lsidsOf(tasks));
-            }};
+            },
+            session};
 }
 
 // ---- downloads ----
@@ -154,10 +160,10 @@ mounted::Walk ICloudDiskBase::walkMounted(Direction direction) {
 int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& localDir,
                                     const QString& seqNo) {
     const auto session = sessionOf(accId, drive());
-    const mounted::Walk walk = walkMounted(Direction::Down);
     if (requests.isEmpty() || localDir.isEmpty() || !session)
         return REFUSED(1) << " request = " << requests.size() << ", accId = " << accId << ", dir = " << localDir
                           << ", parameter is error. ";
+    const mounted::Walk walk = walkMounted(Direction::Down);
     driveQueues().setDownloadStopped(false);
     forgetDownloadsThatEnded();
     QVector<FilePtr> tasks;
@@ -171,13 +177,14 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
         const auto folder = task.dynamicCast<CloudFolder>();
         qint64 result = 0;
         const auto isOnItsWay = [&] {
-            const auto look = [&] { return download::folderLike(drive(), *folder, localDir); };
-            const FilePtr known = folder ? drive().lookUp(look) : nullptr;
+            const FilePtr known = folder ? download::folderLike(drive(), *folder, localDir) : nullptr;
             if (!known || !mounted::goOnWithKnown(known, walk, result)) return false;
             folder->id = known->id.loadAcquire();
             return true;
         };
-        if (!isOnItsWay()) {
+        if (session->isOver) {
+            result = task::StopRequested;
+        } else if (!isOnItsWay()) {
             if (folder)
                 download::chooseFolderName(*folder, localDir, names);
             else
@@ -187,7 +194,9 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
             if (folder && result == task::StopRequested) isOnItsWay();  // somebody has asked for it at the same moment
         }
         const int code = int(result);
-        if (!failure) failure = code;
+        if (!failure || session->isOver) failure = code;
+        if (session->isOver && code == task::StopRequested)
+            NotifyDownloadResult(task->getsid(), localDir + '/' + safeLocalName(task->getname()), code, {});
         if (code && task->id == -1) isWhole = false;  // no list shows it
         if (code != mounted::TooManyDownloads) continue;
         pushTransferListError(code, 0, 0);
@@ -228,7 +237,7 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
     if (file->openMode == 0 && file->getlocalStamp().isEmpty()) download::mayReplaceNow(localDir, *file);
     download::sendTo(localDir, *file);
     const auto isOnItsWay = [&] {
-        const FilePtr known = drive().lookUp([&file] { return download::askAgain(drive(), *file); });
+        const FilePtr known = download::askAgain(drive(), *file);
         if (!known || !drive().isInDowning(file)) return false;  // which gives it that task's id
         startMounted({file->id});
         return true;
@@ -263,9 +272,10 @@ int ICloudDiskBase::mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, c
 // A request that still makes tasks of a folder keeps it; it comes again with the next login or start.
 void ICloudDiskBase::goThroughMountedFolders() {
     if (drive().unwalkedFolders().isEmpty()) return;
-    m_transThreadPool.enqueue([uploads = walkMounted(Direction::Up), downloads = walkMounted(Direction::Down)] {
-        mounted::goThroughRest(uploads, downloads);
-    });
+    m_transThreadPool.enqueue(
+        [this, uploads = mounted::SinceNow(Direction::Up), downloads = mounted::SinceNow(Direction::Down)] {
+            mounted::goThroughRest(walkMounted(uploads), walkMounted(downloads));
+        });
 }
 
 int ICloudDiskBase::mountOpenFileById(int userId, CloudH5DownloadRequest& request) {

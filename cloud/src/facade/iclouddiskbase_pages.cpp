@@ -10,6 +10,7 @@
 #include "base/refused.h"
 #include "cache/cache.h"
 #include "cache/taskstatus.h"
+#include "commandtasks.h"
 #include "disk/clouddiskmanager.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddiskbase.h"
@@ -256,7 +257,7 @@ int ICloudDiskBase::h5GetAccountLoginInfo(const QString& account, QString& out, 
 }
 int ICloudDiskBase::h5SetSafeBoxSession(const QString& account, const QString& sessionId, const QString& time,
                                         qint64 number) {
-    if (account == getCurrentAccount()) CloudDiskPDSManager::instance()->setLatestSboxSession(sessionId);
+    commands::openSafeBox(account, SafeBoxSpace, sessionId);
     return classic().h5SetSafeBoxSession(account, sessionId, time, number);
 }
 int ICloudDiskBase::h5GetCloudDynmiacMd5Encrypt(const QString& text, QString& out, int type) {

@@ -7,10 +7,12 @@
 #include "base/host/hooks.h"
 #include "cache/cache.h"
 #include "commandtasks.h"
+#include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddiskbase.h"
 #include "mount/mounttaskqueuemanager.h"
 #include "mountedcommands.h"
 #include "schedule/queues.h"
+#include "session.h"
 #include "transfer/cfileuploadprehandler.h"
 
 using commands::By;
@@ -62,6 +64,16 @@ void commands::goOn(const Tasks& tasks) {
     ResetListUI(41, 7);
 }
 
+void commands::openSafeBox(const QString& account, int businessType, const QString& sessionId) {
+    if (!CloudDiskPDSManager::instance()->takeSboxSession(account, businessType, sessionId)) return;
+    const Sessions::Held session = diskSessions().hold();
+    if (!session || session->account != account) return;
+    forgetResults(rootFolders(
+        filtered(cache().book().all(), [](const auto& task) { return task->error == result::SafeBoxClosed; })));
+    cache().book().hasLoggedIn();
+    ResetListUI(41, 7);
+}
+
 static int startUploads(Tasks named, By by) {
     const char* const member = "ICloudDiskBase::startUpload";
     const commands::Log log(member);
@@ -91,6 +103,7 @@ static int startUploads(Tasks named, By by) {
 }
 
 void ICloudDiskBase::startMounted(const QVector<int>& ids) {
+    const Sessions::Held session = diskSessions().hold();
     if (!mounted::start(ids)) return;
     ensureMountTaskProcessStarted();
     goThroughMountedFolders();

@@ -10,7 +10,6 @@
 #include "cache/taskcodes.h"
 #include "cache/uploadrecord.h"
 #include "commandtasks.h"
-#include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
 #include "net/businesstype.h"
@@ -138,7 +137,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
             << " psid = " << request.psid << "| paths = " << paths << "| accountId was got failure.";
         return 1;
     }
-    CloudDiskPDSManager::instance()->takeSboxSession(businessType, sessionId);
+    commands::openSafeBox(session->account, businessType, sessionId);
     CLOUD_LOG_PLAIN(level::info) << "count limit start, paths = " << paths.size();
     const int active = cache().activeUploadFileCountForLimit(cache().accountId());
     if (const int code = upload::refuseAboveLimit(paths, active, pages::Dialect::Disk, Links::LeftOut)) return code;

@@ -50,9 +50,9 @@ Clicks& clicks(Direction direction) {
 
 void mounted::allPaused(Direction direction) { clicks(direction).pause = ++clicks(direction).last; }
 void mounted::allStarted(Direction direction) { clicks(direction).start = ++clicks(direction).last; }
-mounted::SinceNow::SinceNow(Direction direction) : m_direction(direction), m_begin(++clicks(direction).last) {}
+mounted::SinceNow::SinceNow(Direction direction) : direction(direction), m_begin(++clicks(direction).last) {}
 bool mounted::SinceNow::isAllPaused() const {
-    const Clicks& all = clicks(m_direction);
+    const Clicks& all = clicks(direction);
     return all.pause > m_begin && all.pause > all.start;
 }
 

@@ -14,12 +14,13 @@ void allPaused(Direction direction);
 void allStarted(Direction direction);
 class SinceNow {
 public:
-    explicit SinceNow(Direction direction);
+    SinceNow(Direction direction);
     bool isAllPaused() const;
 
+    const Direction direction;
+
 private:
-    Direction m_direction;
-    int m_begin;
+    const int m_begin;
 };
 void pauseFiles(const TaskBook::Tasks& tasks);  // nobody could see that a folder is held
 

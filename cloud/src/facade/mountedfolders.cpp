@@ -1,6 +1,7 @@
 #include "mountedfolders.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include "base/async/asynop.h"
 #include "base/async/guarded.h"
@@ -21,6 +22,7 @@
 #include "net/patience.h"
 #include "platform/lasting.h"
 #include "schedule/transfernotices.h"
+#include "session.h"
 #include "uploadadmission.h"
 
 namespace mounted {
@@ -52,14 +54,18 @@ private:
     bool m_isMine;
 };
 
-// Its folder or everything has been stopped, the account leaves, or the process ends. While its tasks are loaded, nobody
-// knows what the folder has already.
+// Its folder or everything has been stopped, or the process ends.
 bool isStopped(const FolderPtr& folder, const Walk& walk) {
     const bool isUpload = folder->operType == OperUpload;
     const MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
-    return (isUpload ? queues.isUploadStopped() : queues.isDownloadStopped()) || drive().isLoading() ||
+    return (isUpload ? queues.isUploadStopped() : queues.isDownloadStopped()) ||
            !(drive().book().era(isUpload ? Direction::Up : Direction::Down) == walk.era) ||
            task::state(folder->status) == task::State::Stopped || drive().at(folder->getlsid()) != folder;
+}
+
+// Its person is about to leave, or has left already.
+bool isLeftToLogin(const Walk& walk) {
+    return drive().book().isShut(Gate::Loading) || (walk.session && walk.session->isOver);
 }
 
 // What can't go up stands in the list as failed. The code tells the first reason.
@@ -68,7 +74,9 @@ qint64 listUploads(const CloudFolder& folder, Tasks& found, qint64& leftOut, boo
     if (!listUploadable(folder.getlocalPath(), entries, Links::Followed))
         return upload::whyUnlisted(folder.getlocalPath());
     const upload::Origin origin{folder.h5CatalogType, folder.getSessionId()};
+    const Patience* const patience = Patience::ofThread();
     for (const DirectoryEntry& entry : entries) {
+        if (patience && patience->isOver()) return task::StopRequested;
         const QString path = folder.getlocalPath() + '/' + entry.name;
         const upload::Code failure = upload::whyUnreadable(path);
         const bool hasGone = failure && upload::hasGone(path);
@@ -175,19 +183,23 @@ void fail(const QVector<FolderPtr>& folders, qint64 code) {
 qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr>& below) {
     const InWork work(*folder);
     if (!work.isMine() || folder->scanFinished) return task::Ok;
-    const auto mustStop = [&] { return isStopped(folder, walk); };
+    const auto mustStop = [&] { return isLeftToLogin(walk) || isStopped(folder, walk); };
     if (mustStop()) return task::StopRequested;
-    const Patience patience(mustStop);
+    std::atomic<bool> isBrokenOff{false};
+    const Patience patience([&] { return mustStop() && (isBrokenOff = true); });
     Tasks found;
-    qint64 leftOut = task::Ok;
-    const qint64 code = find(*folder, found, leftOut);
+    qint64 code = task::Ok, leftOut = task::Ok;
+    do {
+        isBrokenOff = false;
+        code = find(*folder, found, leftOut);
+    } while (code != task::Ok && isBrokenOff && !mustStop());  // the logout has been called off
     found = filtered(found, [&](const CloudFileBasePtr& task) {
         const CloudFileBasePtr known = drive().belowAlready(*folder, *task);
         const auto next = known.dynamicCast<CloudFolder>();
         if (next && !same::isOtherFolder(*next, *task)) below.append(next);
         return !known || !isOf(*known, *task);  // it has been replaced since
     });
-    if (mustStop()) return task::StopRequested;  // whatever has become of it: it is gone through after the next login
+    if (mustStop() || (code != task::Ok && isBrokenOff)) return task::StopRequested;
     if (code != task::Ok) {
         fail({folder}, code);
         return code;
@@ -209,20 +221,6 @@ qint64 goThroughOne(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr
 // Nothing else would find room, or would be answered.
 static bool endsWalk(qint64 code) { return code == task::DiskFull || result::isUnreachable(code); }
 
-// The account's tasks may be loaded anew in the middle. Until all have come, it is left to whoever loads them to go through
-// the folder; then it goes on as the record that it has become. False: it has been stopped.
-static bool goesOnAnew(const FolderPtr& folder, const Walk& walk, QVector<FolderPtr>& left) {
-    const auto isLeftToLogin = [&] {
-        return drive().isLoading() && drive().book().era(directionOf(*folder)) == walk.era;
-    };
-    if (isLeftToLogin()) return true;
-    const auto loaded = drive().at(folder->getlsid()).dynamicCast<CloudFolder>();
-    if (!loaded) return isLeftToLogin();
-    if (loaded == folder || isStopped(loaded, walk)) return false;
-    left.append(loaded);
-    return true;
-}
-
 bool haveTooManyDownloads() { return drive().downloadNumber() > limits::MostTransfers; }
 
 qint64 goThrough(const FolderPtr& top, const Walk& walk) {
@@ -231,8 +229,7 @@ qint64 goThrough(const FolderPtr& top, const Walk& walk) {
     while (!left.isEmpty()) {
         const FolderPtr folder = left.takeLast();
         const qint64 code = goThroughOne(folder, walk, left);
-        if (code == task::StopRequested && goesOnAnew(folder, walk, left)) continue;
-        if (code == task::StopRequested) return code;
+        if (code == task::StopRequested) return isLeftToLogin(walk) ? failure : code;
         if (failure == task::Ok) failure = code;
         if (!endsWalk(code)) continue;
         fail(left, code);
@@ -252,34 +249,25 @@ Tasks withAllBelow(const CloudFileBasePtr& top) {
 }
 
 CloudFileBasePtr uploadLike(const CloudFileBase& asked) {
-    return drive().lookUp([&asked] {
-        CloudFileBasePtr newest;
-        for (const CloudFileBasePtr& task : drive().book().uploadsOf(asked.getlocalPath())) {
-            const bool isMade = task->nodeType == NodeFolder && task::state(task->status) == task::State::Finished;
-            const bool isLike = isMade ? same::isSameRequest(*task, asked) : same::isAskedFor(*task, asked);
-            if (isLike && (!newest || newest->id < task->id)) newest = task;
-        }
-        return newest;
-    });
+    CloudFileBasePtr newest;
+    for (const CloudFileBasePtr& task : drive().book().uploadsOf(asked.getlocalPath())) {
+        const bool isMade = task->nodeType == NodeFolder && task::state(task->status) == task::State::Finished;
+        const bool isLike = isMade ? same::isSameRequest(*task, asked) : same::isAskedFor(*task, asked);
+        if (isLike && (!newest || newest->id < task->id)) newest = task;
+    }
+    return newest;
 }
 
 static void bringIfChanged(const QString& lsid) {
-    drive().lookUp([&lsid] {
-        const auto file = drive().at(lsid).dynamicCast<CloudFile>();
-        if (file && task::isOver(file->status) && !same::isStillThere(*file, fileStamp(file->getlocalPath())))
-            drive().book().bringAnew({lsid});
-        return file;
-    });
+    const auto file = drive().at(lsid).dynamicCast<CloudFile>();
+    if (file && task::isOver(file->status) && !same::isStillThere(*file, fileStamp(file->getlocalPath())))
+        drive().book().bringAnew({lsid});
 }
 
-// Whatever a login makes of its record meanwhile.
-static void renew(const QString& lsid, const CloudFileBase& listed, QVector<QString>& inHand) {
-    const auto known = drive().lookUp([&] {
-        const CloudFileBasePtr now = drive().at(lsid);
-        if (now) download::renew(drive(), now, listed);
-        return now;
-    });
-    if (!known || known->nodeType != NodeFile) return;
+static void renew(const CloudFileBasePtr& known, const CloudFileBase& listed, QVector<QString>& inHand) {
+    download::renew(drive(), known, listed);
+    if (known->nodeType != NodeFile) return;
+    const QString lsid = known->getlsid();
     if (known->operType == OperUpload && drive().book().hasRun(lsid))
         inHand.append(lsid);
     else
@@ -310,18 +298,17 @@ static qint64 addNews(const FolderPtr& folder, const Tasks& known, const Walk& w
     Tasks found, news, former;
     QVector<QString> inHand;
     qint64 leftOut = task::Ok;
-    if (const qint64 code = find(*folder, found, leftOut)) {
-        const auto now = drive().lookUp([&] { return drive().at(folder->getlsid()); }).dynamicCast<CloudFolder>();
-        if (!now || now == folder) return code;
-        below.append(now);  // a login has loaded it anew meanwhile
-        return task::Ok;
+    {
+        const auto isEnding = [&walk] { return isLeftToLogin(walk); };  // which would look for nothing here
+        const Patience patience(isEnding, Patience::Harmless, 1);
+        if (const qint64 code = find(*folder, found, leftOut)) return isEnding() ? qint64(task::StopRequested) : code;
     }
     for (const CloudFileBasePtr& task : qAsConst(found)) {
         CloudFileBasePtr there = byName.value(nameOf(*task));
         if (!there) there = drive().belowAlready(*folder, *task);  // somebody else has just found it
         if (!there) there = drive().book().onItsWay(*task);
         const bool isKnown = there && isOf(*there, *task);
-        if (isKnown) renew(there->getlsid(), *task, inHand);
+        if (isKnown) renew(there, *task, inHand);
         if (!isKnown) news.append(task);
         if (there && there->nodeType != task->nodeType) former += withAllBelow(there);  // it would fail for ever
         if (const auto next = (isKnown ? there : task).dynamicCast<CloudFolder>(); next && !task->error)
@@ -357,7 +344,7 @@ static Tasks hiddenIn(const QSet<QString>& folders, Direction direction) {
 }
 
 bool goOnWithKnown(const CloudFileBasePtr& known, const Walk& walk, qint64& code) {
-    const Tasks all = drive().lookUp([&known] { return withAllBelow(known); });
+    const Tasks all = withAllBelow(known);
     TaskBook::Keys held, failed;
     bool isOver = true, isMoving = false;
     for (const CloudFileBasePtr& task : qAsConst(all)) {
@@ -411,7 +398,8 @@ void goThroughRest(const Walk& uploads, const Walk& downloads) {
             pauseFiles(tasks);
             walk.added(tasks);
         };
-        const qint64 code = goThrough(folder, paused.contains(folder->getseqNo()) ? Walk{walk.era, addPaused} : walk);
+        const qint64 code =
+            goThrough(folder, paused.contains(folder->getseqNo()) ? Walk{walk.era, addPaused, walk.session} : walk);
         if (folder->operType == OperDownload) TaskMountProcessThread::tellOfBatch(folder->getseqNo());
         if (!endsWalk(code)) continue;
         // Those on their way up lie on this machine.

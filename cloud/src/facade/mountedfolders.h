@@ -8,19 +8,23 @@
 #include "base/results.h"
 #include "cache/taskbook.h"
 
+struct Session;
+
 namespace mounted {
 
 using Tasks = QVector<CloudFileBasePtr>;
 
 struct Walk {
     Era era;
-    std::function<void(const Tasks&)> added;  // new tasks that are ready
+    std::function<void(const Tasks&)> added;           // new tasks that are ready
+    std::shared_ptr<const Session> session = nullptr;  // held as long as tasks are made
 };
 
 constexpr int TooManyDownloads = result::ListFull;
 bool haveTooManyDownloads();  // then no more are made
 
-// With all below. The first failure is the result; what is beside it goes on.
+// With all below. The first failure is the result; what is beside it goes on. Who is about to leave doesn't wait for it: the
+// rest comes after his next login, which is no failure.
 qint64 goThrough(const QSharedPointer<CloudFolder>& folder, const Walk& walk);
 // The newest task of an upload that is asked for, or null. A folder's may be over, while files in it still go up.
 CloudFileBasePtr uploadLike(const CloudFileBase& asked);

@@ -1,9 +1,7 @@
 #include "mount/cloudmountcache.h"
 
 #include <QFileInfo>
-#include <QScopeGuard>
 #include <algorithm>
-#include <mutex>
 
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
@@ -19,7 +17,7 @@ using task::State;
 
 namespace {
 
-constexpr std::chrono::seconds LongestWaitForRuns{10}, LongestWaitForTasks{20};
+constexpr std::chrono::seconds LongestWaitForRuns{10};
 
 const QVector<int> EndColumns{CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error, CloudDiskDb::taskStartTime,
                               CloudDiskDb::sid};
@@ -118,38 +116,20 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
         m_book.awaitRuns(direction,
                          std::chrono::duration_cast<std::chrono::milliseconds>(end - std::chrono::steady_clock::now()));
     const bool areWritten = m_rows.flush();  // else what has just been changed would come back as it was
-    static std::mutex handover;              // two logins at the same moment would refuse each other's tasks
-    std::unique_lock<std::mutex> hands(handover);
-    const bool isSame = accountId == this->accountId() && accountName == this->accountName();
     {
         QMutexLocker lock(&m_mutex);
         if (areWritten)
             m_unwritten.clear();
-        else if (m_wholeSince == m_book.clearings())
+        else
             m_unwritten[this->accountId()] = m_book.all();
-        setAccount(accountId, accountName);
-        if (!isSame) m_batchesUnderWay.clear();
-        for (Batch& batch : m_batchesUnderWay) batch.open.reset();  // it comes as another record
+        m_batchesUnderWay.clear();
     }
-    // After that: whoever has the new era has the new account, too. A request of the same one goes on.
-    const quint64 clearing = m_book.clearings() + 1;  // another login may come meanwhile
-    {
-        m_loads++;
-        const auto hasLoaded = qScopeGuard([this] {  // also if it throws: every request would wait for it
-            m_loads--;
-            m_hasLoaded.ring();
-        });
-        m_book.clear(isSame ? TaskBook::Eras::Stay : TaskBook::Eras::End);
-        hands.unlock();
-        m_rows.flush();  // what a long command has changed until then
-        load(accountId, clearing);
-    }
+    setAccount(accountId, accountName);  // first: whoever has the new era has the new account, too
+    m_book.clear();
+    m_rows.flush();  // what a long command has changed until then
+    load(accountId);
     m_book.open(Gate::Loading);
     return 0;
-}
-
-bool CloudMountCache::awaitLoaded() const {
-    return m_hasLoaded.await([this] { return !isLoading(); }, LongestWaitForTasks);
 }
 
 QVector<CloudMountCache::FilePtr> CloudMountCache::tasksOf(int accountId) {
@@ -159,7 +139,7 @@ QVector<CloudMountCache::FilePtr> CloudMountCache::tasksOf(int accountId) {
     return db().getMountDownUpTaskList(accountId);
 }
 
-void CloudMountCache::load(int accountId, quint64 clearing) {
+void CloudMountCache::load(int accountId) {
     const QVector<FilePtr> rows = tasksOf(accountId);
     const QSet<int> inUse = requestsInUse(rows);
     QVector<FilePtr> tasks, spent;
@@ -171,9 +151,7 @@ void CloudMountCache::load(int accountId, quint64 clearing) {
     removeForgottenPartialFiles(rows);
     deleteAll(spent);
     m_book.expect(tasks.size());
-    inParts(tasks, [&](const QVector<FilePtr>& part) { m_book.load(part, clearing); });
-    QMutexLocker lock(&m_mutex);
-    m_wholeSince = std::max(m_wholeSince, clearing);
+    inParts(tasks, [&](const QVector<FilePtr>& part) { m_book.load(part); });
 }
 
 void CloudMountCache::goOn() {
@@ -295,7 +273,6 @@ void CloudMountCache::addNodetoDB(const QVector<QSharedPointer<CloudFileBase>>& 
 // Part by part, as others use the tables, too. A kill in between leaves a folder that hasn't been gone through; whoever does
 // that finds those that are there by belowAlready().
 qint64 CloudMountCache::addBelow(const FilePtr& folder, const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era) {
-    const quint64 clearing = m_book.clearings();
     const auto isIn = [this](const FilePtr& task) {
         const bool isDownload = task->operType == OperDownload;  // somebody may have asked for it at the same moment
         return m_book.at(task->getlsid()) || (isDownload && m_book.onItsWay(*task));
@@ -310,13 +287,15 @@ qint64 CloudMountCache::addBelow(const FilePtr& folder, const QVector<QSharedPoi
         isFull = std::any_of(part.begin(), part.end(), [](const FilePtr& task) { return task->id == -1; });
     });
     isWhole = isWhole && task::state(folder->status) != State::Stopped;
-    // The folder itself may be missing while the account's tasks are loaded anew: then it is gone through again.
     if (isWhole && modify(folder->getlsid(), CloudDiskDb::scanFinished, 1, true, true) == 0) return task::Ok;
     // Fewer than the folder holds: nothing of it remains, but what a person has stopped. That would come with the next walk.
-    const auto canGo = [](const FilePtr& task) { return task::state(task->status) != State::Stopped; };
+    // What a login has taken away meanwhile is found by it.
+    const auto canGo = [this](const FilePtr& task) {
+        return at(task->getlsid()) == task && task::state(task->status) != State::Stopped;
+    };
     inParts(added, [&](const QVector<FilePtr>& part) {
-        const auto step = db().hold();  // those that have been loaded again belong to the next one
-        if (m_book.clearings() == clearing) deleteAll(filtered(part, canGo));
+        const auto step = db().hold();  // as below
+        deleteAll(filtered(part, canGo));
     });
     return isFull ? task::DiskFull : task::StopRequested;
 }

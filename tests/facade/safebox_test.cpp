@@ -1,0 +1,72 @@
+// The safe box is open for the login that has opened it.
+#include "base/results.h"
+#include "disk/clouddiskpdsmanager.h"
+#include "service/drive.h"
+#include "tests/facade/facadetest.h"
+
+class SafeBoxTransfers : public FacadeTest {
+protected:
+    void open() { disk().h5SetSafeBoxSession(Cloud::Account, service.openSafeBox(), {}, 0); }
+    void upload(QVector<QString> paths) {
+        QVector<QString> results;
+        const QString session = CloudDiskPDSManager::instance()->getLatestSboxSession(), batch = paths.first();
+        EXPECT_EQ(disk().h5UploadEx(Root, user(), paths, results, SafeBoxSpace, 0, {}, {}, 0, batch, {}, session, 0, {},
+                                    {}, 0, {}),
+                  0);
+    }
+    static qint64 look() {
+        CloudContentReqBase listing;
+        listing.catalogID = Root;
+        CloudNetBase::FileList nodes;
+        return CloudNetFactory::create(Cloud::Account, SafeBoxSpace, {})->getDisk(listing, nodes, nullptr);
+    }
+    static bool isDone() { return !cache().book().hasUnfinished(Direction::Up); }
+};
+
+TEST_F(SafeBoxTransfers, ALogoutShutsItUntilItIsOpenedAgain) {
+    constexpr qint64 ClosedToClassic = 200000414;
+    AccountManager& accounts = *AccountManager::instance();
+    for (const bool endsLogin : {false, true}) {
+        const QString name = endsLogin ? "of the login" : "of the transfers alone";
+        SCOPED_TRACE(name.toStdString());
+        open();
+        service.slow(1 << 20);
+        upload({put(name, QByteArray(24 << 20, 'x') + name.toUtf8())});
+        const auto task = cache().findCacheByPath(user(), path(name), path(name));
+        ASSERT_TRUE(eventually([&] { return task->currentSize > 0; }));
+        EXPECT_EQ(disk().accountLoginOut(), 0);
+        EXPECT_TRUE(writeRows());
+        for (const auto& row : CloudDiskDb::instance()->getDownUpTaskList(user(), {}, true))
+            EXPECT_EQ(row->getSessionId(), QString()) << "it would open it after a restart";
+        if (endsLogin) {
+            const QVector<RouterAddr> routes = accounts.getRoutes(Cloud::Account);
+            accounts.deleteLoginAccount(Cloud::Account, true);
+            logIn();
+            accounts.setRoutes(Cloud::Account, routes);
+        }
+
+        service.clearFaults();
+        service.forgetRequests();
+        disk().loadListData();
+        const auto again = cache().at(task->getlsid());
+        ASSERT_TRUE(again);
+        EXPECT_TRUE(eventually([&] { return again->error == result::SafeBoxClosed; }));
+        EXPECT_EQ(look(), ClosedToClassic);
+        EXPECT_EQ(service.requests("/file/"), 0);
+
+        open();
+        EXPECT_TRUE(eventually(isDone));
+        EXPECT_TRUE(service.safeBox().has(name));
+    }
+    EXPECT_TRUE(service.tree().empty()) << "what is private has come to the open drive";
+}
+
+TEST_F(SafeBoxTransfers, ARenewedLoginKeepsItOpen) {
+    open();
+    for (int i = 0; i < 40; i++) put(QString("up/all/%1/%2").arg(i % 4).arg(i), "text " + QByteArray::number(i));
+    for (const char* request : {"reate", "omplete"}) service.after({request}, [this] { service.endLogins(); });
+    upload({path("up/all")});
+    EXPECT_TRUE(eventually(isDone));
+    EXPECT_EQ(service.safeBox().tree(), localTree(path("up")));
+    EXPECT_EQ(look(), 0);
+}

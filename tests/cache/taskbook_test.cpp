@@ -554,24 +554,19 @@ TEST_F(TaskBookTest, NothingHasArrivedBecauseItsLoadedFolderIsThere) {
     EXPECT_EQ(below->status, STATUS_UP_PAUSE);
 }
 
-TEST_F(TaskBookTest, TasksThatAreLoadedComeBesideThoseOfNowAndNotAfterALogout) {
+TEST_F(TaskBookTest, TasksThatAreLoadedComeBesideThoseOfNow) {
     root = add<CloudFolder>("root");
     file = add("file", "root");
     const auto loaded = book().all();
-    const quint64 clearing = book().clearings() + 1;
     book().clear();
     const auto again = add<CloudFolder>("root"), fresh = add<CloudFolder>("fresh"), below = add("below", "fresh");
     book().pause({"fresh"});
-    EXPECT_TRUE(book().load(loaded, clearing));
+    book().load(loaded);
     book().check();
     EXPECT_EQ(book().at("root"), again);
     EXPECT_EQ(book().at("file"), file);
     book().goOn({"fresh"});
     EXPECT_EQ(below->status, STATUS_UP_PAUSE);
-
-    book().clear();
-    EXPECT_FALSE(book().load(loaded, clearing));
-    EXPECT_TRUE(book().all().isEmpty());
 }
 
 // A kill in the middle of many rows must leave what tells the fate of the others.

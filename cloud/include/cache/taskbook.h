@@ -135,17 +135,13 @@ public:
     void bringAnew(const Keys& keys);
     void hasRow(const QString& lsid, int id);  // from now on it is found by its row's id, and may come down
     void remove(const Keys& keys);             // revokes their runs
-    // Forgets all tasks, once a command that is at a long list has come to its end; runs live on until theirs. New eras
-    // begin, unless the same tasks come again: what a request or a scan still adds then belongs to them.
+    // Forgets all tasks, once a command that is at a long list has come to its end; runs live on until theirs. New eras begin.
     // Gives what was in it: of a long list that takes its time to go, which nobody should have to wait for.
-    enum class Eras { End, Stay };
-    std::shared_ptr<void> clear(Eras eras = Eras::End);
-    quint64 clearings() const;  // how often that has happened
+    std::shared_ptr<void> clear();
 
     // The account's tasks as its rows tell them: what was under way waits, what was pausing is held, and what lies
     // below a held or stopped root takes its state. Nothing is queued before somebody starts it.
-    // False: the book has been cleared again since the given time, and takes nothing of the account before.
-    bool load(const Tasks& tasks, quint64 clearing = 0);
+    void load(const Tasks& tasks);
     void expect(int tasks);  // that come part by part: none of them has to wait while the book's tables grow
 
     // ---- commands: with all below, and the roots above; what they change has its rows when they return ----

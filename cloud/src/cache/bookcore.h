@@ -186,7 +186,7 @@ struct TaskBook::Core {
     Side ways[2];
     bool uploadsArePaused = false;
     bool isLoading = false;
-    quint64 steps = 0, clearings = 0, exchanges = 0;  // the last counts how often all entries have become others
+    quint64 steps = 0, exchanges = 0;  // the last counts how often all entries have become others
     QSet<QString> commanded;                          // folders with so much in them that a command is still at it
     int longCommands = 0;                             // that are at their lists and have let others in
     int waitingClears = 0;                            // for the end of those

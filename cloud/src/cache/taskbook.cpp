@@ -174,7 +174,7 @@ void TaskBook::remove(const Keys& keys) {
     }
 }
 
-std::shared_ptr<void> TaskBook::clear(Eras eras) {
+std::shared_ptr<void> TaskBook::clear() {
     const auto old = std::make_shared<Core>(m_core->store, m_core->isFlat ? Shape::Flat : Shape::Tree);
     std::unique_lock lock(m_core->mutex);
     m_core->waitingClears++;
@@ -183,32 +183,22 @@ std::shared_ptr<void> TaskBook::clear(Eras eras) {
     for (const auto& [lsid, e] : m_core->entries)  // a row that is still due is written from the record alone
         if (e->isHeldByPerson) e->record->status = rowStatus(*e->record);
     m_core->swapTasks(*old);
-    m_core->clearings++;
-    if (eras == Eras::End)
-        for (Core::Side& way : m_core->ways) way.era++;
+    for (Core::Side& way : m_core->ways) way.era++;
     return old;
 }
 
-quint64 TaskBook::clearings() const {
-    std::lock_guard lock(m_core->mutex);
-    return m_core->clearings;
-}
-
-bool TaskBook::load(const Tasks& tasks, quint64 clearing) {
-    if (!clearing) clearing = clearings();
+void TaskBook::load(const Tasks& tasks) {
     if (m_core->isFlat) {  // part by part: its tasks have nothing to do with each other
         Step step(*this);
-        if (step.s.clearings == clearing) step.load(tasks);
-        return step.s.clearings == clearing;
+        return step.load(tasks);
     }
     // Made apart, and then there as a whole: nobody waits meanwhile, and nobody sees or changes a part of it.
     Core apart(m_core->store, Shape::Tree);
     Step making(apart);  // what it makes due is delivered at last, when the book knows the tasks
     making.load(tasks);
     Step step(*this);
-    if (step.s.clearings == clearing) step.putIn(making);
+    step.putIn(making);
     making.keepRowsOf(step.s);
-    return step.s.clearings == clearing;
 }
 
 void TaskBook::expect(int tasks) {

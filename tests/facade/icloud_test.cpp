@@ -411,16 +411,65 @@ TEST_F(ClassicFacade, APasswordThatWasChangedElsewhereFailsNothingForGood) {
         service.addAccount(Cloud::Account, Cloud::Password);
         logIn();
         classic().refreshAccount(Cloud::Account);
-        EXPECT_TRUE(eventually([&] { return uploads() == QVector<int>{paused} && !tree().downloadNumber(account); }));
+        EXPECT_TRUE(eventually([&] {
+            return !tree().openScanNumber(account) && uploads() == QVector<int>{paused} &&
+                   !tree().downloadNumber(account);
+        }));
         EXPECT_TRUE(isHeld(paused, false));
         for (const char* name : {"/folder/f", "/f"}) {
             EXPECT_EQ(service.read(name + 1), "text");
             EXPECT_EQ(readFile(path("down") + name), "text");
         }
         EXPECT_EQ(classic().stop(paused), 0);
+        EXPECT_TRUE(eventually([&] { return tree().setAsideOf(account).isEmpty(); }));
         for (const char* name : {"folder", "f"}) service.drive().remove(name);
         QDir(path("down")).removeRecursively();
     }
+}
+
+// Whenever it comes: whoever has logged in meanwhile finds all on its way.
+TEST_F(ClassicFacade, ALogoutThatALoginHasPassedHoldsNothing) {
+    const std::function<void()> logins[] = {[] { classic().refreshAccount(Cloud::Account); },
+                                            [] { classic().haveAccountLogin(); }};
+    for (int i = 0; i < 6; ++i) {
+        SCOPED_TRACE(i);
+        for (int file = 0; file < 10; ++file)
+            put(QString("up/%1/%2/f").arg(i).arg(file), QByteArray(5000, char('a' + i)));
+        service.slow(20'000);
+        auto request = std::async(std::launch::async, [&] { return upload({path("up/" + QString::number(i))}); });
+        ASSERT_TRUE(eventually([&] { return uploads().size() > i; }));
+        const auto stuck = tree().makeUploadNode(tree().at(uploads().last())->realDownloadId, put("stuck", "text"), {});
+        ASSERT_EQ(tree().addUploadNode({stuck}), 0);
+        TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(stuck->id));
+        ASSERT_TRUE(run);
+        auto logout = std::async(std::launch::async, [] { return classic().accountLoginOut(); });
+        ASSERT_TRUE(eventually([&] { return run->isRevoked(); }));
+        logout.wait_for(std::chrono::milliseconds(20 * i));
+        logins[i % 2]();
+        EXPECT_EQ(logout.get(), -1);
+        tree().delUploadList(stuck->id);
+        run.reset();
+        service.clearFaults();
+        EXPECT_EQ(request.get(), 0);
+        ASSERT_TRUE(eventually([&] { return hasArrived(); }));
+    }
+}
+
+TEST_F(ClassicFacade, ALoginFindsItsTransfersHoweverFarTheLogoutBeforeItHasCome) {
+    service.before({"/IUploadAndDownload"}, [&] { classic().pause(uploads()); });
+    ASSERT_EQ(upload({put("up/f", "text")}), 0);
+    ASSERT_TRUE(eventually([&] { return tree().at(uploads().value(0))->status == STATUS_UP_PAUSE; }));
+    for (int i = 0; i < 40; ++i) {
+        classic().haveAccountLogin();
+        const auto logout = std::async(std::launch::async, [] { classic().accountLoginOut(); });
+        while (ICloud::m_isHaveNewAccountLogin) std::this_thread::yield();  // until it has begun
+        std::this_thread::sleep_for(std::chrono::microseconds(50 * i));
+        classic().refreshAccount(Cloud::Account);
+        logout.wait();
+        ASSERT_EQ(tree().entries().book().all().size(), 1) << i;
+    }
+    classic().startAll(1);
+    EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
 // The host may destroy next what they use.

@@ -14,6 +14,7 @@
 #include "base/settings.h"
 #include "cache/cloudcache.h"
 #include "cache/taskcodes.h"
+#include "cache/taskkeys.h"
 #include "facade/icloudfolder.h"
 #include "net/netclient.h"
 #include "net/patience.h"
@@ -22,6 +23,7 @@
 #include "pages/sleepcontrol.h"
 #include "platform/keepawake.h"
 #include "schedule/taskqueuemanager.h"
+#include "session.h"
 #include "transfer/quickfetch.h"
 #include "transfer/quicksend.h"
 
@@ -42,10 +44,14 @@ std::atomic<bool> isLoading{false};  // the account's lists
 
 WorkersEnd workersEnd;  // of those threads
 
-std::mutex accountLock;         // guards the change of accounts
-std::atomic<int> takeOvers{0};  // how often an account's lists have been asked for
-
 TreeEntries& entries() { return CloudCache::instance()->entries(); }
+
+// For logouts alone. The tree has many accounts side by side, so nobody holds a session: a request notes what it still has to
+// look into.
+Sessions& sessions() {
+    static auto& only = *new Sessions([] { return Sessions::Books{&entries().book()}; });
+    return only;
+}
 
 void setGates(bool areShut) {
     TaskBook& book = entries().book();
@@ -269,13 +275,14 @@ void ICloudBase::awaitLists() {
 }
 
 void ICloudBase::refreshAccount(QString account) {
+    const Sessions::Turn turn = sessions().turn(Sessions::Login);
+    sessions().hold();  // comes back when a logout before it has ended, or given up
+    const QString former = getCurrentAccount();
+    if (former != account) leavePageOf(former);
     {
-        std::lock_guard<std::mutex> hands(accountLock);
-        const QString former = getCurrentAccount();
-        if (former != account) leavePageOf(former);
         QMutexLocker lock(&m_textLock);
+        if (sessions().isOutdated(turn)) return;
         m_account = account;
-        ++takeOvers;
     }
     CloudCache& tree = *CloudCache::instance();
     QVector<int> unused;
@@ -303,50 +310,30 @@ void ICloudBase::localTransferTask(int accountId) {
 
 // ---- and goes ----
 
-void ICloudBase::haveAccountLogin() {
-    m_isHaveNewAccountLogin = 1;
-    bell().ring();
-}
+void ICloudBase::haveAccountLogin() { m_isHaveNewAccountLogin = 1; }
 
-static void holdWhatRuns(TaskBook& book) {
-    TaskBook::Keys running;
-    for (const CloudFileBasePtr& task : book.all())
-        if (task::state(task->status) == task::State::Running) running << task->getlsid();
-    book.pause(running);
-}
-
-// True when nothing of the account is in work any more.
-static bool awaitIdle(const TaskBook& book, Clock::time_point end, int takeOver) {
-    constexpr milliseconds Turn(200);  // short, because a new login ends the wait as well
-    while (!ICloudBase::m_isHaveNewAccountLogin && takeOvers == takeOver && Clock::now() < end) {
-        if (book.awaitRuns(Direction::Up, Turn) && book.awaitRuns(Direction::Down, Turn)) return true;
-        if (ProcessEnd::hasBegun()) return false;  // what is left doesn't end any more
-    }
-    return false;
+// What is in work then waits for a person. All goes on if a login comes first, or if it doesn't end in time.
+static bool logOut() {
+    const Sessions::Turn turn = sessions().turn(Sessions::Logout);
+    ICloudBase::m_isHaveNewAccountLogin = 0;
+    Sessions::Change change(sessions(), turn, LongestLogout, [] { return ICloudBase::m_isHaveNewAccountLogin != 0; });
+    TaskBook& book = entries().book();
+    const auto inWork = lsidsOf(book.inWork(Direction::Up) + book.inWork(Direction::Down));
+    const auto emptyQueues = [] {
+        for (const Direction direction : BothWays) TreeEntries::queueOf(direction)->removeAll();
+    };
+    if (!change.awaitRest(emptyQueues)) return false;
+    book.pause(inWork);
+    CloudCache::instance()->clearAll();
+    return true;
 }
 
 int ICloudBase::accountLoginOut() {
     awaitLists();
     const Clock::time_point begin = Clock::now();
-    const int takeOver = takeOvers;
-    m_isHaveNewAccountLogin = 0;
     m_news->forget();
     leavePageOf(getCurrentAccount());
-    TaskBook& book = entries().book();
-    for (const Direction direction : BothWays) book.closeEra(direction);  // scans end
-    holdWhatRuns(book);
-    book.shut(Gate::Loading);
-    m_downProducer.removeAll();
-    m_uploadProducer.removeAll();
-
-    bool isIdle = awaitIdle(book, begin + LongestLogout, takeOver);
-    {
-        std::lock_guard<std::mutex> hands(accountLock);
-        isIdle = isIdle && takeOvers == takeOver && !m_isHaveNewAccountLogin;
-        if (isIdle) CloudCache::instance()->clearAll();
-    }
-    book.open(Gate::Loading);
-    if (isIdle) return 0;
+    if (logOut()) return 0;
     const qint64 elapsed = std::chrono::duration_cast<milliseconds>(Clock::now() - begin).count();
     CLOUD_LOG(level::critical) << " loginOut failure can't clear cache. , maxWait = "
                                << qint64(std::chrono::duration_cast<std::chrono::seconds>(LongestLogout).count())

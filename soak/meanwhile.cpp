@@ -1,6 +1,7 @@
 // Logins and logouts in the middle of requests and clicks. All that was taken goes on after its person's next login, by
 // itself; what he had paused stays so, and nobody else gets any of it.
 #include <QDir>
+#include <QDirIterator>
 #include <QElapsedTimer>
 #include <thread>
 
@@ -45,6 +46,7 @@ private:
     // ---- what must be there ----
     QJsonArray awaitEnd(const Order& order) { return awaitEnd(order, m_game.folder(*order.wish)); }
     QJsonArray awaitEnd(const Order& order, const QString& part);  // the places of those that don't go on
+    void awaitTidiness(const Order& order);                        // what is stopped leaves half a file for a moment
     void judge(const Order& order, bool mayMiss = false);
     void judgeRefusal(const Order& order, int code);
     FileTree arrived(const Order& order);
@@ -279,12 +281,21 @@ FileTree Game::Meanwhile::arrived(const Order& order) {
     return found;
 }
 
+void Game::Meanwhile::awaitTidiness(const Order& order) {
+    QElapsedTimer clock;
+    clock.start();
+    while (QDirIterator(m_game.folder(*order.wish), {"*.CloudDownload"}, QDir::Files, QDirIterator::Subdirectories)
+               .hasNext())
+        if (clock.elapsed() > LongestStandstillMs) fail(order, "half a file stays");
+}
+
 void Game::Meanwhile::judge(const Order& order, bool mayMiss) {
     // What the classic tree was working on at a logout waits for a person.
     if (order.wish->space->entry == ClassicEntry) start(order, m_game.folder(*order.wish));
     const QJsonArray held = awaitEnd(order);
     if (!held.isEmpty())
         fail(order, QString("%1 don't go on by themselves: %2").arg(held.size()).arg(held[0].toString()));
+    awaitTidiness(order);
     Expected expected;
     expected.want({}, order.files);
     if (mayMiss) expected.mayMiss({});
@@ -315,6 +326,7 @@ void Game::Meanwhile::judgeRefusal(const Order& order, int code) {
     clock.start();
     while (!awaitEnd(order).isEmpty())
         if (clock.elapsed() > LongestStandstillMs) fail(order, "nobody can call it off");
+    awaitTidiness(order);
 }
 
 // The rest of the round may not change anything there.

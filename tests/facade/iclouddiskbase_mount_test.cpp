@@ -625,6 +625,31 @@ TEST_F(MountedTransfers, ALogoutInAHookOfARequestEndsItAndTellsOfTheRest) {
     EXPECT_EQ(all(Direction::Down).size(), 1);
 }
 
+// Whoever hears that his login has expired may leave and come back while the request still waits for him to have heard it.
+TEST_F(MountedTransfers, AFolderComesWhosePersonLogsInAnewWhileItIsListed) {
+    for (int i = 0; i < 3; i++) drive.put(QString("a/%1/file").arg(i), QByteArray::number(i));
+    QDir().mkpath(path("down"));
+    AccountManager& accounts = *AccountManager::instance();
+    AccountLogin::AccountData login;
+    ASSERT_TRUE(accounts.getAccountInfo(Cloud::Account, login));
+    const int owner = user();
+    accounts.deleteLoginAccount(Cloud::Account, true);  // with its password: only he can renew it
+    accounts.storeAccount(login);
+    accounts.setCurrentAccount(Cloud::Account);
+    accounts.setCurrentUserID(owner);
+    service.before({"/file/list"}, [this] { service.endLogins(); });
+    whenTold.set([this](int event, void*) {
+        if (event != EventLoginExpired) return;
+        EXPECT_EQ(disk().accountLoginOut(), 0);
+        logIn();
+        disk().loadListData();
+        EXPECT_TRUE(eventually([] { return tasks().unwalkedFolders().isEmpty(); }));
+    });
+    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
+    whenTold.set({});
+}
+
 TEST_F(MountedTransfers, NothingIsLeftOfAFolderThatIsStoppedBetweenItsTasks) {
     for (int i = 0; i < 3000; i++) put(QString("up/a/%1").arg(i), {});
     const auto haveTasks = std::make_shared<std::promise<void>>();  // whoever waits may outlast this call

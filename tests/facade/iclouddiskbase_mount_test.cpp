@@ -76,6 +76,21 @@ protected:
         QFile::link(path("up/a"), path("up/a/loop"));
     }
 
+    void pauseAndLeaveDuringAListing() {
+        drive.put("a/one", QByteArray(1 << 20, '1'));
+        drive.put("a/in/two", "2");
+        disk().h5SetCurrentUserId(user());
+        service.slow(100000);
+        std::promise<void> hasLeft;  // the walk doesn't wait for that
+        service.before({"/file/list", {}, 2, 1}, [&] {
+            disk().pauseAll(2);
+            EXPECT_EQ(disk().accountLoginOut(), 0);
+            hasLeft.set_value();
+        });
+        EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+        hasLeft.get_future().wait();
+    }
+
     Drive drive;
     int space = MountedPds;  // as pages write it
     QString session;
@@ -789,18 +804,7 @@ TEST_F(MountedTransfers, AClickForAllAlsoMeansWhatARequestIsStillMaking) {
 }
 
 TEST_F(MountedTransfers, WhoPausesAFolderAndLeavesFindsAllOfItPaused) {
-    drive.put("a/one", QByteArray(1 << 20, '1'));
-    drive.put("a/in/two", "2");
-    disk().h5SetCurrentUserId(user());
-    service.slow(100000);
-    std::atomic<bool> hasLeft{false};
-    service.before({"/file/list", {}, 2, 1}, [&] {
-        disk().pauseAll(2);
-        EXPECT_EQ(disk().accountLoginOut(), 0);
-        hasLeft = true;
-    });
-    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
-    ASSERT_TRUE(eventually([&] { return hasLeft.load(); }));  // the walk doesn't wait for that
+    pauseAndLeaveDuringAListing();
     disk().loadListData();
     EXPECT_TRUE(
         eventually([] { return tasks().unwalkedFolders().isEmpty() && tasks().downloadList(user()).size() == 2; }));
@@ -811,6 +815,17 @@ TEST_F(MountedTransfers, WhoPausesAFolderAndLeavesFindsAllOfItPaused) {
     disk().startAll(2);
     EXPECT_TRUE(eventually(haveAllEnded));
     EXPECT_EQ(localTree(path("down")), drive.tree());
+}
+
+TEST_F(MountedTransfers, WhoStartsAllWhileTheRestOfAPausedFolderIsListedGetsAllOfIt) {
+    pauseAndLeaveDuringAListing();
+    service.clearFaults();
+    service.before({"/file/list"}, [] {
+        disk().h5SetCurrentUserId(user());
+        disk().startAll(2);
+    });
+    disk().loadListData();
+    EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
 }
 
 TEST_F(MountedTransfers, AFolderThatCouldntBeListedGoesOnWithTheNextStart) {

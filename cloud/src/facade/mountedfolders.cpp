@@ -389,14 +389,17 @@ static QSet<QString> pausedBatches() {
 }
 
 void goThroughRest(const Walk& uploads, const Walk& downloads) {
+    const SinceNow clicksUp(Direction::Up), clicksDown(Direction::Down);
     const QSet<QString> paused = pausedBatches();
     QVector<FolderPtr> left = drive().unwalkedFolders();
     while (!left.isEmpty()) {
         const FolderPtr folder = left.takeFirst();
         drive().goOnWithBatch(folder->getseqNo());
         const Walk& walk = folder->operType == OperUpload ? uploads : downloads;
-        const auto addPaused = [&walk](const Tasks& tasks) {
+        const SinceNow& clicks = folder->operType == OperUpload ? clicksUp : clicksDown;
+        const auto addPaused = [&walk, &clicks](const Tasks& tasks) {
             pauseFiles(tasks);
+            if (clicks.isAllStarted()) drive().book().start(lsidsOf(tasks));  // the click didn't know them yet
             walk.added(tasks);
         };
         const qint64 code =

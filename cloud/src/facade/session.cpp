@@ -72,6 +72,10 @@ bool Sessions::isOutdated(const Turn& turn) const {
     std::lock_guard<std::mutex> lock(m_mutex);
     return turn.number < m_lastLogin || (turn.kind == Login && turn.number < m_lastLogout);
 }
+bool Sessions::hasLoggedOutSince(const Turn& turn) const {
+    std::lock_guard<std::mutex> lock(m_mutex);
+    return turn.number < m_lastLogout;
+}
 
 Sessions::Change::Change(Sessions& sessions, const Turn& turn, milliseconds limit, std::function<bool()> isUnwanted)
     : s(sessions),

@@ -48,6 +48,7 @@ public:
     };
     Turn turn(Kind kind);
     bool isOutdated(const Turn& turn) const;
+    bool hasLoggedOutSince(const Turn& turn) const;
 
     class Change {
     public:

@@ -222,7 +222,8 @@ void AccountManager::setCurrentUserID(int id) {
 }
 int AccountManager::userIdOf(const QString& account) const {
     QReadLocker locker(&lock);
-    return accounts.value(nameOf(account)).userId;
+    const auto known = accounts.constFind(nameOf(account));
+    return known == accounts.constEnd() ? currentEntry().userId : known->userId;
 }
 
 bool AccountManager::getModuleHostFromUserDomain(const QString& module, RouterAddr& route) const {

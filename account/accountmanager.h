@@ -47,7 +47,7 @@ public:
     // Facts of the current account; defaults while there is none.
     int getCurrentUserID() const { return current(&Known::userId); }  // -1: nobody
     void setCurrentUserID(int id);
-    int userIdOf(const QString& account) const;  // of one that has logged in
+    int userIdOf(const QString& account) const;  // a host may have a name of its own for the current one
     QString getUserDomainId() const { return current(&Record::userDomainId); }
     void setUserDomainId(const QString& id) { setCurrent(&Record::userDomainId, id); }
     QVector<RouterAddr> getCurrentUserRouterAddr() const { return current(&Record::routes); }

@@ -326,16 +326,7 @@ void Game::Days::awaitEvening() {
     QElapsedTimer clock;
     clock.start();
     for (int tries = 0;;) {
-        QJsonArray held;
-        QStringList moving;
-        for (const QJsonValue& task : m_game.ask("unfinished", {{"withChildren", true}})["tasks"].toArray()) {
-            const QString place = task["place"].toString();
-            if (place.isEmpty() ? task["entry"] != m_wish->space->entry : !place.startsWith(m_here)) continue;
-            if (task["isCalledOff"].toBool())
-                held.append(place);
-            else
-                moving << place + task["name"].toString();
-        }
+        const auto [held, moving] = m_game.onTheWay(m_wish->space->entry, m_here);
         if (moving.isEmpty() && (held.isEmpty() || ++tries > 3)) break;
         if (moving.isEmpty()) {
             m_game.m_service.clearFaults();
@@ -408,10 +399,6 @@ void Game::Days::fail(const QString& what) const {
 // The rest of the round may not change anything there.
 void Game::Days::leave() {
     click(Stop, {m_here + m_name});
-    const auto want = [](Expected& expected, const FileTree& all, const QString& place) {
-        for (const auto& [path, content] : all)
-            if (QString::fromStdString(path).startsWith(place)) expected.want({}, {{path, content}});
-    };
-    want(m_game.shelfOf(*m_wish).expected, m_drive.tree(), m_name);
-    want(m_game.m_local, localTree(m_game.m_disk.path() + "/down"), QString("%1/").arg(m_wish->number));
+    m_game.shelfOf(*m_wish).expected.accept(m_drive.tree(), m_name);
+    m_game.m_local.accept(localTree(m_game.m_disk.path() + "/down"), QString("%1/").arg(m_wish->number));
 }

@@ -37,6 +37,11 @@ void Expected::want(const std::string& folder, const FileTree& tree) {
     for (const auto& [path, content] : tree) m_entries[folder + path].contents.insert(content);
 }
 
+void Expected::accept(const FileTree& all, const QString& beginning) {
+    for (const auto& [path, content] : all)
+        if (QString::fromStdString(path).startsWith(beginning)) want({}, {{path, content}});
+}
+
 void Expected::allow(const std::string& path, const std::string& content) {
     const bool isNew = m_entries.count(path) == 0;
     Entry& entry = m_entries[path];

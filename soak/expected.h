@@ -16,6 +16,8 @@ FileTree treeAt(const std::string& name, const FileTree& all);
 class Expected {
 public:
     void want(const std::string& folder, const FileTree& tree);
+    // Of a tree all that begins so: it was judged already, and stays.
+    void accept(const FileTree& all, const QString& beginning);
     void allow(const std::string& path, const std::string& content);  // as well
     void mayMiss(const std::string& path);                            // with all below it
     void mayMissWithFolders(const std::string& path);  // and those above it in which nothing else must be

@@ -52,6 +52,7 @@ const Game::Action Game::Actions[] = {
     {"stop unsent", 2, &Game::stopUnsent},
     {"edit unconfirmed", 1, &Game::editUnconfirmed},
     {"day by day", 3, &Game::transferDaily},
+    {"meanwhile", 3, &Game::logInMeanwhile},
 };
 
 static Cloud& withAccounts(Cloud& service) {
@@ -242,7 +243,8 @@ QJsonObject Game::itemOf(const Shelves::Shelf& shelf, const QString& serverPath,
 
 QJsonObject Game::command(const Space& space) {
     const bool isSafe = space.type == SafeBoxSpace;
-    return {{"entry", space.entry},
+    return {{"account", accountName(m_account)},
+            {"entry", space.entry},
             {"space", space.type},
             {"spaceId", m_shelves.spaceId(space)},
             {"session", isSafe ? m_service.openSafeBox(accountName(m_account)) : QString()}};
@@ -251,7 +253,7 @@ QJsonObject Game::command(const Space& space) {
 QJsonObject Game::uploadOf(const Wish& wish, const QStringList& names, const QString& batch) {
     const Space& space = *wish.space;
     const Drive& drive = shelfOf(wish).drive;
-    const QString target = wish.place.empty() ? QString() : Box;
+    const QString target = QString::fromStdString(wish.place.substr(0, wish.place.find('/')));
     QJsonObject upload = command(space);
     upload["paths"] = mapped<QJsonArray>(names, [&](const QString& name) { return QJsonValue(folder(wish) + name); });
     upload["batch"] = batch;
@@ -549,10 +551,15 @@ QString Game::accountName(int account) { return Accounts[account]; }
 void Game::logIn(int account) {
     note("log in " + Accounts[account]);
     m_account = account;
-    const QJsonObject answer = ask("login", {{"account", Accounts[account]},
-                                             {"password", Cloud::Password},
-                                             {"session", m_service.openSafeBox(Accounts[account])}});
+    const QJsonObject answer = m_player.ask(loginOf(account));
     if (answer["code"].toInt() != 0) throw Failure{"the login fails: " + answer["text"].toString()};
+}
+
+QJsonObject Game::loginOf(int account) {
+    return {{"do", "login"},
+            {"account", Accounts[account]},
+            {"password", Cloud::Password},
+            {"session", m_service.openSafeBox(Accounts[account])}};
 }
 
 QJsonObject Game::ask(const QString& what, QJsonObject command) {
@@ -586,6 +593,19 @@ void Game::mayMiss(const Wish& wish, const QString& name) {
     // By the classic tree a folder that isn't empty when it is listed comes with its files, and without them not at all.
     const bool comesWithFiles = wish.list == Downloads && wish.space->entry == ClassicEntry;
     comesWithFiles ? expectedOf(wish).mayMissWithFolders(path) : expectedOf(wish).mayMiss(path);
+}
+
+Game::OnTheWay Game::onTheWay(Entry entry, const QString& part) {
+    OnTheWay found;
+    for (const QJsonValue& task : ask("unfinished", {{"withChildren", true}})["tasks"].toArray()) {
+        const QString place = task["place"].toString();
+        if (place.isEmpty() ? task["entry"] != entry : !place.contains(part)) continue;
+        if (task["isCalledOff"].toBool())
+            found.held.append(place);
+        else
+            found.moving << place + task["name"].toString();
+    }
+    return found;
 }
 
 QString Game::folder(const Wish& wish) const {

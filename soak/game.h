@@ -2,6 +2,7 @@
 // A user without patience and with bad luck, and the judge of what comes of it. A game is played in rounds:
 // things are asked for, taken back, changed and disturbed; then everything is left in peace, and must be as
 // it was asked for.
+#include <QJsonArray>
 #include <QMap>
 #include <QStringList>
 #include <functional>
@@ -88,9 +89,14 @@ private:
     void transferDaily();
     std::unique_ptr<Wish> ownWish();  // that nobody else knows of
 
+    // ---- logins and logouts in the middle of something ----
+    class Meanwhile;
+    void logInMeanwhile();
+
     // ---- documents that are opened, and worked on ----
     void openAndEdit();
     QString open(const Space& space, const QString& path);
+    QString awaitOpened(const QString& path);
     void mustShow(const Space& space, const QString& path, const std::string& content, const QString& what);
 
     // ---- peace and judgement ----
@@ -116,10 +122,17 @@ private:
     QJsonObject uploadOf(const Wish& wish, const QStringList& names, const QString& batch);
     QJsonObject downloadOf(const Wish& wish, const QStringList& paths, const QString& batch);
     void logIn(int account);
+    QJsonObject loginOf(int account);
     QJsonObject ask(const QString& what, QJsonObject command = {});
     Wish* anyWish(bool isToChange = false);
     Wish& newWish(List list);
-    Expected& expectedOf(const Wish& wish);                // where it arrives
+    Expected& expectedOf(const Wish& wish);  // where it arrives
+    // Whose local path has this in it: the places of those that were called off, and all others.
+    struct OnTheWay {
+        QJsonArray held;
+        QStringList moving;
+    };
+    OnTheWay onTheWay(Entry entry, const QString& part);
     void mayMiss(const Wish& wish, const QString& name);   // as it was stopped or removed
     QString folder(const Wish& wish) const;                // on the disk, of what goes up or comes down
     void note(const QString& text, Wish* wish = nullptr);  // for who looks into a failure

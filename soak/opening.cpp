@@ -39,9 +39,7 @@ void Game::openAndEdit() {
     const bool isForgotten = space.type == SafeBoxSpace && space.entry == ClassicEntry;
     isForgotten ? void(open(space, paths[1])) : mustShow(space, paths[1], written, "not what was written");
     if (localContent(copy) != written) throw Failure{"opening has replaced what a person has written: " + copy};
-    const std::string top = QString("open %1/").arg(m_number).toStdString();
-    for (const auto& [path, content] : drive.tree())
-        if (path.compare(0, top.size(), top) == 0) expected.want({}, {{path, content}});
+    expected.accept(drive.tree(), QString("open %1/").arg(m_number));
 }
 
 void Game::mustShow(const Space& space, const QString& path, const std::string& content, const QString& what) {
@@ -59,6 +57,10 @@ QString Game::open(const Space& space, const QString& path) {
     ask("opened");
     if (const int code = ask("open", request)["code"].toInt())
         throw Failure{QString("%1 can't be opened: %2").arg(path).arg(code)};
+    return awaitOpened(path);
+}
+
+QString Game::awaitOpened(const QString& path) {
     QElapsedTimer clock;
     clock.start();
     for (;;) {

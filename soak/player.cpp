@@ -11,6 +11,7 @@
 #include <QJsonDocument>
 #include <QTextCodec>
 #include <atomic>
+#include <future>
 #include <iostream>
 #include <thread>
 
@@ -54,6 +55,9 @@ int classicUser() {  // the tree has numbers of its own
     int id = user();
     return classic().onH5MailAccIdToCloudAccId(id) == 0 ? id : -1;
 }
+// Whose page it is: when a call meets a login, somebody else may be here by now.
+int userOf(const QJsonObject& command) { return command["user"].toInt(user()); }
+int classicUserOf(const QJsonObject& command) { return command["classicUser"].toInt(classicUser()); }
 
 // What a host's pages ask for all the time, whatever else goes on.
 class Page {
@@ -171,6 +175,13 @@ QJsonObject logOut(const QJsonObject&) {
     return {{"code", code}};
 }
 
+// The host knows that somebody comes before he is here.
+QJsonObject announceLogin(const QJsonObject&) {
+    classic().haveAccountLogin();
+    disk().haveAccountLogin();
+    return {};
+}
+
 QJsonObject upload(const QJsonObject& command) {
     QVector<QString> paths = texts(command["paths"]), results;
     const QString folder = command["folder"].toString(), spaceId = command["spaceId"].toString(),
@@ -178,12 +189,13 @@ QJsonObject upload(const QJsonObject& command) {
                   serverPath = command["serverPath"].toString();
     const int space = command["space"].toInt();
     if (command["entry"].toInt() == MountedEntry)
-        return {{"code", disk().h5MountUploadEx(folder, user(), paths, results, space, 0, serverPath, spaceId, 0, batch,
-                                                {}, session)}};
+        return {{"code", disk().h5MountUploadEx(folder, userOf(command), paths, results, space, 0, serverPath, spaceId,
+                                                0, batch, {}, session)}};
     if (command["entry"].toInt() == ClassicEntry)
-        return {{"code", classic().h5UploadEx(folder, classicUser(), paths, space, 0, serverPath, spaceId, 0, batch)}};
-    return {{"code", disk().h5UploadEx(folder, user(), paths, results, space, 0, {}, spaceId, 0, batch, {}, session, 1,
-                                       {}, {}, 0, serverPath)}};
+        return {{"code",
+                 classic().h5UploadEx(folder, classicUserOf(command), paths, space, 0, serverPath, spaceId, 0, batch)}};
+    return {{"code", disk().h5UploadEx(folder, userOf(command), paths, results, space, 0, {}, spaceId, 0, batch, {},
+                                       session, 1, {}, {}, 0, serverPath)}};
 }
 
 QVector<CloudH5DownloadRequest> wantedBy(const QJsonObject& command) {
@@ -200,6 +212,7 @@ QVector<CloudH5DownloadRequest> wantedBy(const QJsonObject& command) {
         request.businessRootSid = command["spaceId"].toString();
         request.serverFilePath = item["path"].toString();
         request.sessionId = command["session"].toString();
+        request.notifyFlag = 1;
         requests.append(request);
     }
     return requests;
@@ -209,21 +222,24 @@ QJsonObject download(const QJsonObject& command) {
     const QString dir = command["dir"].toString(), session = command["session"].toString();
     const QVector<CloudH5DownloadRequest> requests = wantedBy(command);
     if (command["entry"].toInt() == MountedEntry)
-        return {{"code", disk().mountDownloadEx(requests, user(), dir, command["batch"].toString())}};
-    if (command["entry"].toInt() == ClassicEntry) return {{"code", classic().downloadEx(requests, classicUser(), dir)}};
-    return {{"code", disk().downloadEx(requests, user(), dir, session)}};
+        return {{"code", disk().mountDownloadEx(requests, userOf(command), dir, command["batch"].toString())}};
+    if (command["entry"].toInt() == ClassicEntry)
+        return {{"code", classic().downloadEx(requests, classicUserOf(command), dir)}};
+    return {{"code", disk().downloadEx(requests, userOf(command), dir, session)}};
 }
 
-Guarded<QJsonArray> opened;  // what the host was asked to open since somebody last looked
+// What the host was told since somebody last looked.
+Guarded<QJsonArray> opened;
+Guarded<QJsonArray> lost;  // the ids or paths of what isn't transferred
 
 QJsonObject open(const QJsonObject& command) {
     CloudH5DownloadRequest request = wantedBy(command).first();
     request.openMode = 1;
     if (const QString session = command["session"].toString(); !session.isEmpty())  // he has opened the safe box
-        disk().h5SetSafeBoxSession(AccountManager::instance()->getCurrentAccount(), session, {}, 0);
+        disk().h5SetSafeBoxSession(command["account"].toString(), session, {}, 0);
     const int entry = command["entry"].toInt();
-    return {{"code", entry == ClassicEntry ? classic().openFile(classicUser(), request)
-                                           : disk().openFile(user(), request, entry == MountedEntry)}};
+    return {{"code", entry == ClassicEntry ? classic().openFile(classicUserOf(command), request)
+                                           : disk().openFile(userOf(command), request, entry == MountedEntry)}};
 }
 QJsonObject openedPaths(const QJsonObject&) { return {{"paths", opened.take()}}; }
 
@@ -232,7 +248,27 @@ QJsonObject backUp(const QJsonObject&) {
     return {};
 }
 
-std::vector<std::thread> hurried;  // clicks that the person didn't wait for
+// ---- several calls at the same time ----
+
+using Command = QJsonObject (*)(const QJsonObject&);
+std::vector<std::thread> hurried;  // calls that the person didn't wait for
+Guarded<QJsonObject> answers;      // to them, by what was asked
+
+// The command is a text of its own: the thread sanitizer doesn't see how Qt counts who shares an object.
+std::function<void()> later(Command call, const QJsonObject& command) {
+    return [call, text = QJsonDocument(command).toJson().toStdString()] {
+        const QJsonObject command = QJsonDocument::fromJson(QByteArray::fromStdString(text)).object();
+        const QJsonObject answer = call(command);
+        answers->insert(command["do"].toString(), answer);
+    };
+}
+
+// What the host does when it is told something: there and then, or on its main thread, for which the hook waits.
+std::atomic<int> hooksBefore{0};
+std::packaged_task<void()> inHook;
+void meetHook() {
+    if (hooksBefore > 0 && --hooksBefore == 0) inHook();
+}
 
 // A click on a button of the transfer list.
 // Older pages name tasks by their rows.
@@ -243,33 +279,36 @@ QVector<int> rows(const QVector<QString>& lsids) {
     return ids;
 }
 
+QJsonObject press(const QJsonObject& command) {
+    const int user = userOf(command), list = command["type"].toInt(), operation = command["operation"].toInt();
+    if (command["entry"].toInt() == ClassicEntry)
+        classic().h5OperateTransferEx(user, list, operation, classicRows(command), 0, {});
+    else if (command["isByRow"].toBool())
+        disk().h5OperateTransferEx(user, list, operation, rows(lsids(command)), mountedRows(command), 0, {});
+    else
+        disk().h5OperateTransferEx(user, list, operation, lsids(command), mountedRows(command), 0, {});
+    return {};
+}
 QJsonObject click(const QJsonObject& command) {
     const bool isByRow = command["isByRow"].toBool();
     const QVector<QString> tasks = lsids(command);
     const int found =
         (isByRow ? rows(tasks).size() : tasks.size()) + mountedRows(command).size() + classicRows(command).size();
-    // A text of its own: the thread sanitizer doesn't see how Qt counts who shares an object.
-    const auto press = [isByRow, text = QJsonDocument(command).toJson().toStdString()] {
-        const QJsonObject command = QJsonDocument::fromJson(QByteArray::fromStdString(text)).object();
-        const int list = command["type"].toInt(), operation = command["operation"].toInt();
-        if (command["entry"].toInt() == ClassicEntry)
-            classic().h5OperateTransferEx(user(), list, operation, classicRows(command), 0, {});
-        else if (isByRow)
-            disk().h5OperateTransferEx(user(), list, operation, rows(lsids(command)), mountedRows(command), 0, {});
-        else
-            disk().h5OperateTransferEx(user(), list, operation, lsids(command), mountedRows(command), 0, {});
-    };
     if (command["isHurried"].toBool())
-        hurried.emplace_back(press);
+        hurried.emplace_back(later(press, command));
     else
-        press();
+        press(command);
     return {{"found", found}};
 }
 
+// Everything that was begun has ended then.
 QJsonObject quiet(const QJsonObject&) {
-    for (std::thread& click : hurried) click.join();
+    for (std::thread& call : hurried) call.join();
     hurried.clear();
-    return {};
+    if (hooksBefore.exchange(0) > 0) inHook();  // nothing was told meanwhile
+    if (inHook.valid()) inHook.get_future().wait();
+    inHook = {};
+    return {{"answers", answers.take()}, {"lost", lost.take()}};
 }
 
 QString factOfProcess(const QByteArray& name) {
@@ -351,10 +390,16 @@ QJsonObject tasks(const QJsonObject&) {
 const char* const Examiner = "examiner";
 QJsonValue answerForExaminer;
 void takeNews(NotifyType, int event, void* payload) {
+    if (event != EventAnswer) meetHook();
     if (event == EventOpenFile || event == EventOpenFileSecondWay) opened->append(*static_cast<QString*>(payload));
     if (event != EventAnswer) return;
     const auto& answer = *static_cast<H5ResponseGeneral*>(payload);
     if (answer.requestTag == Examiner) answerForExaminer = answer.data;
+}
+
+void takeResult(const QString& sid, const QString& path, qint64 code, const QString&) {
+    if (code != 0) lost->append(sid.isEmpty() ? path : sid);
+    meetHook();
 }
 
 QJsonValue listPage(Entry entry, int list) {
@@ -422,12 +467,42 @@ QJsonObject rowsLeft(const QJsonObject&) {
     return {{"rows", rows}};
 }
 
-using Command = QJsonObject (*)(const QJsonObject&);
-const QMap<QString, Command> Commands{
-    {"login", logIn},        {"logout", logOut},         {"upload", upload},   {"download", download},
-    {"click", click},        {"unfinished", unfinished}, {"examine", examine}, {"log", useLog},
-    {"flush", flushLog},     {"quiet", quiet},           {"store", store},     {"tasks", tasks},
-    {"rows left", rowsLeft}, {"back up", backUp},        {"open", open},       {"opened", openedPaths}};
+QJsonObject begin(const QJsonObject& command);
+
+const QMap<QString, Command> Commands{{"login", logIn},
+                                      {"logout", logOut},
+                                      {"upload", upload},
+                                      {"download", download},
+                                      {"click", click},
+                                      {"unfinished", unfinished},
+                                      {"examine", examine},
+                                      {"log", useLog},
+                                      {"flush", flushLog},
+                                      {"quiet", quiet},
+                                      {"store", store},
+                                      {"tasks", tasks},
+                                      {"rows left", rowsLeft},
+                                      {"back up", backUp},
+                                      {"open", open},
+                                      {"opened", openedPaths},
+                                      {"announce login", announceLogin},
+                                      {"begin", begin}};
+
+// Without waiting for its end.
+QJsonObject begin(const QJsonObject& request) {
+    QJsonObject command = request["command"].toObject();
+    command["user"] = user();
+    command["classicUser"] = classicUser();
+    const std::function<void()> call = later(Commands[command["do"].toString()], command);
+    if (!request.contains("hook")) {
+        hurried.emplace_back(call);
+        return {};
+    }
+    const bool isHandedOver = request["isHandedOver"].toBool();
+    inHook = std::packaged_task<void()>([=] { isHandedOver ? std::thread(call).join() : call(); });
+    hooksBefore = request["hook"].toInt();
+    return {};
+}
 
 void obey() {
     std::unique_ptr<Page> page;
@@ -467,6 +542,8 @@ int runPlayer(const QString& folder) {
     NetClient::setPausePercent(10);
     HostHooks hooks;
     hooks.execNotify = takeNews;
+    hooks.refreshListUI = [](int, int) { meetHook(); };
+    hooks.notifyUploadResult = hooks.notifyDownloadResult = takeResult;
     installHostHooks(hooks);
     obey();
     ProcessEnd::begin();

@@ -22,6 +22,7 @@ void Game::askAgain() {
 // It may have arrived, be on its way, be stopped or have failed: all of it, as it is now, must be there at
 // the end.
 void Game::askAgainFor(Wish& wish, const QString& name) {
+    ask("quiet");  // or a stop that he didn't wait for may also mean what he asks for now
     note("ask again for " + name, &wish);
     wish.isLeftAlone = true;
     wish.isWritten = wish.isWritten && !m_isDiskFull;

@@ -359,8 +359,9 @@ TEST_F(AccountTasks, WhoLogsOutAsHisLoginEndsLeavesNoTransfers) {
         const auto login = std::async(std::launch::async, [] { disk().loadListData(); });
         EXPECT_TRUE(eventually([] { return !disk().getCurrentAccount().isEmpty(); })) << "it has begun";
         login.wait_for(std::chrono::milliseconds(3 * i));
-        EXPECT_EQ(disk().accountLoginOut(), 0);
+        const int code = disk().accountLoginOut();
         login.wait();
+        EXPECT_TRUE(code == 0 || disk().accountLoginOut() == 0) << "the login came after it";
         EXPECT_TRUE(cache().book().awaitRuns(Direction::Up, std::chrono::seconds(1))) << i;
         disk().loadListData();
     }
@@ -402,6 +403,45 @@ TEST_F(AccountTasks, ALogoutInAHookOfARequestEndsItAndTellsOfEachFile) {
     disk().loadListData();
     for (const CloudFileBasePtr& task : cache().book().all()) EXPECT_EQ(task->getname(), "missing");
     EXPECT_EQ(CloudDiskDb::instance()->getDownUpTaskCount(user()), taskCount());
+}
+
+// A worker's login is refused, say, and the host hands that to its main thread, which logs out.
+TEST_F(AccountTasks, ALogoutDoesntWaitForAWorkerWhoseHookWaitsForIt) {
+    const auto task = cache().makeUploadNode({}, put("a.txt", "text"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});
+    const TaskRunPtr run = TaskRun::take(task->getlsid());
+    ASSERT_TRUE(run);
+    int code = -1;
+    whenAResultComes = [&code] { std::async(std::launch::async, [&code] { code = disk().accountLoginOut(); }).wait(); };
+    NotifyUploadResult({}, {}, task::Failed, {});
+    EXPECT_EQ(code, 0);
+    EXPECT_EQ(taskCount(), 0);
+}
+
+TEST_F(AccountTasks, ALogoutDoesntWaitForAPostToAGroup) {
+    service.group("group");
+    std::promise<void> isAsked, hasLeft;
+    service.before({"publishLocalDynamic"}, [&isAsked, end = hasLeft.get_future().share()] {
+        isAsked.set_value();
+        end.wait_for(std::chrono::seconds(25));
+    });
+    QVector<QString> paths{put("a.txt", "text")}, outPaths;
+    const auto upload = [&] {
+        return disk().h5UploadEx(Root, user(), paths, outPaths, GroupSpace, 0, {}, service.groupId("group"), 0, "batch",
+                                 {}, {}, 1, {}, {}, 0, {});
+    };
+    auto request = std::async(std::launch::async, upload);
+    isAsked.get_future().wait();
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    EXPECT_EQ(request.get(), task::StopRequested);
+    hasLeft.set_value();
+}
+
+TEST_F(AccountTasks, AHostMayHaveANameOfItsOwnForTheAccount) {
+    transfers.hold();
+    disk().refreshAccount("somebody");
+    ASSERT_EQ(uploadAll({put("a.txt", "text")}), 0);
+    disk().loadListData();
+    EXPECT_EQ(taskCount(), 1);
 }
 
 // By then all keys may have left the queues.

@@ -101,6 +101,15 @@ TEST_F(MountTasks, WhatHasFailedStaysSoUntilSomebodyGoesOn) {
     EXPECT_EQ(cache().at(id)->status, STATUS_UP_WAIT);
 }
 
+TEST_F(MountTasks, WhatFailsJustAsItsAccountLogsInGoesOn) {
+    const auto task = addUpload(put("a", "text"));
+    const TaskRunPtr run = TaskRun::take(cache(), task->getlsid());
+    ASSERT_TRUE(run);
+    cache().goOn();
+    EXPECT_EQ(run->end(result::LoginNeeded), Ending::Released);
+    EXPECT_EQ(task->status, STATUS_UP_WAIT);
+}
+
 // Whoever asks for the folder again finds it by its task at the top.
 TEST_F(MountTasks, AFolderStaysAsLongAsSomethingDeepInItIsUnfinished) {
     put("up/in/deep/file", "text");

@@ -148,7 +148,8 @@ public:
     void start(const Keys& keys);
     void goOn(const Keys& keys);  // the same without a person's wish: what somebody holds stays held
     // What has failed for want of a login, or is just about to, goes on in this way. So does what the safe box was closed for.
-    void hasLoggedIn();
+    static constexpr int Everybody = -1;
+    void hasLoggedIn(int accountId = Everybody);
     void pause(const Keys& keys);
     void stop(const Keys& keys);
     // What was found again by a scan or a request goes on as if started, unless somebody holds it or works on it.
@@ -213,7 +214,8 @@ public:
     bool isShut(Gate gate) const;
     Era era(Direction direction) const;
     Tasks closeEra(Direction direction);  // begins the next one and gives the roots of those before it, in one step
-    // Until no run and no scan of this direction is left, except those of threads that wait here themselves.
+    // Until no run and no scan of this direction is left, except those of threads that wait here themselves, or stay in a
+    // hook: the host may be waiting there for the caller.
     bool awaitRuns(Direction direction, std::chrono::milliseconds limit) const;
     bool awaitRun(const QString& lsid, std::chrono::milliseconds limit) const;  // the same of one task
     // Who waits for something else that others let go of: while this lives, his thread counts as one that waits here.

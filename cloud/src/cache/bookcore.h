@@ -187,9 +187,9 @@ struct TaskBook::Core {
     bool uploadsArePaused = false;
     bool isLoading = false;
     quint64 steps = 0, exchanges = 0;  // the last counts how often all entries have become others
-    QSet<QString> commanded;                          // folders with so much in them that a command is still at it
-    int longCommands = 0;                             // that are at their lists and have let others in
-    int waitingClears = 0;                            // for the end of those
+    QSet<QString> commanded;           // folders with so much in them that a command is still at it
+    int longCommands = 0;              // that are at their lists and have let others in
+    int waitingClears = 0;             // for the end of those
     std::condition_variable_any commandEnded;
 
     Entry* find(const QString& lsid) const { return byLsid.value(lsid); }

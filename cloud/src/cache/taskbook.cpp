@@ -3,6 +3,7 @@
 #include <QThread>
 #include <algorithm>
 
+#include "base/host/hooks.h"
 #include "base/mapped.h"
 #include "bookstep.h"
 
@@ -224,13 +225,16 @@ void TaskBook::goOn(const Keys& keys) {
     step.each(keys, [&step](Entry& e) { step.start(e); });
 }
 
-void TaskBook::hasLoggedIn() {
+void TaskBook::hasLoggedIn(int accountId) {
     Step step(*this, Step::By::Nobody, Pending::GoOn);
-    for (TaskRun* run : qAsConst(step.s.runs)) run->m_hasNewLogin = true;
-    for (const TaskScanPtr& scan : qAsConst(step.s.scans)) scan->m_hasNewLogin = true;
+    const auto isMeant = [accountId](const CloudFileBasePtr& task) {
+        return accountId == Everybody || task->accountId == accountId;
+    };
+    for (TaskRun* run : qAsConst(step.s.runs)) run->m_hasNewLogin |= isMeant(run->task());
+    for (const TaskScanPtr& scan : qAsConst(step.s.scans)) scan->m_hasNewLogin |= isMeant(scan->folder());
     Keys failed;
     for (const auto& [lsid, e] : step.s.entries)
-        if (e->hasFailed() && task::isOfLogin(e->record->error)) failed << lsid;
+        if (e->hasFailed() && task::isOfLogin(e->record->error) && isMeant(e->record)) failed << lsid;
     step.each(failed, [&step](Entry& e) {
         // A scan that fails holds its folder as a person does.
         for (Entry* each = &e; each; each = step.s.parentOf(*each))
@@ -616,17 +620,26 @@ std::shared_ptr<void> TaskBook::countAsWaiting() const {
             }};
 }
 
+static constexpr std::chrono::milliseconds LongestHook{50};  // that doesn't wait itself
+
 bool TaskBook::awaitRuns(Direction direction, std::chrono::milliseconds limit) const {
     const auto waiting = countAsWaiting();
     std::unique_lock lock(m_core->mutex);
-    const auto isWaiting = [this](Qt::HANDLE thread) { return m_core->waitingThreads.contains(thread); };
-    return m_core->runEnded.wait_for(lock, limit, [&] {
+    bool isLong = false;
+    const auto isWaiting = [&](Qt::HANDLE thread) {
+        return m_core->waitingThreads.contains(thread) || (isLong && isInHook(thread));
+    };
+    const auto haveEnded = [&] {
         for (const TaskRun* run : qAsConst(m_core->runs))
             if (isOf(direction, run->task()) && !isWaiting(run->m_thread)) return false;
         for (auto scan = m_core->scans.cbegin(); scan != m_core->scans.cend(); ++scan)
             if (isOf(direction, (*scan)->folder()) && !isWaiting(m_core->scanThreads.value(scan.key()))) return false;
         return true;
-    });
+    };
+    const auto forHooks = std::min(limit, LongestHook);
+    if (m_core->runEnded.wait_for(lock, forHooks, haveEnded)) return true;
+    isLong = true;
+    return m_core->runEnded.wait_for(lock, limit - forHooks, haveEnded);
 }
 
 bool TaskBook::awaitRun(const QString& lsid, std::chrono::milliseconds limit) const {

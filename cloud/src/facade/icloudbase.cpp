@@ -14,7 +14,6 @@
 #include "base/settings.h"
 #include "cache/cloudcache.h"
 #include "cache/taskcodes.h"
-#include "cache/taskkeys.h"
 #include "facade/icloudfolder.h"
 #include "net/netclient.h"
 #include "net/patience.h"
@@ -279,10 +278,10 @@ void ICloudBase::refreshAccount(QString account) {
     sessions().hold();  // comes back when a logout before it has ended, or given up
     const QString former = getCurrentAccount();
     if (former != account) leavePageOf(former);
+    if (sessions().hasLoggedOutSince(turn)) return;
     {
         QMutexLocker lock(&m_textLock);
-        if (sessions().isOutdated(turn)) return;
-        m_account = account;
+        if (!sessions().isOutdated(turn)) m_account = account;
     }
     CloudCache& tree = *CloudCache::instance();
     QVector<int> unused;
@@ -312,18 +311,15 @@ void ICloudBase::localTransferTask(int accountId) {
 
 void ICloudBase::haveAccountLogin() { m_isHaveNewAccountLogin = 1; }
 
-// What is in work then waits for a person. All goes on if a login comes first, or if it doesn't end in time.
+// What was in work goes on after the next login; at once if that comes first, or if something doesn't end in time.
 static bool logOut() {
     const Sessions::Turn turn = sessions().turn(Sessions::Logout);
     ICloudBase::m_isHaveNewAccountLogin = 0;
     Sessions::Change change(sessions(), turn, LongestLogout, [] { return ICloudBase::m_isHaveNewAccountLogin != 0; });
-    TaskBook& book = entries().book();
-    const auto inWork = lsidsOf(book.inWork(Direction::Up) + book.inWork(Direction::Down));
     const auto emptyQueues = [] {
         for (const Direction direction : BothWays) TreeEntries::queueOf(direction)->removeAll();
     };
     if (!change.awaitRest(emptyQueues)) return false;
-    book.pause(inWork);
     CloudCache::instance()->clearAll();
     return true;
 }

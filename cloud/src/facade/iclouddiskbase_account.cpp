@@ -125,39 +125,37 @@ std::shared_ptr<const Session> ICloudDiskBase::sessionOf(int userId, const TaskS
 
 void ICloudDiskBase::loadListData() { refreshAccount(AccountManager::instance()->getCurrentAccount()); }
 
+static bool areOf(const Session& session, const TaskStore& tasks) {  // a host may have loaded others by itself
+    return tasks.accountId() == session.userId && tasks.accountName() == session.account;
+}
+
 std::shared_ptr<const Session> ICloudDiskBase::logIn(const QString& account) {
-    const auto setAccount = [&] {
-        QMutexLocker lock(&m_textLock);
-        m_account = account;
-    };
     if (account.isEmpty()) {
-        setAccount();
+        QMutexLocker lock(&m_textLock);
+        m_account.clear();
         return {};
     }
     const Sessions::Turn turn = diskSessions().turn(Sessions::Login);
     m_bulk->settle();  // they mean the tasks that are here now
-    if (!diskSessions().isOutdated(turn)) setAccount();
+    {
+        QMutexLocker lock(&m_textLock);
+        if (!diskSessions().isOutdated(turn)) m_account = account;
+    }
     Sessions::Change change(diskSessions(), turn, LongestLogout);
+    Sessions::Held session = change.isWanted() ? change.stay() : nullptr;
     const auto userId = [&account] { return AccountManager::instance()->userIdOf(account); };
-    const auto areHere = [&](const TaskStore& tasks, const Session& session) {
-        return session.account == account && session.userId == userId() && tasks.accountId() == session.userId &&
-               tasks.accountName() == account;
-    };
-    Sessions::Held session = change.stay();
-    const bool isHere = session && areHere(cache(), *session) && areHere(*CloudMountCache::instance(), *session);
+    const bool isHere = session && session->account == account && session->userId == userId() &&
+                        areOf(*session, cache()) && areOf(*session, *CloudMountCache::instance());
     if (!isHere) {
         session.reset();
         // What doesn't end in time keeps only its own task from being worked on.
         change.awaitRest([this] { m_bulk->settle(LateClicks); });
-    }
-    if (!change.isWanted()) return {};
-    if (!isHere) {
+        if (!change.isWanted()) return {};
         change.end();
         const int user = userId();
         bringTasksOf(account, user);
         session = change.begin(account, user);
     }
-    setAccount();
     m_isHaveNewAccountLogin = 0;
     return session;
 }

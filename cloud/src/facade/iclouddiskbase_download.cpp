@@ -25,11 +25,9 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
                           << ", parameter is error. ";
     forgetDownloadsThatEnded();
     CLOUD_LOG_PLAIN(level::info) << "generate task start, dir = " << dir;
-    TaskQueueManager& queues = *TaskQueueManager::instance();
-    queues.setClearDown(false);
+    TaskQueueManager::instance()->setClearDown(false);
     const Era era = cache().book().era(Direction::Down);  // a stop of everything from now on ends this batch
-
-    const auto isStopped = [&] { return queues.isClearDown() || !(cache().book().era(Direction::Down) == era); };
+    const auto isStopped = [&] { return !(cache().book().era(Direction::Down) == era); };
 
     QVector<FilePtr> nodes, files, added, folders, refused;
     {
@@ -66,7 +64,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
         bool isNew = false;
         const int code = download::admit(node, era, isNew);
         if (code == download::Admitted) (isNew ? added : files).append(node);
-        if (code == download::Refused) refused.append(node);
+        if (code == download::Refused && isStopped()) refused.append(node);  // else the same has just arrived
         if (code != download::ListFull) continue;
         pushTransferListError(code, 0, 0);
         break;

@@ -13,6 +13,7 @@
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
 #include "net/businesstype.h"
+#include "net/patience.h"
 #include "net/spaces/groupdynamicpublish.h"
 #include "pages/messages.h"
 #include "schedule/queues.h"
@@ -237,6 +238,7 @@ int ICloudDiskBase::postToGroup(UploadRequest& request) {
     const int files = GroupDynamicPublish::countBatchFiles(request.paths);
     const bool isOver = !(cache().book().era(Direction::Up) == request.era);  // none of them will come
     if (files <= 0 || isOver) return 0;
+    const Patience patience([] { return diskSessions().isAboutToEnd(); }, Patience::Everything, 1);
     const bool withKinds = request.publishMode == PostWithKinds;
     const bool isBelowRoot = request.psid.compare(request.businessRootSid, Qt::CaseInsensitive) != 0;
     const int kinds = withKinds ? GroupDynamicPublish::calcDynamicType(QStringList(request.paths.toList())) : 0;
@@ -249,7 +251,7 @@ int ICloudDiskBase::postToGroup(UploadRequest& request) {
     if (code != 0) {
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
             << "publishLocalDynamic failed, abort batch before creating upload tasks. err = " << code;
-        return int(code);
+        return int(patience.isOver() ? qint64(task::StopRequested) : code);
     }
     if (!request.dynamicId.isEmpty()) return 0;
     CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")

@@ -63,10 +63,7 @@ bool Sessions::isHeldByMe() const {
     std::lock_guard<std::mutex> lock(m_mutex);
     return own();
 }
-bool Sessions::isAboutToEnd() const {
-    std::lock_guard<std::mutex> lock(m_mutex);
-    return m_isChanging;
-}
+bool Sessions::isAboutToEnd() const { return m_books().front()->isShut(Gate::Loading); }
 
 QVector<std::shared_ptr<void>> Sessions::countAsWaiting() const {
     return mapped<QVector<std::shared_ptr<void>>>(m_books(), [](TaskBook* book) { return book->countAsWaiting(); });
@@ -86,6 +83,10 @@ Sessions::Turn Sessions::turn(Kind kind) {
 bool Sessions::isOutdated(const Turn& turn) const {
     std::lock_guard<std::mutex> lock(m_mutex);
     return turn.number < m_lastLogin || (turn.kind == Login && turn.number < m_lastLogout);
+}
+bool Sessions::hasLoggedOutSince(const Turn& turn) const {
+    std::lock_guard<std::mutex> lock(m_mutex);
+    return turn.number < m_lastLogout;
 }
 
 Sessions::Change::Change(Sessions& sessions, const Turn& turn, milliseconds limit, std::function<bool()> isUnwanted)

@@ -40,7 +40,7 @@ public:
     Held hold();                // a thread that has one gets the same again, at once
     Held holdForClick();        // the same; it means what is here, so a change that still waits for others lets it in
     bool isHeldByMe() const;    // by this thread
-    bool isAboutToEnd() const;  // a change waits: nobody should ask the service for what can be learnt later
+    bool isAboutToEnd() const;  // a change waits for its holders: none of them should wait for the service
 
     enum Kind { Login, Logout };
     struct Turn {
@@ -49,6 +49,7 @@ public:
     };
     Turn turn(Kind kind);
     bool isOutdated(const Turn& turn) const;
+    bool hasLoggedOutSince(const Turn& turn) const;
 
     class Change {
     public:

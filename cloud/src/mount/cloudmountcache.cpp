@@ -155,6 +155,7 @@ void CloudMountCache::load(int accountId) {
 }
 
 void CloudMountCache::goOn() {
+    m_book.hasLoggedIn();  // some may be about to fail for want of that
     TaskBook::Keys keys;
     for (const FilePtr& task : m_book.roots(Direction::Up) + m_book.roots(Direction::Down))
         if (task::goesOnAfterLogin(task->status, task->error)) keys << task->getlsid();

@@ -290,8 +290,6 @@ void Game::Meanwhile::awaitTidiness(const Order& order) {
 }
 
 void Game::Meanwhile::judge(const Order& order, bool mayMiss) {
-    // What the classic tree was working on at a logout waits for a person.
-    if (order.wish->space->entry == ClassicEntry) start(order, m_game.folder(*order.wish));
     const QJsonArray held = awaitEnd(order);
     if (!held.isEmpty())
         fail(order, QString("%1 don't go on by themselves: %2").arg(held.size()).arg(held[0].toString()));

@@ -76,6 +76,21 @@ protected:
         QFile::link(path("up/a"), path("up/a/loop"));
     }
 
+    void pauseAndLeaveDuringAListing() {
+        drive.put("a/one", QByteArray(1 << 20, '1'));
+        drive.put("a/in/two", "2");
+        disk().h5SetCurrentUserId(user());
+        service.slow(100000);
+        std::promise<void> hasLeft;  // the walk doesn't wait for that
+        service.before({"/file/list", {}, 2, 1}, [&] {
+            disk().pauseAll(2);
+            EXPECT_EQ(disk().accountLoginOut(), 0);
+            hasLeft.set_value();
+        });
+        EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+        hasLeft.get_future().wait();
+    }
+
     Drive drive;
     int space = MountedPds;  // as pages write it
     QString session;
@@ -625,6 +640,31 @@ TEST_F(MountedTransfers, ALogoutInAHookOfARequestEndsItAndTellsOfTheRest) {
     EXPECT_EQ(all(Direction::Down).size(), 1);
 }
 
+// Whoever hears that his login has expired may leave and come back while the request still waits for him to have heard it.
+TEST_F(MountedTransfers, AFolderComesWhosePersonLogsInAnewWhileItIsListed) {
+    for (int i = 0; i < 3; i++) drive.put(QString("a/%1/file").arg(i), QByteArray::number(i));
+    QDir().mkpath(path("down"));
+    AccountManager& accounts = *AccountManager::instance();
+    AccountLogin::AccountData login;
+    ASSERT_TRUE(accounts.getAccountInfo(Cloud::Account, login));
+    const int owner = user();
+    accounts.deleteLoginAccount(Cloud::Account, true);  // with its password: only he can renew it
+    accounts.storeAccount(login);
+    accounts.setCurrentAccount(Cloud::Account);
+    accounts.setCurrentUserID(owner);
+    service.before({"/file/list"}, [this] { service.endLogins(); });
+    whenTold.set([this](int event, void*) {
+        if (event != EventLoginExpired) return;
+        EXPECT_EQ(disk().accountLoginOut(), 0);
+        logIn();
+        disk().loadListData();
+        EXPECT_TRUE(eventually([] { return tasks().unwalkedFolders().isEmpty(); }));
+    });
+    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
+    whenTold.set({});
+}
+
 TEST_F(MountedTransfers, NothingIsLeftOfAFolderThatIsStoppedBetweenItsTasks) {
     for (int i = 0; i < 3000; i++) put(QString("up/a/%1").arg(i), {});
     const auto haveTasks = std::make_shared<std::promise<void>>();  // whoever waits may outlast this call
@@ -764,18 +804,7 @@ TEST_F(MountedTransfers, AClickForAllAlsoMeansWhatARequestIsStillMaking) {
 }
 
 TEST_F(MountedTransfers, WhoPausesAFolderAndLeavesFindsAllOfItPaused) {
-    drive.put("a/one", QByteArray(1 << 20, '1'));
-    drive.put("a/in/two", "2");
-    disk().h5SetCurrentUserId(user());
-    service.slow(100000);
-    std::atomic<bool> hasLeft{false};
-    service.before({"/file/list", {}, 2, 1}, [&] {
-        disk().pauseAll(2);
-        EXPECT_EQ(disk().accountLoginOut(), 0);
-        hasLeft = true;
-    });
-    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
-    ASSERT_TRUE(eventually([&] { return hasLeft.load(); }));  // the walk doesn't wait for that
+    pauseAndLeaveDuringAListing();
     disk().loadListData();
     EXPECT_TRUE(
         eventually([] { return tasks().unwalkedFolders().isEmpty() && tasks().downloadList(user()).size() == 2; }));
@@ -786,6 +815,17 @@ TEST_F(MountedTransfers, WhoPausesAFolderAndLeavesFindsAllOfItPaused) {
     disk().startAll(2);
     EXPECT_TRUE(eventually(haveAllEnded));
     EXPECT_EQ(localTree(path("down")), drive.tree());
+}
+
+TEST_F(MountedTransfers, WhoStartsAllWhileTheRestOfAPausedFolderIsListedGetsAllOfIt) {
+    pauseAndLeaveDuringAListing();
+    service.clearFaults();
+    service.before({"/file/list"}, [] {
+        disk().h5SetCurrentUserId(user());
+        disk().startAll(2);
+    });
+    disk().loadListData();
+    EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
 }
 
 TEST_F(MountedTransfers, AFolderThatCouldntBeListedGoesOnWithTheNextStart) {

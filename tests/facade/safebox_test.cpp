@@ -1,12 +1,17 @@
 // The safe box is open for the login that has opened it.
 #include "base/results.h"
 #include "disk/clouddiskpdsmanager.h"
+#include "net/spaces/cloudsafeboxnet.h"
 #include "service/drive.h"
 #include "tests/facade/facadetest.h"
 
 class SafeBoxTransfers : public FacadeTest {
 protected:
-    void open() { disk().h5SetSafeBoxSession(Cloud::Account, service.openSafeBox(), {}, 0); }
+    void open() {
+        const QString session = service.openSafeBox();
+        CloudSafeBoxNet::setSafeBoxSession(Cloud::Account, session, {}, 0);  // whoever else has been told first
+        disk().h5SetSafeBoxSession(Cloud::Account, session, {}, 0);
+    }
     void upload(QVector<QString> paths) {
         QVector<QString> results;
         const QString session = CloudDiskPDSManager::instance()->getLatestSboxSession(), batch = paths.first();

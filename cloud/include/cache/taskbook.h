@@ -148,7 +148,8 @@ public:
     void start(const Keys& keys);
     void goOn(const Keys& keys);  // the same without a person's wish: what somebody holds stays held
     // What has failed for want of a login, or is just about to, goes on in this way. So does what the safe box was closed for.
-    void hasLoggedIn();
+    static constexpr int Everybody = -1;
+    void hasLoggedIn(int accountId = Everybody);
     void pause(const Keys& keys);
     void stop(const Keys& keys);
     // What was found again by a scan or a request goes on as if started, unless somebody holds it or works on it.

@@ -225,13 +225,16 @@ void TaskBook::goOn(const Keys& keys) {
     step.each(keys, [&step](Entry& e) { step.start(e); });
 }
 
-void TaskBook::hasLoggedIn() {
+void TaskBook::hasLoggedIn(int accountId) {
     Step step(*this, Step::By::Nobody, Pending::GoOn);
-    for (TaskRun* run : qAsConst(step.s.runs)) run->m_hasNewLogin = true;
-    for (const TaskScanPtr& scan : qAsConst(step.s.scans)) scan->m_hasNewLogin = true;
+    const auto isMeant = [accountId](const CloudFileBasePtr& task) {
+        return accountId == Everybody || task->accountId == accountId;
+    };
+    for (TaskRun* run : qAsConst(step.s.runs)) run->m_hasNewLogin |= isMeant(run->task());
+    for (const TaskScanPtr& scan : qAsConst(step.s.scans)) scan->m_hasNewLogin |= isMeant(scan->folder());
     Keys failed;
     for (const auto& [lsid, e] : step.s.entries)
-        if (e->hasFailed() && task::isOfLogin(e->record->error)) failed << lsid;
+        if (e->hasFailed() && task::isOfLogin(e->record->error) && isMeant(e->record)) failed << lsid;
     step.each(failed, [&step](Entry& e) {
         // A scan that fails holds its folder as a person does.
         for (Entry* each = &e; each; each = step.s.parentOf(*each))

@@ -117,6 +117,7 @@ bool TreeEntries::loadPart() {
 
 // All else has been called when it came.
 void TreeEntries::goOn(int account) {
+    book().hasLoggedIn(account);
     TaskBook::Keys failed;
     for (const CloudFileBasePtr& entry : book().all()) {
         const bool isHeld = entry->accountId == account && task::state(entry->status) == task::State::Held;

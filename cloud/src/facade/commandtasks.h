@@ -28,8 +28,9 @@ Tasks withAllBelow(const Tasks& named);
 // A whole long list would keep the host waiting; its rows come with the deferred writes.
 // After a login: as a start, but what a person holds stays held.
 void goOn(const Tasks& tasks);
-// A request may bring the session of its account. With a new one goes on what had failed because the safe box was closed.
+// A request may bring the session of its account.
 void openSafeBox(const QString& account, int businessType, const QString& sessionId);
+void goOnInSafeBox(const QString& account);  // with what had failed because it was closed, of the classic tree as well
 
 // Of what a request has asked for, those without a row are no tasks: the disk is full, or since the era in which it began all
 // has been stopped, or the account has left. The host is told of each. Gives the request's code.

@@ -1,6 +1,7 @@
 // Web pages that the browser opens signed in, requests that pages send through here, and the programs beside the host.
 #include "base/refused.h"
 #include "classictree.h"
+#include "commandtasks.h"
 #include "facade/icloudbase.h"
 #include "pages/webpages.h"
 
@@ -86,7 +87,9 @@ int ICloudBase::h5GetAccountLoginInfo(const QString& account, QString& token, qi
     return manager().h5GetAccountLoginInfo(account, token, value);
 }
 int ICloudBase::h5SetSafeBoxSession(const QString& account, const QString& session, const QString& time, qint64 value) {
-    return manager().h5SetSafeBoxSession(account, session, time, value);
+    const int code = manager().h5SetSafeBoxSession(account, session, time, value);
+    if (!session.isEmpty()) commands::goOnInSafeBox(account);
+    return code;
 }
 int ICloudBase::isSupportSim(const QString& account) { return manager().isSupportSim(account); }
 

@@ -127,6 +127,10 @@ std::shared_ptr<const Session> ICloudDiskBase::sessionOf(int userId, const TaskS
 
 void ICloudDiskBase::loadListData() { refreshAccount(AccountManager::instance()->getCurrentAccount()); }
 
+static bool areOf(const Session& session, const TaskStore& tasks) {  // a host may have loaded others by itself
+    return tasks.accountId() == session.userId && tasks.accountName() == session.account;
+}
+
 std::shared_ptr<const Session> ICloudDiskBase::logIn(const QString& account) {
     if (account.isEmpty()) {
         QMutexLocker lock(&m_textLock);
@@ -140,19 +144,14 @@ std::shared_ptr<const Session> ICloudDiskBase::logIn(const QString& account) {
         if (!diskSessions().isOutdated(turn)) m_account = account;
     }
     Sessions::Change change(diskSessions(), turn, LongestLogout);
+    Sessions::Held session = change.isWanted() ? change.stay() : nullptr;
     const auto userId = [&account] { return AccountManager::instance()->userIdOf(account); };
-    const auto areHere = [&](const TaskStore& tasks, const Session& session) {
-        return session.account == account && session.userId == userId() && tasks.accountId() == session.userId &&
-               tasks.accountName() == account;
-    };
-    Sessions::Held session = change.stay();
-    const bool isHere = session && areHere(cache(), *session) && areHere(*CloudMountCache::instance(), *session);
+    const bool isHere = session && session->account == account && session->userId == userId() &&
+                        areOf(*session, cache()) && areOf(*session, *CloudMountCache::instance());
     if (!isHere) {
         session.reset();
         change.awaitRest();  // what doesn't end in time keeps only its own task from being worked on
-    }
-    if (!change.isWanted()) return {};
-    if (!isHere) {
+        if (!change.isWanted()) return {};
         change.end();
         const int user = userId();
         bringTasksOf(account, user);

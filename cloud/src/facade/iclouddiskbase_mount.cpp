@@ -194,7 +194,7 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
             if (folder && result == task::StopRequested) isOnItsWay();  // somebody has asked for it at the same moment
         }
         const int code = int(result);
-        if (!failure || session->isOver) failure = code;
+        if (!failure || (session->isOver && code)) failure = code;
         if (session->isOver && code == task::StopRequested)
             NotifyDownloadResult(task->getsid(), localDir + '/' + safeLocalName(task->getname()), code, {});
         if (code && task->id == -1) isWhole = false;  // no list shows it

@@ -257,8 +257,9 @@ int ICloudDiskBase::h5GetAccountLoginInfo(const QString& account, QString& out, 
 }
 int ICloudDiskBase::h5SetSafeBoxSession(const QString& account, const QString& sessionId, const QString& time,
                                         qint64 number) {
-    commands::openSafeBox(account, SafeBoxSpace, sessionId);
-    return classic().h5SetSafeBoxSession(account, sessionId, time, number);
+    const int code = classic().h5SetSafeBoxSession(account, sessionId, time, number);
+    if (!sessionId.isEmpty()) commands::goOnInSafeBox(account);
+    return code;
 }
 int ICloudDiskBase::h5GetCloudDynmiacMd5Encrypt(const QString& text, QString& out, int type) {
     return classic().h5GetCloudDynmiacMd5Encrypt(text, out, type);

@@ -6,6 +6,7 @@
 
 #include "base/host/hooks.h"
 #include "cache/cache.h"
+#include "cache/cloudcache.h"
 #include "commandtasks.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddiskbase.h"
@@ -65,7 +66,11 @@ void commands::goOn(const Tasks& tasks) {
 }
 
 void commands::openSafeBox(const QString& account, int businessType, const QString& sessionId) {
-    if (!CloudDiskPDSManager::instance()->takeSboxSession(account, businessType, sessionId)) return;
+    if (CloudDiskPDSManager::instance()->takeSboxSession(account, businessType, sessionId)) goOnInSafeBox(account);
+}
+
+void commands::goOnInSafeBox(const QString& account) {
+    if (CloudCache::isInstanceExist()) CloudCache::instance()->entries().book().hasLoggedIn();
     const Sessions::Held session = diskSessions().hold();
     if (!session || session->account != account) return;
     forgetResults(rootFolders(

@@ -55,6 +55,10 @@ bool mounted::SinceNow::isAllPaused() const {
     const Clicks& all = clicks(direction);
     return all.pause > m_begin && all.pause > all.start;
 }
+bool mounted::SinceNow::isAllStarted() const {
+    const Clicks& all = clicks(direction);
+    return all.start > m_begin && all.start > all.pause;
+}
 
 void mounted::pauseFiles(const TaskBook::Tasks& tasks) {
     drive().book().pause(lsidsOf(filtered(tasks, [](const auto& task) { return task->nodeType == NodeFile; })));

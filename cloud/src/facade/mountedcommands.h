@@ -16,6 +16,7 @@ class SinceNow {
 public:
     SinceNow(Direction direction);
     bool isAllPaused() const;
+    bool isAllStarted() const;
 
     const Direction direction;
 

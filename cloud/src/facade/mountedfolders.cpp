@@ -34,23 +34,24 @@ namespace {
 constexpr std::chrono::minutes LongestCreation{5};
 constexpr std::chrono::seconds LongestEnd{30};
 
-// A request and the search for what it has left must not both make the tasks of one folder.
+// A request and the search for what it has left must not both make the tasks of one folder. A login has a record of its own:
+// whoever is still at the one before makes no more, and may take his time to notice.
 class InWork {
 public:
-    explicit InWork(const CloudFolder& folder) : m_key(folder.getlsid()) {
-        const auto known = keys().hold();
-        m_isMine = !known->contains(m_key);
-        known->insert(m_key);
+    explicit InWork(const CloudFolder& folder) : m_folder(&folder) {
+        const auto known = folders().hold();
+        m_isMine = !known->contains(m_folder);
+        known->insert(m_folder);
     }
     ~InWork() {
-        if (m_isMine) keys()->remove(m_key);
+        if (m_isMine) folders()->remove(m_folder);
     }
     Q_DISABLE_COPY(InWork)
     bool isMine() const { return m_isMine; }
 
 private:
-    static Guarded<QSet<QString>>& keys() { return lasting<keys>(); }
-    const QString m_key;
+    static Guarded<QSet<const CloudFolder*>>& folders() { return lasting<folders>(); }
+    const CloudFolder* const m_folder;
     bool m_isMine;
 };
 
@@ -388,14 +389,17 @@ static QSet<QString> pausedBatches() {
 }
 
 void goThroughRest(const Walk& uploads, const Walk& downloads) {
+    const SinceNow clicksUp(Direction::Up), clicksDown(Direction::Down);
     const QSet<QString> paused = pausedBatches();
     QVector<FolderPtr> left = drive().unwalkedFolders();
     while (!left.isEmpty()) {
         const FolderPtr folder = left.takeFirst();
         drive().goOnWithBatch(folder->getseqNo());
         const Walk& walk = folder->operType == OperUpload ? uploads : downloads;
-        const auto addPaused = [&walk](const Tasks& tasks) {
+        const SinceNow& clicks = folder->operType == OperUpload ? clicksUp : clicksDown;
+        const auto addPaused = [&walk, &clicks](const Tasks& tasks) {
             pauseFiles(tasks);
+            if (clicks.isAllStarted()) drive().book().start(lsidsOf(tasks));  // the click didn't know them yet
             walk.added(tasks);
         };
         const qint64 code =

@@ -220,10 +220,16 @@ void AccountManager::setCurrentUserID(int id) {
     if (MailAccount::hasLeft(id)) return;
     setCurrent(&Known::userId, id);
 }
+// Under the number of somebody else his transfers would be mixed with that one's.
 int AccountManager::userIdOf(const QString& account) const {
     QReadLocker locker(&lock);
     const auto known = accounts.constFind(nameOf(account));
-    return known == accounts.constEnd() ? currentEntry().userId : known->userId;
+    const bool isKnown = known != accounts.constEnd();
+    if (isKnown && known->userId != -1) return known->userId;
+    const int current = isKnown ? -1 : currentEntry().userId;
+    locker.unlock();
+    const MailAccount former = MailAccount::find(account);
+    return former.id != -1 ? former.id : current;
 }
 
 bool AccountManager::getModuleHostFromUserDomain(const QString& module, RouterAddr& route) const {

@@ -523,6 +523,27 @@ TEST_F(TaskBookTest, WhatFailedForWantOfALoginGoesOnAfterTheNextOne) {
     EXPECT_EQ(queued.take(), QStringList()) << "a person holds it";
 }
 
+TEST_F(TaskBookTest, WhatAScanHadFoundWhenItsLoginEndedGoesOnAfterTheNextOne) {
+    for (const bool isAfterARestart : {false, true}) {
+        root = add<CloudFolder>("root", {}, OperDownload);
+        book().call({"root"});
+        const TaskScanPtr scan = book().beginScan("root");
+        const auto found = add("found", "root", OperDownload), held = add("held", "root", OperDownload);
+        book().pause({"held"});
+        book().endScan(scan, task::LoginEnded);
+        EXPECT_EQ(found->status, STATUS_DOWN_PAUSE);
+        if (isAfterARestart) {
+            const auto tasks = book().all();
+            book().clear();
+            book().load(tasks);
+        }
+        book().hasLoggedIn();
+        EXPECT_EQ(found->status, STATUS_DOWN_WAIT);
+        EXPECT_EQ(held->status, STATUS_DOWN_PAUSE) << "a person holds it";
+        book().clear();
+    }
+}
+
 TEST_F(TaskBookTest, WhatLiesBelowALoadedFolderTakesItsState) {
     for (const int status : {STATUS_UP_PAUSE, STATUS_UP_PAUSING, STATUS_UP_STOP}) {
         const auto top = task<CloudFolder>("root");

@@ -60,7 +60,9 @@ TEST_F(SpacesTest, ARefusedLoginIsRenewed) {
              return disk().refreshGeneralDir(folder, nodes);
          }},
         {"family", [&] { return disk().queryCloudDetail(FamilySpace, service.familyId("Home"), "user", detail); }},
-        {"group", [&] { return disk().queryCloudDetail(GroupSpace, service.groupId("Hikers"), "user", detail); }}};
+        {"group", [&] { return disk().queryCloudDetail(GroupSpace, service.groupId("Hikers"), "user", detail); }},
+        {"while nobody is the current account",
+         [&] { return disk().queryCloudDetail(GroupSpace, service.groupId("Hikers"), {}, detail); }}};
     for (const auto& [name, ask] : cases) {
         SCOPED_TRACE(name);
         service.endLogins();

@@ -170,6 +170,45 @@ TEST_F(AccountTasks, ALatePageBringsNoneOfThemIntoTheNextDrive) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
+// The host loads his tasks although he has logged out meanwhile, and somebody else is here.
+TEST_F(AccountTasks, WhoHasNoLoginGetsNoneOfSomebodyElse) {
+    constexpr char Other[] = "13900005678";
+    service.addAccount(Other, Cloud::Password);
+    logIn(Other);
+    const int other = user();
+    AccountManager::instance()->deleteLoginAccount(Other, true);
+    logIn();
+    beginUpload();
+    disk().refreshAccountId(Other);
+    EXPECT_EQ(taskCount(), 0);
+    EXPECT_EQ(uploadAll({path("a.txt")}), 1) << "the page of who is here";
+    QVector<QString> paths{path("a.txt")}, results;
+    EXPECT_EQ(disk().h5UploadEx(Root, other, paths, results, 0, 0, {}, {}, 0, "b", {}, {}, 0, {}, {}, 0, {}), 0);
+    disk().loadListData();
+    EXPECT_EQ(taskCount(), 1);
+    logIn(Other);
+    disk().loadListData();
+    EXPECT_EQ(taskCount(), 1) << "what he has been promised";
+    transfers.letGo();
+    AccountManager::instance()->deleteLoginAccount(Other, true);
+}
+
+// Some logins tell no number.
+TEST_F(AccountTasks, ALatePageBringsNothingToTheNextOneWithoutANumber) {
+    constexpr char Other[] = "13900005678";
+    const int former = user();
+    const QVariant known = SettingsSingleton::instance()->getValue("knownAccounts");
+    service.addAccount(Other, Cloud::Password);
+    logIn(Other);
+    SettingsSingleton::instance()->setValue("knownAccounts", known);
+    AccountManager::instance()->setCurrentUserID(-1);
+    disk().loadListData();
+    QVector<QString> paths{put("private.txt", "text")}, results;
+    EXPECT_EQ(disk().h5UploadEx(Root, former, paths, results, 0, 0, {}, {}, 0, "b", {}, {}, 0, {}, {}, 0, {}), 1);
+    EXPECT_EQ(disk().h5MountUploadEx(Root, former, paths, results, 0, 0, {}, {}, 0, "b", {}, {}), 1);
+    AccountManager::instance()->deleteLoginAccount(Other, true);
+}
+
 TEST_F(AccountTasks, TheNextOneHearsNothingOfATransferThatEndsLate) {
     constexpr char Other[] = "13900005678";
     beginUpload();

@@ -488,20 +488,20 @@ TaskBook::Entry* TaskBook::Step::eachFrom(Entry& folder, Work work) {
     return s.find(lsid);
 }
 
-void TaskBook::Step::hold(Entry& named) {
+void TaskBook::Step::hold(Entry& named, qint64 reason) {
     if (m_commanded.contains(named.lsid)) return;
     if (named.folder) m_commanded.insert(named.lsid);
     setHeldByPerson(named, true);
     s.askedScans.remove(named.lsid);
     revoke(named.lsid);
     changed(named);
-    eachFrom(named, [this, lsid = named.lsid](Entry& e) {
+    eachFrom(named, [this, reason, lsid = named.lsid](Entry& e) {
         if (e.isOver() || e.state() == State::Held) return;
         // Its report goes out, or a newer click has started what is in it.
         if (e.lsid != lsid && (e.state() == State::Sent || e.isNeeded)) return;
         const bool isBusy = s.isBusy(e.lsid);
         revoke(e.lsid);
-        set(e, isBusy && !s.isFlat ? State::Pausing : State::Held, e.record->error);
+        set(e, isBusy && !s.isFlat ? State::Pausing : State::Held, reason ? reason : e.record->error.loadAcquire());
     });
 }
 

@@ -57,7 +57,7 @@ public:
             if (Entry* e = s.find(lsid)) claim(*e);
         eachClaimed(keys, work);
     }
-    void hold(Entry& e);
+    void hold(Entry& e, qint64 reason = task::Ok);  // Ok: as a person does
     void start(Entry& e);
     void cancel(Entry& e);
     // Finished roots and files are left alone; below a finished folder there may be work.

@@ -532,7 +532,7 @@ void TaskBook::endScan(const TaskScanPtr& scan, qint64 code) {
     step.changed(*e);
     if (code && code != task::ScanBrokenOff) {
         step.set(*e, task::State::Held, code);
-        step.hold(*e);
+        step.hold(*e, task::isOfLogin(code) ? code : qint64(task::Ok));  // the next login goes on with all of it
     } else if (e->isHeldByPerson) {
         step.set(*e, task::State::Held, e->record->error);
     } else if (code || !e->isMade) {

@@ -64,12 +64,12 @@ qint64 ClassicManager::listPage(const H5fileListParam& param, FileList& nodes, i
     const bool isGroup = param.type == GroupSpace;
     if (!isGroup && !isFamily(param.type) && param.type != PersonalSpace)
         return REFUSED(net::Failed) << " type is error, dirType = " << param.dirType << ", type = " << param.type;
-    const Net client = clientFor(param.account, param.type);
-    if (!client) return net::Failed;
+    qint64 code = net::Failed;
+    const Net client = CloudNetFactory::create(param.account, param.type, {}, &code);
+    if (!client) return code;  // what fails for want of a login goes on after the next one
 
     FileVector page;
     QString folderPath;
-    qint64 code;
     if (param.type == PersonalSpace) {
         CloudContentReqBase request = pageRequest(param);
         request.catalogID = param.catalogID;

@@ -2,6 +2,7 @@
 
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
+#include "account/mailaccount.h"
 #include "base/log.h"
 #include "base/settings.h"
 #include "bulkcommands.h"
@@ -16,7 +17,6 @@
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
 #include "mount/mounttaskqueuemanager.h"
-#include "pages/messages.h"
 #include "pages/pagenews.h"
 #include "platform/keepawake.h"
 #include "schedule/queues.h"
@@ -118,8 +118,11 @@ std::shared_ptr<const Session> ICloudDiskBase::sessionFor(const TaskStore& tasks
     return isHere ? session : nullptr;
 }
 std::shared_ptr<const Session> ICloudDiskBase::sessionOf(int userId, const TaskStore& tasks) {
-    return sessionFor(tasks, [userId](const Session& session) {
-        return userId != Nobody && !pages::isOfAnother(userId, session.userId);
+    const QString owner = MailAccount::find(userId).account;  // empty: the host counts its users in a way of its own
+    return sessionFor(tasks, [&](const Session& session) {
+        const bool isWithoutNumber = session.userId == Nobody;
+        return userId != Nobody &&
+               (owner.isEmpty() || userId == session.userId || (isWithoutNumber && owner == session.account));
     });
 }
 

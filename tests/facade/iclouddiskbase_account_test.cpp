@@ -472,6 +472,7 @@ TEST_F(AccountTasks, ALogoutDoesntWaitForAPostToAGroup) {
     isAsked.get_future().wait();
     EXPECT_EQ(disk().accountLoginOut(), 0);
     EXPECT_EQ(request.get(), task::StopRequested);
+    EXPECT_EQ(results(), (QVector<QPair<QString, qint64>>{{path("a.txt"), task::StopRequested}}));
     hasLeft.set_value();
 }
 

@@ -154,7 +154,11 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
     std::optional<OpenBatch> batch(std::in_place, seqNo);
     CLOUD_LOG_PLAIN(level::info) << "generate task start, paths = " << request.paths.size()
                                  << ",notifyFlag=" << notifyFlag;
-    if (const int code = postToGroup(request)) return code;
+    if (const int code = postToGroup(request)) {
+        if (code == task::StopRequested && notifyFlag > 0)  // as of all that a logout keeps from coming
+            for (const QString& path : qAsConst(request.paths)) NotifyUploadResult({}, path, code, {});
+        return code;
+    }
 
     QVector<FilePtr> made, refused, files, folders;
     for (const QString& path : qAsConst(request.paths)) {

@@ -10,7 +10,7 @@
 //
 //     const Sessions::Turn turn = sessions.turn(Sessions::Logout);  // first thing when the host calls
 //     Sessions::Change change(sessions, turn, LongestLogout);
-//     if (!change.awaitRest()) return false;  // all goes on
+//     if (!change.awaitRest()) return false;  // he stays
 //     change.end();                           // from here on whoever still has a request is refused
 //
 // A thread that is in a hook holds nobody up: the host may be waiting there for the change, or make it itself.

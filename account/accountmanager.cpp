@@ -223,12 +223,13 @@ void AccountManager::setCurrentUserID(int id) {
 // Under the number of somebody else his transfers would be mixed with that one's.
 int AccountManager::userIdOf(const QString& account) const {
     QReadLocker locker(&lock);
-    const auto known = accounts.constFind(nameOf(account));
+    const QString name = nameOf(account);
+    const auto known = accounts.constFind(name);
     const bool isKnown = known != accounts.constEnd();
     if (isKnown && known->userId != -1) return known->userId;
     const int current = isKnown ? -1 : currentEntry().userId;
     locker.unlock();
-    const MailAccount former = MailAccount::find(account);
+    const MailAccount former = MailAccount::find(name);
     return former.id != -1 ? former.id : current;
 }
 

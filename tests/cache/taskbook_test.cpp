@@ -544,6 +544,28 @@ TEST_F(TaskBookTest, WhatAScanHadFoundWhenItsLoginEndedGoesOnAfterTheNextOne) {
     }
 }
 
+TEST_F(TaskBookTest, WhatAPersonPausesWaitsForNoLogin) {
+    for (const bool isBeforeTheFailure : {true, false})
+        for (const char* paused : {"root", "busy"}) {
+            root = add<CloudFolder>("root", {}, OperDownload);
+            book().call({"root"});
+            const TaskScanPtr scan = book().beginScan("root");
+            const auto busy = add("busy", "root", OperDownload);
+            book().call({"busy"});
+            TaskRunPtr run = TaskRun::take("busy");
+            ASSERT_TRUE(run);
+            if (isBeforeTheFailure) book().pause({paused});
+            book().endScan(scan, task::LoginEnded);
+            if (!isBeforeTheFailure) book().pause({paused});
+            run.reset();
+            book().hasLoggedIn();
+            EXPECT_EQ(busy->status, STATUS_DOWN_PAUSE) << paused << isBeforeTheFailure;
+            book().start({"root"});
+            EXPECT_EQ(busy->status, STATUS_DOWN_WAIT);
+            book().clear();
+        }
+}
+
 TEST_F(TaskBookTest, WhatLiesBelowALoadedFolderTakesItsState) {
     for (const int status : {STATUS_UP_PAUSE, STATUS_UP_PAUSING, STATUS_UP_STOP}) {
         const auto top = task<CloudFolder>("root");

@@ -285,6 +285,42 @@ TEST_F(AccountTasks, AClickHoldsThatComesDuringALogout) {
     }
 }
 
+// A transfer of somebody else may still hold up his login.
+TEST_F(AccountTasks, AClickDuringALoginMeansTheTasksOfWhoeverClicks) {
+    enum { Uploads = 1, PauseAll = 4, StopAll = 6 };
+    constexpr char Other[] = "13900005678";
+    CloudMountCache& drive = *CloudMountCache::instance();
+    service.addAccount(Other, Cloud::Password);
+    for (const int click : {PauseAll, StopAll}) {
+        transfers.hold();
+        ASSERT_EQ(uploadAll({put("a.txt", "text")}), 0);
+        const int first = user();
+        logIn(Other);
+        disk().loadListData();
+        const auto busy = drive.makeUploadNode(-1, {}, put("b.txt", "text"), Root, MountedPds, "b", {}, {}, {}, true);
+        TaskRunPtr run = TaskRun::take(drive, busy->getlsid());
+        ASSERT_TRUE(run);
+        logIn();
+        const auto login = std::async(std::launch::async, [] { disk().loadListData(); });
+        ASSERT_TRUE(eventually([] { return cache().book().isShut(Gate::Loading); }));
+        const auto clicked = std::async(std::launch::async, [&] {
+            return disk().h5OperateTransferEx(first, Uploads, click, QVector<QString>(), {}, 0, {});
+        });
+        clicked.wait_for(std::chrono::milliseconds(100));
+        run.reset();
+        login.wait();
+        clicked.wait();
+        const auto hasCome = [&click] {
+            const auto tasks = cache().book().all();
+            return tasks.size() == 1 && tasks[0]->status == (click == StopAll ? STATUS_UP_STOP : STATUS_UP_PAUSE);
+        };
+        EXPECT_TRUE(eventually(hasCome)) << click;
+        disk().stopAll(Uploads, {});
+        restart();  // which forgets what was stopped
+    }
+    AccountManager::instance()->deleteLoginAccount(Other, true);
+}
+
 // Requests wait for a click for all, and so does a login.
 TEST_F(AccountTasks, ARequestThatWaitsWhileAnotherLogsInBringsHimNothing) {
     enum { Uploads = 1, PauseAll = 4 };

@@ -496,12 +496,15 @@ void TaskBook::Step::hold(Entry& named, qint64 reason) {
     revoke(named.lsid);
     changed(named);
     eachFrom(named, [this, reason, lsid = named.lsid](Entry& e) {
-        if (e.isOver() || e.state() == State::Held) return;
+        const bool hasWaitedForLogin = m_isByPerson && task::isOfLogin(e.record->error);  // and does so for him now
+        if (e.isOver() || (e.state() == State::Held && !hasWaitedForLogin)) return;
+        if (reason && e.state() == State::Pausing) return;  // by a person
         // Its report goes out, or a newer click has started what is in it.
         if (e.lsid != lsid && (e.state() == State::Sent || e.isNeeded)) return;
         const bool isBusy = s.isBusy(e.lsid);
         revoke(e.lsid);
-        set(e, isBusy && !s.isFlat ? State::Pausing : State::Held, reason ? reason : e.record->error.loadAcquire());
+        set(e, isBusy && !s.isFlat ? State::Pausing : State::Held,
+            reason || hasWaitedForLogin ? reason : e.record->error.loadAcquire());
     });
 }
 

@@ -526,7 +526,8 @@ void TaskBook::endScan(const TaskScanPtr& scan, qint64 code) {
         if (step.s.waits(*e)) step.call(*e);
         return;
     }
-    if (scan->m_hasNewLogin && task::isOfLogin(code)) code = task::ScanBrokenOff;
+    // What a person has paused meanwhile doesn't wait for a login, but for him.
+    if ((scan->m_hasNewLogin || e->isHeldByPerson) && task::isOfLogin(code)) code = task::ScanBrokenOff;
     if (step.s.askedScans.contains(lsid)) return step.call(*e);  // only the last one is judged
     step.setScan(*e, code ? 2 : 1);
     step.changed(*e);

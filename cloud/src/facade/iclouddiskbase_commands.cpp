@@ -149,11 +149,19 @@ static int answer(int tag, const QString& text, const QElapsedTimer& clock) {
     return 0;
 }
 
+// Who is just logging in means his own tasks, which come when those of the one before have gone.
+static Sessions::Held sessionForClick(int userId) {
+    Sessions::Held session = diskSessions().holdForClick();
+    if (!session || !pages::isOfAnother(userId, session->userId)) return session;
+    session.reset();
+    return diskSessions().hold();
+}
+
 int ICloudDiskBase::h5OperateTransferEx(int userId, int type, int ope, const QVector<int>& ids,
                                         const QVector<int>& mountIds, int tag, QString text) {
     QElapsedTimer clock;
     clock.start();
-    const Sessions::Held session = diskSessions().holdForClick();
+    const Sessions::Held session = sessionForClick(userId);
     operate(*this, *m_bulk, userId, type, ope, ids, mountIds);
     return answer(tag, text, clock);
 }
@@ -161,7 +169,7 @@ int ICloudDiskBase::h5OperateTransferEx(int userId, int type, int ope, const QVe
                                         const QVector<int>& mountIds, int tag, QString text) {
     QElapsedTimer clock;
     clock.start();
-    const Sessions::Held session = diskSessions().holdForClick();
+    const Sessions::Held session = sessionForClick(userId);
     operate(*this, *m_bulk, userId, type, ope, lsids, mountIds);
     return answer(tag, text, clock);
 }

@@ -218,8 +218,6 @@ public:
     // hook: the host may be waiting there for the caller.
     bool awaitRuns(Direction direction, std::chrono::milliseconds limit) const;
     bool awaitRun(const QString& lsid, std::chrono::milliseconds limit) const;  // the same of one task
-    // Who waits for something else that others let go of: while this lives, his thread counts as one that waits here.
-    std::shared_ptr<void> countAsWaiting() const;
 
     // Recounts everything and compares; ends the process with a message when something is wrong. For tests.
     void check() const;

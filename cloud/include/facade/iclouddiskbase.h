@@ -363,6 +363,7 @@ private:
     std::shared_ptr<const Session> sessionFor(const TaskStore& tasks,
                                               const std::function<bool(const Session&)>& isMeant);
     std::shared_ptr<const Session> sessionOf(int userId, const TaskStore& tasks);
+    std::shared_ptr<const Session> sessionOf(const QString& account, const TaskStore& tasks);
     void goOnWithMountedDrive();
     mounted::Walk walkMounted(const mounted::SinceNow& clicks);  // one for all that a request makes
     void startMounted(const QVector<int>& ids);

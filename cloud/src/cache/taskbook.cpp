@@ -609,27 +609,17 @@ TaskBook::Tasks TaskBook::closeEra(Direction direction) {
     return m_core->recordsOf(direction);
 }
 
-// Two that wait for each other would do so for ever.
-std::shared_ptr<void> TaskBook::countAsWaiting() const {
-    const Qt::HANDLE self = QThread::currentThreadId();
-    std::lock_guard lock(m_core->mutex);
-    m_core->waitingThreads[self]++;
-    m_core->runEnded.notify_all();
-    return {m_core.get(), [self](Core* core) {
-                std::lock_guard lock(core->mutex);
-                if (--core->waitingThreads[self] == 0) core->waitingThreads.remove(self);
-            }};
-}
-
 static constexpr std::chrono::milliseconds LongestHook{50};  // that doesn't wait itself
 
 bool TaskBook::awaitRuns(Direction direction, std::chrono::milliseconds limit) const {
-    const auto waiting = countAsWaiting();
     std::unique_lock lock(m_core->mutex);
+    // Two that wait for each other would do so for ever.
+    QHash<Qt::HANDLE, int>& waiting = m_core->waitingThreads;
+    const Qt::HANDLE self = QThread::currentThreadId();
+    waiting[self]++;
+    m_core->runEnded.notify_all();
     bool isLong = false;
-    const auto isWaiting = [&](Qt::HANDLE thread) {
-        return m_core->waitingThreads.contains(thread) || (isLong && isInHook(thread));
-    };
+    const auto isWaiting = [&](Qt::HANDLE thread) { return waiting.contains(thread) || (isLong && isInHook(thread)); };
     const auto haveEnded = [&] {
         for (const TaskRun* run : qAsConst(m_core->runs))
             if (isOf(direction, run->task()) && !isWaiting(run->m_thread)) return false;
@@ -638,9 +628,10 @@ bool TaskBook::awaitRuns(Direction direction, std::chrono::milliseconds limit) c
         return true;
     };
     const auto forHooks = std::min(limit, LongestHook);
-    if (m_core->runEnded.wait_for(lock, forHooks, haveEnded)) return true;
-    isLong = true;
-    return m_core->runEnded.wait_for(lock, limit - forHooks, haveEnded);
+    isLong = !m_core->runEnded.wait_for(lock, forHooks, haveEnded);
+    const bool areOver = !isLong || m_core->runEnded.wait_for(lock, limit - forHooks, haveEnded);
+    if (--waiting[self] == 0) waiting.remove(self);
+    return areOver;
 }
 
 bool TaskBook::awaitRun(const QString& lsid, std::chrono::milliseconds limit) const {

@@ -24,8 +24,6 @@ QVector<int> rowsOf(const Tasks& tasks);    // the ids of those that have one
 
 Tasks withAllBelow(const Tasks& named);
 
-// After a pause or a stop: a kill right after the click must not take it back. What lies below a folder follows its row.
-// A whole long list would keep the host waiting; its rows come with the deferred writes.
 // After a login: as a start, but what a person holds stays held.
 void goOn(const Tasks& tasks);
 // A request may bring the session of its account.

@@ -126,6 +126,10 @@ std::shared_ptr<const Session> ICloudDiskBase::sessionOf(int userId, const TaskS
     });
 }
 
+std::shared_ptr<const Session> ICloudDiskBase::sessionOf(const QString& account, const TaskStore& tasks) {
+    return sessionFor(tasks, [&account](const Session& session) { return session.account == account; });
+}
+
 void ICloudDiskBase::loadListData() { refreshAccount(AccountManager::instance()->getCurrentAccount()); }
 
 static bool areOf(const Session& session, const TaskStore& tasks) {  // a host may have loaded others by itself

@@ -59,8 +59,7 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
                                 const QString& seqNo, int businessType, int h5CatalogType,
                                 const QString& serverParentPath, const QString& businessRootSid,
                                 const QString& upSrvFilePath, int isOfficeFile, const QString& sessionId) {
-    const QString account = getCurrentAccount();
-    const auto session = sessionFor(drive(), [&](const Session& session) { return session.account == account; });
+    const auto session = sessionOf(getCurrentAccount(), drive());
     if (!session) {
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
             << " psid = " << psid << "| paths = " << paths << "| accountId was got failure.";

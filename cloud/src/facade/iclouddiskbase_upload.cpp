@@ -116,8 +116,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
                            const QString& businessRootSid, const QString& upSrvFilePath, int uploadFlag,
                            const QString& sessionId, int notifyFlag, QString dynamicId, const QString& content,
                            int publishMode, const QString& serverParentPath) {
-    const QString account = getCurrentAccount();
-    const auto session = sessionFor(cache(), [&](const Session& session) { return session.account == account; });
+    const auto session = sessionOf(getCurrentAccount(), cache());
     UploadRequest request{paths,
                           upload::targetOf(psid, businessType, businessRootSid),
                           seqNo,

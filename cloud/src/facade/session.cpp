@@ -5,7 +5,6 @@
 
 #include "base/async/processend.h"
 #include "base/host/hooks.h"
-#include "base/mapped.h"
 
 using std::chrono::milliseconds;
 
@@ -45,13 +44,7 @@ Sessions::Held Sessions::holdForClick() {
 Sessions::Held Sessions::holdWhen(const std::function<bool()>& isFree) {
     std::unique_lock<std::mutex> lock(m_mutex);
     if (const Holder* const mine = own()) return holdThis(mine->session);
-    if (!isFree()) {
-        lock.unlock();
-        const auto waiting = countAsWaiting();
-        lock.lock();
-        if (!m_changed.wait_for(lock, LongestWait, isFree)) return {};
-    }
-    return holdThis(m_session);
+    return m_changed.wait_for(lock, LongestWait, isFree) ? holdThis(m_session) : nullptr;
 }
 
 bool Sessions::isHeld() const {
@@ -64,10 +57,6 @@ bool Sessions::isHeldByMe() const {
     return own();
 }
 bool Sessions::isAboutToEnd() const { return m_books().front()->isShut(Gate::Loading); }
-
-QVector<std::shared_ptr<void>> Sessions::countAsWaiting() const {
-    return mapped<QVector<std::shared_ptr<void>>>(m_books(), [](TaskBook* book) { return book->countAsWaiting(); });
-}
 
 // ---- changes ----
 
@@ -90,11 +79,7 @@ bool Sessions::hasLoggedOutSince(const Turn& turn) const {
 }
 
 Sessions::Change::Change(Sessions& sessions, const Turn& turn, milliseconds limit, std::function<bool()> isUnwanted)
-    : s(sessions),
-      m_turn(turn),
-      m_end(Clock::now() + limit),
-      m_isUnwanted(std::move(isUnwanted)),
-      m_waiting(sessions.countAsWaiting()) {
+    : s(sessions), m_turn(turn), m_end(Clock::now() + limit), m_isUnwanted(std::move(isUnwanted)) {
     do {
         std::unique_lock<std::mutex> lock(s.m_mutex);
         m_isNext = s.m_changed.wait_for(lock, LookAgain, [this] { return !s.m_isChanging; });

@@ -78,7 +78,6 @@ public:
         const Turn m_turn;
         const Clock::time_point m_end;
         const std::function<bool()> m_isUnwanted;
-        const QVector<std::shared_ptr<void>> m_waiting;
         bool m_isNext = false, m_areShut = false;
     };
 
@@ -91,7 +90,6 @@ private:
     bool isHeld() const;        // with the lock, as the next two
     const Holder* own() const;  // what this thread has, unless it is in a hook
     Held holdThis(const std::shared_ptr<const Session>& session);
-    QVector<std::shared_ptr<void>> countAsWaiting() const;
 
     const std::function<Books()> m_books;
     mutable std::mutex m_mutex;  // guards the rest

@@ -182,6 +182,12 @@ QJsonObject announceLogin(const QJsonObject&) {
     return {};
 }
 
+// The service may have closed the safe box. Requests of the classic tree bring no session.
+void openSafeBox(const QJsonObject& command) {
+    if (const QString session = command["session"].toString(); !session.isEmpty())
+        disk().h5SetSafeBoxSession(command["account"].toString(), session, {}, 0);
+}
+
 QJsonObject upload(const QJsonObject& command) {
     QVector<QString> paths = texts(command["paths"]), results;
     const QString folder = command["folder"].toString(), spaceId = command["spaceId"].toString(),
@@ -191,9 +197,11 @@ QJsonObject upload(const QJsonObject& command) {
     if (command["entry"].toInt() == MountedEntry)
         return {{"code", disk().h5MountUploadEx(folder, userOf(command), paths, results, space, 0, serverPath, spaceId,
                                                 0, batch, {}, session)}};
-    if (command["entry"].toInt() == ClassicEntry)
+    if (command["entry"].toInt() == ClassicEntry) {
+        openSafeBox(command);
         return {{"code",
                  classic().h5UploadEx(folder, classicUserOf(command), paths, space, 0, serverPath, spaceId, 0, batch)}};
+    }
     return {{"code", disk().h5UploadEx(folder, userOf(command), paths, results, space, 0, {}, spaceId, 0, batch, {},
                                        session, 1, {}, {}, 0, serverPath)}};
 }
@@ -223,8 +231,10 @@ QJsonObject download(const QJsonObject& command) {
     const QVector<CloudH5DownloadRequest> requests = wantedBy(command);
     if (command["entry"].toInt() == MountedEntry)
         return {{"code", disk().mountDownloadEx(requests, userOf(command), dir, command["batch"].toString())}};
-    if (command["entry"].toInt() == ClassicEntry)
+    if (command["entry"].toInt() == ClassicEntry) {
+        openSafeBox(command);
         return {{"code", classic().downloadEx(requests, classicUserOf(command), dir)}};
+    }
     return {{"code", disk().downloadEx(requests, userOf(command), dir, session)}};
 }
 
@@ -235,8 +245,7 @@ Guarded<QJsonArray> lost;  // the ids or paths of what isn't transferred
 QJsonObject open(const QJsonObject& command) {
     CloudH5DownloadRequest request = wantedBy(command).first();
     request.openMode = 1;
-    if (const QString session = command["session"].toString(); !session.isEmpty())  // he has opened the safe box
-        disk().h5SetSafeBoxSession(command["account"].toString(), session, {}, 0);
+    openSafeBox(command);
     const int entry = command["entry"].toInt();
     return {{"code", entry == ClassicEntry ? classic().openFile(classicUserOf(command), request)
                                            : disk().openFile(userOf(command), request, entry == MountedEntry)}};

@@ -1,0 +1,28 @@
+#pragma once
+// Looks into the folder tasks of both drives: what lies in one gets its task here, and what has one already comes or goes as
+// it is by now. Who has begun a scan (TaskBook::beginScan) calls this and ends it with the code; a host that scans by itself
+// has none.
+#include <functional>
+
+#include "cache/taskcodes.h"
+#include "cache/taskstore.h"
+#include "platform/directory.h"
+
+class PdsDisk;
+
+struct ScanRules {  // what differs between the drives
+    TaskStore& tasks;
+    PdsDisk& disk;  // lists what comes down
+    Links links;    // of what goes up
+    // A folder in it that can't be listed has failed by itself, and the rest goes on. Else the scan ends with its code.
+    bool failsApart = false;
+    std::function<void(const TaskBook::Tasks&)> found = {};  // new tasks; some have no row yet
+};
+
+struct ScanEnd {
+    qint64 code = task::Ok;     // ScanBrokenOff: it goes on later. Else the folder has failed with it
+    qint64 leftOut = task::Ok;  // the first reason why something in it can't be transferred, which has failed by itself
+};
+
+ScanEnd scanUpload(const ScanRules& rules, const CloudFileBasePtr& folder, const TaskScanPtr& scan);
+ScanEnd scanDownload(const ScanRules& rules, const QSharedPointer<CloudFolder>& folder, const TaskScanPtr& scan);

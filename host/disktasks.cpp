@@ -114,7 +114,7 @@ void disktasks::orderAll(const QString& verb) {
     // The façade's own stop of all would wait until a silent service has answered.
     for (const Direction direction : {Direction::Up, Direction::Down}) {
         cache().book().closeEra(direction);
-        drive().stopWalks(direction);
+        drive().book().closeEra(direction);
     }
     DiskTasks().order(verb, DiskTasks().askedFor());
     MountedTasks().order(verb, MountedTasks().askedFor());

@@ -355,9 +355,6 @@ QJsonObject unfinished(const QJsonObject& command) {
     // After a kill the classic façade looks into folders by itself.
     if (const int folders = tree().openScanNumber(classicUser()))
         tasks.append(QJsonObject{{"name", QString("%1 folders to look into").arg(folders)}, {"entry", ClassicEntry}});
-    // So does the mounted drive's, after each login; until then nothing tells what is in them.
-    if (const int folders = CloudMountCache::instance()->unwalkedFolders().size())
-        tasks.append(QJsonObject{{"name", QString("%1 folders to go through").arg(folders)}, {"entry", MountedEntry}});
     int left = 0;  // shows that something moves
     const bool withChildren = command["withChildren"].toBool();
     for (const Direction direction : BothWays) {

@@ -39,10 +39,6 @@ class TaskProcessThread;
 class TaskStore;
 class TransferBatch;
 
-namespace mounted {
-struct Walk;
-class SinceNow;
-}  // namespace mounted
 struct Session;
 
 class CLOUD_API ICloudDiskBase : public TransferFacade {
@@ -139,9 +135,10 @@ public:
     int genMountDownNode(CloudH5DownloadRequest& request, int accId, int pid, const QString& psid,
                          QVector<QSharedPointer<CloudFileBase>>& out, const QString& seqNo);
     int mountDoAddDownloadBase(QSharedPointer<CloudFileBase> node, const QString& localDir, const QString& localDir2,
-                               int openMode, const mounted::Walk* walk = nullptr);
+                               int openMode, Era era = {});
     int mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, const QString& localDir, const QString& localDir2,
-                               const mounted::Walk* walk = nullptr);
+                               Era era = {});
+    void lookIntoMounted(const QString& lsid) override;
     int pushH5MountLoadCurrentPage(int id) override;
     int pushH5MountToastCurrentPage(int toast) override;
     int mountOpenFileById(int userId, CloudH5DownloadRequest& request);
@@ -307,8 +304,7 @@ protected:
     int mountUploadCreateDirEx(int pid, QString plsid, QString psid, const QString& localPath,
                                QVector<QString>& results, const QString& seqNo, int businessType, int h5CatalogType,
                                const QString& serverParentPath, const QString& businessRootSid,
-                               const QString& upSrvFilePath, int isOfficeFile, const QString& sessionId,
-                               const mounted::Walk* walk = nullptr);
+                               const QString& upSrvFilePath, int isOfficeFile, const QString& sessionId, Era era = {});
     void mountAddToUploadQueue(const QVector<int>& ids);
     void mountAddToUploadQueue(const QVector<QSharedPointer<CloudFileBase>>& tasks);
     void mountAddToDownQueue(const QVector<int>& ids) { mountAddToUploadQueue(ids); }
@@ -365,9 +361,14 @@ private:
     std::shared_ptr<const Session> sessionOf(int userId, const TaskStore& tasks);
     std::shared_ptr<const Session> sessionOf(const QString& account, const TaskStore& tasks);
     void goOnWithMountedDrive();
-    mounted::Walk walkMounted(const mounted::SinceNow& clicks);  // one for all that a request makes
     void startMounted(const QVector<int>& ids);
-    void goThroughMountedFolders();  // in the background: those that nobody has gone through to the end
+    // A folder with all that is found in it. The call puts the task on its queue.
+    qint64 beginMounted(const QSharedPointer<CloudFileBase>& task, const std::function<void()>& call);
+    qint64 beginMounted(const QSharedPointer<CloudFileBase>& task);
+    qint64 lookIntoMounted(const TaskScanPtr& scan);
+    // What is asked for once more while it is on its way comes or goes as it is by now. False: it has just ended.
+    static bool lookThroughAgain(TaskStore& tasks, const QSharedPointer<CloudFileBase>& folder);
+    bool goOnWithMounted(const QSharedPointer<CloudFileBase>& known, qint64& code);
     void forgetTransferLists();
     static QVector<QSharedPointer<CloudFileBase>> unfinishedRoots(Direction direction);
     void rememberUploads(const QVector<QSharedPointer<CloudFileBase>>& tasks);  // each lsid once

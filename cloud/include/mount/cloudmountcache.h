@@ -1,6 +1,6 @@
 #pragma once
-// Every transfer task of the mounted drive for the account that is logged in. A flat store (cache/taskstore.h): a
-// folder is a task like others, whose files wait until it has an id at the service.
+// Every transfer task of the mounted drive for the account that is logged in, with its folders, in lists that show each file
+// (cache/taskstore.h).
 //
 // Callers know a task by the id of its row, the book by its lsid. Any thread may call any member.
 #include <QHash>
@@ -52,11 +52,6 @@ public:
                                                       QString psid, int businessType, const QString& seqNo,
                                                       const QString& serverParentPath, const QString& businessRootSid);
     void addNodetoDB(const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era = {});
-    // The same of all that lies directly in a folder, which is noted there: who finds it without that goes through it
-    // again. A code: nothing is left of it.
-    qint64 addBelow(const FilePtr& folder, const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era = {});
-    // The task that somebody had added for it who didn't come to the folder's end, or null.
-    FilePtr belowAlready(const CloudFileBase& folder, const CloudFileBase& found) const;
     int add(QSharedPointer<CloudFileBase> task, bool findExisting, Era era = {});
     bool addCache(QSharedPointer<CloudFileBase> task);
 
@@ -65,8 +60,6 @@ public:
     QVector<int> downloadList(int accountId) const;
     QVector<int> finishList(int accountId) const;
     QVector<int> finishListClear(int accountId) const { return finishList(accountId); }
-    QVector<QSharedPointer<CloudFolder>> unwalkedFolders() const;  // whose contents have no tasks yet
-    void stopWalks(Direction direction);   // nor will any get them: whoever is making some is refused
     bool delDirNode(int accountId) const;  // whether nothing runs, is held or waits to come down
     // Whether the same content is already on its way to the same place. Then the task gets that one's id, lsid and status.
     bool isInDowning(QSharedPointer<CloudFileBase> task) const;

@@ -21,6 +21,7 @@ public:
         return 1;
     }
     virtual int downloadDir(QSharedPointer<CloudFileBase>) { return 1; }
+    virtual void lookIntoMounted(const QString& /*lsid*/) {}  // a folder of the mounted drive's tasks
 
     // News for the host's pages.
     virtual int pushH5LoadCurrentPage(QString /*lsid*/) { return 0; }

@@ -291,7 +291,7 @@ void TaskBook::Step::queue(Entry& e) {
     if (e.calledIn == m_number) return;
     e.calledIn = m_number;
     s.unpark(e);
-    if (!e.isScanned()) m_ready.scans << e.lsid;
+    if (s.askedScans.contains(e.lsid)) m_ready.scans << e.lsid;
     // Elsewhere an upload's folder is made when it has been scanned.
     if (s.hidesFolders() ? e.isRoot() && e.isMade : !e.isScanned() && e.direction == Direction::Up) return;
     if (!e.folder)

@@ -48,14 +48,15 @@ QVector<int> rowsOf(const Tasks& tasks) {
     return ids;
 }
 
-Tasks withAllBelow(const Tasks& named) {
+Tasks withAllBelow(const Tasks& named) { return withAllBelow(named, cache().book()); }
+Tasks withAllBelow(const Tasks& named, const TaskBook& book) {
     Tasks all = named;
-    if (named.size() == 1) return all += cache().book().below(named.first()->getlsid(), true);  // each once
+    if (named.size() == 1) return all += book.below(named.first()->getlsid(), true);  // each once
     QSet<const CloudFileBase*> known;
     for (const CloudFileBasePtr& task : named) known.insert(task.data());
     for (const CloudFileBasePtr& task : named) {
         if (task->nodeType != NodeFolder) continue;
-        for (const CloudFileBasePtr& child : cache().book().below(task->getlsid(), true)) {
+        for (const CloudFileBasePtr& child : book.below(task->getlsid(), true)) {
             if (known.contains(child.data())) continue;
             known.insert(child.data());
             all.append(child);

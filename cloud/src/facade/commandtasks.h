@@ -23,6 +23,7 @@ QVector<int> numbersIn(const Keys& texts);  // of the mounted drive's tasks
 QVector<int> rowsOf(const Tasks& tasks);    // the ids of those that have one
 
 Tasks withAllBelow(const Tasks& named);
+Tasks withAllBelow(const Tasks& named, const TaskBook& book);  // of the other drive
 
 // After a login: as a start, but what a person holds stays held.
 void goOn(const Tasks& tasks);

@@ -218,12 +218,8 @@ void ICloudDiskBase::goOnWithMountedDrive() {
     const auto tasksOf = [&drive](const QVector<int>& ids) {
         return gathered<QVector<FilePtr>>(ids, [&drive](int id) { return drive.at(id); });
     };
-    // A folder that has been made is over, but what lies in it may be on its way.
-    rememberUploads(filtered(drive.book().roots(Direction::Up), [](const FilePtr& task) {
-        return task->nodeType == NodeFolder || !task::isOver(task->status);
-    }));
+    rememberUploads(tasksOf(drive.uploadList(m_userId, true, false)));
     rememberDownloads(tasksOf(drive.downloadList(m_userId)));
-    goThroughMountedFolders();
     // Maybe of an empty folder alone, which no list shows.
     const bool isAnyLeft = drive.book().hasUnfinished(Direction::Up) || drive.book().hasUnfinished(Direction::Down);
     if (isAnyLeft) ensureMountTaskProcessStarted();
@@ -340,7 +336,6 @@ int ICloudDiskBase::accountLoginOut() {
         CLOUD_LOG(level::critical) << "end clear all disk cache Compare elapsed:" << elapsed << "ms";
         return 0;
     }
-    goThroughMountedFolders();  // whoever was at them has given way
     CLOUD_LOG(level::critical) << " loginOut failure can't clear cache. , maxWait = " << qint64(LongestLogout.count())
                                << ", m_isHaveNewAccountLogin = " << m_isHaveNewAccountLogin << ", time = " << elapsed;
     return -1;

@@ -9,7 +9,6 @@
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
 #include "mount/mounttaskqueuemanager.h"
-#include "mountedcommands.h"
 #include "schedule/queues.h"
 
 using commands::Keys;
@@ -23,9 +22,12 @@ static Keys unfinished(Direction direction, int userId) {
     return lsidsOf(unfinished(cache().book().roots(direction), userId));
 }
 
-// With folders: after a stop they would be made, empty, and one that has failed goes on with the others.
 static QVector<int> mountedTransfers(Direction direction, int userId) {
-    return idsOf(unfinished(CloudMountCache::instance()->book().roots(direction), userId));
+    return idsOf(unfinished(CloudMountCache::instance()->book().tops(direction), userId));
+}
+// First: it also means what requests are still asking for.
+static void clickAllMounted(Direction direction, bool isPause) {
+    CloudMountCache::instance()->book().clickAll(direction, isPause);
 }
 
 namespace {
@@ -53,7 +55,7 @@ private:
 int ICloudDiskBase::startUploadAll() {
     const int userId = m_h5currentUserId;
     queues().setPauseUploadAll(false);
-    mounted::allStarted(Direction::Up);
+    clickAllMounted(Direction::Up, false);
     m_bulk->inTurn(1,
                    [this, userId, progress = std::make_shared<Progress>("startUploadAll async", " start")]() mutable {
                        startUpload(unfinished(Direction::Up, userId), false);
@@ -67,15 +69,14 @@ int ICloudDiskBase::startUploadAll() {
 int ICloudDiskBase::pauseUploadAll() {
     const int userId = m_h5currentUserId;
     queues().setPauseUploadAll(true);
-    mounted::allPaused(Direction::Up);
+    clickAllMounted(Direction::Up, true);
     queues().cancelAllUpWaitingTasks();
     ResetListUI(41, 7);
     m_bulk->inTurn(1,
                    [this, userId, progress = std::make_shared<Progress>("pauseUploadAll async", " start")]() mutable {
                        pauseUpload(unfinished(Direction::Up, userId), false);
                        queues().cancelAllUpWaitingTasks();
-                       const QVector<int> mounted = CloudMountCache::instance()->uploadList(userId, false, false);
-                       if (!mounted.isEmpty()) pauseUpload(mounted, true);
+                       pauseUpload(mountedTransfers(Direction::Up, userId), true);
                        progress.reset();
                        ResetListUI(41, 7);
                    });
@@ -85,7 +86,7 @@ int ICloudDiskBase::pauseUploadAll() {
 int ICloudDiskBase::startDownAll() {
     const int userId = m_h5currentUserId;
     const Progress progress("startDownAll sync");
-    mounted::allStarted(Direction::Down);
+    clickAllMounted(Direction::Down, false);
     startDown(unfinished(Direction::Down, userId), false);
     startDown(mountedTransfers(Direction::Down, userId), true);
     return 0;
@@ -94,9 +95,9 @@ int ICloudDiskBase::startDownAll() {
 int ICloudDiskBase::pauseDownAll() {
     const int userId = m_h5currentUserId;
     const Progress progress("pauseDownAll sync");
-    mounted::allPaused(Direction::Down);
+    clickAllMounted(Direction::Down, true);
     pauseDown(unfinished(Direction::Down, userId), false);
-    pauseDown(CloudMountCache::instance()->downloadList(userId), true);
+    pauseDown(mountedTransfers(Direction::Down, userId), true);
     return 0;
 }
 
@@ -184,7 +185,7 @@ int ICloudDiskBase::stopAll(int type, const QVector<int>&) {
         const int userId = m_h5currentUserId;
         const Standstill standstill(direction);
         const Keys there = lsidsOf(unfinished(cache().book().closeEra(direction), userId));
-        CloudMountCache::instance()->stopWalks(direction);
+        CloudMountCache::instance()->book().closeEra(direction);
         if (type == 1) {
             queues().cancelAllUpWaitingTasks();
             stopUpload(there, false);

@@ -5,7 +5,6 @@
 #include "cache/taskkeys.h"
 #include "facade/iclouddiskbase.h"
 #include "mountedcommands.h"
-#include "mountedfolders.h"
 #include "net/businesstype.h"
 #include "transferbatch.h"
 #include "uploadadmission.h"
@@ -21,29 +20,28 @@ bool ICloudDiskBase::checkLimitNt(const std::wstring& localPath, int& count, int
 
 // Whoever asks for a folder again gets what is there by now: also what has been added since, or was stopped. False: it has
 // just ended without that.
-static bool lookThroughAgain(const FilePtr& folder) {
+bool ICloudDiskBase::lookThroughAgain(TaskStore& tasks, const FilePtr& folder) {
     // First: until the next scan has ended it doesn't end with what it knows, and a kill may come in between.
     const int scanBefore = folder->scanFinished;
-    cache().modify(folder->getlsid(), CloudDiskDb::scanFinished, 0, true, true);
+    tasks.modify(folder->getlsid(), CloudDiskDb::scanFinished, 0, true, true);
     if (task::isOver(folder->status)) {
-        cache().modify(folder->getlsid(), CloudDiskDb::scanFinished, scanBefore, true, true);
+        tasks.modify(folder->getlsid(), CloudDiskDb::scanFinished, scanBefore, true, true);
         return false;
     }
     QVector<QString> leftOut, changed;
-    for (const FilePtr& task : cache().book().below(folder->getlsid(), true)) {
+    for (const FilePtr& task : tasks.book().below(folder->getlsid(), true)) {
         if (!task::isOver(task->status)) continue;
         const auto file = task.dynamicCast<CloudFile>();
         const bool hasArrived = task::state(task->status) == task::State::Finished ||
                                 task::hasArrived(task->status2);  // else it was stopped before
-        if (!file) cache().forgetDeleted(task->id);
+        if (!file) tasks.forgetDeleted(task->id);
         if (file && !hasArrived)
             leftOut.append(task->getlsid());
         else if (!file || !same::isStillThere(*file, fileStamp(file->getlocalPath())))
             changed.append(task->getlsid());
     }
-    cache().delTransferList(leftOut);
-    cache().book().bringAnew(changed);
-    cache().book().askScan(folder->getlsid());
+    tasks.removeAll(leftOut);
+    tasks.book().bringAnew(changed);
     return true;
 }
 
@@ -56,7 +54,10 @@ bool ICloudDiskBase::goOnWith(const FilePtr& known, int notifyFlag) {
     const task::State state = task::state(known->status);
     const bool isHeld = state == task::State::Held || state == task::State::Pausing;
     // Before its rest goes, which may take but a moment.
-    if (known->nodeType == NodeFolder && !lookThroughAgain(known)) return false;
+    if (known->nodeType == NodeFolder) {
+        if (!lookThroughAgain(cache(), known)) return false;
+        cache().book().askScan(known->getlsid());
+    }
     if (isHeld) known->operType == OperUpload ? startUpload(lsid, false) : startDown(lsid, false);
     return true;
 }
@@ -78,7 +79,7 @@ FilePtr ICloudDiskBase::findUpload(const TaskStore& store, const QString& psid, 
 }
 
 FilePtr ICloudDiskBase::uploadLike(const TaskStore& store, const CloudFileBase& asked) {
-    if (&store != &cache()) return mounted::uploadLike(asked);
+    if (&store != &cache()) return store.book().onItsWay(asked);
     return findUpload(store, asked.getpsid(), asked.getname(),
                       [&](const CloudFileBase& task) { return same::isAskedFor(task, asked); });
 }
@@ -91,7 +92,7 @@ void ICloudDiskBase::stopFormer(const TaskStore& store, const CloudFileBase& ask
     if (&store == &cache())
         stopUpload(QVector<QString>{task->getlsid()}, false);
     else
-        mounted::stop(idsOf(mounted::withAllBelow(task)));
+        mounted::stop({task->id});
 }
 
 bool ICloudDiskBase::hasUploadingTaskByDirectoryAndName(const QString& psid, const QString& name,

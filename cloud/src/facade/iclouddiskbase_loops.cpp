@@ -159,8 +159,6 @@ void ICloudDiskBase::signalTransferThreads() {
     queues().setClearDown(true);
     MountTaskQueueManager::instance()->setUploadStopped(true);
     MountTaskQueueManager::instance()->setDownloadStopped(true);
-    for (const Direction direction : {Direction::Up, Direction::Down})  // whoever makes tasks of a folder ends
-        CloudMountCache::instance()->book().closeEra(direction);
     for (const auto* loops : {&m_transTaskProcess, &m_nonUpDownTaskProcess, &m_scanTaskProcess}) {
         for (TaskProcessThread* loop : *loops) {
             loop->setPaused(false);

@@ -8,17 +8,20 @@
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
+#include "commandtasks.h"
 #include "disk/clouddiskmanager.h"
 #include "downloadtasks.h"
+#include "folderscan.h"
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountpdsmanager.h"
 #include "mount/drive.h"
 #include "mount/mounttaskqueuemanager.h"
 #include "mount/taskmountprocessthread.h"
 #include "mountedcommands.h"
-#include "mountedfolders.h"
+#include "net/patience.h"
 #include "pages/messages.h"
 #include "pages/pagenews.h"
+#include "schedule/transfernotices.h"
 #include "session.h"
 #include "transfer/targetfolder.h"
 #include "transferbatch.h"
@@ -65,7 +68,7 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
             << " psid = " << psid << "| paths = " << paths << "| accountId was got failure.";
         return 1;
     }
-    const mounted::Walk walk = walkMounted(Direction::Up);
+    const Era era = drive().book().era(Direction::Up);
     const int queued = drive().book().topSums(session->userId, Direction::Up).limited;
     if (const int code = upload::refuseAboveLimit(paths, queued, pages::Dialect::Disk, Links::Followed)) return code;
 
@@ -77,7 +80,7 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
         if (!session->isOver && !driveQueues().isUploadStopped())
             code = mountUploadCreateDirEx(-1, {}, psid, path, outPaths, seqNo, businessType, h5CatalogType,
                                           serverParentPath, businessRootSid, upSrvFilePath, isOfficeFile, sessionId,
-                                          &walk);
+                                          era);
         if (session->isOver && code == task::StopRequested) NotifyUploadResult({}, path, code, {});
         if (code == task::SpaceIsGone) return code;
         isAnyAdmitted = isAnyAdmitted || code == 0;
@@ -98,8 +101,9 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
                                            QVector<QString>&, const QString& seqNo, int businessType, int h5CatalogType,
                                            const QString& serverParentPath, const QString& businessRootSid,
                                            const QString& upSrvFilePath, int isOfficeFile, const QString& sessionId,
-                                           const mounted::Walk* request) {
-    const mounted::Walk walk = request ? *request : walkMounted(Direction::Up);
+                                           Era era) {
+    const Sessions::Held session = diskSessions().hold();
+    if (!era.number) era = drive().book().era(Direction::Up);
     const QString path = localPath.size() > 1 && localPath.endsWith('/') ? localPath.chopped(1) : localPath;
     if (path.isEmpty()) return 1;
     upload::Code failure = upload::whyUnreadable(path);
@@ -115,43 +119,19 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
     upload::setOrigin(*task, {h5CatalogType, sessionId, isOfficeFile});
     task->setupSrvFilePath(upSrvFilePath);  // a folder's files inherit it
     qint64 code = 0;
-    const auto isOnItsWay = [&](const FilePtr& known) { return known && mounted::goOnWithKnown(known, walk, code); };
-    const auto sameWay = [&task] { return drive().book().uploadsOf(task->getlocalPath()); };
-    const QVector<int> older = idsOf(sameWay());
-    if (!failure && isOnItsWay(uploadLike(drive(), *task))) return int(code);
+    const auto isOnItsWay = [&] {
+        const FilePtr known = drive().book().onItsWay(*task);
+        return known && goOnWithMounted(known, code);
+    };
+    if (!failure && isOnItsWay()) return int(code);
     stopFormer(drive(), *task);
-    drive().addNodetoDB({task}, walk.era);
+    drive().addNodetoDB({task}, era);
     if (task->id == -1) return int(task::DiskFull);
-    // Somebody may have asked for it at the same moment; a folder, or all of it, may even be there by now.
-    for (const FilePtr& other : sameWay()) {
-        const bool isFirst = other->id < task->id && !older.contains(other->id);
-        const bool isStopped = task::state(other->status) == task::State::Stopped;
-        if (failure || !isFirst || isStopped || !same::isSameRequest(*other, *task)) continue;
-        drive().deleteDB(task->id);
-        mounted::goOnWithKnown(other, walk, code);
-        return int(code);
-    }
     if (!drive().at(task->getlsid()))  // maybe somebody has asked for it at the same moment
-        return isOnItsWay(drive().book().onItsWay(*task)) ? int(code) : int(task::StopRequested);
-    walk.added({task});
+        return isOnItsWay() ? int(code) : int(task::StopRequested);
+    rememberUploads({task});
     if (failure) return REFUSED(failure) << " psid = " << psid << "| path = " << path << "| type of file is nuknow. ";
-    const auto folder = task.dynamicCast<CloudFolder>();
-    return folder ? int(mounted::goThrough(folder, walk)) : 0;
-}
-
-mounted::Walk ICloudDiskBase::walkMounted(const mounted::SinceNow& clicks) {
-    const Sessions::Held session = diskSessions().hold();
-    return {drive().book().era(clicks.direction),
-            [this, clicks](const QVector<FilePtr>& tasks) {
-                clicks.direction == Direction::Up ? rememberUploads(tasks) : rememberDownloads(tasks);
-                if (clicks.isAllPaused()) {
-                    mounted::pauseFiles(tasks);
-                    if (!clicks.isAllPaused()) drive().book().start(lsidsOf(tasks));  // the next click came in between
-                }
-                ensureMountTaskProcessStarted();
-                drive().book().call(lsidsOf(tasks));
-            },
-            session};
+    return int(beginMounted(task));
 }
 
 // ---- downloads ----
@@ -162,7 +142,7 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
     if (requests.isEmpty() || localDir.isEmpty() || !session)
         return REFUSED(1) << " request = " << requests.size() << ", accId = " << accId << ", dir = " << localDir
                           << ", parameter is error. ";
-    const mounted::Walk walk = walkMounted(Direction::Down);
+    const Era era = drive().book().era(Direction::Down);
     driveQueues().setDownloadStopped(false);
     forgetDownloadsThatEnded();
     QVector<FilePtr> tasks;
@@ -177,7 +157,7 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
         qint64 result = 0;
         const auto isOnItsWay = [&] {
             const FilePtr known = folder ? download::folderLike(drive(), *folder, localDir) : nullptr;
-            if (!known || !mounted::goOnWithKnown(known, walk, result)) return false;
+            if (!known || !goOnWithMounted(known, result)) return false;
             folder->id = known->id.loadAcquire();
             return true;
         };
@@ -188,8 +168,8 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
                 download::chooseFolderName(*folder, localDir, names);
             else
                 download::chooseFileName(*task.staticCast<CloudFile>(), localDir, names);
-            result = folder ? mountAddDownloadFolder(folder, localDir, localDir, &walk)
-                            : mountDoAddDownloadBase(task, localDir, localDir, 0, &walk);
+            result = folder ? mountAddDownloadFolder(folder, localDir, localDir, era)
+                            : mountDoAddDownloadBase(task, localDir, localDir, 0, era);
             if (folder && result == task::StopRequested) isOnItsWay();  // somebody has asked for it at the same moment
         }
         const int code = int(result);
@@ -197,7 +177,7 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
         if (session->isOver && code == task::StopRequested)
             NotifyDownloadResult(task->getsid(), localDir + '/' + safeLocalName(task->getname()), code, {});
         if (code && task->id == -1) isWhole = false;  // no list shows it
-        if (code != mounted::TooManyDownloads) continue;
+        if (code != download::ListFull) continue;
         pushTransferListError(code, 0, 0);
         break;
     }
@@ -221,16 +201,18 @@ int ICloudDiskBase::genMountDownNode(CloudH5DownloadRequest& request, int accId,
 }
 
 int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir, const QString&, int openMode,
-                                           const mounted::Walk* request) {
-    const mounted::Walk walk = request ? *request : walkMounted(Direction::Down);
+                                           Era era) {
+    const Sessions::Held session = diskSessions().hold();
+    const bool isByItself = !era.number;  // not one of a request that has seen to the place
+    if (isByItself) era = drive().book().era(Direction::Down);
     const auto file = node.dynamicCast<CloudFile>();
     if (!file || localDir.isEmpty())
         return REFUSED(1) << (file ? " local dir is empty." : " parameter inputed is error.");
-    if (mounted::haveTooManyDownloads())
-        return REFUSED(mounted::TooManyDownloads) << " sid = " << file->getsid() << ", name = " << file->getname()
-                                                  << " number downloaded is bigger than " << limits::MostTransfers;
-    if (!request && openMode) CXDir::mkpath(localDir);
-    if (!request && !openMode) chooseForDownloads(localDir);
+    if (drive().downloadNumber() > limits::MostTransfers)
+        return REFUSED(download::ListFull) << " sid = " << file->getsid() << ", name = " << file->getname()
+                                           << " number downloaded is bigger than " << limits::MostTransfers;
+    if (isByItself && openMode) CXDir::mkpath(localDir);
+    if (isByItself && !openMode) chooseForDownloads(localDir);
     file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;
     if (openLocalExistFile(file, localDir + '/' + safeLocalName(file->getname())) == 0) return 0;
     if (file->openMode == 0 && file->getlocalStamp().isEmpty()) download::mayReplaceNow(localDir, *file);
@@ -244,37 +226,97 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
     if (isOnItsWay()) return 0;
     file->status = STATUS_DOWN_WAIT;
     file->currentSize = 0;
-    if (drive().add(file, false, walk.era) != 0) {
+    if (drive().add(file, false, era) != 0) {
         if (isOnItsWay()) return 0;  // somebody has asked for it at the same moment
         return int(file->id == -1 ? task::DiskFull : task::StopRequested);
     }
-    walk.added({file});
+    rememberDownloads({file});
+    beginMounted(file);
     h5PushTransferCount();
     return 0;
 }
 
 int ICloudDiskBase::mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, const QString& localDir, const QString&,
-                                           const mounted::Walk* request) {
+                                           Era era) {
     if (!folder) return REFUSED(1) << " parameter inputed is error.";
-    if (!request) chooseForDownloads(localDir);
+    const Sessions::Held session = diskSessions().hold();
+    if (!era.number) {
+        era = drive().book().era(Direction::Down);
+        chooseForDownloads(localDir);
+    }
     if (folder->getlocalPath().isEmpty()) folder->setlocalPath(localDir + '/' + safeLocalName(folder->getname()));
-    const mounted::Walk walk = request ? *request : walkMounted(Direction::Down);
     folder->settaskStartTime(QDateTime::currentDateTimeUtc());
     folder->status = STATUS_DOWN_WAIT;
-    if (drive().add(folder, false, walk.era) != 0) return int(folder->id == -1 ? task::DiskFull : task::StopRequested);
-    walk.added({folder});
-    const qint64 code = mounted::goThrough(folder, walk);
-    refreshLists();
-    return int(code);
+    if (drive().add(folder, false, era) != 0) return int(folder->id == -1 ? task::DiskFull : task::StopRequested);
+    return int(beginMounted(folder));
 }
 
-// A request that still makes tasks of a folder keeps it; it comes again with the next login or start.
-void ICloudDiskBase::goThroughMountedFolders() {
-    if (drive().unwalkedFolders().isEmpty()) return;
-    m_transThreadPool.enqueue(
-        [this, uploads = mounted::SinceNow(Direction::Up), downloads = mounted::SinceNow(Direction::Down)] {
-            mounted::goThroughRest(walkMounted(uploads), walkMounted(downloads));
-        });
+// ---- what lies in folders ----
+
+// Whoever asks for a folder looks into it himself, and is told what can't be transferred. So that nobody else does, he begins
+// before anything is called.
+qint64 ICloudDiskBase::beginMounted(const FilePtr& task, const std::function<void()>& call) {
+    ensureMountTaskProcessStarted();
+    const QString lsid = task->getlsid();
+    const bool isFolder = task->nodeType == NodeFolder;
+    const TaskScanPtr scan = isFolder ? drive().book().beginScan(lsid, true) : nullptr;
+    if (isFolder && !scan) drive().book().askScan(lsid);  // another one, which may have missed something, is still at it
+    call();
+    return scan ? lookIntoMounted(scan) : qint64(task::Ok);
+}
+qint64 ICloudDiskBase::beginMounted(const FilePtr& task) {
+    return beginMounted(task, [&task] { drive().book().call({task->getlsid()}); });
+}
+
+qint64 ICloudDiskBase::lookIntoMounted(const TaskScanPtr& scan) {
+    const auto folder = scan->folder().staticCast<CloudFolder>();
+    const bool isUpload = folder->operType == OperUpload;
+    const auto found = [this, isUpload](const QVector<FilePtr>& tasks) {
+        isUpload ? rememberUploads(tasks) : rememberDownloads(tasks);
+    };
+    const ScanRules rules{drive(), *CloudMountPDSManager::instance(), Links::Followed, true, found, true};
+    ScanEnd end;
+    const Patience patience([&scan] { return scan->isRevoked(); }, Patience::Harmless, 1);
+    qint64 code = task::codeOf([&] {
+        end = isUpload ? scanUpload(rules, folder, scan) : scanDownload(rules, folder, scan);
+        return end.code;
+    });
+    if (code == task::Ok && !drive().rows().flush()) code = task::DiskFull;
+    if (code != task::Ok && scan->isRevoked()) code = task::ScanBrokenOff;
+    drive().book().endScan(scan, code);
+    refreshLists();
+    if (!isUpload) TaskMountProcessThread::tellOfBatch(folder->getseqNo());
+    if (code == task::Ok) return end.leftOut;
+    if (code != task::ScanBrokenOff) {
+        tellFailedFolder(folder, code);
+        return code;
+    }
+    // Who is about to leave doesn't wait for it: the rest comes after his next login.
+    const Sessions::Held session = diskSessions().hold();
+    const bool isLeftToLogin = drive().book().isShut(Gate::Loading) || !session || session->isOver;
+    return isLeftToLogin ? end.leftOut : qint64(task::StopRequested);
+}
+
+// A login, a start or an end of a scan that was broken off has asked for it.
+void ICloudDiskBase::lookIntoMounted(const QString& lsid) {
+    if (const TaskScanPtr scan = drive().book().beginScan(lsid)) lookIntoMounted(scan);
+}
+
+bool ICloudDiskBase::goOnWithMounted(const FilePtr& known, qint64& code) {
+    const QString lsid = known->getlsid();
+    if (known->nodeType == NodeFolder && !lookThroughAgain(drive(), known)) return false;
+    const auto isMoving = [](const FilePtr& task) {
+        return task->nodeType == NodeFile && !task::isOver(task->status) &&
+               task::state(task->status) != task::State::Held;
+    };
+    const auto hasFailed = [](const FilePtr& task) { return task->error && !task::isOver(task->status); };
+    code = beginMounted(known, [&] {
+        // What a person holds in it stays so while the rest goes on.
+        const QVector<FilePtr> all = commands::withAllBelow({known}, drive().book());
+        const bool isUnderWay = std::any_of(all.begin(), all.end(), isMoving);
+        drive().book().start(isUnderWay ? lsidsOf(filtered(all, hasFailed)) : QVector<QString>{lsid});
+    });
+    return true;
 }
 
 int ICloudDiskBase::mountOpenFileById(int userId, CloudH5DownloadRequest& request) {

@@ -111,7 +111,6 @@ void ICloudDiskBase::startMounted(const QVector<int>& ids) {
     const Sessions::Held session = diskSessions().holdForClick();
     if (!mounted::start(ids)) return;
     ensureMountTaskProcessStarted();
-    goThroughMountedFolders();
     ResetListUI(41, 7);
 }
 

@@ -57,50 +57,15 @@ bool isForCallers(CloudDiskDb::Field field) {
     return fields.contains(field);
 }
 
-// With all that was in it, as far as a folder has been gone through.
-bool isDone(const CloudFileBase& task) {
-    const State state = task::state(task.status);
-    return state == State::Stopped || (state == State::Finished && (isFile(task) || task.scanFinished));
-}
+// Of a folder that isn't over all may have ended, too: a part of it has failed.
 bool hasEnded(const CloudFileBase& task) {
-    return isDone(task) || (task::state(task.status) == State::Held && task.error);
-}
-
-// All of a request in which something isn't done. Those that are there stay known, too: whoever asks for it again would have
-// them made a second time.
-QSet<int> requestsInUse(const QVector<FilePtr>& tasks) {
-    QHash<int, int> above;
-    QHash<int, QVector<int>> below;
-    for (const FilePtr& task : tasks) {
-        above[task->id] = task->pid;
-        below[task->pid].append(task->id);
-    }
-    QSet<int> inUse;
-    for (const FilePtr& task : tasks) {
-        if (isDone(*task)) continue;
-        for (int id = task->id; above.contains(id) && !inUse.contains(id); id = above[id]) inUse.insert(id);
-    }
-    QVector<int> left(inUse.cbegin(), inUse.cend());
-    while (!left.isEmpty()) {
-        for (const int id : below.value(left.takeLast())) {
-            if (inUse.contains(id)) continue;
-            inUse.insert(id);
-            left.append(id);
-        }
-    }
-    return inUse;
-}
-
-// A task that nobody can do anything with any more: stopped, or a folder that is there with all that was in it.
-bool isSpent(const CloudFileBase& task, const QSet<int>& inUse) {
-    if (task::state(task.status) == State::Stopped) return true;
-    if (isFile(task)) return task.operType == OperDownload && task.status == STATUS_NONE;
-    return isDone(task) && !inUse.contains(task.id);
+    return task::isOver(task.status) ||
+           (task::state(task.status) == State::Held && (task.error || task.status2 == STAGE_PARTLY));
 }
 
 }  // namespace
 
-CloudMountCache::CloudMountCache() : TaskStore(TaskBook::Shape::Flat) {}
+CloudMountCache::CloudMountCache() : TaskStore(TaskBook::Shape::Files) {}
 CloudMountCache::~CloudMountCache() {
     if (Singleton<CloudDiskDb>::isInstanceExist()) m_rows.flush();  // writes that found no room know this object
 }
@@ -141,24 +106,21 @@ QVector<CloudMountCache::FilePtr> CloudMountCache::tasksOf(int accountId) {
 
 void CloudMountCache::load(int accountId) {
     const QVector<FilePtr> rows = tasksOf(accountId);
-    const QSet<int> inUse = requestsInUse(rows);
-    QVector<FilePtr> tasks, spent;
-    for (const FilePtr& task : rows) {
-        const bool isHidden = isFile(*task) && task::state(task->status) == State::Stopped;  // see delFinishList()
-        const bool isNeeded = isHidden && inUse.contains(task->id);
-        (!isNeeded && isSpent(*task, inUse) ? spent : tasks).append(task);
-    }
+    for (const FilePtr& task : rows)  // so a download is left that a person has stopped in its middle
+        if (isFile(*task) && task->operType == OperDownload && task->status == STATUS_NONE)
+            task->status = STATUS_DOWN_STOP;
+    m_book.load(rows);
     removeForgottenPartialFiles(rows);
-    deleteAll(spent);
-    m_book.expect(tasks.size());
-    inParts(tasks, [&](const QVector<FilePtr>& part) { m_book.load(part); });
+    deleteAll(m_book.spent());
 }
 
 void CloudMountCache::goOn() {
     m_book.hasLoggedIn();  // some may be about to fail for want of that
     TaskBook::Keys keys;
-    for (const FilePtr& task : m_book.roots(Direction::Up) + m_book.roots(Direction::Down))
-        if (task::goesOnAfterLogin(task->status, task->error)) keys << task->getlsid();
+    for (const FilePtr& task : m_book.roots(Direction::Up) + m_book.roots(Direction::Down)) {
+        const bool isShownAsHeld = !isFile(*task) && !task->error && !task::isOver(task->status);  // as all in it is
+        if (isShownAsHeld || task::goesOnAfterLogin(task->status, task->error)) keys << task->getlsid();
+    }
     inParts(keys, [this](const TaskBook::Keys& part) { m_book.goOn(part); });
 }
 
@@ -254,8 +216,7 @@ QSharedPointer<CloudFileBase> CloudMountCache::makeBlockUploadNode(int pid, QStr
     task->setlsid(lsid);
     if (addFlat({task}).isEmpty()) return task;
     QVector<int> adopted;
-    for (const FilePtr& child : m_book.roots(Direction::Up)) {
-        if (child->getplsid() != lsid) continue;
+    for (const FilePtr& child : m_book.children(lsid)) {
         child->pid = task->id.loadAcquire();
         adopted.append(child->id);
     }
@@ -269,46 +230,6 @@ void CloudMountCache::addNodetoDB(const QVector<QSharedPointer<CloudFileBase>>& 
         const auto step = db().hold();
         addFlat(filtered(part, [](const FilePtr& task) { return !task.isNull(); }), era);
     });
-}
-
-// Part by part, as others use the tables, too. A kill in between leaves a folder that hasn't been gone through; whoever does
-// that finds those that are there by belowAlready().
-qint64 CloudMountCache::addBelow(const FilePtr& folder, const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era) {
-    const auto isIn = [this](const FilePtr& task) {
-        const bool isDownload = task->operType == OperDownload;  // somebody may have asked for it at the same moment
-        return m_book.at(task->getlsid()) || (isDownload && m_book.onItsWay(*task));
-    };
-    QVector<FilePtr> added;
-    bool isWhole = true, isFull = false;
-    inParts(tasks, [&](const QVector<FilePtr>& part) {
-        if (!isWhole) return;
-        const auto step = db().hold();  // as below
-        added += addFlat(part, era);
-        isWhole = std::all_of(part.begin(), part.end(), isIn);
-        isFull = std::any_of(part.begin(), part.end(), [](const FilePtr& task) { return task->id == -1; });
-    });
-    isWhole = isWhole && task::state(folder->status) != State::Stopped;
-    if (isWhole && modify(folder->getlsid(), CloudDiskDb::scanFinished, 1, true, true) == 0) return task::Ok;
-    // Fewer than the folder holds: nothing of it remains, but what a person has stopped. That would come with the next walk.
-    // What a login has taken away meanwhile is found by it.
-    const auto canGo = [this](const FilePtr& task) {
-        return at(task->getlsid()) == task && task::state(task->status) != State::Stopped;
-    };
-    inParts(added, [&](const QVector<FilePtr>& part) {
-        const auto step = db().hold();  // as below
-        deleteAll(filtered(part, canGo));
-    });
-    return isFull ? task::DiskFull : task::StopRequested;
-}
-
-CloudFileBasePtr CloudMountCache::belowAlready(const CloudFileBase& folder, const CloudFileBase& found) const {
-    const QString lsid = folder.getlsid();
-    if (found.operType == OperUpload)
-        return m_book.byPath(found.accountId, found.getlocalPath(), found.getseqNo(), lsid);
-    const QVector<FilePtr> same = m_book.downloadsOf(found.getsid());
-    const auto known =
-        std::find_if(same.begin(), same.end(), [&](const FilePtr& task) { return task->getplsid() == lsid; });
-    return known == same.end() ? nullptr : *known;
 }
 
 int CloudMountCache::add(QSharedPointer<CloudFileBase> task, bool findExisting, Era era) {
@@ -350,26 +271,6 @@ QVector<int> CloudMountCache::finishList(int accountId) const {
     QVector<int> ids = idsOf(filtered(m_book.roots(Direction::Up) + m_book.roots(Direction::Down), isMeant));
     std::sort(ids.begin(), ids.end());
     return ids;
-}
-
-QVector<QSharedPointer<CloudFolder>> CloudMountCache::unwalkedFolders() const {
-    QVector<QSharedPointer<CloudFolder>> folders;
-    for (const FilePtr& task : m_book.roots(Direction::Up) + m_book.roots(Direction::Down)) {
-        const bool isUnwalked = !isFile(*task) && !task->scanFinished && task::state(task->status) != State::Stopped;
-        if (isUnwalked) folders.append(task.dynamicCast<CloudFolder>());
-    }
-    return folders;
-}
-
-void CloudMountCache::stopWalks(Direction direction) {
-    m_book.closeEra(direction);
-    QVector<TaskRows::Due> due;
-    for (const auto& folder : unwalkedFolders()) {
-        if ((folder->operType == OperUpload) != (direction == Direction::Up)) continue;
-        folder->scanFinished = 1;
-        due.append({folder, {CloudDiskDb::scanFinished}});
-    }
-    if (!due.isEmpty()) m_rows.now(due);
 }
 
 bool CloudMountCache::delDirNode(int accountId) const {
@@ -442,21 +343,18 @@ int CloudMountCache::delFinishList(int id) { return delFinishList(QVector<int>{i
 int CloudMountCache::delFinishList(const QVector<int>& ids) {
     const QVector<FilePtr> over = filtered(gathered<QVector<FilePtr>>(ids, [this](int id) { return at(id); }),
                                            [](const FilePtr& task) { return task::isOver(task->status); });
-    const auto isOfFolder = [](const FilePtr& task) { return !isFile(*task) || !task->getplsid().isEmpty(); };
-    const bool haveFolders = std::any_of(over.begin(), over.end(), isOfFolder);  // only they need a look at all tasks
-    const QSet<int> inUse = haveFolders ? requestsInUse(m_book.all()) : QSet<int>();
-    // Whoever asks again for the folder of a file, or goes through it once more, would bring again what isn't known there. No
-    // list shows what is stopped, and the login after the request's end forgets it.
+    // Whoever looks into their folder the next time would bring them again. No list shows what is stopped, and the login after
+    // the folder's end forgets it.
+    const auto isNeeded = [this](const FilePtr& task) { return m_book.isNeeded(task->getlsid()); };
     QVector<TaskRows::Due> hidden;
-    for (const FilePtr& task : over) {
-        if (!isFile(*task) || !inUse.contains(task->id)) continue;
+    for (const FilePtr& task : filtered(over, isNeeded)) {
+        if (!isFile(*task)) continue;
         const Direction direction = task->operType == OperUpload ? Direction::Up : Direction::Down;
         m_book.setStatus({task->getlsid()}, task::status(State::Stopped, direction));
         hidden.append({task, {CloudDiskDb::status}});
     }
     if (!hidden.isEmpty()) m_rows.now(hidden);
-    deleteAll(filtered(
-        over, [&](const FilePtr& task) { return isFile(*task) ? !inUse.contains(task->id) : isSpent(*task, inUse); }));
+    deleteAll(filtered(over, [&](const FilePtr& task) { return !isNeeded(task); }));
     return 0;
 }
 int CloudMountCache::delDownloadList(int id) { return delDownloadList(QVector<int>{id}); }
@@ -520,7 +418,10 @@ bool CloudMountCache::takeBatchEnd(const QString& seqNo, bool& isWhole) {
 
 // ---- the table ----
 
-int CloudMountCache::addRow(const CloudFileBasePtr& task) { return db().addMount(task, false); }
+int CloudMountCache::addRow(const CloudFileBasePtr& task) {
+    if (const FilePtr above = task->pid == -1 ? at(task->getplsid()) : nullptr) task->pid = above->id.loadAcquire();
+    return db().addMount(task, false);
+}
 
 bool CloudMountCache::storeRow(const CloudFileBase& task, const QVector<int>& fields) {
     QVector<int> columns;  // the book writes some that only the disk's table has
@@ -537,10 +438,18 @@ bool CloudMountCache::removeRow(const QString& lsid) {
 bool CloudMountCache::removeRow(int id) { return db().delMount(id); }
 
 void CloudMountCache::queue(const TaskQueues::Ready& ready) {
-    const auto rowsOf = [this](const QStringList& keys) {
-        return idsOf(gathered<QVector<FilePtr>>(keys, [this](const QString& key) { return at(key); })).toList();
+    const auto rowsOf = [this](const QStringList& keys) {  // without one yet it is called when it gets that
+        return gathered<QList<int>>(keys, [this](const QString& key) {
+            const FilePtr task = at(key);
+            return task ? qMax<int>(task->id, 0) : 0;
+        });
     };
     MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
+    if (!ready.scans.isEmpty()) {  // the disk's loops look into them, too
+        TaskQueues::Ready scans;
+        scans.scans = ready.scans;
+        TaskQueues::current().queue(scans);
+    }
     if (const QList<int> ids = rowsOf(ready.uploadFolders + ready.downloadFolders); !ids.isEmpty())
         queues.pushNonUpDownTasks(ids);
     if (const QList<int> ids = rowsOf(ready.uploads); !ids.isEmpty()) queues.pushUploadTasks(ids);

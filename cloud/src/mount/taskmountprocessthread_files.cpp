@@ -178,7 +178,7 @@ int TaskMountProcessThread::endUpload(const TaskRunPtr& run, qint64 code, bool i
     const int id = file->id;
     if (code == task::UploadStopped) {
         run->end(code);
-        drive().deleteDB(id);
+        if (!drive().book().isNeeded(file->getlsid())) drive().deleteDB(id);
         return task::Ok;
     }
     if (isTransferred && waitsForNewFolder(run, code)) return task::Ok;

@@ -23,6 +23,7 @@ int TaskMountProcessThread::createLocalDir(QSharedPointer<CloudFileBase> task) {
     const TaskRunPtr run = task ? TaskRun::take(drive(), task->getlsid()) : nullptr;
     if (!run) return task::StopRequested;
     const qint64 code = makeFolder(drive(), *task);
+    if (code == task::Ok) drive().book().folderExists(task->getlsid(), task->getsid());
     if (run->end(code, STAGE_FAILED) != Ending::Released) tellOfBatch(task->getseqNo());
     return int(code);
 }
@@ -81,8 +82,8 @@ void TaskMountProcessThread::generateFolderTask(QString path, QString seqNo, QSt
     if (!folder) {
         CLOUD_LOG(level::critical) << "no folder of this upload is known above | path = " << path;
         TaskBook::Keys lost;
-        for (const FilePtr& task : drive().book().roots(Direction::Up))
-            if (task->getplsid() == lsid && task::state(task->status) == State::Waiting) lost << task->getlsid();
+        for (const FilePtr& task : drive().book().children(lsid))
+            if (task::state(task->status) == State::Waiting) lost << task->getlsid();
         for (const QString& key : lost)
             if (const TaskRunPtr run = TaskRun::take(drive(), key)) run->end(task::Failed);
         return;
@@ -96,7 +97,6 @@ void TaskMountProcessThread::generateFolderTask(QString path, QString seqNo, QSt
             folder->id, isLast && !lsid.isEmpty() ? lsid : newTaskLsid(), folder->getlsid(), level, folder->getsid(),
             folder->businessType, seqNo, folder->getserverFilePath(), folder->getbusinessRootSid());
         if (!made || made->id == -1) break;
-        drive().modify(made->getlsid(), CloudDiskDb::scanFinished, 1, true, true);  // its files are known
         toStart << made->getlsid();
         folder = made;
     }

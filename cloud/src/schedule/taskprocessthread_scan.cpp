@@ -50,10 +50,7 @@ void TaskProcessThread::scanHandle() {
     const QString key = TaskQueueManager::instance()->takeScanTaskNow();  // another loop may have been faster
     if (key.isEmpty()) return;
     const auto folder = cache().getCloudFolderByLsid(key);
-    if (!folder) {
-        if (!cache().at(key)) CLOUD_LOG(level::critical) << " lsid = " << key << ", CloudFile struct was got failure";
-        return;
-    }
+    if (!folder) return cache().at(key) ? void() : TransferFacade::current().lookIntoMounted(key);
     setCurrentTaskKey(key);
     const bool isUpload = folder->operType == OperUpload;
     const TaskScanPtr scan = cache().book().beginScan(key);

@@ -19,9 +19,7 @@ struct ScanRules {  // what differs between the drives
     Links links;    // of what goes up
     // A folder in it that can't be listed has failed by itself, and the rest goes on. Else the scan ends with its code.
     bool failsApart = false;
-    std::function<void(const TaskBook::Tasks&)> found =
-        {};                       // new tasks; some have no row yet. Uploads: by several threads
-    bool takesLongNames = false;  // the service says which folder's name is too long
+    std::function<void(const TaskBook::Tasks&)> found = {};  // new tasks, on several threads; some have no row yet
 };
 
 struct ScanEnd {

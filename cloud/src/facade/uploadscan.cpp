@@ -122,9 +122,8 @@ private:
     bool isRefused(const FilePtr& task) {
         const bool isFolder = task->nodeType == NodeFolder;
         if (!isFolder && task::isOver(task->status)) return false;  // it has arrived, or a person doesn't want it
-        const bool isLimited = isFolder && !m_rules.takesLongNames;
         const upload::Code reason =
-            upload::refuse(m_tasks, task, isLimited ? upload::FolderNameTooLong : upload::NoCode);
+            upload::refuse(m_tasks, task, isFolder ? upload::FolderNameTooLong : upload::NoCode);
         leaveOut(reason);
         // One that couldn't be read before is looked into now.
         if (!reason && task->scanFinished == 2)

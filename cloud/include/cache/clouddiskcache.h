@@ -56,14 +56,9 @@ public:
                                                  const QString& upSrvFilePath, const QString& sourceLsid, bool flag,
                                                  int notifyFlag, const QString& dynamicId, Era era = {});
     // The same for several in one folder: each its own task or null. Whoever asks for them adds their rows.
-    struct UploadFacts {
-        QString plsid, psid;
-        int businessType = 0;
-        QString seqNo, serverParentPath, businessRootSid, upSrvFilePath, sourceLsid;
-        int notifyFlag = 0;
-        QString dynamicId;
-    };
-    TaskBook::Tasks makeUploadNodes(const QStringList& localPaths, const UploadFacts& facts, Era era);
+    TaskBook::Tasks makeUploadNodes(const QStringList& localPaths, const UploadFacts& facts, Era era) {
+        return makeUploads(localPaths, facts, era).all;
+    }
     QSharedPointer<CloudFileBase> makeBlockUploadNode(int pid, const QString& lsid, const QString& plsid,
                                                       const QString& localPath, const QString& psid, int businessType,
                                                       const QString& seqNo, const QString& serverParentPath,

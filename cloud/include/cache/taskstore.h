@@ -63,6 +63,20 @@ public:
     virtual int spaceOf(const CloudFileBase& task) const { return task.businessType; }
     // Those whose files have got their places, or can't, in one step.
     QVector<Ending> endDownloads(const QVector<TaskRunPtr>& runs, qint64 code);
+    // What lies in one folder is to go up. What is known of it goes on; what isn't there any more is stopped when something
+    // else has its name. Whoever asks for them adds their rows.
+    struct UploadFacts {  // all of them have the same
+        QString plsid, psid;
+        int businessType = 0;
+        QString seqNo, serverParentPath, businessRootSid, upSrvFilePath, sourceLsid;
+        int notifyFlag = 0;
+        QString dynamicId;
+    };
+    struct Uploads {
+        TaskBook::Tasks all;   // for each path its own task or null
+        TaskBook::Tasks made;  // the new ones among them
+    };
+    Uploads makeUploads(const QStringList& localPaths, const UploadFacts& facts, Era era);
     // Also those that have ended, as long as a list keeps them.
     virtual QVector<CloudFileBasePtr> downloadsOf(const QString& sid) const { return m_book.downloadsOf(sid); }
 

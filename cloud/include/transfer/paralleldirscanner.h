@@ -10,6 +10,7 @@
 #include "base/api.h"
 #include "base/async/threadpool.h"
 #include "base/files/cxfileinfo.h"
+#include "platform/directory.h"
 
 struct ScanOptions {
     std::shared_ptr<ThreadPool> pool;       // empty: one of the scan's own
@@ -22,6 +23,7 @@ struct ScanOptions {
     std::function<void(const QString&)> unreadable;
     // For the files, in place of visit and stop: the paths of up to 500 from one folder.
     std::function<void(const QStringList&)> visitFiles;
+    Links links = Links::LeftOut;
 };
 
 class CLOUD_API ParallelDirScanner {

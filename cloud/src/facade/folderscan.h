@@ -9,6 +9,9 @@
 #include "platform/directory.h"
 
 class PdsDisk;
+namespace upload {
+struct Origin;
+}
 
 struct ScanRules {  // what differs between the drives
     TaskStore& tasks;
@@ -16,7 +19,7 @@ struct ScanRules {  // what differs between the drives
     Links links;    // of what goes up
     // A folder in it that can't be listed has failed by itself, and the rest goes on. Else the scan ends with its code.
     bool failsApart = false;
-    std::function<void(const TaskBook::Tasks&)> found = {};  // new tasks; some have no row yet
+    std::function<void(const TaskBook::Tasks&)> found = {};  // new tasks, on several threads; some have no row yet
 };
 
 struct ScanEnd {
@@ -25,4 +28,7 @@ struct ScanEnd {
 };
 
 ScanEnd scanUpload(const ScanRules& rules, const CloudFileBasePtr& folder, const TaskScanPtr& scan);
+// The same of one folder in it, or with another origin than its own: for hosts that scan by themselves.
+ScanEnd scanUpload(const ScanRules& rules, const CloudFileBasePtr& root, const CloudFileBasePtr& folder,
+                   const upload::Origin& origin, const TaskScanPtr& scan);
 ScanEnd scanDownload(const ScanRules& rules, const QSharedPointer<CloudFolder>& folder, const TaskScanPtr& scan);

@@ -10,7 +10,9 @@
 #include "cache/taskcodes.h"
 #include "cache/uploadrecord.h"
 #include "commandtasks.h"
+#include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddiskbase.h"
+#include "folderscan.h"
 #include "mount/cloudmountcache.h"
 #include "net/businesstype.h"
 #include "net/patience.h"
@@ -174,7 +176,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
         stopFormer(cache(), *task);
         const bool isFolder = task->nodeType == NodeFolder;
         made.append(task);
-        if (!upload::refuse(task, isFolder ? upload::FolderNameTooLong : upload::FileNameTooLong))
+        if (!upload::refuse(cache(), task, isFolder ? upload::FolderNameTooLong : upload::FileNameTooLong))
             (isFolder ? folders : files).append(task);
     }
     cache().keepRequested(made);
@@ -214,7 +216,7 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
             isOfDisk = isOfDisk && problem == upload::Damaged;
             const FilePtr task = known ? FilePtr() : makeUpload(request, path);
             if (!task) continue;
-            upload::fail(task, problem);
+            upload::fail(cache(), task, problem);
             rememberUploads({task});
             failed.append(task);
         } else if (known && goOnWith(known, request.notifyFlag)) {
@@ -273,4 +275,23 @@ FilePtr ICloudDiskBase::makeUpload(const UploadRequest& request, const QString& 
     }
     upload::setOrigin(*task, {request.h5CatalogType, request.sessionId, request.uploadFlag});
     return task;
+}
+
+int ICloudDiskBase::uploadCreateDirEx(FilePtr folderTask, int h5CatalogType, int uploadFlag, const QString& sessionId,
+                                      QSharedPointer<CloudFolder> parentFolder) {
+    if (!folderTask || folderTask->getlocalPath().isEmpty()) return 1;
+    const TaskScanPtr scan = cache().book().scanOf(folderTask->getlsid());  // of the loop that asks
+    const ScanEnd end =
+        scanUpload({cache(), *CloudDiskPDSManager::instance(), Links::LeftOut}, folderTask,
+                   parentFolder ? FilePtr(parentFolder) : folderTask, {h5CatalogType, sessionId, uploadFlag}, scan);
+    if (end.code != task::Ok) return int(end.code);
+    if (parentFolder) {
+        CLOUD_LOG(level::info) << " uploadCreateEx() from folder:" << parentFolder->getlocalPath();
+        return 0;
+    }
+    if (scan)
+        rememberUploads({folderTask});  // the end of the scan puts it on its queue
+    else
+        scheduleToUploadQueue(folderTask);
+    return 0;
 }

@@ -77,15 +77,15 @@ void upload::lookUntilStill(const QString& folder, const std::function<bool(bool
     }
 }
 
-void upload::fail(const CloudFileBasePtr& task, Code code) {
+void upload::fail(TaskStore& tasks, const CloudFileBasePtr& task, Code code) {
     const QString lsid = task->getlsid();
     // Nobody has looked into it: whoever starts it again has it scanned first.
-    if (task->nodeType == NodeFolder) cache().modify(lsid, CloudDiskDb::scanFinished, 2, true, false);
-    cache().modify(lsid, CloudDiskDb::error, int(code), true, false);
-    cache().modify(lsid, CloudDiskDb::status, STATUS_UP_PAUSE, true, false);
+    if (task->nodeType == NodeFolder) tasks.modify(lsid, CloudDiskDb::scanFinished, 2, true, false);
+    tasks.modify(lsid, CloudDiskDb::error, int(code), true, false);
+    tasks.modify(lsid, CloudDiskDb::status, STATUS_UP_PAUSE, true, false);
 }
 
-bool upload::refuse(const CloudFileBasePtr& task, Code codeForLongName) {
+upload::Code upload::refuse(TaskStore& tasks, const CloudFileBasePtr& task, Code codeForLongName) {
     const QString path = task->getlocalPath(), lsid = task->getlsid();
     Code code = whyUnreadable(path);
     if (path.size() > limits::LongestLocalPath) {
@@ -100,6 +100,6 @@ bool upload::refuse(const CloudFileBasePtr& task, Code codeForLongName) {
     } else if (codeForLongName != NoCode && isNameExceedMaxLength(task->getname())) {
         code = codeForLongName;
     }
-    if (code != NoCode) fail(task, code);
-    return code != NoCode;
+    if (code != NoCode) fail(tasks, task, code);
+    return code;
 }

@@ -6,6 +6,7 @@
 #include "base/files/uploadable.h"
 #include "base/records/cloudfilebase.h"
 #include "base/results.h"
+#include "cache/taskstore.h"
 #include "pages/messages.h"
 
 namespace upload {
@@ -54,9 +55,9 @@ bool hasGone(const QString& path);
 constexpr int MostLooks = 20, PauseBetweenLooksMs = 100;
 // Lists the folder until nothing changes meanwhile. look() says whether all that it has read is still there.
 void lookUntilStill(const QString& folder, const std::function<bool(bool isLast)>& look);
-void fail(const CloudFileBasePtr& task, Code code);
+void fail(TaskStore& tasks, const CloudFileBasePtr& task, Code code);
 // Fails a task that can never go up; it stays in the list with its code. A name that is too long gets the code given
 // here, NoCode for one that may be of any length.
-bool refuse(const CloudFileBasePtr& task, Code codeForLongName);
+Code refuse(TaskStore& tasks, const CloudFileBasePtr& task, Code codeForLongName);
 
 }  // namespace upload

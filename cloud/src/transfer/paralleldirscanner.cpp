@@ -36,7 +36,7 @@ void visitFolder(const QString& path, const Options& options) {
 // it, so that the visitor finds no such file and says so.
 void walk(const QString& folder, const Options& options) {
     std::vector<DirectoryEntry> entries;
-    if (!listUploadable(folder, entries, Links::LeftOut)) {
+    if (!listUploadable(folder, entries, options->links)) {
         CLOUD_LOG(level::warning) << " folder can't be listed, path = " << folder;
         if (options->unreadable) options->unreadable(folder);
         return;

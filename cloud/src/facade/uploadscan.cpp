@@ -9,10 +9,9 @@
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/uploadrecord.h"
-#include "facade/iclouddiskbase.h"
+#include "folderscan.h"
 #include "net/netclient.h"
 #include "platform/filetruth.h"
-#include "schedule/taskqueuemanager.h"
 #include "transfer/paralleldirscanner.h"
 #include "uploadadmission.h"
 
@@ -21,36 +20,35 @@ namespace {
 // One walk through a local folder, in which every entry becomes a task. Its members are called from many threads.
 class UploadScan {
 public:
-    UploadScan(const FilePtr& root, const upload::Origin& origin)
-        : m_root(root),
-          m_rootLsid(root->getlsid()),
+    UploadScan(const ScanRules& rules, const FilePtr& root, const upload::Origin& origin, const TaskScanPtr& scan)
+        : m_rules(rules),
+          m_tasks(rules.tasks),
+          m_root(root),
           m_origin(origin),
-          m_scan(cache().book().scanOf(m_rootLsid)),
-          m_era(m_scan ? m_scan->era() : cache().book().era(Direction::Up)),
+          m_scan(scan),
+          m_era(scan ? scan->era() : m_tasks.book().era(Direction::Up)),
           m_pool(std::make_shared<ThreadPool>(
               1, std::clamp(std::thread::hardware_concurrency(), FewestThreads, MostThreads), 1000, "scanDir")) {}
 
-    bool mustStop() const {
-        if (m_scan) return m_scan->isRevoked();
-        const int status = m_root->status;
-        return status == STATUS_UP_PAUSE || status == STATUS_UP_STOP || status == STATUS_UP_PAUSING ||
-               TaskQueueManager::instance()->isClearUp();
-    }
-
-    // True when all of it has been seen.
-    bool walk(const FilePtr& folder) {
+    ScanEnd run(const FilePtr& folder) {
         list(folder);
         m_pool->waitForIdle();
         for (int looks = 1; looks < upload::MostLooks && lookAgain(); ++looks) m_pool->waitForIdle();
         m_pool->stop();
-        return !mustStop();
+        return {mustStop() ? qint64(task::ScanBrokenOff) : m_code.load(), m_leftOut};
     }
-    bool isRootUnreadable() const { return m_isRootUnreadable; }
 
 private:
     static constexpr unsigned FewestThreads = 10, MostThreads = 30;
 
     enum class Look { First, Again };
+
+    bool mustStop() const {
+        if (m_scan) return m_scan->isRevoked();
+        const int status = m_root->status;  // a host scans by itself
+        return status == STATUS_UP_PAUSE || status == STATUS_UP_STOP || status == STATUS_UP_PAUSING ||
+               m_tasks.book().isShut(Gate::ClearUp);
+    }
 
     void list(const FilePtr& folder, Look look = Look::First) {
         const qint64 changed = changeOf(*folder);
@@ -67,11 +65,15 @@ private:
         options.visitFiles = [this, folder, wanted](const QStringList& paths) { addFiles(folder, wanted(paths)); };
         options.stop = [this](const CXFileInfo&) { return mustStop(); };
         options.unreadable = [this, folder](const QString&) {
-            if (folder == m_root)
-                m_isRootUnreadable = true;
-            else
-                upload::fail(folder, upload::whyUnlisted(folder->getlocalPath()));
+            const upload::Code reason = upload::whyUnlisted(folder->getlocalPath());
+            if (folder == m_root) {
+                m_code = reason;
+            } else {
+                upload::fail(m_tasks, folder, reason);
+                leaveOut(reason);
+            }
         };
+        options.links = m_rules.links;
         ParallelDirScanner::scan(QFileInfo(folder->getlocalPath()).absoluteFilePath(), options);
     }
 
@@ -98,19 +100,40 @@ private:
 
     // Without what has a task already.
     QStringList newIn(const CloudFileBase& folder, const QStringList& paths) const {
-        const auto known = cache().book().byPaths(cache().accountId(), paths, m_root->getseqNo(), folder.getlsid());
+        const auto known = m_tasks.book().byPaths(m_tasks.accountId(), paths, m_root->getseqNo(), folder.getlsid());
         QStringList found;
         for (int i = 0; i < paths.size(); ++i)
             if (!known[i] || !isOfWhatIsThere(*known[i])) found.append(paths[i]);
         return found;
     }
 
-    // Since the listing a folder may have taken the place of a file, or the other way round: the task knows what is there.
+    // Refused before they have their rows, with which others may begin to work on them.
     void take(const FilePtr& folder, const QStringList& paths, int notifyFlag) {
-        for (const FilePtr& task : add(folder, paths, notifyFlag)) {
-            const bool isFolder = task->nodeType == NodeFolder;
-            if (!upload::refuse(task, isFolder ? upload::FolderNameTooLong : upload::NoCode) && isFolder) list(task);
-        }
+        const TaskStore::Uploads uploads = make(folder, paths, notifyFlag);
+        QVector<FilePtr> folders;
+        for (const FilePtr& task : uploads.all)
+            if (!isRefused(task) && task->nodeType == NodeFolder) folders.append(task);
+        m_tasks.rows().addLater(uploads.all);
+        if (m_rules.found && !uploads.made.isEmpty()) m_rules.found(uploads.made);
+        for (const FilePtr& next : qAsConst(folders)) list(next);
+    }
+
+    // Since the listing a folder may have taken the place of a file, or the other way round: the task knows what is there.
+    bool isRefused(const FilePtr& task) {
+        const bool isFolder = task->nodeType == NodeFolder;
+        if (!isFolder && task::isOver(task->status)) return false;  // it has arrived, or a person doesn't want it
+        const upload::Code reason =
+            upload::refuse(m_tasks, task, isFolder ? upload::FolderNameTooLong : upload::NoCode);
+        leaveOut(reason);
+        // One that couldn't be read before is looked into now.
+        if (!reason && task->scanFinished == 2)
+            m_tasks.modify(task->getlsid(), CloudDiskDb::scanFinished, 1, true, false);
+        return reason != upload::NoCode;
+    }
+
+    void leaveOut(qint64 reason) {
+        qint64 none = task::Ok;
+        m_leftOut.compare_exchange_strong(none, reason);
     }
 
     // Many at a time: each hold of the book may mean a wait for others. Fewer where each look at the disk takes long.
@@ -132,62 +155,54 @@ private:
         addFound();
     }
 
-    QVector<FilePtr> add(const FilePtr& folder, const QStringList& paths, int notifyFlag) {
-        const QVector<FilePtr> tasks = cache().makeUploadNodes(paths,
-                                                               {folder->getlsid(),
-                                                                {},
-                                                                m_root->businessType,
-                                                                m_root->getseqNo(),
-                                                                m_root->getserverParentPath(),
-                                                                m_root->getbusinessRootSid(),
-                                                                m_root->getupSrvFilePath(),
-                                                                m_rootLsid,
-                                                                notifyFlag,
-                                                                m_root->getDynamicId()},
-                                                               m_era);
-        QVector<FilePtr> added;
-        for (int i = 0; i < tasks.size(); ++i) {
-            if (tasks[i]) {
-                upload::setOrigin(*tasks[i], m_origin);
-                added.append(tasks[i]);
+    TaskStore::Uploads make(const FilePtr& folder, const QStringList& paths, int notifyFlag) {
+        const bool namesRoot = &m_tasks == &cache();  // on the mounted drive that follows from the folders
+        TaskStore::Uploads uploads = m_tasks.makeUploads(paths,
+                                                         {folder->getlsid(),
+                                                          {},
+                                                          m_root->businessType,
+                                                          m_root->getseqNo(),
+                                                          m_root->getserverParentPath(),
+                                                          m_root->getbusinessRootSid(),
+                                                          m_root->getupSrvFilePath(),
+                                                          namesRoot ? m_root->getlsid() : QString(),
+                                                          notifyFlag,
+                                                          m_root->getDynamicId()},
+                                                         m_era);
+        for (int i = 0; i < paths.size(); ++i) {
+            if (uploads.all[i]) {
+                upload::setOrigin(*uploads.all[i], m_origin);
             } else if (!mustStop()) {  // else refused together with all that comes after it
                 CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
                     << " plsid = " << folder->getlsid() << "| path = " << paths[i]
                     << "| makeUploadNode return failure. ";
             }
         }
-        cache().rows().addLater(added);
-        return added;
+        uploads.all.removeAll(nullptr);
+        return uploads;
     }
 
+    const ScanRules& m_rules;
+    TaskStore& m_tasks;
     const FilePtr m_root;
-    const QString m_rootLsid;
     const upload::Origin m_origin;
-    const TaskScanPtr m_scan;  // of the loop that asks; null for a caller of its own
+    const TaskScanPtr m_scan;
     const Era m_era;
     const std::shared_ptr<ThreadPool> m_pool;
-    std::atomic<bool> m_isRootUnreadable{false};
+    std::atomic<qint64> m_code{task::Ok}, m_leftOut{task::Ok};
     static constexpr qint64 Unknown = -1;
     Guarded<QHash<FilePtr, qint64>> m_changed;  // the folders, and when that was as they were listed
 };
 
 }  // namespace
 
-int ICloudDiskBase::uploadCreateDirEx(FilePtr folderTask, int h5CatalogType, int uploadFlag, const QString& sessionId,
-                                      QSharedPointer<CloudFolder> parentFolder) {
-    if (!folderTask || folderTask->getlocalPath().isEmpty()) return 1;
-    if (same::hasOtherFolder(*folderTask)) return task::LocalFileMissing;
-    const bool isLoops = cache().book().scanOf(folderTask->getlsid()) != nullptr;
-    UploadScan scan(folderTask, {h5CatalogType, sessionId, uploadFlag});
-    if (!scan.walk(parentFolder ? FilePtr(parentFolder) : folderTask)) return task::ScanBrokenOff;
-    if (scan.isRootUnreadable()) return upload::whyUnlisted(folderTask->getlocalPath());
-    if (parentFolder) {
-        CLOUD_LOG(level::info) << " uploadCreateEx() from folder:" << parentFolder->getlocalPath();
-        return 0;
-    }
-    if (isLoops)
-        rememberUploads({folderTask});  // the end of the scan puts it on its queue
-    else
-        scheduleToUploadQueue(folderTask);
-    return 0;
+ScanEnd scanUpload(const ScanRules& rules, const FilePtr& folder, const TaskScanPtr& scan) {
+    return scanUpload(rules, folder, folder, {folder->h5CatalogType, folder->getSessionId(), folder->isOfficeFile},
+                      scan);
+}
+
+ScanEnd scanUpload(const ScanRules& rules, const FilePtr& root, const FilePtr& folder, const upload::Origin& origin,
+                   const TaskScanPtr& scan) {
+    if (same::hasOtherFolder(*root)) return {task::LocalFileMissing};
+    return UploadScan(rules, root, origin, scan).run(folder);
 }

@@ -1,0 +1,65 @@
+#include <QFileInfo>
+
+#include "cache/clouddiskcache.h"
+#include "cache/taskstore.h"
+#include "cache/uploadrecord.h"
+
+using UploadFacts = TaskStore::UploadFacts;
+
+static CloudFileBasePtr makeUpload(const QString& localPath, const UploadFacts& facts, int accountId,
+                                   const CloudFileBasePtr& folder) {
+    const QString path = localPath.size() > 1 && localPath.endsWith('/') ? localPath.chopped(1) : localPath;
+    const QFileInfo info(path);
+    if (info.fileName().isEmpty()) return {};  // a blank name, which the service doesn't take, gets a task that fails
+    const CloudFileBasePtr task = newUpload(info, accountId);
+    task->recordTimestamp("makeNode");
+    task->setupSrvFilePath(facts.upSrvFilePath);
+    task->setlsid(newTaskLsid());
+    task->setplsid(facts.plsid);
+    task->setpsid(facts.psid);
+    task->setbusinessRootSid(facts.businessRootSid);
+    task->setserverParentPath(facts.serverParentPath);
+    task->businessType = facts.businessType;
+    task->setseqNo(facts.seqNo);
+    task->setDynamicId(facts.dynamicId);
+    task->setsourceLsid(facts.sourceLsid);
+    task->notifyFlag = facts.notifyFlag;
+    if (!folder) return task;
+    // Now, since the row may be written as soon as it is added.
+    task->h5CatalogType = folder->h5CatalogType.loadAcquire();
+    task->netCatalogType = folder->netCatalogType.loadAcquire();
+    task->setSessionId(folder->getSessionId());
+    return task;
+}
+
+TaskStore::Uploads TaskStore::makeUploads(const QStringList& localPaths, const UploadFacts& facts, Era era) {
+    TaskBook::Tasks tasks(localPaths.size()), made;
+    // Only of this folder: the same request may have asked for the file by itself, too.
+    if (!facts.plsid.isEmpty()) tasks = m_book.byPaths(accountId(), localPaths, facts.seqNo, facts.plsid);
+    const CloudFileBasePtr folder = at(facts.plsid);
+    for (int i = 0; i < tasks.size(); ++i) {
+        const CloudFileBasePtr known = tasks[i];
+        if (known && isOfWhatIsThere(*known)) {
+            m_book.wake(known->getlsid());
+            known->recordTimestamp("makeNode2");
+            continue;
+        }
+        tasks[i] = makeUpload(localPaths[i], facts, accountId(), folder);
+        if (tasks[i]) made.append(tasks[i]);
+        // A folder has taken the place of a file, or the other way round. Another folder may go, and the first one come back.
+        if (known && (!tasks[i] || tasks[i]->nodeType != known->nodeType)) m_book.stop({known->getlsid()});
+    }
+    const QVector<TaskBook::Added> added = m_book.add(made, era);
+    const auto parent = folder.dynamicCast<CloudFolder>();
+    TaskBook::Tasks taken;
+    for (int i = 0, next = 0; next < made.size(); ++i) {
+        if (tasks[i] != made[next]) continue;
+        if (!TaskBook::isIn(added[next++])) {
+            tasks[i].clear();
+            continue;
+        }
+        taken.append(tasks[i]);
+        if (parent) parent->appendChildrenLsid(tasks[i]->getlsid());
+    }
+    return {tasks, taken};
+}

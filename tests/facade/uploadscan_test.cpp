@@ -1,0 +1,113 @@
+// What becomes of a folder's contents on their way up, whichever drive its tasks belong to.
+#include "cache/sameness.h"
+#include "cache/taskkeys.h"
+#include "cache/uploadrecord.h"
+#include "cloud/src/facade/folderscan.h"
+#include "damageddisk.h"
+#include "disk/clouddiskpdsmanager.h"
+#include "tests/facade/facadetest.h"
+
+namespace {
+
+class OtherDrive : public TaskStore {
+public:
+    OtherDrive() : TaskStore(TaskBook::Shape::Tree) {}
+    ~OtherDrive() override { EXPECT_TRUE(rows().flush()); }
+
+private:
+    int addRow(const CloudFileBasePtr&) override { return ++m_last; }
+    bool storeRow(const CloudFileBase&, const QVector<int>&) override { return true; }
+    bool removeRow(const QString&) override { return true; }
+    bool removeRow(int) override { return true; }
+    void queue(const TaskQueues::Ready&) override {}
+    int m_last = 0;
+};
+
+class UploadScan : public FacadeTest {
+protected:
+    ~UploadScan() override { isDiskDamaged = false; }
+
+    void choose(const QString& folder) {
+        root = newUpload(QFileInfo(path(folder)), tasks.accountId());
+        root->setlsid("top");
+        tasks.book().add(root);
+    }
+    ScanEnd scan() {
+        found->clear();
+        tasks.book().askScan("top");
+        const TaskScanPtr scan = tasks.book().beginScan("top");
+        const auto hear = [this](const TaskBook::Tasks& made) {
+            for (const auto& task : made) found->insert(task->getname());
+        };
+        const ScanEnd end =
+            scanUpload({tasks, *CloudDiskPDSManager::instance(), Links::Followed, true, hear}, root, scan);
+        tasks.book().endScan(scan, end.code);
+        return end;
+    }
+    CloudFileBasePtr named(const QString& name) {
+        const auto all = filtered(tasks.book().all(), [&](const auto& task) { return task->getname() == name; });
+        return all.size() == 1 ? all.first() : nullptr;
+    }
+
+    OtherDrive tasks;
+    CloudFileBasePtr root;
+    Guarded<QSet<QString>> found;
+};
+
+}  // namespace
+
+TEST_F(UploadScan, FollowsLinksWhereItsDriveDoes) {
+    put("a/own", "1");
+    put("other/linked file", "2");
+    ASSERT_TRUE(QFile::link(path("other"), path("a/link")) && QFile::link(path("a"), path("other/back")));
+    choose("a");
+    EXPECT_EQ(scan().code, task::Ok);
+    EXPECT_EQ(found.get(), (QSet<QString>{"own", "link", "linked file"}));
+    EXPECT_EQ(named("linked file")->getplsid(), named("link")->getlsid());
+    put("a/new", "3");
+    EXPECT_EQ(scan().code, task::Ok);
+    EXPECT_EQ(found.get(), QSet<QString>{"new"});
+}
+
+TEST_F(UploadScan, TellsWhatItLeavesOutAndTakesItTheNextTime) {
+    for (const char* name : {"good", "damaged", "damaged and stopped", "damaged since", "torn/file"})
+        put(QString("a/") + name, name);
+    choose("a");
+    isDiskDamaged = true;
+    const ScanEnd first = scan();
+    EXPECT_EQ(first.code, task::Ok);
+    EXPECT_EQ(first.leftOut, result::FileUnreadable);
+    EXPECT_EQ(found->size(), 5);
+    EXPECT_EQ(named("good")->error, task::Ok);
+    for (const char* name : {"damaged", "torn"}) {
+        EXPECT_EQ(named(name)->error, result::FileUnreadable) << name;
+        EXPECT_EQ(named(name)->status, STATUS_UP_PAUSE) << name;
+    }
+    EXPECT_EQ(named("torn")->scanFinished, 2);
+
+    tasks.book().stop({named("damaged and stopped")->getlsid()});
+    tasks.book().setStatus({named("damaged since")->getlsid()}, STATUS_UP_FINISH);
+    scan();
+    EXPECT_EQ(named("damaged and stopped")->status, STATUS_UP_STOP);
+    EXPECT_EQ(named("damaged since")->status, STATUS_UP_FINISH);
+
+    isDiskDamaged = false;
+    tasks.book().start({named("damaged")->getlsid(), named("torn")->getlsid()});
+    EXPECT_EQ(scan().leftOut, task::Ok);
+    EXPECT_EQ(found.get(), QSet<QString>{"file"});
+    for (const char* name : {"damaged", "torn", "file"}) {
+        EXPECT_EQ(named(name)->error, task::Ok) << name;
+        EXPECT_EQ(named(name)->status, STATUS_UP_WAIT) << name;
+    }
+    EXPECT_EQ(named("torn")->scanFinished, 1);
+}
+
+TEST_F(UploadScan, DoesntTakeAnotherFolderForItsOwn) {
+    put("a/own", "1");
+    choose("a");
+    if (!same::isFolderKnown(*root)) GTEST_SKIP() << "this disk doesn't tell when a folder was made";
+    ASSERT_TRUE(QDir().rename(path("a"), path("b")));
+    put("a/strange", "2");
+    EXPECT_EQ(scan().code, task::LocalFileMissing);
+    EXPECT_TRUE(found->isEmpty());
+}

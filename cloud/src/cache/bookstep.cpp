@@ -515,7 +515,7 @@ void TaskBook::Step::wake(Entry& e) {
     if (above && above->commandedIn == m_number) return;  // it has been woken before, and has failed since
     setHeldByPerson(e, false);
     if (e.isOver()) return;
-    if (e.root && !e.isRoot() && e.folder && e.record->scanFinished == 2) {  // a scan left out what is in it
+    if (e.root && e.isLeftOutByScan()) {
         setScan(e, 0);
         m_rescans.insert(e.root->lsid);
     }

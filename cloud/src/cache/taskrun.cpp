@@ -140,8 +140,9 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
             ending = Ending::Released;
         } else if (code == task::Ok) {
             if (!e.isRoot()) {
-                step.set(e, task::State::Finished, 0,
-                         m_task->status2 == STAGE_RAPID ? int(STAGE_RAPID) : int(STAGE_DONE));
+                if (!e.hasFailedInScan())
+                    step.set(e, task::State::Finished, 0,
+                             m_task->status2 == STAGE_RAPID ? int(STAGE_RAPID) : int(STAGE_DONE));
             } else if (e.direction == Direction::Down || e.record->status2 <= STAGE_BEGUN) {
                 e.record->status2 = STAGE_DONE;  // it exists; lists show from now on that its files are on their way
                 step.due(e, {CloudDiskDb::status2}, false);
@@ -150,7 +151,8 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
             for (TaskBook::Entry* above = step.s.parentOf(e); above && e.direction == Direction::Down;
                  above = step.s.parentOf(*above)) {
                 above->isMade = true;  // its folders are there, too
-                if (!above->isRoot() && above->hasFailed()) step.set(*above, task::State::Finished, 0, STAGE_DONE);
+                if (!above->isRoot() && above->hasFailed() && !above->hasFailedInScan())
+                    step.set(*above, task::State::Finished, 0, STAGE_DONE);
             }
             step.showEnded(e);
             // A gate that has opened meanwhile left it alone, and the key for its scan may have come while that was shut.

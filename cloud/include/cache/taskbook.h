@@ -211,6 +211,9 @@ public:
     // Null: not now. isAsked: by whoever has just made the folder, and looks into it himself.
     TaskScanPtr beginScan(const QString& folder, bool isAsked = false);
     TaskScanPtr scanOf(const QString& folder) const;
+    TaskScanPtr scanAbove(const QString& folder) const;  // likewise, or that of the task at the top which it belongs to
+    // A folder below can't be listed: it alone has failed, until it is started or a scan finds it again.
+    void failListing(const QString& folder, qint64 code);
     void endScan(const TaskScanPtr& scan, qint64 code);
 
     // ---- keys ----

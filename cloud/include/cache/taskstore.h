@@ -54,6 +54,7 @@ public:
     int modify(const QString& key, CloudDiskDb::Field field, const QVariant& value, bool write, bool immediate);
     enum class Put { Changed, Same, Refused };
     Put put(CloudFileBase& task, CloudDiskDb::Field field, const QVariant& value);  // in the record alone
+    void removeAll(const TaskBook::Keys& lsids);  // with their rows; what they leave on the disk is the caller's affair
     // Tasks that were removed while they went up: somebody may still hold the record.
     void addDelRecord(const QVector<int>& ids);
     QSet<int> getDelRecord() const { return m_deleted.get(); }

@@ -69,9 +69,6 @@ public:
     bool getVideoCapUploadErr() { return m_videoCapUploadErr; }
     void resetVideoCapUploadErr() { m_videoCapUploadErr = false; }
 
-    // ---- listings ----
-    qint64 refreshGeneralDirPart(QSharedPointer<CloudFolder> folder, CloudContentReqBase& request, Files& nodes);
-
     // ---- what pages ask for ----
     qint64 h5MoveContentsAsync(const H5MoveContentsParam& request, QString& taskId);
     int onH5GetPersonalDisk(const QString& account, const QString& userDomainId);

@@ -33,6 +33,8 @@ public:
     // ---- listings (pdsdisk_listings.cpp) ----
     qint64 refreshDirInfo(int id, Files& nodes);
     qint64 refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nodes);
+    // The next page, which is added; MorePages as long as others follow.
+    qint64 refreshGeneralDirPart(QSharedPointer<CloudFolder> folder, CloudContentReqBase& request, Files& nodes);
     qint64 refreshDirGroupOrFamily(QSharedPointer<CloudFolder> folder, Files& nodes);
     qint64 fetchFileList(QSharedPointer<CloudFolder> folder, Files& page, CloudContentReqBase& request);
     qint64 requestList(const H5fileListParam& request, QList<QSharedPointer<CloudFileBase>>& nodes, int& total);

@@ -546,8 +546,8 @@ void TaskBook::Step::wake(Entry& e) {
     if (above && above->commandedIn == m_number) return;  // it has been woken before, and has failed since
     if (m_isByPerson) setHeldByPerson(e, false);
     if (e.isOver()) return;
-    if (e.root && !e.isRoot() && e.folder && e.record->scanFinished == 2) {  // a scan left out what is in it
-        setScan(e, s.hidesFolders() ? 1 : 0);
+    if (e.root && e.isLeftOutByScan()) {
+        setScan(e, 1);
         m_rescans.insert(e.root->lsid);
     }
     const bool isUnderWay = e.state() == State::Running || e.state() == State::Sent;

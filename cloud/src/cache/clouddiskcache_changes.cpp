@@ -47,27 +47,7 @@ void CloudDiskCache::deleteDB(const QVector<int>& ids) {
     m_rows.removeNow(rows);
 }
 void CloudDiskCache::deleteDB(const QString& lsid) { deleteDB(QVector<QString>{lsid}); }
-void CloudDiskCache::deleteDB(const QVector<QString>& lsids) {
-    QVector<int> folders;  // their rows go last: after a kill in the middle nothing is left that no list shows
-    inParts(lsids, [&](const QVector<QString>& part) {
-        QVector<int> idle;
-        QVector<QString> known, others;  // without a row yet, or in work
-        for (const QString& lsid : part) {
-            if (lsid.isEmpty()) continue;
-            const FilePtr task = at(lsid);
-            known.append(lsid);
-            if (task && task->id != -1 && !m_book.hasRun(lsid))
-                (task->nodeType == NodeFolder ? folders : idle).append(task->id);
-            else
-                others.append(lsid);
-        }
-        m_book.remove(known);
-        m_rows.removeNow(idle);
-        m_rows.removeLater(others);
-    });
-    std::reverse(folders.begin(), folders.end());
-    m_rows.removeNow(folders);
-}
+void CloudDiskCache::deleteDB(const QVector<QString>& lsids) { removeAll(lsids); }
 
 int CloudDiskCache::remove(int id) {
     if (id == -1) return 1;

@@ -275,7 +275,11 @@ void TaskBook::clickAll(Direction direction, bool isPause) {
 void TaskBook::wake(const QString& lsid) {
     Step step(*this);
     Entry* e = step.s.find(lsid);
-    if (!e || e->isOver() || step.s.runs.contains(lsid) || step.s.blocker(*e) || e->pending == Pending::Stop) return;
+    if (!e || e->isOver() || e->pending == Pending::Stop) return;
+    const bool isBlocked = step.s.blocker(*e);
+    if (isBlocked && e->hasFailedInScan()) step.set(*e, task::State::Held);
+    if (e->isLeftOutByScan()) step.setScan(*e, 1);  // this one looks into it
+    if (isBlocked || step.s.runs.contains(lsid)) return;
     if (e->state() == task::State::Held && !e->hasFailed()) return;  // a person holds it
     step.set(*e, task::State::Waiting);
     e->isCalled = true;
@@ -547,6 +551,21 @@ TaskScanPtr TaskBook::beginScan(const QString& folder, bool isAsked) {
 TaskScanPtr TaskBook::scanOf(const QString& folder) const {
     std::lock_guard lock(m_core->mutex);
     return m_core->scans.value(folder);
+}
+
+TaskScanPtr TaskBook::scanAbove(const QString& folder) const {
+    std::lock_guard lock(m_core->mutex);
+    const Entry* e = m_core->find(folder);
+    return m_core->scans.value(e && e->root ? e->root->lsid : folder);
+}
+
+void TaskBook::failListing(const QString& folder, qint64 code) {
+    Step step(*this);
+    Entry* e = step.s.find(folder);
+    if (!e || e->state() == task::State::Stopped) return;
+    step.setScan(*e, 2);
+    step.revoke(folder);
+    step.set(*e, task::State::Held, code);
 }
 
 void TaskBook::endScan(const TaskScanPtr& scan, qint64 code) {

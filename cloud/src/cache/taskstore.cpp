@@ -4,6 +4,7 @@
 
 #include "account/mailaccount.h"
 #include "cache/taskcodes.h"
+#include "cache/taskkeys.h"
 #include "db/clouddisktables.h"
 
 namespace {
@@ -62,6 +63,28 @@ void TaskStore::setAccount(int id, const QString& name) {
 
 QSharedPointer<CloudFile> TaskStore::getCloudFileById(int id) const { return at(id).dynamicCast<CloudFile>(); }
 QSharedPointer<CloudFolder> TaskStore::getCloudFolderById(int id) const { return at(id).dynamicCast<CloudFolder>(); }
+
+void TaskStore::removeAll(const TaskBook::Keys& lsids) {
+    QVector<int> folders;  // their rows go last: after a kill in the middle nothing is left that no list shows
+    inParts(lsids, [&](const QVector<QString>& part) {
+        QVector<int> idle;
+        QVector<QString> known, others;  // without a row yet, or in work
+        for (const QString& lsid : part) {
+            if (lsid.isEmpty()) continue;
+            const CloudFileBasePtr task = at(lsid);
+            known.append(lsid);
+            if (task && task->id != -1 && !m_book.hasRun(lsid))
+                (task->nodeType == NodeFolder ? folders : idle).append(task->id);
+            else
+                others.append(lsid);
+        }
+        m_book.remove(known);
+        m_rows.removeNow(idle);
+        m_rows.removeLater(others);
+    });
+    std::reverse(folders.begin(), folders.end());
+    m_rows.removeNow(folders);
+}
 
 void TaskStore::addDelRecord(const QVector<int>& ids) {
     for (const int id : ids)

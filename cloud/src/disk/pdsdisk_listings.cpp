@@ -75,6 +75,15 @@ qint64 PdsDisk::refreshGeneralDir(QSharedPointer<CloudFolder> folder, Files& nod
     }
 }
 
+qint64 PdsDisk::refreshGeneralDirPart(QSharedPointer<CloudFolder> folder, CloudContentReqBase& request, Files& nodes) {
+    if (!folder) return net::Failed;
+    if (mustStopListing(store().book(), *folder)) return result::ListingStopped;
+    Files page;
+    const qint64 code = fetchFileList(folder, page, request);
+    nodes += page;
+    return code;
+}
+
 qint64 PdsDisk::refreshDirInfo(int id, Files& nodes) {
     const auto folder = store().book().at(id).dynamicCast<CloudFolder>();
     if (!folder) return REFUSED(net::Failed) << " cache not found, id = " << id;

@@ -27,7 +27,7 @@ H5fileListParam sharedPage(const CloudFolder& folder, int number) {
 
 bool mustStopListing(const TaskBook& book, const CloudFolder& folder) {
     const QString root = folder.getsourceLsid();
-    const TaskScanPtr scan = book.scanOf(root.isEmpty() ? folder.getlsid() : root);
+    const TaskScanPtr scan = root.isEmpty() ? book.scanAbove(folder.getlsid()) : book.scanOf(root);
     if (scan) return scan->isRevoked();
     return book.isShut(folder.operType == OperUpload ? Gate::ClearUp : Gate::ClearDown);
 }

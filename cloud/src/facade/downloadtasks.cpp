@@ -133,13 +133,13 @@ bool download::renew(TaskStore& store, const CloudFileBasePtr& known, const Clou
     return true;
 }
 
-download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew) {
+download::Code download::admit(TaskStore& store, CloudFileBasePtr& node, Era era, bool& isNew) {
     isNew = false;
     if (!node) return REFUSED(Refused) << " parameter inputed is error.";
     const auto describe = [&node] { return " sid = " + node->getsid() + ", name = " + node->getname(); };
-    if (cache().downloadNumber() > limits::MostTransfers)
+    if (store.downloadNumber() > limits::MostTransfers)
         return REFUSED(ListFull) << describe() << " number downloaded is bigger than " << limits::MostTransfers;
-    const CloudFileBasePtr parent = cache().at(node->getplsid());
+    const CloudFileBasePtr parent = store.at(node->getplsid());
     const QString root = !parent                             ? QString()
                          : parent->getsourceLsid().isEmpty() ? parent->getlsid()
                                                              : parent->getsourceLsid();
@@ -149,7 +149,7 @@ download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew) {
         return Refused;
     }
     if (node->getlsid().isEmpty()) node->setlsid(newTaskLsid());
-    node->setsourceLsid(root);
+    if (&store == &cache()) node->setsourceLsid(root);  // only its table has that
     const auto file = node.dynamicCast<CloudFile>();
     node->operType = OperDownload;
     if (file)
@@ -157,30 +157,31 @@ download::Code download::admit(CloudFileBasePtr& node, Era era, bool& isNew) {
     else
         node->setlocalPath(folder + '/' + safeLocalName(node->getname()));
     const auto isOnItsWay = [&] {
-        const CloudFileBasePtr known = file ? askAgain(cache(), *file) : nullptr;
+        const CloudFileBasePtr known = file ? askAgain(store, *file) : nullptr;
         if (!known) return false;
         const task::State state = task::state(known->status);
-        if (state == task::State::Held || state == task::State::Pausing) cache().book().start({known->getlsid()});
+        if (state == task::State::Held || state == task::State::Pausing) store.book().start({known->getlsid()});
         node = known;
         return true;
     };
     if (isOnItsWay()) return Admitted;
     node->status = STATUS_DOWN_WAIT;
     node->currentSize = 0;
-    if (!cache().addCache(node, era)) {
+    if (!TaskBook::isIn(store.book().add(node, era))) {
         if (isOnItsWay()) return Admitted;  // somebody has asked for it at the same moment
         CLOUD_LOG(level::critical) << " add download task failed, lsid = " << node->getlsid() << "," << describe()
                                    << ", localPath = " << node->getlocalPath();
         return Refused;
     }
+    if (const auto above = parent.dynamicCast<CloudFolder>()) above->appendChildrenLsid(node->getlsid());
     isNew = true;
     return Admitted;
 }
 
-QVector<CloudFileBasePtr> download::store(const QVector<CloudFileBasePtr>& admitted) {
-    const QVector<CloudFileBasePtr> stored = cache().rows().addNow(admitted);
+QVector<CloudFileBasePtr> download::store(TaskStore& store, const QVector<CloudFileBasePtr>& admitted) {
+    const QVector<CloudFileBasePtr> stored = store.rows().addNow(admitted);
     for (const CloudFileBasePtr& task : admitted)
-        if (task->id == -1) cache().deleteCache(task->getlsid());
+        if (task->id == -1) store.book().remove({task->getlsid()});
     return stored;
 }
 

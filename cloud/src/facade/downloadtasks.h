@@ -25,7 +25,7 @@ void mayReplaceNow(const QString& folder, CloudFile& file);
 // Makes the record a task of its era: gives it its place on the disk, below its folder task or in its own target
 // folder. When another unfinished task fills the same partial file, that one goes on instead and takes the record's
 // place. Rows are the caller's affair, for all records of a listing at once; so are the keys of a task at the top.
-Code admit(CloudFileBasePtr& node, Era era, bool& isNew);
+Code admit(TaskStore& store, CloudFileBasePtr& node, Era era, bool& isNew);
 
 // Somebody asks again for what is on its way: it comes as it is by now, and is opened if he wants that. Null: it isn't.
 CloudFileBasePtr askAgain(TaskStore& store, const CloudFile& asked);
@@ -40,7 +40,7 @@ bool renew(TaskStore& store, const CloudFileBasePtr& known, const CloudFileBase&
 
 // Gives new tasks their rows, before their first byte: after a crash nobody would know whose a partial file is. What
 // finds no room is no task any more; gives the others.
-QVector<CloudFileBasePtr> store(const QVector<CloudFileBasePtr>& admitted);
+QVector<CloudFileBasePtr> store(TaskStore& store, const QVector<CloudFileBasePtr>& admitted);
 
 // What is asked for together may come from many folders: none gets the name of another.
 struct Owners {

@@ -62,7 +62,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
         }
         download::chooseFileName(*node, dir, owners);
         bool isNew = false;
-        const int code = download::admit(node, era, isNew);
+        const int code = download::admit(cache(), node, era, isNew);
         if (code == download::Admitted) (isNew ? added : files).append(node);
         if (code == download::Refused && isStopped()) refused.append(node);  // else the same has just arrived
         if (code != download::ListFull) continue;
@@ -122,7 +122,7 @@ int ICloudDiskBase::addDownload(FilePtr& node, bool enqueue, int openMode, Era e
             download::mayReplaceNow(dir, *file);
     }
     bool isNew = false;
-    const int code = download::admit(node, era, isNew);
+    const int code = download::admit(cache(), node, era, isNew);
     if (code != download::Admitted || !isNew) return code;
     if (!cache().rows().addNow(node)) {
         cache().deleteCache(node->getlsid());

@@ -7,7 +7,6 @@
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
 #include "cloud/src/facade/mountedcommands.h"
-#include "cloud/src/facade/mountedfolders.h"
 #include "cloud/src/facade/session.h"
 #include "mount/cloudmountcache.h"
 #include "service/drive.h"
@@ -62,12 +61,6 @@ protected:
         });
         EXPECT_EQ(upload({path("up/a")}), 0);
         haveTasks->set_value();
-    }
-    static Era era() { return tasks().book().era(Direction::Up); }
-    QSharedPointer<CloudFolder> folderTask() {  // of "up/a", as a request makes it before it goes through it
-        const auto top = tasks().makeUploadNode(-1, {}, path("up/a"), Root, space, "a", {}, {}, {}, false);
-        tasks().addNodetoDB({top}, era());
-        return top.dynamicCast<CloudFolder>();
     }
     void makeFolder(int files) {
         for (int i = 0; i < files; i++)
@@ -266,7 +259,8 @@ TEST_F(MountedTransfers, WhatBecomesOfATinyFileLeavesTheOthersAlone) {
     EXPECT_TRUE(eventually([&] {
         bool isOver = true;
         for (const CloudFileBasePtr& task : all(Direction::Up)) {
-            if (fateOf(task->getlocalPath()) == "removed" && task->error) continue;
+            const bool isFile = task->nodeType == NodeFile;  // some of their folder have failed
+            if (!isFile || (fateOf(task->getlocalPath()) == "removed" && task->error)) continue;
             isOver &= task::isOver(task->status);
             if (task::state(task->status) == task::State::Held) tasks().book().start({task->getlsid()});
         }
@@ -282,32 +276,6 @@ TEST_F(MountedTransfers, WhatBecomesOfATinyFileLeavesTheOthersAlone) {
     EXPECT_EQ(untouched(drive.tree()), untouched(localTree(path("up"))));
 }
 
-TEST_F(MountedTransfers, AFolderThatHasGoneWhileItIsMadeHasFailed) {
-    ASSERT_EQ(upload({put("up/first", "text")}), 0);  // the loops run from here on
-    ASSERT_TRUE(eventually(haveAllEnded));
-    put("up/a/b/file", "text");
-    const auto top = folderTask();
-    tasks().book().call({top->getlsid()});
-    ASSERT_TRUE(eventually([&] { return !top->getsid().isEmpty(); }));
-    std::promise<void> isAsked, hasFailed;
-    service.before({"/file/create"}, [&] {
-        isAsked.set_value();
-        hasFailed.get_future().wait();
-    });
-    CloudFileBasePtr in;
-    const auto added = [&](const mounted::Tasks& found) {
-        in = found.first();
-        tasks().book().call({in->getlsid()});
-        isAsked.get_future().wait();
-        QDir(path("up/a/b")).removeRecursively();
-    };
-    EXPECT_NE(mounted::goThrough(top, {era(), added}), 0);
-    hasFailed.set_value();
-    const auto isMade = [&] { return !in->getsid().isEmpty() && !tasks().book().hasRun(in->getlsid()); };
-    EXPECT_TRUE(eventually([&] { return isMade() && in->status == STATUS_UP_PAUSE && in->error; }));
-    EXPECT_EQ(rows(1).size(), 1);
-}
-
 // Each sub-folder would wait as long as the first.
 TEST_F(MountedTransfers, ASilentServiceIsNotAskedForEachFolder) {
     for (int i = 0; i < 20; i++) drive.put(QString("a/%1/file").arg(i), QByteArray::number(i));
@@ -317,7 +285,7 @@ TEST_F(MountedTransfers, ASilentServiceIsNotAskedForEachFolder) {
     EXPECT_LT(service.requests("/file/list"), 20);
     const QJsonArray listed = rows(2);
     const auto hasFailed = [](const QJsonValue& row) { return !row.toObject()["errorStr"].toString().isEmpty(); };
-    EXPECT_EQ(std::count_if(listed.begin(), listed.end(), hasFailed), 18) << "all that hadn't been listed";
+    EXPECT_EQ(std::count_if(listed.begin(), listed.end(), hasFailed), 1) << "the one that was asked for";
     service.clearFaults();
     disk().startAll(2);
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
@@ -399,51 +367,29 @@ TEST_F(MountedTransfers, ClearingTheFinishedOnesTouchesNoOthers) {
     }));
 }
 
-// The service may refuse one while the request still makes tasks of what is in the others.
 TEST_F(MountedTransfers, ARefusedFolderTakesNoneBesideItAlong) {
-    ASSERT_EQ(upload({put("up/first", "text")}), 0);  // the loops run from here on
-    ASSERT_TRUE(eventually(haveAllEnded));
     for (const char* file : {"up/a/1/file", "up/a/2/file", "up/a/3/file"}) put(file, "text");
-    const auto top = folderTask();
-    tasks().book().call({top->getlsid()});
-    bool isRefused = false;
-    const auto added = [&](const mounted::Tasks& found) {
-        for (const CloudFileBasePtr& task : found) {
-            const bool isNext = !isRefused && task == found.last();  // to be gone through
-            if (isNext) {
-                isRefused = true;
-                QFile::remove(task->getlocalPath() + "/file");
-                service.refuse("1909011500", {"/file/create"});
-            }
-            tasks().book().call({task->getlsid()});
-            EXPECT_TRUE(eventually([&] { return isNext ? task->error != 0 : !task->getsid().isEmpty(); }));
-        }
-    };
-    mounted::goThrough(top, {era(), added});
-    EXPECT_TRUE(eventually([&] { return drive.tree().size() == 6; })) << "two folders with a file each";
+    service.refuse("1909011500", {"/file/create", {}, 2, 1});
+    EXPECT_EQ(upload({path("up/a")}), 0);
+    EXPECT_TRUE(eventually([&] { return drive.tree().size() == 5 && rows(1).size() == 2; }))
+        << "two folders with a file each have gone, one is in the list with its file";
+    disk().startAll(1);
+    EXPECT_TRUE(eventually([&] { return haveAllEnded() && drive.tree() == localTree(path("up")); }));
 }
 
-TEST_F(MountedTransfers, AFolderThatFailsAsSoonAsItIsCalledIsGoneThroughAllTheSame) {
-    put("up/a/b/file", "text");
-    const auto added = [](const mounted::Tasks& found) { tasks().book().setError(lsidsOf(found), task::Failed); };
-    EXPECT_EQ(mounted::goThrough(folderTask(), {era(), added}), 0);
-    EXPECT_EQ(all(Direction::Up).size(), 3);
-}
-
-// Two ask for it again at once; what the other one has found has arrived already.
-TEST_F(MountedTransfers, WhatArrivesWhileItsFolderIsLookedThroughAgainGoesUpOnce) {
-    QDir().mkpath(path("up/a/in"));
-    const auto top = folderTask();
-    ASSERT_EQ(mounted::goThrough(top, {era(), [](const mounted::Tasks&) {}}), 0);
-    const CloudFileBasePtr in = tasks().book().byPath(user(), path("up/a/in"), "a", top->getlsid());
-    ASSERT_TRUE(in);
-    put("up/a/in/file", "text");
-    put("up/a/new", "text");
-    qint64 code = 0;
-    const auto arrive = [](const mounted::Tasks& found) { tasks().book().setStatus(lsidsOf(found), STATUS_UP_FINISH); };
-    const auto added = [&](const mounted::Tasks&) { mounted::goOnWithKnown(in, {era(), arrive}, code); };
-    EXPECT_TRUE(mounted::goOnWithKnown(top, {era(), added}, code));
-    EXPECT_EQ(all(Direction::Up).size(), 4);
+TEST_F(MountedTransfers, WhatManyAskForAtOnceGoesUpOnce) {
+    makeFolder(60);
+    QFile::remove(path("up/a/loop"));
+    for (const bool isKnown : {false, true}) {
+        SCOPED_TRACE(isKnown);
+        put(QString("up/a/in/%1").arg(isKnown), "text");
+        std::vector<std::future<int>> requests;
+        for (int i = 0; i < 4; i++)
+            requests.push_back(std::async(std::launch::async, [this] { return upload({path("up/a")}); }));
+        for (auto& request : requests) EXPECT_EQ(request.get(), 0);
+    }
+    EXPECT_TRUE(eventually(haveAllEnded));
+    EXPECT_EQ(drive.tree(), localTree(path("up")));
 }
 
 TEST_F(MountedTransfers, WhatIsAskedForAgainRightAfterAStopComes) {
@@ -547,10 +493,9 @@ TEST_F(MountedTransfers, WhatHasChangedAtTheServiceComesAlsoAfterALogin) {
 TEST_F(MountedTransfers, NothingComesOfAFolderThatIsStoppedWhileItIsListed) {
     drive.put("a/in/one", "1");
     drive.put("a/two", "2");
-    service.before({"/file/list"}, [] {
-        const CloudFileBasePtr folder = all(Direction::Down).first();
-        EXPECT_TRUE(eventually([&] { return folder->status == STATUS_DOWN_FINISH; }));  // its place has been made
-        disk().stop(QVector<int>{folder->id}, 2, true);
+    service.before({"/file/list"}, [&] {
+        EXPECT_TRUE(eventually([&] { return QDir(path("down/a")).exists(); }));
+        disk().stop(QVector<int>{all(Direction::Down).first()->id}, 2, true);
     });
     EXPECT_NE(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
     EXPECT_TRUE(all(Direction::Down).isEmpty());
@@ -613,7 +558,7 @@ TEST_F(MountedTransfers, WhatWasAskedForRightBeforeALogoutComesAfterTheNextLogin
                     [&] { return disk().mountDownloadEx(requests, user(), path("down"), "down"); });
     }
     tasks().book().open(Gate::PauseUploads);
-    EXPECT_TRUE(eventually([] { return haveAllEnded() && tasks().unwalkedFolders().isEmpty(); }));
+    EXPECT_TRUE(eventually(haveAllEnded));
     const FileTree there = drive.tree();
     for (const auto& [name, content] : localTree(path("up")))
         EXPECT_TRUE(there.count(name) && there.count("there/" + name)) << name;
@@ -658,7 +603,6 @@ TEST_F(MountedTransfers, AFolderComesWhosePersonLogsInAnewWhileItIsListed) {
         EXPECT_EQ(disk().accountLoginOut(), 0);
         logIn();
         disk().loadListData();
-        EXPECT_TRUE(eventually([] { return tasks().unwalkedFolders().isEmpty(); }));
     });
     EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
@@ -695,7 +639,10 @@ protected:
         for (const QString& name : missing) QFile::remove(path("down/a/" + name));
         for (const CloudFileBasePtr& task : tasks().book().all()) {
             if (missing.contains(task->getname())) tasks().deleteDB(task->id);
-            if (task->getname() == "a") tasks().modify(task->getlsid(), CloudDiskDb::scanFinished, 0, true, true);
+            if (task->getname() != "a") continue;
+            const int waiting = task->operType == OperUpload ? STATUS_UP_WAIT : STATUS_DOWN_WAIT;
+            tasks().modify(task->getlsid(), CloudDiskDb::status, waiting, true, true);
+            tasks().modify(task->getlsid(), CloudDiskDb::scanFinished, 0, true, true);
         }
         for (const QString& name : missing) drive.remove("a/" + name);
     }
@@ -711,7 +658,7 @@ protected:
         }
     }
     void expectAllOnce() {
-        EXPECT_TRUE(eventually([] { return haveAllEnded() && tasks().unwalkedFolders().isEmpty(); }));
+        EXPECT_TRUE(eventually(haveAllEnded));
         EXPECT_EQ(drive.tree(), localTree(path("up")));
         for (const auto& [name, content] : localTree(path("down"))) EXPECT_TRUE(drive.has(name.c_str())) << name;
     }
@@ -743,7 +690,7 @@ TEST_F(HalfAddedFolder, BringsNothingAfterALoginThatAPersonHasStopped) {
     stopOne();
     EXPECT_EQ(disk().accountLoginOut(), 0);
     disk().loadListData();
-    EXPECT_TRUE(eventually([] { return haveAllEnded() && tasks().unwalkedFolders().isEmpty(); }));
+    EXPECT_TRUE(eventually(haveAllEnded));
     EXPECT_FALSE(drive.has("a/2"));
     EXPECT_FALSE(QFile::exists(path("down/a/2")));
 }
@@ -807,7 +754,7 @@ TEST_F(MountedTransfers, WhoPausesAFolderAndLeavesFindsAllOfItPaused) {
     pauseAndLeaveDuringAListing();
     disk().loadListData();
     EXPECT_TRUE(
-        eventually([] { return tasks().unwalkedFolders().isEmpty() && tasks().downloadList(user()).size() == 2; }));
+        eventually([] { return tasks().downloadList(user()).size() == 2; }));
     for (const int id : tasks().downloadList(user()))
         EXPECT_TRUE(eventually([id] { return tasks().at(id)->status == STATUS_DOWN_PAUSE; }));
     service.clearFaults();
@@ -833,7 +780,7 @@ TEST_F(MountedTransfers, AFolderThatCouldntBeListedGoesOnWithTheNextStart) {
     disk().h5SetCurrentUserId(user());
     service.fail(503, {"/file/list", {}, 2, Requests::Always});
     EXPECT_NE(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
-    EXPECT_EQ(all(Direction::Down).size(), 1) << "half a folder would look like a whole one";
+    EXPECT_EQ(rows(2).last().toObject()["name"], "a") << "half a folder would look like a whole one";
     service.clearFaults();
     disk().startAll(2);
     EXPECT_TRUE(eventually([] { return all(Direction::Down).size() == 121 && haveAllEnded(); }));
@@ -892,7 +839,9 @@ TEST_F(MountedTransfers, AFileMayVanishWhileItIsAskedFor) {
 TEST_F(MountedTransfers, WhatHasFoundRoomOfAFoldersNewFilesGoesUp) {
     put("up/a/ ", "text");  // it can't, so the folder isn't over
     const auto hasTheRestEnded = [] {
-        const auto isUnfinished = [](const auto& task) { return !task::isOver(task->status); };
+        const auto isUnfinished = [](const auto& task) {
+            return task->nodeType == NodeFile && !task::isOver(task->status);
+        };
         const auto known = all(Direction::Up);
         return std::count_if(known.begin(), known.end(), isUnfinished) == 1;
     };

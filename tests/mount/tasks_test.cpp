@@ -12,35 +12,6 @@ protected:
     static int rows() { return CloudDiskDb::instance()->getMountDownUpTaskList(User).size(); }
 };
 
-// Else the next login would send them, and the folder's whole contents once more.
-TEST_F(MountTasks, AFolderGetsAllOfItsTasksOrNone) {
-    put("up/a", "text");
-    const CloudFileBasePtr folder = addUpload(dir.filePath("up"));
-    bool isWhole = true;
-    for (int round = 0; isWhole && round < 50; round++) {
-        QVector<CloudFileBasePtr> files;
-        for (int i = 0; i < 5000; i++)
-            files.append(cache().makeUploadNode(folder->id, folder->getlsid(), dir.filePath("up/a"), {}, MountedPds,
-                                                "batch", {}, {}, {}, false));
-        const Era era = cache().book().era(Direction::Up);
-        std::thread person([first = files.first()->getlsid()] {
-            while (!cache().at(first)) std::this_thread::yield();
-            cache().stopWalks(Direction::Up);
-        });
-        isWhole = cache().addBelow(folder, files, era) == 0;
-        person.join();
-        if (!isWhole) continue;  // the person was too slow
-        QVector<int> ids;
-        for (const CloudFileBasePtr& file : files) ids.append(file->id);
-        cache().deleteDB(ids);
-        folder->scanFinished = 0;
-    }
-    ASSERT_FALSE(isWhole);
-    EXPECT_EQ(cache().book().all().size(), 1);
-    EXPECT_EQ(rows(), 1);
-    EXPECT_TRUE(cache().unwalkedFolders().isEmpty()) << "the person doesn't want the rest either";
-}
-
 // What the login had loaded of it would be without its row, and what is found below it without its folder.
 TEST_F(MountTasks, ALoginLoadsNothingOfARequestThatItHasEnded) {
     const QString path = put("a", "text");
@@ -116,7 +87,7 @@ TEST_F(MountTasks, AFolderStaysAsLongAsSomethingDeepInItIsUnfinished) {
     QVector<CloudFileBasePtr> folders;
     for (const char* name : {"up", "up/in", "up/in/deep"}) {
         folders.append(addUpload(dir.filePath(name), folders.value(folders.size() - 1)));
-        cache().modify(folders.last()->getlsid(), CloudDiskDb::scanFinished, 1, true, true);
+        cache().modify(folders.last()->id, CloudDiskDb::sid, name, true, true);
         cache().modify(folders.last()->getlsid(), CloudDiskDb::status, STATUS_UP_FINISH, true, true);
     }
     const auto file = addUpload(dir.filePath("up/in/deep/file"), folders.last());

@@ -293,11 +293,19 @@ void TaskBook::Core::sumUp(const Entry& e, int sign) {
     }
     if (!e.root) return;
     e.root->tally.add(e.counted, e.isFolder(), sign);
+    if (sign > 0 && hidesFolders() && e.root->folder && !e.isOver()) reopen(*e.root->folder);
     if (!e.counted.isListed) return;
     if (sign > 0)
         e.root->finished.insert(&e);
     else
         e.root->finished.erase(&e);
+}
+
+// Its row may still say that it has finished: load() sees to that.
+void TaskBook::Core::reopen(Entry& root) {
+    if (root.state() != task::State::Finished) return;
+    root.record->status = task::status(task::State::Waiting, root.direction);
+    count(root);
 }
 
 bool TaskBook::Core::count(Entry& e) {

@@ -226,6 +226,7 @@ struct TaskBook::Core {
     bool count(Entry& e);  // compares with the record; true when something had changed
     void show(const Family& root);
     bool list(Entry& e);  // at the top: the same for its lists
+    void reopen(Entry& root);  // something has come into it that isn't done
 
     // ---- walks, breadth first ----
     static QVector<const Family*> familiesFrom(const Entry& folder);  // its own, and those of all folders below it

@@ -191,7 +191,7 @@ void TaskBook::Step::load(const Tasks& tasks) {
             e->record->status = task::status(isThere ? State::Finished : State::Waiting, e->direction);
             s.count(*e);
         }
-        if (s.hidesFolders() && e->isRoot()) reopen(*e);
+        if (s.hidesFolders() && e->isRoot()) readNotes(*e);
         e->isCalled = e->state() != task::State::Held;
         e->isAsleep = e->isAtTop && !e->isOver();
     }
@@ -226,19 +226,19 @@ void TaskBook::Step::load(const Tasks& tasks) {
     }
 }
 
-// Such a one was finished as soon as it had been made, and each folder in it was looked into by itself.
-void TaskBook::Step::reopen(Entry& root) {
+// Their rows tell whether that has been done.
+void TaskBook::Step::readNotes(Entry& root) {
     if (root.state() == State::Stopped) return;
     bool isWhole = root.isScanned();
     for (const Family* family : s.familiesFrom(root)) {
         Entry& folder = *family->folder;
-        if (folder.isOver() && folder.state() == State::Stopped) continue;
-        if (folder.record->scanFinished != 0) continue;
+        if (&folder == &root || folder.record->scanFinished != 0 || folder.state() == State::Stopped) continue;
         isWhole = false;
-        if (&folder != &root) setScan(folder, 1);
+        setScan(folder, 1);
     }
-    if (!isWhole) setScan(root, 0);
-    if (root.state() == State::Finished && (!isWhole || root.own->tally.unfinished())) set(root, State::Waiting);
+    if (isWhole) return;
+    setScan(root, 0);
+    s.reopen(root);
 }
 
 void TaskBook::Step::putIn(Step& made) {
@@ -291,7 +291,7 @@ void TaskBook::Step::queue(Entry& e) {
     if (e.calledIn == m_number) return;
     e.calledIn = m_number;
     s.unpark(e);
-    if (s.askedScans.contains(e.lsid)) m_ready.scans << e.lsid;
+    if (!e.isScanned()) m_ready.scans << e.lsid;
     // Elsewhere an upload's folder is made when it has been scanned.
     if (s.hidesFolders() ? e.isRoot() && e.isMade : !e.isScanned() && e.direction == Direction::Up) return;
     if (!e.folder)

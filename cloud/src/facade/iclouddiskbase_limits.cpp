@@ -4,6 +4,7 @@
 #include "cache/sameness.h"
 #include "cache/taskkeys.h"
 #include "facade/iclouddiskbase.h"
+#include "mount/cloudmountcache.h"
 #include "mountedcommands.h"
 #include "net/businesstype.h"
 #include "transferbatch.h"
@@ -79,7 +80,7 @@ FilePtr ICloudDiskBase::findUpload(const TaskStore& store, const QString& psid, 
 }
 
 FilePtr ICloudDiskBase::uploadLike(const TaskStore& store, const CloudFileBase& asked) {
-    if (&store != &cache()) return store.book().onItsWay(asked);
+    if (&store != &cache()) return CloudMountCache::instance()->book().onItsWay(asked);
     return findUpload(store, asked.getpsid(), asked.getname(),
                       [&](const CloudFileBase& task) { return same::isAskedFor(task, asked); });
 }

@@ -274,7 +274,7 @@ qint64 ICloudDiskBase::lookIntoMounted(const TaskScanPtr& scan) {
     const auto found = [this, isUpload](const QVector<FilePtr>& tasks) {
         isUpload ? rememberUploads(tasks) : rememberDownloads(tasks);
     };
-    const ScanRules rules{drive(), *CloudMountPDSManager::instance(), Links::Followed, true, found, true};
+    const ScanRules rules{drive(), *CloudMountPDSManager::instance(), Links::Followed, true, found};
     ScanEnd end;
     const Patience patience([&scan] { return scan->isRevoked(); }, Patience::Harmless, 1);
     qint64 code = task::codeOf([&] {

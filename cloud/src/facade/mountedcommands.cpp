@@ -64,7 +64,7 @@ bool mounted::stop(const QVector<int>& ids) {
     if (ids.size() > 1) noteBatches(all);
     takeOffQueues(idsOf(all));
     drive().book().stop(lsidsOf(named));
-    AsynOp::run([all] {
+    AsynOp::run([all = withAllBelow(named)] {  // also what has just been found
         // Whoever still works on one may be writing its partial file.
         for (const CloudFileBasePtr& task : all) drive().book().awaitRun(task->getlsid(), std::chrono::seconds(10));
         removeForgottenPartialFiles(drive().book().roots(Direction::Down));

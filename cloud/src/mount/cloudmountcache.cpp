@@ -312,7 +312,7 @@ void CloudMountCache::deleteAll(const QVector<FilePtr>& tasks) {
             for (const FilePtr& task : part) {
                 const QString key = task->getlsid();
                 keys << key;
-                if (m_book.hasRun(key)) busy << key;
+                if (task->id == -1 || m_book.hasRun(key)) busy << key;
                 db().delMount(task->id);
                 if (!isFile(*task)) continue;
                 db().deleteSliceUploadInfo(key);

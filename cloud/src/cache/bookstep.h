@@ -23,11 +23,13 @@ public:
 
     Added add(const CloudFileBasePtr& task, Era era);
     void load(const Tasks& tasks);
+    void reopen(Entry& root);           // if its row is of a former version, or was written last
     void putIn(Step& made);             // all tasks of a step that has made them apart
     void keepRowsOf(const Core& book);  // of others there are newer records, which know more
 
     // ---- calling: the keys of what is ready ----
     void call(Entry& e);
+    void askScan(Entry& folder);  // also while there is one: that may have missed what it is asked for
     void callBelow(const Entry& folder);
     void callAgain(Direction direction);
     // Uploads that wait for their folder.

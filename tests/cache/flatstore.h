@@ -1,13 +1,14 @@
 #pragma once
-// A flat store without a table of its own. Its keys are the numbers of its rows, which say at any time what the records
-// say.
+// A flat store, or one with folders that lists files, without a table of its own. Its keys are the numbers of its rows. Those
+// of a flat one say at any time what the records say.
 #include <gtest/gtest.h>
 
 #include "cache/taskstore.h"
 
 class FlatStore : public TaskStore {
 public:
-    FlatStore() : TaskStore(TaskBook::Shape::Flat) {}
+    explicit FlatStore(TaskBook::Shape shape = TaskBook::Shape::Flat)
+        : TaskStore(shape), hasFolders(shape != TaskBook::Shape::Flat) {}
     ~FlatStore() override { EXPECT_TRUE(rows().flush()); }
     QString add(const CloudFileBasePtr& task, Era era = {}) {
         return addFlat({task}, era).isEmpty() ? QString() : task->getlsid();
@@ -16,11 +17,13 @@ public:
         book().check();
         EXPECT_EQ(book().all().size(), statuses.size()) << "a task without a row, or a row without a task";
         for (const auto& task : book().all()) {
-            EXPECT_EQ(statuses.value(task->getlsid()), task->status)
+            EXPECT_TRUE(hasFolders || statuses.value(task->getlsid()) == task->status)
                 << task->getlsid().toStdString() << " has an old row";
             EXPECT_NE(task::state(task->status), task::State::Pausing);
         }
     }
+
+    const bool hasFolders;
 
 private:
     int addRow(const CloudFileBasePtr& task) override {

@@ -1,5 +1,4 @@
-// Random histories of clicks, workers, scans, failures, gates and reloads against the task book, as a tree and as a flat
-// list. When all has come to rest and everything has been started, nothing may be left behind. A failure tells its seed.
+// Random histories of clicks, workers, scans, failures, gates and reloads against the task book in each of its shapes. When all has come to rest and everything has been started, nothing may be left behind. A failure tells its seed.
 #include <random>
 
 #include "cache/clouddiskcache.h"
@@ -141,7 +140,7 @@ private:
         const QString made =
             add(isFolder, root->operType, scan.folders[dice(scan.folders.size())], root->getlsid(), scan.scan->era());
         if (isFolder && !made.isEmpty()) scan.folders << made;
-        if (root->operType == OperDownload) book().call({made});
+        if (flat || root->operType == OperDownload) book().call({made});
         scans.push_back(scan);
     }
     void click() {
@@ -173,7 +172,8 @@ private:
                 const CloudFileBasePtr above = book().at(any);  // it only names it
                 const bool isFolder = above && above->nodeType == NodeFolder && above->operType == OperUpload;
                 const QString parent = isFolder ? any : QString();
-                const QString made = add(dice(2), dice(2) ? OperUpload : OperDownload, parent, parent, {});
+                const bool isBelow = isFolder && flat->hasFolders;
+                const QString made = add(dice(2), dice(2) || isBelow ? OperUpload : OperDownload, parent, parent, {});
                 book().call({made});
             }
         }
@@ -196,8 +196,8 @@ private:
         for (const auto& task : book().below(lsid, true)) keys.append(task->getlsid());
         book().remove(keys);
         if (!flat) return;
-        EXPECT_EQ(keys.size(), 1) << "something lies below a task of a flat book";
-        store.rows().removeNow({lsid.toInt()});
+        EXPECT_TRUE(keys.size() == 1 || flat->hasFolders) << "something lies below a task of a flat book";
+        for (const QString& key : keys) store.rows().removeNow({key.toInt()});
     }
     // As the next start finds them, which starts what nobody holds.
     void reload() {
@@ -208,9 +208,13 @@ private:
         if (dice(2)) letGo();  // else they outlive it
         book().clear();
         book().load(tasks);
-        for (const auto& task : tasks)
-            if ((flat || task->getplsid().isEmpty()) && task::state(task->status) == task::State::Waiting)
+        for (const auto& task : tasks) {
+            if (task::state(task->status) != task::State::Waiting) continue;
+            if (flat && flat->hasFolders)
+                book().goOn({task->getlsid()});  // whose files may be held
+            else if (flat || task->getplsid().isEmpty())
                 book().start({task->getlsid()});
+        }
         book().open(Gate::Loading);
     }
     void letGo() {
@@ -263,9 +267,11 @@ TEST_F(TaskHistories, LeaveNothingBehindInATree) {
     }
 }
 
-TEST_F(TaskHistories, LeaveNothingBehindInAFlatList) {
-    for (unsigned seed = 1; seed <= 2000 && !HasFailure(); seed++) {
-        FlatStore store;
-        play(seed, store);
-    }
+TEST_F(TaskHistories, LeaveNothingBehindInAList) {
+    for (const TaskBook::Shape shape : {TaskBook::Shape::Flat, TaskBook::Shape::Files})
+        for (unsigned seed = 1; seed <= 2000 && !HasFailure(); seed++) {
+            SCOPED_TRACE(int(shape));
+            FlatStore store(shape);
+            play(seed, store);
+        }
 }

@@ -30,6 +30,7 @@
 // everything begins a new one, and what still comes from the old one is refused.
 struct Era {
     quint64 number = 0;  // 0: whichever is current
+    quint64 click = 0;   // the last one on all of the list
     bool operator==(const Era& other) const { return number == other.number; }
 };
 
@@ -63,7 +64,7 @@ public:
     using Keys = QVector<QString>;
     using Tasks = QVector<CloudFileBasePtr>;
 
-    enum class Shape { Tree, Flat };  // what that means for tasks: cache/taskstore.h
+    enum class Shape { Tree, Files, Flat };  // what that means for tasks: cache/taskstore.h
 
     TaskBook(TaskStore& store, Shape shape);
     ~TaskBook();
@@ -78,7 +79,8 @@ public:
     Tasks byPaths(int accountId, const QStringList& localPaths, const QString& seqNo,
                   const QString& parent) const;                // each its own or null
     Tasks all() const;                                         // in lsid order
-    Tasks roots(Direction direction) const;                    // without a folder above them, in order of their ids
+    Tasks roots(Direction direction) const;                    // all that lists may show, in order of their ids
+    Tasks tops(Direction direction) const;                     // without a folder above them, in the same order
     QVector<QSharedPointer<CloudFolder>> rootFolders() const;  // of both directions, in lsid order
     // Everything below a folder task, breadth first; the folders in it only when asked for.
     Tasks below(const QString& folder, bool withFolders) const;
@@ -152,6 +154,8 @@ public:
     void hasLoggedIn(int accountId = Everybody);
     void pause(const Keys& keys);
     void stop(const Keys& keys);
+    // The next command names all of a list: a pause also means what requests that have begun before are still to ask for.
+    void clickAll(Direction direction, bool isPause);
     // What was found again by a scan or a request goes on as if started, unless somebody holds it or works on it.
     void wake(const QString& lsid);
 
@@ -197,9 +201,15 @@ public:
     // together by folder: only a repair can help them.
     QVector<Keys> lookAfterParked();
 
+    // Whoever looks into its folder the next time would bring it again.
+    bool isNeeded(const QString& lsid) const;
+    // Nobody can do anything with them any more: they are over, with all that belongs to them, and in no list.
+    Tasks spent() const;
+
     // ---- scans ----
-    void askScan(const QString& folder);           // its key goes to the scan queue
-    TaskScanPtr beginScan(const QString& folder);  // null: not now
+    void askScan(const QString& folder);  // its key goes to the scan queue
+    // Null: not now. isAsked: by whoever has just made the folder, and looks into it himself.
+    TaskScanPtr beginScan(const QString& folder, bool isAsked = false);
     TaskScanPtr scanOf(const QString& folder) const;
     TaskScanPtr scanAbove(const QString& folder) const;  // likewise, or that of the task at the top which it belongs to
     // A folder below can't be listed: it alone has failed, until it is started or a scan finds it again.

@@ -38,12 +38,13 @@ TaskBook::Entry& TaskBook::Core::insert(const CloudFileBasePtr& task, Show show)
     byPath.insert(e.pathKey, &e);
     e.contentKey = qHash(contentOf(*task));
     byContent.insert(e.contentKey, &e);
-    if (e.folder && !isFlat) {
+    if (e.folder && hasFolders()) {
         e.own = join(e.lsid);
         e.own->folder = &e;
         e.own->isShown = show == Show::Now;
     }
     link(e);
+    linkBelow(e);
     return e;
 }
 
@@ -74,6 +75,8 @@ const TaskBook::Entry* TaskBook::Core::newest(int accountId, const QString& loca
 void TaskBook::Core::erase(Entry& e) {
     unpark(e);
     unlink(e);
+    byLsid.remove(e.lsid);
+    linkBelow(e);
     if (e.own) {
         e.own->folder = nullptr;
         leave(e.own);
@@ -82,7 +85,6 @@ void TaskBook::Core::erase(Entry& e) {
     byContent.remove(e.contentKey, &e);
     if (byId.value(e.id) == &e) byId.remove(e.id);
     askedScans.remove(e.lsid);
-    byLsid.remove(e.lsid);
     entries.erase(entries.find(e.lsid));
 }
 
@@ -129,6 +131,7 @@ void TaskBook::Core::indexAgain(Entry& e) {
     unlink(e);
     e.startTime = startTime;
     link(e);
+    if (hasMoved) linkBelow(e);
 }
 
 void TaskBook::Core::park(Entry& e) {
@@ -177,10 +180,25 @@ bool TaskBook::Core::isBelowItself(const Entry& folder, const Family& parent) co
     return false;
 }
 
+// Rows of a list of files don't tell it.
+QString TaskBook::Core::rootKey(const CloudFileBase& task) const {
+    if (shape == Shape::Tree) return task.getsourceLsid();
+    const Entry* above = hidesFolders() ? find(task.getplsid()) : nullptr;
+    return !above ? QString() : above->root ? above->root->lsid : above->lsid;
+}
+
+void TaskBook::Core::linkBelow(const Entry& folder) {
+    if (!hidesFolders() || !folder.own) return;
+    for (Entry* e : below(folder)) {
+        unlink(*e);
+        link(*e);
+    }
+}
+
 void TaskBook::Core::link(Entry& e) {
     const QString parent = parentKey(*e.record), root = rootKey(*e.record);
-    e.isAtTop = parent.isEmpty();
-    if (e.isAtTop) tops[int(e.direction)].insert(&e);
+    e.isAtTop = parent.isEmpty() || (hidesFolders() && !find(parent));
+    if (e.isAtTop || listsFiles()) tops[int(e.direction)].insert(&e);
     if (e.isRoot()) roots[e.lsid] = &e;
     if (!parent.isEmpty()) {
         e.parent = join(parent);
@@ -195,7 +213,7 @@ void TaskBook::Core::link(Entry& e) {
 }
 
 void TaskBook::Core::unlink(Entry& e) {
-    if (e.isAtTop) tops[int(e.direction)].erase(&e);
+    if (e.isAtTop || listsFiles()) tops[int(e.direction)].erase(&e);
     sumUpList(e, -1);
     e.standing = {};
     if (e.isRoot()) roots.erase(e.lsid);
@@ -313,13 +331,14 @@ void TaskBook::Core::sumUpList(Entry& e, int sign) {
 }
 
 bool TaskBook::Core::list(Entry& e) {
-    if (!e.isAtTop) return false;
+    if (!e.isAtTop && !listsFiles()) return false;
     pages::Standing now;
-    if (!isFlat || !e.folder)
+    if (!listsFiles() || !e.folder) {
         now = pages::standingOf(*e.record, e.folder, e.own && e.own->tally.pausing > 0);
-    else if (e.hasFailed())
+        now.limited = e.own ? e.own->tally.limited : int(pages::countsForUploadLimit(*e.record, e.isFolder()));
+    } else if (e.hasFailed()) {
         now = pages::standingOfFailed(*e.record);
-    now.limited = e.own ? e.own->tally.limited : int(pages::countsForUploadLimit(*e.record, e.isFolder()));
+    }
     if (now.all() == e.standing.all()) return false;
     sumUpList(e, -1);
     e.standing = now;
@@ -372,7 +391,14 @@ bool TaskBook::Core::isStopped(const Entry* folder) {
 }
 
 TaskBook::Entry* TaskBook::Core::blocker(const Entry& e) const {
+    const bool isHidden = e.folder && hidesFolders();
     for (Entry* p = parentOf(e); p; p = parentOf(*p))
-        if (p->isHeldByPerson || (p->direction == Direction::Up && !p->isMade && p->hasFailed())) return p;
+        if ((p->isHeldByPerson && !isHidden) || (p->direction == Direction::Up && !p->isMade && p->hasFailed()))
+            return p;
     return nullptr;
+}
+
+bool TaskBook::Core::isNeeded(const Entry& e) {
+    const Entry* top = rootOf(e);
+    return top && !top->isOver() && !isStopped(parentOf(e));
 }

@@ -84,7 +84,7 @@ struct TaskBook::Entry {
     bool isHeldByPerson = false;
     bool isCalled = false;   // somebody wants it: its key has been put on a queue
     bool isAsleep = false;   // at the top: it has been loaded, and nobody has started it or anything below it
-    bool isAtTop = true;     // it names no folder above it
+    bool isAtTop = true;     // no folder is above it
     bool isLeftOut = false;  // stopped by itself: its folder is smaller without it
     bool isParked = false;
     QString parkedBelow;
@@ -107,9 +107,6 @@ struct TaskBook::Entry {
     bool isOver() const { return task::isOver(state()); }
     bool hasFailed() const { return state() == task::State::Held && record->error != 0; }
     bool isScanned() const { return !isRoot() || record->scanFinished == 1; }
-    bool isLeftOutByScan() const { return folder && !isRoot() && record->scanFinished == 2; }
-    // That it is there, or something in it, doesn't mend that.
-    bool hasFailedInScan() const { return isLeftOutByScan() && hasFailed(); }
 };
 
 // Neighbours in a folder's list. Pages pass a stretch at a time until they find whom they look for.
@@ -142,18 +139,24 @@ struct TaskBook::Family {
 
 struct TaskBook::Core {
     struct Side {
-        quint64 era = 1;
+        quint64 era = 1, click = 1;
+        bool isAllPaused = false;  // by that click
         bool isCleared = false;
     };
     Side& way(Direction direction) { return ways[int(direction)]; }
+    Era eraOf(Direction direction) { return {way(direction).era, way(direction).click}; }
 
-    Core(TaskStore& tasks, Shape shape) : store(tasks), isFlat(shape == Shape::Flat) {}
+    Core(TaskStore& tasks, Shape shape) : store(tasks), shape(shape) {}
     ~Core() { qDeleteAll(families); }
 
     FairMutex mutex;
     std::condition_variable_any runEnded;
     TaskStore& store;
-    const bool isFlat;
+    const Shape shape;
+    bool hasFolders() const { return shape != Shape::Flat; }
+    bool listsFiles() const { return shape != Shape::Tree; }
+    // A person sees, holds and starts files only: their folders are made and looked into all the same.
+    bool hidesFolders() const { return shape == Shape::Files; }
     std::map<QString, std::unique_ptr<Entry>> entries;  // in order
     QHash<QString, Entry*> byLsid;                      // the same, found at once
     QHash<int, Entry*> byId;
@@ -196,7 +199,7 @@ struct TaskBook::Core {
     std::condition_variable_any commandEnded;
 
     Entry* find(const QString& lsid) const { return byLsid.value(lsid); }
-    Tasks recordsOf(Direction direction) const;  // at the top
+    Tasks recordsOf(Direction direction) const;  // in the lists
     Entry* onItsWay(const CloudFileBase& asked) const;
     const Entry* newest(int accountId, const QString& localPath, const QString& seqNo, const QString& parent) const;
     static Entry* parentOf(const Entry& e) { return e.parent ? e.parent->folder : nullptr; }
@@ -211,8 +214,8 @@ struct TaskBook::Core {
     void erase(Entry& e);
     void swapTasks(Core& other);
     void indexAgain(Entry& e);  // its path, parent or root may have changed
-    QString parentKey(const CloudFileBase& task) const { return isFlat ? QString() : task.getplsid(); }
-    QString rootKey(const CloudFileBase& task) const { return isFlat ? QString() : task.getsourceLsid(); }
+    QString parentKey(const CloudFileBase& task) const { return hasFolders() ? task.getplsid() : QString(); }
+    QString rootKey(const CloudFileBase& task) const;
     void setId(Entry& e, int id);
 
     // ---- counting ----
@@ -227,6 +230,7 @@ struct TaskBook::Core {
     static bool isStopped(const Entry* folder);  // or one above it; null: no
     // The folder above that a person holds, or that couldn't be made.
     Entry* blocker(const Entry& e) const;
+    static bool isNeeded(const Entry& e);
 
     void park(Entry& e);
     void unpark(Entry& e);
@@ -237,7 +241,8 @@ struct TaskBook::Core {
     // asked.
     bool waits(const Entry& e) const {
         if (!e.isRoot()) return e.state() == task::State::Waiting;
-        return e.isCalled && !e.isHeldByPerson && !e.isOver() && (!e.isMade || !e.isScanned());
+        const bool isHeld = e.isHeldByPerson && !hidesFolders();
+        return e.isCalled && !isHeld && !e.isOver() && (!e.isMade || !e.isScanned());
     }
 
     static uint keyOf(const QString& first, const QString& second) { return qHash(second, qHash(first)); }
@@ -248,6 +253,7 @@ private:
     void leave(Family*& family);
     void link(Entry& e);
     void unlink(Entry& e);
+    void linkBelow(const Entry& folder);  // it has come after them, or goes before
     static void append(Entry& e, Family& parent);
     static void takeOut(Entry& e, Family& parent);
     void sumUp(const Entry& e, int sign);  // adds what it counts as, or takes it away

@@ -24,7 +24,7 @@ TaskBook::Step::~Step() {
     for (const QString& lsid : qAsConst(m_rescans)) {
         Entry* const root = s.find(lsid);
         if (!root || root->isOver()) continue;
-        setScan(*root, 0);
+        askScan(*root);
         root->calledIn = 0;  // it may have been called as one that was scanned
         call(*root);
     }
@@ -72,7 +72,7 @@ void TaskBook::Step::due(const Entry& e, const QVector<int>& fields, bool atOnce
     m_notes.append({e.record, fields});
     // That somebody works on a task is worth no write of its own: a restart makes nothing else of one that waits. A kill
     // must not take a click back.
-    if (atOnce || m_isByPerson || (s.isFlat && e.state() != State::Running)) m_now.append(e.record);
+    if (atOnce || m_isByPerson || (!s.hasFolders() && e.state() != State::Running)) m_now.append(e.record);
 }
 
 void TaskBook::Step::changed(const Entry& e) {
@@ -90,7 +90,7 @@ void TaskBook::Step::set(Entry& e, State state, qint64 error, int stage) {
     const bool isSameButState = e.record->error == error && isSameStage;
     if (e.record->status == status && isSameButState) return;
     // Whether somebody works on a file is worth no write at all: a restart makes nothing else of one that waits.
-    const bool isKnown = !e.folder && !s.isFlat && isSameButState && isOnItsWay(e.state()) && isOnItsWay(state);
+    const bool isKnown = !e.folder && s.hasFolders() && isSameButState && isOnItsWay(e.state()) && isOnItsWay(state);
     e.record->status = status;
     e.record->error = error;
     if (stage != TaskRun::StageUnchanged) e.record->status2 = stage;
@@ -112,6 +112,13 @@ void TaskBook::Step::setScan(Entry& e, int scan) {
     e.record->scanFinished = scan;
     changed(e);
     due(e, ScanColumn, false);
+}
+
+// Of what a scan has left out, for the next one.
+bool TaskBook::Step::takeInAgain(Entry& e) {
+    if (!e.folder || e.isRoot() || e.record->scanFinished != 2) return false;
+    setScan(e, s.hidesFolders() ? 1 : 0);
+    return true;
 }
 
 // The row of a held folder says so whatever the record shows meanwhile, see rowStatus().
@@ -153,7 +160,15 @@ TaskBook::Added TaskBook::Step::add(const CloudFileBasePtr& task, Era era) {
     if (known) s.erase(*known);
     Entry& e = s.insert(task);
     e.isCalled = parent;
-    if (e.isRoot() && e.state() == State::Waiting) e.record->scanFinished = 0;
+    if (s.hidesFolders() && e.folder)  // a host makes its folders, and what lies in them, by itself
+        e.record->scanFinished = e.isRoot() && era.number ? 0 : 1;
+    else if (e.isRoot() && e.state() == State::Waiting)
+        e.record->scanFinished = 0;
+    // What a request asks for after a click on all that came in its middle: the rest follows its folder.
+    if (e.isAtTop && era.number && era.click != s.way(direction).click && s.way(direction).isAllPaused) {
+        setHeldByPerson(e, true);
+        if (!e.folder && e.state() == State::Waiting) set(e, State::Held);
+    }
     const Entry* above = s.blocker(e);
     // One that was paused with all in it, before a start of something else let the folders above it go.
     if (!above && parent && !parent->isRoot() && parent->state() == State::Held) above = parent;
@@ -178,10 +193,12 @@ void TaskBook::Step::load(const Tasks& tasks) {
         if (e->record->status == STATUS_NONE) set(*e, task::State::Waiting, e->record->error);  // loops ask for 3 or 8
         const bool hasFailedInPart = e->isRoot() && e->record->status2 == STAGE_PARTLY;  // without an error of its own
         e->isHeldByPerson = e->folder && e->state() == task::State::Held && !e->record->error && !hasFailedInPart;
-        if (e->isHeldByPerson && e->parent && e->isMade) {  // it is there, and what is still found for it is held
-            e->record->status = task::status(task::State::Finished, e->direction);
+        const bool isThere = e->isMade && !e->isAtTop;
+        if (e->isHeldByPerson && (isThere || s.hidesFolders())) {  // what is still found for it is held
+            e->record->status = task::status(isThere ? State::Finished : State::Waiting, e->direction);
             s.count(*e);
         }
+        if (s.hidesFolders() && e->isRoot()) reopen(*e);
         e->isCalled = e->state() != task::State::Held;
         e->isAsleep = e->isAtTop && !e->isOver();
     }
@@ -200,12 +217,35 @@ void TaskBook::Step::load(const Tasks& tasks) {
     // The rows below a folder may not have been written yet when the process ended.
     for (const Entry* folder : qAsConst(loaded)) {
         const bool isStopped = folder->folder && folder->state() == task::State::Stopped;
-        if (!isStopped && !folder->isHeldByPerson && !(folder->isRoot() && folder->state() == task::State::Held))
-            continue;
-        for (Entry* e : s.below(*folder))
+        const bool hasFailed = folder->isRoot() && folder->state() == task::State::Held && !s.hidesFolders();
+        if (!isStopped && !folder->isHeldByPerson && !hasFailed) continue;
+        for (Entry* e : s.below(*folder)) {
+            if (e->folder && s.hidesFolders() && !isStopped) continue;
             if (!e->isOver() && (isStopped || e->state() != task::State::Held))
                 set(*e, isStopped ? State::Stopped : State::Held, folder->record->error);  // it may be there itself
+        }
     }
+    if (!s.hidesFolders()) return;  // else somebody asks for the counters
+    for (const auto& [lsid, root] : s.roots) {
+        root->own->isShown = true;
+        s.show(*root->own);
+        changed(*root);
+    }
+}
+
+// Such a one was finished as soon as it had been made, and each folder in it was looked into by itself.
+void TaskBook::Step::reopen(Entry& root) {
+    if (root.state() == State::Stopped) return;
+    bool isWhole = root.isScanned();
+    for (const Family* family : s.familiesFrom(root)) {
+        Entry& folder = *family->folder;
+        if (folder.isOver() && folder.state() == State::Stopped) continue;
+        if (folder.record->scanFinished != 0) continue;
+        isWhole = false;
+        if (&folder != &root) setScan(folder, 1);
+    }
+    if (!isWhole) setScan(root, 0);
+    if (root.state() == State::Finished && (!isWhole || root.own->tally.unfinished())) set(root, State::Waiting);
 }
 
 void TaskBook::Step::putIn(Step& made) {
@@ -241,13 +281,17 @@ void TaskBook::Step::keepRowsOf(const Core& book) {
 void TaskBook::Step::call(Entry& e) {
     e.isCalled = true;
     s.topOf(e).isAsleep = false;
-    if (!e.isScanned() && !e.isOver()) {
-        s.askedScans.insert(e.lsid);
-        setScan(e, 0);
-    }
+    const TaskScanPtr scan = s.scans.value(e.lsid);
+    const bool isScanned = e.isScanned() || (scan && !scan->isRevoked());
+    if (!isScanned && !e.isOver()) askScan(e);
     const Entry* above = s.parentOf(e);
     const bool isReady = e.direction == Direction::Down || !above || above->isMade;  // else its folder will call it
     if (isReady) queue(e);
+}
+
+void TaskBook::Step::askScan(Entry& folder) {
+    s.askedScans.insert(folder.lsid);
+    setScan(folder, 0);
 }
 
 void TaskBook::Step::queue(Entry& e) {
@@ -255,7 +299,8 @@ void TaskBook::Step::queue(Entry& e) {
     e.calledIn = m_number;
     s.unpark(e);
     if (!e.isScanned()) m_ready.scans << e.lsid;
-    if (!e.isScanned() && e.direction == Direction::Up) return;  // it is made when it has been scanned
+    // Elsewhere an upload's folder is made when it has been scanned.
+    if (s.hidesFolders() ? e.isRoot() && e.isMade : !e.isScanned() && e.direction == Direction::Up) return;
     if (!e.folder)
         (e.direction == Direction::Up ? m_ready.uploads : m_ready.downloads) << e.lsid;
     else
@@ -343,24 +388,13 @@ void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
 }
 
 void TaskBook::Step::loseBelow(Entry& folder) {
-    QVector<Entry*> lost;
-    if (s.isFlat) {  // where those above come first
-        QSet<QString> gone{folder.lsid};
-        for (Entry* e : s.tops[int(Direction::Up)]) {
-            if (!gone.contains(e->record->getplsid())) continue;
-            if (e->folder) gone.insert(e->lsid);
-            lost.append(e);
-        }
-    } else {
-        lost = s.below(folder);
-    }
     const auto hadArrived = [this](const Entry& e) {
         // On the mounted drive that is how a file stays known that a person has cleared from the list.
-        const bool isCleared = s.isFlat && !e.folder && task::hasArrived(e.record->status2);
+        const bool isCleared = s.hidesFolders() && !e.folder && task::hasArrived(e.record->status2);
         if (e.state() == State::Stopped) return isCleared;
         return e.folder ? e.isMade : e.state() == State::Finished || task::hasArrived(e.record->status2);
     };
-    for (Entry* e : qAsConst(lost)) {
+    for (Entry* e : s.below(folder)) {
         if (TaskRun* run = s.runs.value(e->lsid))
             run->m_isGone = run->m_isGone || !e->folder;  // its end tells
         else if (hadArrived(*e))
@@ -492,10 +526,13 @@ void TaskBook::Step::hold(Entry& named, qint64 reason) {
     if (m_commanded.contains(named.lsid)) return;
     if (named.folder) m_commanded.insert(named.lsid);
     setHeldByPerson(named, true);
-    s.askedScans.remove(named.lsid);
-    revoke(named.lsid);
+    if (!named.folder || !s.hidesFolders()) {
+        s.askedScans.remove(named.lsid);
+        revoke(named.lsid);
+    }
     changed(named);
     eachFrom(named, [this, reason, lsid = named.lsid](Entry& e) {
+        if (e.folder && s.hidesFolders()) return setHeldByPerson(e, e.state() != State::Stopped);
         const bool hasWaitedForLogin = m_isByPerson && task::isOfLogin(e.record->error);  // and does so for him now
         if (e.isOver() || (e.state() == State::Held && !hasWaitedForLogin)) return;
         if (reason && e.state() == State::Pausing) return;  // by a person
@@ -503,22 +540,20 @@ void TaskBook::Step::hold(Entry& named, qint64 reason) {
         if (e.lsid != lsid && (e.state() == State::Sent || e.isNeeded)) return;
         const bool isBusy = s.isBusy(e.lsid);
         revoke(e.lsid);
-        set(e, isBusy && !s.isFlat ? State::Pausing : State::Held,
+        set(e, isBusy && !s.listsFiles() ? State::Pausing : State::Held,
             reason || hasWaitedForLogin ? reason : e.record->error.loadAcquire());
     });
 }
 
 void TaskBook::Step::wake(Entry& e) {
-    const bool isHeld = e.isHeldByPerson || (e.state() == State::Held && !e.record->error);
+    const bool isHidden = e.folder && s.hidesFolders();
+    const bool isHeld = !isHidden && (e.isHeldByPerson || (e.state() == State::Held && !e.record->error));
     const Entry* const above = s.blocker(e);
     if (!m_isByPerson && (isHeld || above)) return;
     if (above && above->commandedIn == m_number) return;  // it has been woken before, and has failed since
-    setHeldByPerson(e, false);
+    if (m_isByPerson) setHeldByPerson(e, false);
     if (e.isOver()) return;
-    if (e.root && e.isLeftOutByScan()) {
-        setScan(e, 0);
-        m_rescans.insert(e.root->lsid);
-    }
+    if (e.root && takeInAgain(e)) m_rescans.insert(e.root->lsid);
     const bool isUnderWay = e.state() == State::Running || e.state() == State::Sent;
     const bool isForsaken = isUnderWay && !e.isRoot() && !s.isBusy(e.lsid);  // somebody has only written that it runs
     if (e.state() == State::Held || e.state() == State::Pausing || isForsaken) set(e, State::Waiting);
@@ -552,7 +587,7 @@ void TaskBook::Step::cancel(Entry& named) {
     named.isLeftOut = !named.folder && named.direction == Direction::Up;
     const Entry* top = s.rootOf(named);
     // A folder that has been made on this disk is finished, but a scan may still find files for it.
-    const bool isToBeScanned = top && !top->isScanned() && named.direction == Direction::Down;
+    const bool isToBeScanned = top && !top->isScanned() && (named.direction == Direction::Down || s.hidesFolders());
     const Entry* const now = eachFrom(named, [this, isToBeScanned](Entry& e) {
         if (e.isOver() && !(isToBeScanned && e.folder)) return;
         set(e, State::Stopped);
@@ -592,7 +627,8 @@ rootstate::Verdict TaskBook::Step::judge(const Entry& root) const {
     f.rest = tally.of(Kind::Waiting) + f.paused + f.running;
     f.expectedFiles = root.folder->totalFileCount;
     // The service also counts what was stopped, of which the folders are left.
-    f.expectedBytes = tally.folders[Counted::Stopped] ? 0 : root.record->fixedTotalSize.loadAcquire();
+    f.expectedBytes =
+        tally.folders[Counted::Stopped] || s.hidesFolders() ? 0 : root.record->fixedTotalSize.loadAcquire();
     f.bytes = Tally::sum(tally.bytes);
     return rootstate::judge(f);
 }
@@ -629,7 +665,8 @@ void TaskBook::Step::rollUp(Entry& root) {
 
 // Without a file that came through, the folder shows the first one's code.
 void TaskBook::Step::failRoot(Entry& root, rootstate::Failure failure) {
-    const bool isTotal = failure == rootstate::Failure::EveryFile;
+    if (s.hidesFolders() && root.hasFailed()) return;  // by itself, which is all that a list shows of it
+    const bool isTotal = failure == rootstate::Failure::EveryFile && !s.hidesFolders();
     qint64 error = isTotal ? root.record->error.loadAcquire() : 0;
     if (isTotal && !root.hasFailed()) {
         const QVector<Entry*> all = s.below(root);

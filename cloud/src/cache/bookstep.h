@@ -18,16 +18,19 @@ public:
 
     void set(Entry& e, task::State state, qint64 error = 0, int stage = TaskRun::StageUnchanged);
     void setScan(Entry& e, int scan);
+    bool takeInAgain(Entry& folder);
     void setHeldByPerson(Entry& e, bool isHeld);
     void backToWaiting(Entry& e);  // without anybody's wish
 
     Added add(const CloudFileBasePtr& task, Era era);
     void load(const Tasks& tasks);
+    void reopen(Entry& root);           // if its row is of a former version, or was written last
     void putIn(Step& made);             // all tasks of a step that has made them apart
     void keepRowsOf(const Core& book);  // of others there are newer records, which know more
 
     // ---- calling: the keys of what is ready ----
     void call(Entry& e);
+    void askScan(Entry& folder);  // also while there is one: that may have missed what it is asked for
     void callBelow(const Entry& folder);
     void callAgain(Direction direction);
     // Uploads that wait for their folder.

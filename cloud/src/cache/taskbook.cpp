@@ -71,6 +71,14 @@ TaskBook::Tasks TaskBook::roots(Direction direction) const {
     return m_core->recordsOf(direction);
 }
 
+TaskBook::Tasks TaskBook::tops(Direction direction) const {
+    std::lock_guard lock(m_core->mutex);
+    Tasks found;
+    for (const Entry* e : m_core->tops[int(direction)])
+        if (e->isAtTop) found.append(e->record);
+    return found;
+}
+
 QVector<QSharedPointer<CloudFolder>> TaskBook::rootFolders() const {
     std::lock_guard lock(m_core->mutex);
     QVector<QSharedPointer<CloudFolder>> found;
@@ -159,9 +167,10 @@ void TaskBook::hasRow(const QString& lsid, int id) {
     if (!e) return;
     step.s.setId(*e, id);
     // Somebody may have called it before, and no download begins without a row. What lies in a folder is called by its
-    // scan.
+    // scan. The queues of a drive that lists files know tasks by their rows alone.
     const bool isFileAtTop = e->isAtTop && !e->folder && e->direction == Direction::Down;
-    if (isFileAtTop && e->isCalled && step.s.waits(*e) && !step.s.isBusy(lsid)) step.call(*e);
+    if ((isFileAtTop || step.s.hidesFolders()) && e->isCalled && step.s.waits(*e) && !step.s.isBusy(lsid))
+        step.call(*e);
 }
 
 void TaskBook::remove(const Keys& keys) {
@@ -176,7 +185,7 @@ void TaskBook::remove(const Keys& keys) {
 }
 
 std::shared_ptr<void> TaskBook::clear() {
-    const auto old = std::make_shared<Core>(m_core->store, m_core->isFlat ? Shape::Flat : Shape::Tree);
+    const auto old = std::make_shared<Core>(m_core->store, m_core->shape);
     std::unique_lock lock(m_core->mutex);
     m_core->waitingClears++;
     m_core->commandEnded.wait(lock, [this] { return !m_core->longCommands; });  // else the rest of a list would go on
@@ -189,12 +198,12 @@ std::shared_ptr<void> TaskBook::clear() {
 }
 
 void TaskBook::load(const Tasks& tasks) {
-    if (m_core->isFlat) {  // part by part: its tasks have nothing to do with each other
+    if (!m_core->hasFolders()) {  // part by part: its tasks have nothing to do with each other
         Step step(*this);
         return step.load(tasks);
     }
     // Made apart, and then there as a whole: nobody waits meanwhile, and nobody sees or changes a part of it.
-    Core apart(m_core->store, Shape::Tree);
+    Core apart(m_core->store, m_core->shape);
     Step making(apart);  // what it makes due is delivered at last, when the book knows the tasks
     making.load(tasks);
     Step step(*this);
@@ -257,14 +266,18 @@ void TaskBook::stop(const Keys& keys) {
     });
 }
 
+void TaskBook::clickAll(Direction direction, bool isPause) {
+    std::lock_guard lock(m_core->mutex);
+    m_core->way(direction).click++;
+    m_core->way(direction).isAllPaused = isPause;
+}
+
 void TaskBook::wake(const QString& lsid) {
     Step step(*this);
     Entry* e = step.s.find(lsid);
     if (!e || e->isOver() || e->pending == Pending::Stop) return;
-    const bool isBlocked = step.s.blocker(*e);
-    if (isBlocked && e->hasFailedInScan()) step.set(*e, task::State::Held);
-    if (e->isLeftOutByScan()) step.setScan(*e, 0);  // this one looks into it
-    if (isBlocked || step.s.runs.contains(lsid)) return;
+    step.takeInAgain(*e);
+    if (step.s.runs.contains(lsid) || step.s.blocker(*e)) return;
     if (e->state() == task::State::Held && !e->hasFailed()) return;  // a person holds it
     step.set(*e, task::State::Waiting);
     e->isCalled = true;
@@ -337,9 +350,12 @@ void TaskBook::showCounters(const QString& root) {
 int TaskBook::rowStatus(const CloudFileBase& task) const {
     std::lock_guard lock(m_core->mutex);
     const Entry* e = m_core->find(task.getlsid());
-    const bool isHeld = e && e->record.data() == &task && e->isHeldByPerson && e->state() != task::State::Stopped &&
-                        !Core::isTopOver(*e);
-    return isHeld ? task::status(task::State::Held, e->direction) : task.status.loadAcquire();
+    if (!e || e->record.data() != &task || e->state() == task::State::Stopped || Core::isTopOver(*e))
+        return task.status;
+    if (e->isHeldByPerson) return task::status(task::State::Held, e->direction);
+    // It shows that all in it is held, one by one. What is still found in it isn't.
+    const bool isShownAsHeld = e->isRoot() && m_core->hidesFolders() && e->state() == task::State::Held && !task.error;
+    return isShownAsHeld ? task::status(task::State::Waiting, e->direction) : task.status.loadAcquire();
 }
 
 void TaskBook::folderExists(const QString& lsid, const QString& sid) {
@@ -486,6 +502,23 @@ QVector<TaskBook::Keys> TaskBook::lookAfterParked() {
     return lost;
 }
 
+bool TaskBook::isNeeded(const QString& lsid) const {
+    std::lock_guard lock(m_core->mutex);
+    const Entry* e = m_core->find(lsid);
+    return e && Core::isNeeded(*e);
+}
+
+TaskBook::Tasks TaskBook::spent() const {
+    std::lock_guard lock(m_core->mutex);
+    Tasks found;
+    for (const auto& [lsid, e] : m_core->entries) {
+        const bool isSpent =
+            e->state() == task::State::Stopped ? !Core::isNeeded(*e) : e->folder && Core::topOf(*e).isOver();
+        if (isSpent) found.append(e->record);
+    }
+    return found;
+}
+
 // ---- scans ----
 
 void TaskBook::askScan(const QString& folder) {
@@ -493,19 +526,21 @@ void TaskBook::askScan(const QString& folder) {
     Entry* e = step.s.find(folder);
     if (!e || e->isOver()) return;
     step.setScan(*e, 0);
-    if (!e->isHeldByPerson) step.call(*e);  // else a start does
+    if (e->isHeldByPerson && !step.s.hidesFolders()) return;  // a start does it
+    step.askScan(*e);
+    step.call(*e);
 }
 
-TaskScanPtr TaskBook::beginScan(const QString& folder) {
+TaskScanPtr TaskBook::beginScan(const QString& folder, bool isAsked) {
     std::lock_guard lock(m_core->mutex);
     const Entry* e = m_core->find(folder);
-    if (!e || m_core->scans.contains(folder) || !m_core->askedScans.contains(folder) || e->isOver() ||
-        e->isHeldByPerson || !m_core->isOpen(*e))
+    if (!e || m_core->scans.contains(folder) || !(isAsked || m_core->askedScans.contains(folder)) || e->isOver() ||
+        (e->isHeldByPerson && !m_core->hidesFolders()) || !m_core->isOpen(*e))
         return nullptr;
     m_core->askedScans.remove(folder);
     auto scan = std::make_shared<TaskScan>();
     scan->m_folder = e->record;
-    scan->m_era = {m_core->way(e->direction).era};
+    scan->m_era = m_core->eraOf(e->direction);
     m_core->scans[folder] = scan;
     m_core->scanThreads[folder] = QThread::currentThreadId();
     return scan;
@@ -550,7 +585,14 @@ void TaskBook::endScan(const TaskScanPtr& scan, qint64 code) {
     if (step.s.askedScans.contains(lsid)) return step.call(*e);  // only the last one is judged
     step.setScan(*e, code ? 2 : 1);
     step.changed(*e);
-    if (code && code != task::ScanBrokenOff) {
+    if (step.s.hidesFolders()) {  // what has been found goes on, whatever has become of the rest
+        const bool isOut = code && code != task::ScanBrokenOff;
+        if (isOut && e->isMade) step.set(*e, task::State::Held, code);
+        if (isOut && !e->isMade) step.fail(*e, code, TaskRun::StageUnchanged);
+        e->isCalled = !e->hasFailed();
+        if (e->isCalled && step.s.waits(*e)) step.call(*e);
+        if (e->isMade) step.callBelow(*e);
+    } else if (code && code != task::ScanBrokenOff) {
         step.set(*e, task::State::Held, code);
         step.hold(*e, task::isOfLogin(code) ? code : qint64(task::Ok));  // the next login goes on with all of it
     } else if (e->isHeldByPerson) {
@@ -619,7 +661,7 @@ bool TaskBook::isShut(Gate gate) const {
 
 Era TaskBook::era(Direction direction) const {
     std::lock_guard lock(m_core->mutex);
-    return {m_core->way(direction).era};
+    return m_core->eraOf(direction);
 }
 
 TaskBook::Tasks TaskBook::closeEra(Direction direction) {

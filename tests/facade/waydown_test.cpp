@@ -8,8 +8,10 @@
 #include "base/settings.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
+#include "cloud/src/facade/folderscan.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "mount/cloudmountcache.h"
+#include "net/patience.h"
 #include "service/drive.h"
 #include "tests/facade/facadetest.h"
 #include "tests/platform/fulldisk.h"
@@ -541,6 +543,69 @@ TEST_F(WayDown, WhatSomebodySavesInAFolderBeforeItIsListedStaysThere) {
     EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
     EXPECT_EQ(readFile(path("down/a/b/file")), "saved");
     EXPECT_EQ(readFile(path("down/a/b/file (1)")), "of the service");
+}
+
+// A broken service says so: the folder comes once, with all that is in it.
+TEST_F(WayDown, AFolderThatIsSaidToLieWithinItselfHasAnEnd) {
+    service.put("a/b/file", "text");
+    const auto itemOf = [&](const QString& path, const char* type) {
+        return QJsonObject{{"fileId", service.drive().id(path)}, {"name", path.section('/', -1)}, {"type", type}};
+    };
+    const QJsonArray items{itemOf("a", "folder"), itemOf("a/b", "folder"), itemOf("a/b/file", "file")};
+    const QJsonObject answer{{"code", "0000"}, {"success", true}, {"data", QJsonObject{{"items", items}}}};
+    service.replaceAnswer(200, QJsonDocument(answer).toJson(), {"/file/list", {}, 2, Requests::Always});
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+    const auto root = cache().book().roots(Direction::Down).first();
+    EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
+    EXPECT_EQ(localTree(path("down")), service.tree());
+}
+
+// For a drive whose lists show each file.
+TEST_F(WayDown, AFolderThatCantBeListedMayFailAloneUntilItIsListedAgain) {
+    for (const char* file : {"a/b/file", "a/c/file", "a/d/file"}) service.put(file, "text");
+    service.refuse("7007", {"/file/list", {}, 3, Patience::Tries});
+    const auto root = QSharedPointer<CloudFolder>::create();
+    root->setlsid(newTaskLsid());
+    root->setsid(service.drive().id("a"));
+    root->setname("a");
+    root->setlocalPath(path("down/a"));
+    root->operType = OperDownload;
+    root->status = STATUS_DOWN_WAIT;
+    root->accountId = user();
+    root->pdsListing = 1;
+    QDir().mkpath(path("down/a"));
+    ASSERT_EQ(cache().add(root, true, true), 0);
+    std::atomic<int> found{0};
+    const ScanRules rules{cache(), *CloudDiskPDSManager::instance(), Links::LeftOut, true, [&](const auto& tasks) {
+                              for (const CloudFileBasePtr& task : tasks) found += task->id != -1;
+                          }};
+    const auto failed = [&] {
+        return filtered(cache().book().children(root->getlsid()), [](const auto& task) { return task->error != 0; });
+    };
+    const ScanEnd first = scanDownload(rules, root, {});
+    EXPECT_EQ(first.code, task::Ok);
+    EXPECT_EQ(first.leftOut, 7007);
+    EXPECT_EQ(found, 5);
+    ASSERT_EQ(failed().size(), 1);
+    const CloudFileBasePtr left = failed().first();
+    EXPECT_EQ(left->scanFinished, 2);
+    EXPECT_TRUE(eventually([&] {
+        const auto files = cache().book().below(root->getlsid(), false);
+        return std::all_of(files.begin(), files.end(),
+                           [](const auto& file) { return file->status == STATUS_DOWN_FINISH; });
+    }));
+    EXPECT_EQ(left->status, STATUS_DOWN_PAUSE);
+
+    const ScanEnd second = scanDownload(rules, root, {});
+    EXPECT_EQ(second.code, task::Ok);
+    EXPECT_EQ(second.leftOut, task::Ok);
+    EXPECT_EQ(left->scanFinished, 0);
+    EXPECT_TRUE(eventually([&] { return localTree(path("down")) == service.tree(); }));
+    EXPECT_TRUE(failed().isEmpty());
+
+    service.loseAnswer({"/file/list", {}, 2, Requests::Always});
+    EXPECT_TRUE(task::isUnreachable(scanDownload(rules, root, {}).code)) << "the others would fail, too";
+    EXPECT_TRUE(failed().isEmpty());
 }
 
 TEST_F(WayDown, AFileThatIsReplacedAtTheServiceBetweenTwoListsComesBesideTheOld) {

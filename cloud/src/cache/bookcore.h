@@ -107,9 +107,6 @@ struct TaskBook::Entry {
     bool isOver() const { return task::isOver(state()); }
     bool hasFailed() const { return state() == task::State::Held && record->error != 0; }
     bool isScanned() const { return !isRoot() || record->scanFinished == 1; }
-    bool isLeftOutByScan() const { return folder && !isRoot() && record->scanFinished == 2; }
-    // That it is there, or something in it, doesn't mend that.
-    bool hasFailedInScan() const { return isLeftOutByScan() && hasFailed(); }
 };
 
 // Neighbours in a folder's list. Pages pass a stretch at a time until they find whom they look for.

@@ -114,6 +114,13 @@ void TaskBook::Step::setScan(Entry& e, int scan) {
     due(e, ScanColumn, false);
 }
 
+// Of what a scan has left out, for the next one.
+bool TaskBook::Step::takeInAgain(Entry& e) {
+    if (!e.folder || e.isRoot() || e.record->scanFinished != 2) return false;
+    setScan(e, s.hidesFolders() ? 1 : 0);
+    return true;
+}
+
 // The row of a held folder says so whatever the record shows meanwhile, see rowStatus().
 void TaskBook::Step::setHeldByPerson(Entry& e, bool isHeld) {
     if (!e.folder || e.isHeldByPerson == isHeld) return;
@@ -546,10 +553,7 @@ void TaskBook::Step::wake(Entry& e) {
     if (above && above->commandedIn == m_number) return;  // it has been woken before, and has failed since
     if (m_isByPerson) setHeldByPerson(e, false);
     if (e.isOver()) return;
-    if (e.root && e.isLeftOutByScan()) {
-        setScan(e, 1);
-        m_rescans.insert(e.root->lsid);
-    }
+    if (e.root && takeInAgain(e)) m_rescans.insert(e.root->lsid);
     const bool isUnderWay = e.state() == State::Running || e.state() == State::Sent;
     const bool isForsaken = isUnderWay && !e.isRoot() && !s.isBusy(e.lsid);  // somebody has only written that it runs
     if (e.state() == State::Held || e.state() == State::Pausing || isForsaken) set(e, State::Waiting);

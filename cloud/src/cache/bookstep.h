@@ -18,6 +18,7 @@ public:
 
     void set(Entry& e, task::State state, qint64 error = 0, int stage = TaskRun::StageUnchanged);
     void setScan(Entry& e, int scan);
+    bool takeInAgain(Entry& folder);
     void setHeldByPerson(Entry& e, bool isHeld);
     void backToWaiting(Entry& e);  // without anybody's wish
 

@@ -276,10 +276,8 @@ void TaskBook::wake(const QString& lsid) {
     Step step(*this);
     Entry* e = step.s.find(lsid);
     if (!e || e->isOver() || e->pending == Pending::Stop) return;
-    const bool isBlocked = step.s.blocker(*e);
-    if (isBlocked && e->hasFailedInScan()) step.set(*e, task::State::Held);
-    if (e->isLeftOutByScan()) step.setScan(*e, 1);  // this one looks into it
-    if (isBlocked || step.s.runs.contains(lsid)) return;
+    step.takeInAgain(*e);
+    if (step.s.runs.contains(lsid) || step.s.blocker(*e)) return;
     if (e->state() == task::State::Held && !e->hasFailed()) return;  // a person holds it
     step.set(*e, task::State::Waiting);
     e->isCalled = true;

@@ -139,11 +139,13 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
             step.letGo(e);
             ending = Ending::Released;
         } else if (code == task::Ok) {
-            if (!e.isRoot()) {
-                if (!e.hasFailedInScan())
-                    step.set(e, task::State::Finished, 0,
-                             m_task->status2 == STAGE_RAPID ? int(STAGE_RAPID) : int(STAGE_DONE));
-            } else if (e.direction == Direction::Down || e.record->status2 <= STAGE_BEGUN) {
+            const auto isUnread = [](const TaskBook::Entry& folder) {  // it is there, but not what is in it
+                return folder.folder && folder.hasFailed() && folder.record->scanFinished == 2;
+            };
+            if (!e.isRoot() && !isUnread(e)) {
+                step.set(e, task::State::Finished, 0,
+                         m_task->status2 == STAGE_RAPID ? int(STAGE_RAPID) : int(STAGE_DONE));
+            } else if (e.isRoot() && (e.direction == Direction::Down || e.record->status2 <= STAGE_BEGUN)) {
                 e.record->status2 = STAGE_DONE;  // it exists; lists show from now on that its files are on their way
                 step.due(e, {CloudDiskDb::status2}, false);
             }
@@ -151,7 +153,7 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
             for (TaskBook::Entry* above = step.s.parentOf(e); above && e.direction == Direction::Down;
                  above = step.s.parentOf(*above)) {
                 above->isMade = true;  // its folders are there, too
-                if (!above->isRoot() && above->hasFailed() && !above->hasFailedInScan())
+                if (!above->isRoot() && above->hasFailed() && !isUnread(*above))
                     step.set(*above, task::State::Finished, 0, STAGE_DONE);
             }
             step.showEnded(e);

@@ -699,8 +699,7 @@ TEST_F(HalfAddedFolder, BringsWhatAPersonHasStoppedWhenHeAsksForItAgain) {
     prepare();
     stopOne();
     EXPECT_EQ(upload({path("up/a")}), 0);
-    EXPECT_TRUE(eventually(haveAllEnded));
-    EXPECT_EQ(drive.tree(), localTree(path("up")));
+    EXPECT_TRUE(eventually([&] { return drive.tree() == localTree(path("up")); }));
 }
 
 // What a person has paused stays so; everything else goes on, also what hadn't got its tasks yet.
@@ -780,7 +779,7 @@ TEST_F(MountedTransfers, AFolderThatCouldntBeListedGoesOnWithTheNextStart) {
     disk().h5SetCurrentUserId(user());
     service.fail(503, {"/file/list", {}, 2, Requests::Always});
     EXPECT_NE(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
-    EXPECT_EQ(rows(2).last().toObject()["name"], "a") << "half a folder would look like a whole one";
+    EXPECT_NE(all(Direction::Down).first()->error, 0) << "half a folder would look like a whole one";
     service.clearFaults();
     disk().startAll(2);
     EXPECT_TRUE(eventually([] { return all(Direction::Down).size() == 121 && haveAllEnded(); }));
@@ -836,7 +835,7 @@ TEST_F(MountedTransfers, AFileMayVanishWhileItIsAskedFor) {
     }));
 }
 
-TEST_F(MountedTransfers, WhatHasFoundRoomOfAFoldersNewFilesGoesUp) {
+TEST_F(MountedTransfers, AFoldersNewFilesGoUpWhenThereIsRoomForTheirTasks) {
     put("up/a/ ", "text");  // it can't, so the folder isn't over
     const auto hasTheRestEnded = [] {
         const auto isUnfinished = [](const auto& task) {
@@ -852,10 +851,8 @@ TEST_F(MountedTransfers, WhatHasFoundRoomOfAFoldersNewFilesGoesUp) {
         const FullDisk full(rlim_t(QFileInfo(path("data/clouddb.db-wal")).size()) + 300'000);
         EXPECT_EQ(upload({path("up/a")}), task::DiskFull);
     }
-    const int admitted = all(Direction::Up).size();
-    EXPECT_GT(admitted, 2);
-    EXPECT_LT(admitted, 1002);
-    EXPECT_TRUE(eventually(hasTheRestEnded));
+    disk().startAll(1);
+    EXPECT_TRUE(eventually([&] { return hasTheRestEnded() && drive.tree().size() == 1001; }));
 }
 
 TEST_F(MountedTransfers, AFolderForAFullListComesWhenThereIsRoom) {

@@ -68,6 +68,7 @@ public:
 
     // ---- deleting: with rows and checkpoints, unless the name says otherwise ----
     bool deleteCache(int id);  // only here
+    void deleteAll(const QVector<FilePtr>& tasks);  // also those without a row yet
     void deleteDB(int id);
     void deleteDB(QVector<int> ids);
     int remove(int id);
@@ -97,7 +98,6 @@ protected:
 private:
     QVector<FilePtr> tasksOf(int accountId);
     void load(int accountId);
-    void deleteAll(const QVector<FilePtr>& tasks);
     void endAll(const std::vector<CommonEnds::End*>& all);
 
     int addRow(const CloudFileBasePtr& task) override;

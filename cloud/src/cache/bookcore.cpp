@@ -112,6 +112,7 @@ void TaskBook::Core::setId(Entry& e, int id) {
     e.id = id;
     if (isListed) top.insert(&e);
     sumUpList(e, 1);
+    list(e);
     if (id > 0) byId[id] = &e;
 }
 
@@ -265,14 +266,15 @@ TaskBook::Tasks TaskBook::Core::recordsOf(Direction direction) const {
 
 // ---- counting ----
 
-Counted TaskBook::Core::measure(const Entry& e) {
+Counted TaskBook::Core::measure(const Entry& e) const {
     Counted counted;
     const int status = e.record->status;
     const qint64 error = e.record->error;
     const bool isStopped = status == STATUS_UP_STOP || status == STATUS_DOWN_STOP;
     counted.part = isStopped ? Counted::Stopped : FolderStatsCounter::classifyStatus(status, error);
     counted.isPausing = status == STATUS_UP_PAUSING || status == STATUS_DOWN_PAUSING;
-    counted.isOpenDownload = pages::isOpenDownload(*e.record, e.isFolder());
+    const bool isHidden = e.folder && hidesFolders();
+    counted.isOpenDownload = !isHidden && pages::isOpenDownload(*e.record, e.isFolder());
     counted.place = Counted::placeOf(pages::rankOf(*e.record, e.isFolder()), error);
     counted.isListed = counted.part == Kind::Finished && (!e.folder || e.record->showInFinishList == 1);
     counted.isMadeFolder = e.folder && e.direction == Direction::Up && e.isMade && !isStopped;
@@ -341,7 +343,9 @@ void TaskBook::Core::sumUpList(Entry& e, int sign) {
 bool TaskBook::Core::list(Entry& e) {
     if (!e.isAtTop && !listsFiles()) return false;
     pages::Standing now;
-    if (!listsFiles() || !e.folder) {
+    const bool isUnnamed = hidesFolders() && e.id == -1;  // pages know it by its row, which comes in a moment
+    if (isUnnamed) {
+    } else if (!listsFiles() || !e.folder) {
         now = pages::standingOf(*e.record, e.folder, e.own && e.own->tally.pausing > 0);
         now.limited = e.own ? e.own->tally.limited : int(pages::countsForUploadLimit(*e.record, e.isFolder()));
     } else if (e.hasFailed()) {

@@ -219,7 +219,7 @@ struct TaskBook::Core {
     void setId(Entry& e, int id);
 
     // ---- counting ----
-    static Counted measure(const Entry& e);
+    Counted measure(const Entry& e) const;
     bool count(Entry& e);  // compares with the record; true when something had changed
     void show(const Family& root);
     bool list(Entry& e);  // at the top: the same for its lists

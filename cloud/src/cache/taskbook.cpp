@@ -710,7 +710,7 @@ void TaskBook::check() const {
     std::map<std::pair<int, Direction>, qint64> shown;
     int openDownloads = 0;
     for (const auto& [lsid, e] : m_core->entries) {
-        require(Core::measure(*e) == e->counted, *e, "isn't counted as what it is");
+        require(m_core->measure(*e) == e->counted, *e, "isn't counted as what it is");
         const pages::Standing standing = e->standing;
         m_core->list(*e);
         require(standing.all() == e->standing.all(), *e, "isn't listed as what it is");

@@ -303,18 +303,19 @@ void ICloudDiskBase::lookIntoMounted(const QString& lsid) {
 }
 
 bool ICloudDiskBase::goOnWithMounted(const FilePtr& known, qint64& code) {
-    const QString lsid = known->getlsid();
-    if (known->nodeType == NodeFolder && !lookThroughAgain(drive(), known)) return false;
+    const auto allOfIt = [&known] { return commands::withAllBelow({known}, drive().book()); };
     const auto isMoving = [](const FilePtr& task) {
         return task->nodeType == NodeFile && !task::isOver(task->status) &&
                task::state(task->status) != task::State::Held;
     };
-    const auto hasFailed = [](const FilePtr& task) { return task->error && !task::isOver(task->status); };
+    const QVector<FilePtr> before = allOfIt();
+    const bool isUnderWay = std::any_of(before.begin(), before.end(), isMoving);
+    if (known->nodeType == NodeFolder && !lookThroughAgain(drive(), known)) return false;
     code = beginMounted(known, [&] {
+        const auto hasFailed = [](const FilePtr& task) { return task->error && !task::isOver(task->status); };
         // What a person holds in it stays so while the rest goes on.
-        const QVector<FilePtr> all = commands::withAllBelow({known}, drive().book());
-        const bool isUnderWay = std::any_of(all.begin(), all.end(), isMoving);
-        drive().book().start(isUnderWay ? lsidsOf(filtered(all, hasFailed)) : QVector<QString>{lsid});
+        const QVector<FilePtr> meant = isUnderWay ? filtered(allOfIt(), hasFailed) : QVector<FilePtr>{known};
+        drive().book().start(lsidsOf(meant));
     });
     return true;
 }

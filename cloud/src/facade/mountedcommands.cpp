@@ -69,10 +69,10 @@ bool mounted::stop(const QVector<int>& ids) {
         for (const CloudFileBasePtr& task : all) drive().book().awaitRun(task->getlsid(), std::chrono::seconds(10));
         removeForgottenPartialFiles(drive().book().roots(Direction::Down));
         const auto canGo = [](const CloudFileBasePtr& task) {
-            const bool isHere = drive().at(task->id) == task;  // else another login has come between
+            const bool isHere = drive().at(task->getlsid()) == task;  // else another login has come between
             return isHere && task::state(task->status) == State::Stopped && !drive().book().isNeeded(task->getlsid());
         };
-        drive().deleteDB(idsOf(filtered(all, canGo)));
+        drive().deleteAll(filtered(all, canGo));
         pages::resetLists();
     });
     return true;

@@ -255,13 +255,13 @@ bool CloudMountCache::addCache(QSharedPointer<CloudFileBase> task) {
 
 QVector<int> CloudMountCache::uploadList(int accountId, bool withFolders, bool onlyClean) const {
     return idsOf(filtered(m_book.roots(Direction::Up), [&](const FilePtr& task) {
-        return task->accountId == accountId && !task::isOver(task->status) && (withFolders || isFile(*task)) &&
-               !(onlyClean && task->error);
+        return task->accountId == accountId && task->id != -1 && !task::isOver(task->status) &&
+               (withFolders || isFile(*task)) && !(onlyClean && task->error);
     }));
 }
 QVector<int> CloudMountCache::downloadList(int accountId) const {
     return idsOf(filtered(m_book.roots(Direction::Down), [&](const FilePtr& task) {
-        return task->accountId == accountId && !task::isOver(task->status) && isFile(*task);
+        return task->accountId == accountId && task->id != -1 && !task::isOver(task->status) && isFile(*task);
     }));
 }
 QVector<int> CloudMountCache::finishList(int accountId) const {
@@ -303,26 +303,9 @@ bool CloudMountCache::getCacheDownLoadDetailesBySeqNo(const QString& seqNo, int&
 
 // ---- deleting ----
 
-// A worker that hasn't heard of the end yet may be writing checkpoints: those of its task go when it has let go.
 void CloudMountCache::deleteAll(const QVector<FilePtr>& tasks) {
-    inParts(tasks, [this](const QVector<FilePtr>& part) {
-        TaskBook::Keys keys, busy;
-        {
-            DbTransaction transaction(db());
-            for (const FilePtr& task : part) {
-                const QString key = task->getlsid();
-                keys << key;
-                if (task->id == -1 || m_book.hasRun(key)) busy << key;
-                db().delMount(task->id);
-                if (!isFile(*task)) continue;
-                db().deleteSliceUploadInfo(key);
-                db().deleteSliceDownloadInfo(key);
-            }
-            if (!transaction.commit()) busy = keys;  // the disk is full: else they would be back after the next login
-        }
-        m_book.remove(keys);
-        m_rows.removeLater(busy);
-    });
+    forgetSlicesLater(tasks);
+    removeAll(lsidsOf(tasks));
 }
 
 void CloudMountCache::deleteDB(QVector<int> ids) {

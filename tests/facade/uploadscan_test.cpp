@@ -11,7 +11,7 @@ namespace {
 
 class OtherDrive : public TaskStore {
 public:
-    OtherDrive() : TaskStore(TaskBook::Shape::Tree) {}
+    OtherDrive() : TaskStore(TaskBook::Shape::Files) {}
     ~OtherDrive() override { EXPECT_TRUE(rows().flush()); }
 
 private:
@@ -32,12 +32,15 @@ protected:
         root->setlsid("top");
         tasks.book().add(root);
     }
-    ScanEnd scan() {
+    ScanEnd scan(bool isAsked = true) {
         found->clear();
-        tasks.book().askScan("top");
-        const TaskScanPtr scan = tasks.book().beginScan("top");
+        const TaskScanPtr scan = tasks.book().beginScan("top", isAsked);
+        if (!scan) return {task::Failed};
         const auto hear = [this](const TaskBook::Tasks& made) {
-            for (const auto& task : made) found->insert(task->getname());
+            for (const auto& task : made) {
+                found->insert(task->getname());
+                if (task->getname() == "torn") making = TaskRun::take(tasks, task->getlsid());
+            }
         };
         const ScanEnd end =
             scanUpload({tasks, *CloudDiskPDSManager::instance(), Links::Followed, true, hear}, root, scan);
@@ -52,6 +55,7 @@ protected:
     OtherDrive tasks;
     CloudFileBasePtr root;
     Guarded<QSet<QString>> found;
+    TaskRunPtr making;  // the service gets that folder while it is being listed
 };
 
 }  // namespace
@@ -79,6 +83,8 @@ TEST_F(UploadScan, TellsWhatItLeavesOutAndTakesItTheNextTime) {
     EXPECT_EQ(first.leftOut, result::FileUnreadable);
     EXPECT_EQ(found->size(), 5);
     EXPECT_EQ(named("good")->error, task::Ok);
+    ASSERT_TRUE(making);
+    making->end(task::Ok);
     for (const char* name : {"damaged", "torn"}) {
         EXPECT_EQ(named(name)->error, result::FileUnreadable) << name;
         EXPECT_EQ(named(name)->status, STATUS_UP_PAUSE) << name;
@@ -93,7 +99,9 @@ TEST_F(UploadScan, TellsWhatItLeavesOutAndTakesItTheNextTime) {
 
     isDiskDamaged = false;
     tasks.book().start({named("damaged")->getlsid(), named("torn")->getlsid()});
-    EXPECT_EQ(scan().leftOut, task::Ok);
+    const ScanEnd last = scan(false);
+    EXPECT_EQ(last.code, task::Ok) << "nobody has asked for it";
+    EXPECT_EQ(last.leftOut, task::Ok);
     EXPECT_EQ(found.get(), QSet<QString>{"file"});
     for (const char* name : {"damaged", "torn", "file"}) {
         EXPECT_EQ(named(name)->error, task::Ok) << name;

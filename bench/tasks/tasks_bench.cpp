@@ -511,10 +511,10 @@ private:
             while (drive.at(waiting.last())) QThread::msleep(5);  // their rows go in the background
         });
         const auto folder = makeRoot("scanned", OperUpload);
-        folder->scanFinished = 0;
         drive.addNodetoDB({folder});
         const auto found = files(0, STATUS_UP_WAIT);
-        note(figures, Add, m_count, [&] { check(drive.addBelow(folder, found, {}) == 0, "a scanned folder"); });
+        for (const auto& task : found) task->setplsid(folder->getlsid());
+        note(figures, Add, m_count, [&] { drive.addNodetoDB(found); });
         note(figures, LogOut, m_count, [&] { drive.clearAll(); });
     }
 

@@ -752,8 +752,7 @@ TEST_F(MountedTransfers, AClickForAllAlsoMeansWhatARequestIsStillMaking) {
 TEST_F(MountedTransfers, WhoPausesAFolderAndLeavesFindsAllOfItPaused) {
     pauseAndLeaveDuringAListing();
     disk().loadListData();
-    EXPECT_TRUE(
-        eventually([] { return tasks().downloadList(user()).size() == 2; }));
+    EXPECT_TRUE(eventually([] { return tasks().downloadList(user()).size() == 2; }));
     for (const int id : tasks().downloadList(user()))
         EXPECT_TRUE(eventually([id] { return tasks().at(id)->status == STATUS_DOWN_PAUSE; }));
     service.clearFaults();
@@ -786,7 +785,6 @@ TEST_F(MountedTransfers, AFolderThatCouldntBeListedGoesOnWithTheNextStart) {
     EXPECT_EQ(localTree(path("down")), drive.tree());
 }
 
-// No list shows the folder, so the host is told.
 TEST_F(MountedTransfers, AFolderThatFindsNoRoomForItsTasksGoesOnWithTheNextStart) {
     const QString name(100, 'n');
     for (int i = 0; i < 90; i++) drive.put("a/b/" + name + QString::number(i), QByteArray::number(i));
@@ -796,7 +794,7 @@ TEST_F(MountedTransfers, AFolderThatFindsNoRoomForItsTasksGoesOnWithTheNextStart
     std::optional<FullDisk> full;
     service.before({"/file/list", {}, 2}, [&] { full.emplace(); });
     EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), task::DiskFull);
-    EXPECT_EQ(all(Direction::Down).size(), 2);
+    EXPECT_EQ(all(Direction::Down).first()->error, task::DiskFull);
     EXPECT_EQ(notices, 1);
     full.reset();
     disk().startAll(2);

@@ -67,7 +67,7 @@ public:
     bool getCacheDownLoadDetailesBySeqNo(const QString& seqNo, int& total, int& failed, int& succeeded) const;
 
     // ---- deleting: with rows and checkpoints, unless the name says otherwise ----
-    bool deleteCache(int id);  // only here
+    bool deleteCache(int id);                       // only here
     void deleteAll(const QVector<FilePtr>& tasks);  // also those without a row yet
     void deleteDB(int id);
     void deleteDB(QVector<int> ids);
@@ -98,6 +98,7 @@ protected:
 private:
     QVector<FilePtr> tasksOf(int accountId);
     void load(int accountId);
+    QVector<FilePtr> addAll(const QVector<FilePtr>& tasks, Era era);
     void endAll(const std::vector<CommonEnds::End*>& all);
 
     int addRow(const CloudFileBasePtr& task) override;

@@ -112,7 +112,7 @@ void TaskBook::Core::setId(Entry& e, int id) {
     e.id = id;
     if (isListed) top.insert(&e);
     sumUpList(e, 1);
-    list(e);
+    if (isListed) list(e);
     if (id > 0) byId[id] = &e;
 }
 

@@ -222,7 +222,7 @@ struct TaskBook::Core {
     Counted measure(const Entry& e) const;
     bool count(Entry& e);  // compares with the record; true when something had changed
     void show(const Family& root);
-    bool list(Entry& e);  // at the top: the same for its lists
+    bool list(Entry& e);       // at the top: the same for its lists
     void reopen(Entry& root);  // something has come into it that isn't done
 
     // ---- walks, breadth first ----

@@ -24,7 +24,7 @@ public:
 
     Added add(const CloudFileBasePtr& task, Era era);
     void load(const Tasks& tasks);
-    void readNotes(Entry& root);  // of a former version, which looked into each folder by itself
+    void readNotes(Entry& root);        // of a former version, which looked into each folder by itself
     void putIn(Step& made);             // all tasks of a step that has made them apart
     void keepRowsOf(const Core& book);  // of others there are newer records, which know more
 

@@ -11,8 +11,8 @@
 #include "commandtasks.h"
 #include "disk/clouddiskmanager.h"
 #include "downloadtasks.h"
-#include "folderscan.h"
 #include "facade/iclouddiskbase.h"
+#include "folderscan.h"
 #include "mount/cloudmountpdsmanager.h"
 #include "mount/drive.h"
 #include "mount/mounttaskqueuemanager.h"
@@ -78,9 +78,9 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
     for (const QString& path : paths) {
         int code = task::StopRequested;
         if (!session->isOver && !driveQueues().isUploadStopped())
-            code = mountUploadCreateDirEx(-1, {}, psid, path, outPaths, seqNo, businessType, h5CatalogType,
-                                          serverParentPath, businessRootSid, upSrvFilePath, isOfficeFile, sessionId,
-                                          era);
+            code =
+                mountUploadCreateDirEx(-1, {}, psid, path, outPaths, seqNo, businessType, h5CatalogType,
+                                       serverParentPath, businessRootSid, upSrvFilePath, isOfficeFile, sessionId, era);
         if (session->isOver && code == task::StopRequested) NotifyUploadResult({}, path, code, {});
         if (code == task::SpaceIsGone) return code;
         isAnyAdmitted = isAnyAdmitted || code == 0;
@@ -260,7 +260,8 @@ qint64 ICloudDiskBase::beginMounted(const FilePtr& task, const std::function<voi
     const QString lsid = task->getlsid();
     const bool isFolder = task->nodeType == NodeFolder;
     const TaskScanPtr scan = isFolder ? drive().book().beginScan(lsid, true) : nullptr;
-    if (isFolder && !scan) drive().book().askScan(lsid);  // another one, which may have missed something, is still at it
+    if (isFolder && !scan)
+        drive().book().askScan(lsid);  // another one, which may have missed something, is still at it
     call();
     return scan ? lookIntoMounted(scan) : qint64(task::Ok);
 }

@@ -214,7 +214,7 @@ QSharedPointer<CloudFileBase> CloudMountCache::makeBlockUploadNode(int pid, QStr
         makeUploadNode(pid, plsid, localPath, psid, businessType, seqNo, serverParentPath, businessRootSid, {}, false);
     if (!task) return {};
     task->setlsid(lsid);
-    if (addFlat({task}).isEmpty()) return task;
+    if (addAll({task}, {}).isEmpty()) return task;
     QVector<int> adopted;
     for (const FilePtr& child : m_book.children(lsid)) {
         child->pid = task->id.loadAcquire();
@@ -224,11 +224,18 @@ QSharedPointer<CloudFileBase> CloudMountCache::makeBlockUploadNode(int pid, QStr
     return task;
 }
 
+// A host that makes folders by itself also makes what is in them: nobody else looks into those, after a login either.
+QVector<FilePtr> CloudMountCache::addAll(const QVector<FilePtr>& tasks, Era era) {
+    for (const FilePtr& task : tasks)
+        if (!isFile(*task)) task->scanFinished = era.number && task->getplsid().isEmpty() ? 0 : 1;
+    return addFlat(tasks, era);
+}
+
 // Under the database's lock: a login that comes between must not load a row that is refused here, and is about to go.
 void CloudMountCache::addNodetoDB(const QVector<QSharedPointer<CloudFileBase>>& tasks, Era era) {
     inParts(tasks, [&](const QVector<FilePtr>& part) {
         const auto step = db().hold();
-        addFlat(filtered(part, [](const FilePtr& task) { return !task.isNull(); }), era);
+        addAll(filtered(part, [](const FilePtr& task) { return !task.isNull(); }), era);
     });
 }
 
@@ -237,7 +244,7 @@ int CloudMountCache::add(QSharedPointer<CloudFileBase> task, bool findExisting, 
     if (task->getlsid().isEmpty()) task->setlsid(newTaskLsid());
     if (!findExisting) {
         const auto step = db().hold();  // as above
-        return addFlat({task}, era).isEmpty() ? 1 : 0;
+        return addAll({task}, era).isEmpty() ? 1 : 0;
     }
     const int id = db().addMount(task, true);
     if (id != -1) task->id = id;

@@ -175,9 +175,10 @@ void TaskBook::hasRow(const QString& lsid, int id) {
 
 void TaskBook::remove(const Keys& keys) {
     Step step(*this);
-    for (const QString& lsid : keys) {
-        step.revoke(lsid);
-        Entry* e = step.s.find(lsid);
+    // Folders mostly come first. What stays of their contents would move up once for each of them.
+    for (auto lsid = keys.crbegin(); lsid != keys.crend(); ++lsid) {
+        step.revoke(*lsid);
+        Entry* e = step.s.find(*lsid);
         if (!e) continue;
         step.changed(*e);
         step.s.erase(*e);

@@ -7,6 +7,8 @@
 
 namespace {
 
+using task::State;
+
 class MountTasks : public MountTest {
 protected:
     static int rows() { return CloudDiskDb::instance()->getMountDownUpTaskList(User).size(); }
@@ -72,6 +74,18 @@ TEST_F(MountTasks, WhatHasFailedStaysSoUntilSomebodyGoesOn) {
     EXPECT_EQ(cache().at(id)->status, STATUS_UP_WAIT);
 }
 
+TEST_F(MountTasks, AFilesNameThatTheServiceRefusesIsNotSentAgainWithItsFolder) {
+    const auto folder = addUpload(dir.path());
+    cache().book().folderExists(folder->getlsid(), "folder");
+    const auto refused = addUpload(put("a", "text"), folder), unlucky = addUpload(put("b", "text"), folder);
+    for (const auto& [file, code] : {std::pair(refused, task::NameInvalid), std::pair(unlucky, task::Failed)})
+        EXPECT_EQ(TaskRun::take(cache(), file->getlsid())->end(code), Ending::Failed);
+    cache().refreshAccount(User, Cloud::Account);
+    cache().goOn();
+    EXPECT_EQ(cache().at(refused->getlsid())->error, task::NameInvalid);
+    EXPECT_EQ(cache().at(unlucky->getlsid())->status, STATUS_UP_WAIT);
+}
+
 TEST_F(MountTasks, WhatFailsJustAsItsAccountLogsInGoesOn) {
     const auto task = addUpload(put("a", "text"));
     const TaskRunPtr run = TaskRun::take(cache(), task->getlsid());
@@ -96,6 +110,70 @@ TEST_F(MountTasks, AFolderStaysAsLongAsSomethingDeepInItIsUnfinished) {
         EXPECT_EQ(cache().book().all().size(), left);
         cache().modify(file->getlsid(), CloudDiskDb::status, STATUS_UP_FINISH, true, true);
     }
+}
+
+// Its folders were over as soon as they were there, and each was looked into by itself.
+TEST_F(MountTasks, WhatAFormerVersionHasLeftInTheMiddleGoesOn) {
+    struct Row {
+        State state;
+        int stage = STAGE_DONE, scanFinished = 0;
+        qint64 error = 0;
+    };
+    const Row Unmade{State::Waiting, STAGE_NONE}, Unread{State::Finished}, Read{State::Finished, STAGE_DONE, 1};
+    const Row Unreadable{State::Held, STAGE_DONE, 0, task::Failed};
+    const Row New{State::Waiting, STAGE_NONE}, Moving{State::Running, STAGE_NONE}, Paused{State::Held, STAGE_NONE};
+    const Row Arrived{State::Finished}, Cleared{State::Stopped};
+    const struct {
+        const char* what;
+        Row top, below, file;
+        bool isLookedInto;
+        State fileNow;
+    } cases[] = {
+        {"nothing is there", Unmade, Unmade, New, true, State::Waiting},
+        {"half of it was found", Unread, Read, Arrived, true, State::Finished},
+        {"nobody has looked into a sub-folder", Read, Unread, Arrived, true, State::Finished},
+        {"a file is on its way", Read, Read, Moving, false, State::Waiting},
+        {"a file is held", Read, Read, Paused, false, State::Held},
+        {"a file was cleared from the list", Read, Unread, Cleared, true, State::Stopped},
+        {"the folder couldn't be read", Unreadable, Read, Arrived, true, State::Finished},
+        {"a sub-folder couldn't be read", Read, Unreadable, Arrived, true, State::Finished},
+    };
+    for (const Direction direction : {Direction::Up, Direction::Down})
+        for (const auto& each : cases) {
+            SCOPED_TRACE(std::string(each.what) + (direction == Direction::Up ? ", up" : ", down"));
+            const auto add = [&](const CloudFileBasePtr& task, const QString& name, const Row& row,
+                                 const QString& above) {
+                task->setlsid(name);
+                task->setplsid(above);
+                task->setname(name);
+                task->setlocalPath(dir.filePath(name));
+                task->accountId = User;
+                task->operType = direction == Direction::Up ? OperUpload : OperDownload;
+                if (direction == Direction::Down || row.stage == STAGE_DONE) task->setsid(name);
+                task->status = task::status(row.state, direction);
+                task->status2 = row.stage;
+                task->scanFinished = row.scanFinished;
+                task->error = row.error;
+                // What has come last is read first.
+                task->settaskStartTime(QDateTime::fromSecsSinceEpoch(1'700'000'000 + name.size(), Qt::UTC));
+                EXPECT_NE(CloudDiskDb::instance()->addMount(task, false), -1);
+            };
+            add(QSharedPointer<CloudFolder>::create(), "a", each.top, {});
+            add(QSharedPointer<CloudFolder>::create(), "in", each.below, "a");
+            add(QSharedPointer<CloudFile>::create(), "file", each.file, "in");
+
+            cache().refreshAccount(User, Cloud::Account);
+            cache().goOn();
+            cache().book().check();
+            ASSERT_EQ(cache().book().all().size(), 3);
+            EXPECT_EQ(task::state(cache().at(QString("file"))->status), each.fileNow);
+            const State below = task::state(cache().at(QString("in"))->status);
+            EXPECT_TRUE(below == each.below.state || each.below.error) << "it would be made again";
+            const TaskScanPtr scan = cache().book().beginScan("a");
+            EXPECT_EQ(bool(scan), each.isLookedInto);
+            if (scan) cache().book().endScan(scan, task::Ok);
+            cache().deleteAll(cache().book().all());
+        }
 }
 
 }  // namespace

@@ -549,7 +549,9 @@ void TaskBook::Step::wake(Entry& e) {
     const bool isHidden = e.folder && s.hidesFolders();
     const bool isHeld = !isHidden && (e.isHeldByPerson || (e.state() == State::Held && !e.record->error));
     const Entry* const above = s.blocker(e);
-    if (!m_isByPerson && (isHeld || above)) return;
+    // In a list of files each of them has failed by itself, and not because of its folder.
+    const bool isLasting = s.hidesFolders() && e.hasFailed() && task::isFinalOwnError(e.record->error);
+    if (!m_isByPerson && (isHeld || isLasting || above)) return;
     if (above && above->commandedIn == m_number) return;  // it has been woken before, and has failed since
     if (m_isByPerson) setHeldByPerson(e, false);
     if (e.isOver()) return;

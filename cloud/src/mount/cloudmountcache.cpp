@@ -105,8 +105,10 @@ QVector<CloudMountCache::FilePtr> CloudMountCache::tasksOf(int accountId) {
 }
 
 void CloudMountCache::load(int accountId) {
-    const QVector<FilePtr> rows = tasksOf(accountId);
-    for (const FilePtr& task : rows)  // so a download is left that a person has stopped in its middle
+    QVector<FilePtr> rows = tasksOf(accountId);
+    // Folders before what lies in them: without one above it a folder that is there would be opened again.
+    std::sort(rows.begin(), rows.end(), [](const FilePtr& a, const FilePtr& b) { return a->id < b->id; });
+    for (const FilePtr& task : qAsConst(rows))  // so a download is left that a person has stopped in its middle
         if (isFile(*task) && task->operType == OperDownload && task->status == STATUS_NONE)
             task->status = STATUS_DOWN_STOP;
     m_book.load(rows);
@@ -116,11 +118,7 @@ void CloudMountCache::load(int accountId) {
 
 void CloudMountCache::goOn() {
     m_book.hasLoggedIn();  // some may be about to fail for want of that
-    TaskBook::Keys keys;
-    for (const FilePtr& task : m_book.roots(Direction::Up) + m_book.roots(Direction::Down)) {
-        const bool isShownAsHeld = !isFile(*task) && !task->error && !task::isOver(task->status);  // as all in it is
-        if (isShownAsHeld || task::goesOnAfterLogin(task->status, task->error)) keys << task->getlsid();
-    }
+    const TaskBook::Keys keys = lsidsOf(m_book.tops(Direction::Up) + m_book.tops(Direction::Down));
     inParts(keys, [this](const TaskBook::Keys& part) { m_book.goOn(part); });
 }
 

@@ -37,7 +37,19 @@ public:
     }
     void pauseEverything() {
         book().pause(allRoots(book()));
+        const int before = arrived();
         rest();
+        EXPECT_EQ(arrived(), before) << "of what a scan has still found, something isn't held";
+    }
+    void logInAgain() {
+        TaskBook::Keys held;
+        for (const auto& task : book().all())
+            if (task->nodeType == NodeFile && task::state(task->status) == task::State::Held && !task->error)
+                held.append(task->getlsid());
+        reload();
+        rest();
+        for (const QString& key : held)
+            EXPECT_EQ(task::state(book().at(key)->status), task::State::Held) << key.toStdString() << " has gone on";
     }
     void startEverything() {
         faults = false;
@@ -77,6 +89,12 @@ private:
         QStringList folders;
         int left;
     };
+    int arrived() {
+        const auto all = book().all();
+        return int(std::count_if(all.begin(), all.end(), [](const auto& task) {
+            return task->nodeType == NodeFile && task::state(task->status) == task::State::Finished;
+        }));
+    }
     int dice(int sides) { return int(chance() % unsigned(sides)); }
     template <class List>
     auto takeAny(List& list) {
@@ -136,6 +154,8 @@ private:
         if (scan.scan->isRevoked()) return book().endScan(scan.scan, 8);
         if (faults && !dice(15)) return book().endScan(scan.scan, 7007);
         if (!scan.left--) return book().endScan(scan.scan, 0);
+        if (faults && root->operType == OperDownload && flat && flat->hasFolders && scan.folders.size() > 1 && !dice(8))
+            book().failListing(scan.folders[1 + dice(scan.folders.size() - 1)], 7007);
         const bool isFolder = !dice(3);
         const QString made =
             add(isFolder, root->operType, scan.folders[dice(scan.folders.size())], root->getlsid(), scan.scan->era());
@@ -147,6 +167,7 @@ private:
         const auto all = book().all();
         const TaskBook::Keys some = all.isEmpty() ? TaskBook::Keys{} : TaskBook::Keys{all[dice(all.size())]->getlsid()};
         const Gate gate = std::array{Gate::ClearUp, Gate::ClearDown, Gate::PauseUploads}[size_t(dice(3))];
+        if (flat && flat->hasFolders && !dice(5)) return ofFiles();
         switch (dice(13)) {
             case 12:
                 if (!some.isEmpty() && book().at(some[0])->getplsid().isEmpty()) askAgain(some[0]);
@@ -178,6 +199,42 @@ private:
             }
         }
     }
+    // What happens only where lists show each file.
+    void ofFiles() {
+        const Direction direction = dice(2) ? Direction::Up : Direction::Down;
+        switch (dice(3)) {
+            case 0: return request(direction);
+            case 1: return clickAll(direction, dice(2));
+            default: {  // cleared from the list, as long as its folder needs it
+                const auto all = book().all();
+                const CloudFileBasePtr some = all.isEmpty() ? nullptr : all[dice(all.size())];
+                if (some && some->nodeType == NodeFile && task::isOver(some->status) &&
+                    book().isNeeded(some->getlsid()))
+                    book().setStatus({some->getlsid()}, task::status(task::State::Stopped, directionOf(*some)));
+            }
+        }
+    }
+    // Whoever asks for a folder looks into it himself.
+    void request(Direction direction) {
+        const Era era = book().era(direction);
+        if (!dice(3)) click();  // somebody else, in between
+        const QString made = add(dice(3), direction == Direction::Up ? OperUpload : OperDownload, {}, {}, era);
+        if (made.isEmpty()) return;
+        const bool isFolder = book().at(made)->nodeType == NodeFolder;
+        const TaskScanPtr scan = isFolder ? book().beginScan(made, true) : nullptr;
+        if (isFolder && !scan) book().askScan(made);
+        book().call({made});
+        if (scan) scans.push_back({scan, {made}, dice(5)});
+    }
+    void clickAll(Direction direction, bool isPause) {
+        book().clickAll(direction, isPause);
+        TaskBook::Keys keys;
+        for (const auto& task : book().tops(direction)) keys.append(task->getlsid());
+        isPause ? book().pause(keys) : book().start(keys);
+    }
+    static Direction directionOf(const CloudFileBase& task) {
+        return task.operType == OperDownload ? Direction::Down : Direction::Up;
+    }
     void askAgain(const QString& folder) {
         TaskBook::Keys ended;
         for (const auto& task : book().below(folder, true))
@@ -202,13 +259,17 @@ private:
     // As the next start finds them, which starts what nobody holds.
     void reload() {
         const auto tasks = book().all();
+        QVector<int> rows;
+        for (const auto& task : tasks) rows.append(book().rowStatus(*task));
         queue.keys.clear();
         queue.scans.clear();
         book().shut(Gate::Loading);
         if (dice(2)) letGo();  // else they outlive it
         book().clear();
+        for (int i = 0; i < tasks.size(); i++) tasks[i]->status = rows[i];
         book().load(tasks);
-        for (const auto& task : tasks) {
+        if (flat && flat->hasFolders) forgetSpent();
+        for (const auto& task : book().all()) {
             if (task::state(task->status) != task::State::Waiting) continue;
             if (flat && flat->hasFolders)
                 book().goOn({task->getlsid()});  // whose files may be held
@@ -216,6 +277,13 @@ private:
                 book().start({task->getlsid()});
         }
         book().open(Gate::Loading);
+    }
+    void forgetSpent() {
+        for (const auto& task : book().spent()) {
+            EXPECT_TRUE(task::isOver(task->status)) << task->getlsid().toStdString() << " isn't over";
+            book().remove({task->getlsid()});
+            store.rows().removeNow({task->id});
+        }
     }
     void letGo() {
         for (const TaskRunPtr& run : std::exchange(runs, {})) run->end(506);
@@ -251,6 +319,7 @@ static void play(unsigned seed, TaskStore& store) {
     }
     history.pauseEverything();
     expectRest("after a pause");
+    history.logInAgain();
     history.startEverything();
     for (const auto& task : store.book().all())
         EXPECT_TRUE(task::isOver(task->status))

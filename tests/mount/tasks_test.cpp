@@ -41,6 +41,19 @@ TEST_F(MountTasks, WhatManyHaveChangedToOnAFullDiskIsWrittenWhenThereIsRoom) {
     EXPECT_EQ(CloudDiskDb::instance()->getMountDownUpTaskList(User).value(0)->error, 9);
 }
 
+// Which the folder above it shows as its own state.
+TEST_F(MountTasks, AHeldFileHoldsNoOtherAfterALoginThatMeetsAFullDisk) {
+    const auto folder = addUpload(dir.path()), held = addUpload(put("a", "text"), folder);
+    cache().book().folderExists(folder->getlsid(), "folder");
+    {
+        const FullDisk full;
+        cache().book().pause({held->getlsid()});
+        cache().refreshAccount(User, Cloud::Account);
+    }
+    EXPECT_EQ(cache().at(held->getlsid())->status, STATUS_UP_PAUSE);
+    EXPECT_EQ(addUpload(put("b", "text"), folder)->status, STATUS_UP_WAIT);
+}
+
 // The process ended before its worker had heard of the stop.
 TEST_F(MountTasks, AStoppedDownloadsPartialFileGoesAtTheNextLogin) {
     const auto add = [this](const QString& sid, int status) {

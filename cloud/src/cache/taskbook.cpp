@@ -192,7 +192,7 @@ std::shared_ptr<void> TaskBook::clear() {
     m_core->commandEnded.wait(lock, [this] { return !m_core->longCommands; });  // else the rest of a list would go on
     m_core->waitingClears--;
     for (const auto& [lsid, e] : m_core->entries)  // a row that is still due is written from the record alone
-        if (e->isHeldByPerson) e->record->status = rowStatus(*e->record);
+        if (e->folder) e->record->status = rowStatus(*e->record);
     m_core->swapTasks(*old);
     for (Core::Side& way : m_core->ways) way.era++;
     return old;

@@ -347,6 +347,15 @@ TEST_F(MountedTransfers, TheEndOfABatchIsToldOnceAndTruly) {
     service.clearFaults();
     disk().startAll(2);
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && told() == QVector<int>({1006, 1005}); }));
+
+    drive.put("b/file", "text");
+    drive.remove("b/file");
+    service.fail(503, {"/file/list", {}, 1, Requests::Always});
+    EXPECT_NE(download(CloudH5DownloadRequest::Folder, "b", "down"), 0);
+    ASSERT_TRUE(eventually([&] { return told().size() == 3; }));
+    service.clearFaults();
+    disk().startAll(2);
+    EXPECT_TRUE(eventually([&] { return told().size() == 4 && told().last() == 1005; })) << "nothing was in it";
     whenTold.set({});
 }
 
@@ -488,6 +497,49 @@ TEST_F(MountedTransfers, WhatHasChangedAtTheServiceComesAlsoAfterALogin) {
     drive.put("a/file", "new");
     EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
     EXPECT_TRUE(eventually([&] { return readFile(path("down/a/file")) == "new"; }));
+    ASSERT_TRUE(eventually([] { return rows(3).size() == 1; }));
+    stopListed(3);
+    drive.put("a/file", "now");
+    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    EXPECT_TRUE(eventually([&] { return readFile(path("down/a/file")) == "now"; })) << "cleared from the list";
+}
+
+// No list keeps what has gone to the safe box or come from there.
+TEST_F(MountedTransfers, NothingGoesToTheSafeBoxTwiceWhenItsFolderIsLookedIntoAgain) {
+    space = SafeBoxSpace;
+    session = service.openSafeBox();
+    put("up/a/file", "text");
+    put("up/a/ ", "text");  // it can't, so the folder isn't over
+    EXPECT_NE(upload({path("up/a")}), 0);
+    ASSERT_TRUE(eventually([&] { return drive.has("a/file") && tasks().book().inWork(Direction::Up).isEmpty(); }));
+    put("up/a/new", "new");
+    EXPECT_NE(upload({path("up/a")}), 0);
+    EXPECT_TRUE(eventually([&] { return drive.has("a/new") && tasks().book().inWork(Direction::Up).isEmpty(); }));
+    EXPECT_EQ(drive.tree().size(), 3u);
+}
+
+// A folder is looked into also while a person holds it.
+TEST_F(MountedTransfers, AFolderStartsNothingThatIsPausedInAnotherRequest) {
+    drive.put("a/file", QByteArray(1 << 20, 'x'));
+    disk().h5SetCurrentUserId(user());
+    service.slow(100000);
+    service.before({"/file/list"}, [this] {
+        CloudH5DownloadRequest file = request(CloudH5DownloadRequest::File, "a/file");
+        file.name = "file";
+        EXPECT_EQ(disk().mountDownloadEx({file}, user(), path("down/a"), "other"), 0);
+        disk().pauseAll(2);
+    });
+    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    for (const int id : tasks().downloadList(user())) EXPECT_EQ(tasks().at(id)->status, STATUS_DOWN_PAUSE);
+}
+
+TEST_F(MountedTransfers, TheHostHearsOnceOfAFolderThatCantGoUp) {
+    put("up/a/ /file", "text");
+    std::atomic<int> notices{0};
+    whenTold.set([&](int event, void*) { notices += event == EventTransferNotice; });
+    EXPECT_NE(upload({path("up/a")}), 0);
+    EXPECT_EQ(notices, 1);
+    whenTold.set({});
 }
 
 TEST_F(MountedTransfers, NothingComesOfAFolderThatIsStoppedWhileItIsListed) {

@@ -435,6 +435,7 @@ void TaskBook::Step::beginAnew(Entry& e) {
 void TaskBook::Step::bringAnew(Entry& e) {
     const auto download = e.direction == Direction::Down ? e.record.dynamicCast<CloudFile>() : nullptr;
     if (download) download->askAgain();
+    if (TaskRun* run = e.folder || download ? nullptr : s.runs.value(e.lsid)) run->m_isAskedAgain = true;
     if (!e.isOver() || s.runs.contains(e.lsid)) return;
     const Entry* root = s.rootOf(e);
     if (s.isStopped(s.parentOf(e)) || (root && root->isOver())) return;  // since: it would wait there for ever

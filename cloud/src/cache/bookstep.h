@@ -47,6 +47,7 @@ public:
     void lose(Entry& e);                // one of those
     bool isLost(const Entry& e) const;  // in hand when its folder vanished, it went to the old one
     void bringAnew(Entry& e);
+    void beginAnew(Entry& e);  // with all of its bytes
     void revoke(const QString& lsid);
     void revokeAll(Direction direction);
 
@@ -89,7 +90,6 @@ private:
     Entry* eachFrom(Entry& folder, Work work);  // itself first; gives it as it is then, or null
     template <class Work>
     void withNews(Entry& e, Work work);
-    void beginAnew(Entry& e);  // with all of its bytes
     void wake(Entry& e);
     void queue(Entry& e);
     void failRoot(Entry& root, rootstate::Failure failure);

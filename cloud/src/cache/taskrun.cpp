@@ -138,6 +138,11 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
         } else if (code == task::Ok && isAskedAgain(*m_task)) {
             step.letGo(e);
             ending = Ending::Released;
+        } else if (code == task::Ok && m_isAskedAgain) {
+            step.beginAnew(e);
+            e.record->status2 = STAGE_DONE;  // its next run looks whether there is anything to send
+            step.letGo(e);
+            ending = Ending::Released;
         } else if (code == task::Ok) {
             const auto isUnread = [](const TaskBook::Entry& folder) {  // it is there, but not what is in it
                 return folder.folder && folder.hasFailed() && folder.record->scanFinished == 2;

@@ -288,7 +288,8 @@ private:
     int takeOne(const QSharedPointer<CloudFolder>& folder, const FilePtr& child, Files& added) {
         FilePtr task = m_known.value(child->getsid());
         if (task) {
-            const bool isWanted = task::state(task->status) != task::State::Stopped;
+            // A file that has arrived may have been cleared from the list.
+            const bool isWanted = task::state(task->status) != task::State::Stopped || task::hasArrived(task->status2);
             if (isWanted && !download::renew(m_store, task, *child, [this] { return isStopped(); }))
                 return task::ScanBrokenOff;
             m_store.book().wake(task->getlsid());

@@ -155,7 +155,9 @@ download::Code download::admit(TaskStore& store, CloudFileBasePtr& node, Era era
         const CloudFileBasePtr known = file ? askAgain(store, *file) : nullptr;
         if (!known) return false;
         const task::State state = task::state(known->status);
-        if (state == task::State::Held || state == task::State::Pausing) store.book().start({known->getlsid()});
+        const bool isHeld = state == task::State::Held || state == task::State::Pausing;
+        // The mounted drive's folders are also looked into while a person holds all that is in them.
+        if (isHeld && &store == &cache()) store.book().start({known->getlsid()});
         node = known;
         return true;
     };

@@ -300,7 +300,10 @@ qint64 ICloudDiskBase::lookIntoMounted(const TaskScanPtr& scan) {
 
 // A login, a start or an end of a scan that was broken off has asked for it.
 void ICloudDiskBase::lookIntoMounted(const QString& lsid) {
-    if (const TaskScanPtr scan = drive().book().beginScan(lsid)) lookIntoMounted(scan);
+    const TaskScanPtr scan = drive().book().beginScan(lsid);
+    if (!scan) return;
+    drive().goOnWithBatch(scan->folder()->getseqNo());  // whose end is told once more, also when nothing is found
+    lookIntoMounted(scan);
 }
 
 bool ICloudDiskBase::goOnWithMounted(const FilePtr& known, qint64& code) {
@@ -312,6 +315,8 @@ bool ICloudDiskBase::goOnWithMounted(const FilePtr& known, qint64& code) {
     const QVector<FilePtr> before = allOfIt();
     const bool isUnderWay = std::any_of(before.begin(), before.end(), isMoving);
     if (known->nodeType == NodeFolder && !lookThroughAgain(drive(), known)) return false;
+    // Whoever sends one may have looked at it for the last time.
+    if (known->operType == OperUpload) drive().book().bringAnew(lsidsOf(filtered(before, isMoving)));
     code = beginMounted(known, [&] {
         const auto hasFailed = [](const FilePtr& task) { return task->error && !task::isOver(task->status); };
         // What a person holds in it stays so while the rest goes on.

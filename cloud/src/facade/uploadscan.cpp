@@ -12,6 +12,7 @@
 #include "folderscan.h"
 #include "net/netclient.h"
 #include "platform/filetruth.h"
+#include "schedule/transfernotices.h"
 #include "transfer/paralleldirscanner.h"
 #include "uploadadmission.h"
 
@@ -35,6 +36,8 @@ public:
         m_pool->waitForIdle();
         for (int looks = 1; looks < upload::MostLooks && lookAgain(); ++looks) m_pool->waitForIdle();
         m_pool->stop();
+        // On the scan's own thread: the host may log out when it hears of one, which waits for every scan but that.
+        for (const FilePtr& failed : m_failed.get()) tellFailedFolder(failed, failed->error);
         return {mustStop() ? qint64(task::ScanBrokenOff) : m_code.load(), m_leftOut};
     }
 
@@ -70,7 +73,7 @@ private:
                 m_code = reason;
             } else {
                 upload::fail(m_tasks, folder, reason);
-                leaveOut(reason);
+                leaveOut(folder, reason);
             }
         };
         options.links = m_rules.links;
@@ -124,14 +127,15 @@ private:
         if (!isFolder && task::isOver(task->status)) return false;  // it has arrived, or a person doesn't want it
         const upload::Code reason =
             upload::refuse(m_tasks, task, isFolder ? upload::FolderNameTooLong : upload::NoCode);
-        leaveOut(reason);
+        if (reason) leaveOut(task, reason);
         // One that couldn't be read before is looked into now.
         if (!reason && task->scanFinished == 2)
             m_tasks.modify(task->getlsid(), CloudDiskDb::scanFinished, 1, true, false);
         return reason != upload::NoCode;
     }
 
-    void leaveOut(qint64 reason) {
+    void leaveOut(const FilePtr& task, qint64 reason) {
+        if (m_rules.failsApart && task->nodeType == NodeFolder) m_failed->append(task);
         qint64 none = task::Ok;
         m_leftOut.compare_exchange_strong(none, reason);
     }
@@ -190,6 +194,7 @@ private:
     const Era m_era;
     const std::shared_ptr<ThreadPool> m_pool;
     std::atomic<qint64> m_code{task::Ok}, m_leftOut{task::Ok};
+    Guarded<QVector<FilePtr>> m_failed;  // folders of which the host is still to hear
     static constexpr qint64 Unknown = -1;
     Guarded<QHash<FilePtr, qint64>> m_changed;  // the folders, and when that was as they were listed
 };

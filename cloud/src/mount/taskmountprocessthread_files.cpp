@@ -49,7 +49,7 @@ void tellSent(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings) {
         const auto file = runs[i]->task().staticCast<CloudFile>();
         tellOfLargeUpload(*file, task::Ok);
         facade().pushH5MountLoadCurrentPage(file->id);
-        if (file->businessType == SafeBoxSpace) drive().deleteDB(file->id);
+        if (file->businessType == SafeBoxSpace) drive().delFinishList(file->id);
     }
     if (endings.contains(Ending::Finished)) facade().h5PushTransferCount();
 }
@@ -239,7 +239,7 @@ void tellMountedDownloads(const QVector<TaskRunPtr>& runs, const QVector<Ending>
     for (const QString& batch : qAsConst(batches)) TaskMountProcessThread::tellOfBatch(batch);
     for (int i = 0; i < runs.size(); i++)
         if (endings[i] == Ending::Finished && runs[i]->task()->businessType == SafeBoxSpace)
-            drive().deleteDB(runs[i]->task()->id);
+            drive().delFinishList(runs[i]->task()->id);
     if (endings.contains(Ending::Finished)) RefreshCloudFolderUI();
     if (!batches.isEmpty()) facade().h5PushTransferCount();
 }

@@ -484,6 +484,39 @@ TEST_F(MountedTransfers, WhatIsClearedDoesntComeTwiceWhenItsFolderIsAskedForAgai
         << "it has gone at the service with its folder";
 }
 
+// Those that have gone up with others wait for the end of all, and nobody looks at them any more.
+TEST_F(MountedTransfers, AFileThatChangesWhileItEndsGoesUpWhenItsFolderIsAskedForAgain) {
+    ASSERT_EQ(upload({put("up/first", "text")}), 0);  // the loops run from here on
+    ASSERT_TRUE(eventually(haveAllEnded));
+    constexpr int Files = 100;
+    const auto write = [&](const QByteArray& text) {
+        for (int i = 0; i < Files; i++) put(QString("up/a/%1").arg(i), text + QByteArray::number(i));
+    };
+    write("old");
+    std::promise<void> isStuck, isAsked;
+    service.before({"/upload/", {}, Files / 2}, [&] {
+        isStuck.set_value();
+        isAsked.get_future().wait();
+    });
+    ASSERT_EQ(upload({path("up/a")}), 0);
+    isStuck.get_future().wait();
+    const auto haveOthersEnded = [] { return tasks().book().inWork(Direction::Up).size() <= 8; };
+    ASSERT_TRUE(eventually(haveOthersEnded));
+    write("changed");
+    EXPECT_EQ(upload({path("up/a")}), 0);
+    isAsked.set_value();
+    EXPECT_TRUE(eventually([&] {
+        disk().h5SetCurrentUserId(user());
+        disk().startAll(1);  // one that has changed while it went up has failed
+        return haveAllEnded();
+    }));
+    const FileTree there = drive.tree();
+    for (const auto& [name, content] : localTree(path("up"))) {
+        const auto isSame = [&, text = content](const auto& file) { return file.second == text; };
+        EXPECT_TRUE(std::any_of(there.begin(), there.end(), isSame)) << name;
+    }
+}
+
 // Of the same size, so that only the digest tells.
 TEST_F(MountedTransfers, WhatHasChangedAtTheServiceComesAlsoAfterALogin) {
     drive.put("a/file", "old");

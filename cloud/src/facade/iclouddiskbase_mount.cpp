@@ -312,15 +312,14 @@ bool ICloudDiskBase::goOnWithMounted(const FilePtr& known, qint64& code) {
         return task->nodeType == NodeFile && !task::isOver(task->status) &&
                task::state(task->status) != task::State::Held;
     };
-    const QVector<FilePtr> before = allOfIt();
-    const bool isUnderWay = std::any_of(before.begin(), before.end(), isMoving);
+    const QVector<FilePtr> moving = filtered(allOfIt(), isMoving);
     if (known->nodeType == NodeFolder && !lookThroughAgain(drive(), known)) return false;
-    // Whoever sends one may have looked at it for the last time.
-    if (known->operType == OperUpload) drive().book().bringAnew(lsidsOf(filtered(before, isMoving)));
+    // Whoever sends one, or has just ended, may have looked at it for the last time before it was asked for.
+    if (known->operType == OperUpload) drive().book().bringAnew(lsidsOf(moving));
     code = beginMounted(known, [&] {
         const auto hasFailed = [](const FilePtr& task) { return task->error && !task::isOver(task->status); };
         // What a person holds in it stays so while the rest goes on.
-        const QVector<FilePtr> meant = isUnderWay ? filtered(allOfIt(), hasFailed) : QVector<FilePtr>{known};
+        const QVector<FilePtr> meant = moving.isEmpty() ? QVector<FilePtr>{known} : filtered(allOfIt(), hasFailed);
         drive().book().start(lsidsOf(meant));
     });
     return true;

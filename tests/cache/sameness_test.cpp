@@ -179,7 +179,7 @@ TEST(Sameness, AFolderIsAnotherOneWhereItsDiskTellsThatForSure) {
         ASSERT_TRUE(QDir(dir.path()).mkdir(card));
         writeFile(dir.filePath(picture), "first");
         const CloudFileBasePtr folder = asked(card), file = asked(picture);
-        EXPECT_TRUE(same::isSameRequest(*folder, *asked(card)));
+        EXPECT_TRUE(same::isAskedFor(*folder, *asked(card)));
         ASSERT_TRUE(QDir(dir.path()).rename(card, "first " + card));
         ASSERT_TRUE(QDir(dir.path()).mkdir(card));
         writeFile(dir.filePath(picture), "other");
@@ -187,8 +187,8 @@ TEST(Sameness, AFolderIsAnotherOneWhereItsDiskTellsThatForSure) {
             EXPECT_EQ(same::isFolderKnown(*known), !isOnStick);
             EXPECT_EQ(same::hasOtherFolder(*known), !isOnStick);
         }
-        EXPECT_EQ(same::isSameRequest(*folder, *asked(card)), isOnStick);
-        EXPECT_EQ(same::isSameRequest(*file, *asked(picture)), isOnStick);
+        EXPECT_EQ(same::isAskedFor(*folder, *asked(card)), isOnStick);
+        EXPECT_EQ(same::isAskedFor(*file, *asked(picture)), isOnStick);
         const auto isOther = [&] {
             return same::isOfOtherFolder(*file.staticCast<CloudFile>(), fileStamp(dir.filePath(picture)));
         };

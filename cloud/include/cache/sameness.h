@@ -22,8 +22,6 @@ CLOUD_API bool isContent(const CloudFile& one, const CloudFile& other);
 // Then the task that is there goes on, and brings what is there by now. What is over or stopped is no longer on its way,
 // also while it is still being removed.
 CLOUD_API bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked);
-// The same of a task that may be over while something in it isn't: a folder of the mounted drive is, once it is made.
-CLOUD_API bool isSameRequest(const CloudFileBase& known, const CloudFileBase& asked);
 // Is a file in it that has arrived still what is asked for? One that was written since it went up isn't, nor one that has
 // gone from this disk since it came. What a person has written where it came to counts, but not what lies in another folder of
 // that name.

@@ -1,14 +1,18 @@
 #pragma once
 // The transfer tasks of one drive: their book, their rows, and what differs between drives.
 //
-// The disk's store is the CloudDiskCache. Its tasks are trees: folders show what lies below them, and most of its rows
-// are written later. A flat store keeps a plain list, such as that of a mounted drive. Runs, gates, eras and ends are
-// the same; whoever works on a task asks its run whose it is (TaskRun::store). In a flat store
-//  - each task stands at the top, also one that names a folder; a folder is a task like others, without a scan;
-//  - a pause holds at once, a file whose bytes have been sent is still running: there is no 15, 16 and 17;
-//  - rows are written within the call that changes the task, except for what a worker begins and learns.
+// Runs, gates, eras and ends are the same in all; whoever works on a task asks its run whose it is (TaskRun::store). Its
+// book has one of three shapes:
+//  - Tree, the disk's (CloudDiskCache): lists show folders, with what lies below them, and files that were asked for alone.
+//  - Files, the mounted drive's (CloudMountCache): the same trees, but lists show each file, and a folder only when it has
+//    failed itself. So a person's pause means files: folders are made and looked into all the same. The root of a task
+//    follows from the folders above it, which its row names.
+//  - Flat, the classic tree's transfers: each task by itself, without folders. Rows are written within the call that changes
+//    the task, except for what a worker begins and learns.
+// Where lists show files a pause holds at once, and a file whose bytes have been sent is still running: there is no 15, 16
+// and 17.
 //
-// Whoever keeps a flat store
+// Whoever keeps one of the last two
 //  - adds tasks by addFlat(), many in one call: one by one their rows cost twenty times as much;
 //  - removes a task with its slices, whose rows go by its key;
 //  - never uses an id twice: the table needs AUTOINCREMENT;

@@ -110,10 +110,7 @@ bool isContent(const CloudFile& one, const CloudFile& other) {
 }
 
 bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked) {
-    return !task::isOver(known.status) && isSameRequest(known, asked);
-}
-
-bool isSameRequest(const CloudFileBase& known, const CloudFileBase& asked) {
+    if (task::isOver(known.status)) return false;
     const bool isSameWay =
         known.operType == asked.operType && known.nodeType == asked.nodeType && known.accountId == asked.accountId;
     const bool isInSameTask = known.getplsid() == asked.getplsid();

@@ -120,15 +120,10 @@ CloudFileBasePtr download::askAgain(TaskStore& store, const CloudFile& asked) {
     return known;
 }
 
-CloudFileBasePtr download::folderLike(TaskStore& store, CloudFolder& asked, const QString& dir) {
+CloudFileBasePtr download::folderOnItsWay(const TaskBook& book, CloudFolder& asked, const QString& dir) {
     asked.operType = OperDownload;
     asked.setlocalPath(dir + '/' + safeLocalName(asked.getname()));
-    CloudFileBasePtr newest;
-    for (const CloudFileBasePtr& task : store.book().downloadsOf(asked.getsid())) {
-        if (task::state(task->status) == task::State::Stopped || !same::isSameRequest(*task, asked)) continue;
-        if (!newest || uint(newest->id) < uint(task->id)) newest = task;  // without a row yet it has -1
-    }
-    return newest;
+    return book.onItsWay(asked);
 }
 
 bool download::renew(TaskStore& store, const CloudFileBasePtr& known, const CloudFileBase& listed,

@@ -30,8 +30,8 @@ Code admit(TaskStore& store, CloudFileBasePtr& node, Era era, bool& isNew);
 // Somebody asks again for what is on its way: it comes as it is by now, and is opened if he wants that. Null: it isn't.
 CloudFileBasePtr askAgain(TaskStore& store, const CloudFile& asked);
 
-// The same of a folder: the newest task that brings it there. It may be over, or only made while files in it still come.
-CloudFileBasePtr folderLike(TaskStore& store, CloudFolder& asked, const QString& dir);
+// The task that brings a folder there already, or null.
+CloudFileBasePtr folderOnItsWay(const TaskBook& book, CloudFolder& asked, const QString& dir);
 
 // What a folder has is listed once more. A file that has changed there since comes as it is by now. False: the caller was stopped
 // while the old copy was read, and has to list it again.

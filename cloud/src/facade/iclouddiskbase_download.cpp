@@ -44,9 +44,8 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
         node->setdownRootDir(dir);
         if (const auto folder = node.dynamicCast<CloudFolder>()) {
             const auto isOnItsWay = [&] {
-                const FilePtr known = download::folderLike(cache(), *folder, dir);
-                if (!known || task::isOver(known->status)) return false;
-                if (!goOnWith(known, folder->notifyFlag)) return false;
+                const FilePtr known = download::folderOnItsWay(cache().book(), *folder, dir);
+                if (!known || !goOnWith(known, folder->notifyFlag)) return false;
                 node = known;
                 return true;
             };

@@ -156,7 +156,7 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
         const auto folder = task.dynamicCast<CloudFolder>();
         qint64 result = 0;
         const auto isOnItsWay = [&] {
-            const FilePtr known = folder ? download::folderLike(drive(), *folder, localDir) : nullptr;
+            const FilePtr known = folder ? download::folderOnItsWay(drive().book(), *folder, localDir) : nullptr;
             if (!known || !goOnWithMounted(known, result)) return false;
             folder->id = known->id.loadAcquire();
             return true;

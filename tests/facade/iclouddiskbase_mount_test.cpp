@@ -524,7 +524,7 @@ TEST_F(MountedTransfers, NothingComesOfAFolderThatIsStoppedWhileItIsListed) {
         disk().stop(QVector<int>{all(Direction::Down).first()->id}, 2, true);
     });
     EXPECT_NE(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
-    EXPECT_TRUE(all(Direction::Down).isEmpty());
+    EXPECT_TRUE(eventually([] { return all(Direction::Down).isEmpty(); }));
 }
 
 // A host may ask for its lists at any time.

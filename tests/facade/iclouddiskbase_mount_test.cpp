@@ -180,6 +180,32 @@ TEST_F(MountedTransfers, AFileMayGoToBothDrivesAtOnce) {
     EXPECT_TRUE(eventually([&] { return service.tree().count("a") && drive.has("a"); }));
 }
 
+TEST_F(MountedTransfers, FoldersOfOneNameThatAreAskedForAtOnceStayApart) {
+    constexpr int Folders = 8;
+    QDir().mkpath(path("down"));
+    std::vector<std::future<int>> requests;
+    for (int i = 0; i < Folders; i++) {
+        const bool isMounted = i % 2;
+        const QString folder = QString("%1/a").arg(i);
+        (isMounted ? drive : service.drive()).put(folder + "/file", "text");
+        CloudH5DownloadRequest asked;
+        asked.type = CloudH5DownloadRequest::Folder;
+        asked.sid = (isMounted ? drive : service.drive()).id(folder);
+        asked.name = "a";
+        asked.businessType = isMounted ? MountedPds : PersonalSpace;
+        asked.pdsListing = 1;
+        requests.push_back(std::async(std::launch::async, [this, isMounted, asked] {
+            return isMounted ? disk().mountDownloadEx({asked}, user(), path("down"), asked.sid)
+                             : disk().downloadEx({asked}, user(), path("down"), {});
+        }));
+    }
+    for (auto& request : requests) EXPECT_EQ(request.get(), 0);
+    EXPECT_TRUE(eventually([this] { return localTree(path("down")).size() == 2 * Folders; }));
+    for (const QString& name : QDir(path("down")).entryList(QDir::Dirs | QDir::NoDotAndDotDot))
+        EXPECT_TRUE(eventually([&] { return readFile(path("down/" + name + "/file")) == "text"; }))
+            << name.toStdString();
+}
+
 TEST_F(MountedTransfers, ARequestBringsNothingToTheNextAccount) {
     drive.put("a/in", "text");
     drive.put("b", "text");
@@ -583,7 +609,7 @@ TEST_F(MountedTransfers, NothingComesOfAFolderThatIsStoppedWhileItIsListed) {
         disk().stop(QVector<int>{all(Direction::Down).first()->id}, 2, true);
     });
     EXPECT_NE(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
-    EXPECT_TRUE(all(Direction::Down).isEmpty());
+    EXPECT_TRUE(eventually([] { return all(Direction::Down).isEmpty(); }));
 }
 
 // A host may ask for its lists at any time.

@@ -3,6 +3,7 @@
 #include <QDir>
 #include <QFileInfo>
 
+#include "base/async/guarded.h"
 #include "base/files/cxfileinfo.h"
 #include "base/limits.h"
 #include "base/refused.h"
@@ -12,6 +13,7 @@
 #include "disk/catalogtypes.h"
 #include "disk/taskfacts.h"
 #include "net/cloudnetfactory.h"
+#include "platform/lasting.h"
 #include "transfer/downloadinprogress.h"
 
 namespace {
@@ -26,6 +28,22 @@ CloudFileBasePtr onItsWay(const TaskBook& book, CloudFileBase& file, const QStri
 bool isToCome(const CloudFolder& folder, const QString& path) {
     const CloudFileBasePtr known = cache().findCacheByPath(folder.accountId, path, folder.getseqNo());
     return known && known->operType == OperDownload && !task::isOver(known->status);
+}
+
+// The folders that requests have chosen a place for, of both drives, by that. Each is made a little later.
+using ChosenFolders = Guarded<QHash<QString, QWeakPointer<CloudFolder>>>;
+ChosenFolders& chosenFolders() { return lasting<chosenFolders>(); }
+
+// False: another folder is to come there. The same one, asked for twice at a moment, becomes one task.
+bool claim(const QString& path, const QSharedPointer<CloudFolder>& folder) {
+    const auto chosen = chosenFolders().hold();
+    const QSharedPointer<CloudFolder> known = chosen->value(path).toStrongRef();
+    if (known && !task::isOver(known->status)) return same::isNode(*known, *folder);
+    chosen->insert(path, folder);
+    if (chosen->size() % 1000 != 0) return true;
+    for (auto each = chosen->begin(); each != chosen->end();)  // now and then, as that takes longer
+        each = each->isNull() ? chosen->erase(each) : std::next(each);
+    return true;
 }
 
 // Two revisions of one file are as different as two files.
@@ -212,16 +230,17 @@ void download::chooseFileName(CloudFileBase& file, const QString& target, Owners
         same::noteTarget(*download, {});  // nobody has chosen what has the number
 }
 
-void download::chooseFolderName(CloudFolder& folder, const QString& target, Owners& owners) {
+void download::chooseFolderName(const QSharedPointer<CloudFolder>& folder, const QString& target, Owners& owners) {
     // Another task may be about to make a folder of this name.
     const auto isTaken = [&](const QString& local) {
         const QString path = target + '/' + local;
-        return owners.contents.contains(local) || QFileInfo::exists(path) || isToCome(folder, path);
+        return owners.contents.contains(local) || QFileInfo::exists(path) || isToCome(*folder, path) ||
+               !claim(QDir::cleanPath(path), folder);
     };
-    const QString name = freeLocalName(folder.getname(), NodeFolder, isTaken), local = safeLocalName(name);
-    owners.contents[local] = contentOf(folder);
-    folder.setname(name);
-    folder.setlocalPath(target + '/' + local);
+    const QString name = freeLocalName(folder->getname(), NodeFolder, isTaken), local = safeLocalName(name);
+    owners.contents[local] = contentOf(*folder);
+    folder->setname(name);
+    folder->setlocalPath(target + '/' + local);
 }
 
 download::Copy download::findCopy(const QString& folder, CloudFile& asked, const QVector<CloudFileBasePtr>& tasks) {

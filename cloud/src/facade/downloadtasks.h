@@ -56,7 +56,7 @@ void chooseNameInFolder(CloudFileBase& file, const QString& target, Owners& owne
 void chooseFileName(CloudFileBase& file, const QString& target, Owners& owners);
 
 // The place of a chosen folder, under a name that nothing has yet.
-void chooseFolderName(CloudFolder& folder, const QString& target, Owners& owners);
+void chooseFolderName(const QSharedPointer<CloudFolder>& folder, const QString& target, Owners& owners);
 
 // What earlier downloads have left of a file in this folder, for a person who opens it.
 struct Copy {

@@ -50,7 +50,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
                 return true;
             };
             if (isOnItsWay()) continue;
-            download::chooseFolderName(*folder, dir, owners);
+            download::chooseFolderName(folder, dir, owners);
             folder->setsourceLsid({});
             folder->status = STATUS_DOWN_WAIT;
             if (cache().add(folder, true, false, era) == 0)

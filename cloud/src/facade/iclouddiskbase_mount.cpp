@@ -165,7 +165,7 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
             result = task::StopRequested;
         } else if (!isOnItsWay()) {
             if (folder)
-                download::chooseFolderName(*folder, localDir, names);
+                download::chooseFolderName(folder, localDir, names);
             else
                 download::chooseFileName(*task.staticCast<CloudFile>(), localDir, names);
             result = folder ? mountAddDownloadFolder(folder, localDir, localDir, era)

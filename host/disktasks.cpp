@@ -2,7 +2,6 @@
 
 #include <QFileInfo>
 #include <QMap>
-#include <QSet>
 
 #include "account/accountmanager.h"
 #include "base/files/uploadable.h"
@@ -58,33 +57,18 @@ void DiskTasks::order(const QString& verb, const QVector<Task>& tasks) {
 
 // ---- The mounted drive
 
-static QVector<Task> allMounted() {
-    return drive().book().roots(Direction::Up) + drive().book().roots(Direction::Down);
-}
-
 void MountedTasks::load() { disk().refreshAccountId(currentAccount()); }
 void MountedTasks::goOn() { disk().refreshMountedDrive(currentAccount()); }
 
 QVector<Task> MountedTasks::askedFor() const {
-    QVector<Task> tasks = allMounted();
-    const auto isBelow = [](const Task& task) { return drive().at(task->getplsid()); };
-    tasks.erase(std::remove_if(tasks.begin(), tasks.end(), isBelow), tasks.end());
-    return tasks;
+    return drive().book().tops(Direction::Up) + drive().book().tops(Direction::Down);
 }
 
 // Also by a record from before the tasks were loaded once more.
 bool MountedTasks::has(const Task& task) const { return !drive().at(task->getlsid()).isNull(); }
 
 QVector<Task> MountedTasks::partsOf(const Task& task) const {
-    QVector<Task> found{task};
-    if (task->nodeType != NodeFolder) return found;
-    QSet<QString> folders{task->getlsid()};
-    for (const Task& other : allMounted()) {  // a folder comes before what lies in it
-        if (!folders.contains(other->getplsid())) continue;
-        found << other;
-        if (other->nodeType == NodeFolder) folders << other->getlsid();
-    }
-    return found;
+    return QVector<Task>{task} + drive().book().below(task->getlsid(), true);
 }
 
 // Folders don't know theirs, nor does the list keep all that was in them.

@@ -873,6 +873,27 @@ TEST_F(MountedTransfers, WhoPausesAFolderAndLeavesFindsAllOfItPaused) {
     EXPECT_EQ(localTree(path("down")), drive.tree());
 }
 
+TEST_F(MountedTransfers, FilesThatArePausedJustAsTheyGetTheirRowsStaySoAfterALogin) {
+    for (int i = 0; i < 150; i++) drive.put(QString("a/%1").arg(i), "text");  // more than a page
+    service.slow(1);
+    TaskBook::Keys held;
+    service.before({"/file/list", {}, 2, 1}, [&held] {
+        const auto isFile = [](const auto& task) { return task->nodeType == NodeFile; };
+        const auto hasRow = [&](const auto& task) { return isFile(task) && task->id != -1; };
+        EXPECT_TRUE(eventually([&] {
+            const auto known = tasks().book().all();
+            return std::any_of(known.begin(), known.end(), hasRow);
+        }));
+        held = lsidsOf(filtered(tasks().book().all(), isFile));
+        tasks().book().pause(held);
+    });
+    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    disk().loadListData();
+    EXPECT_FALSE(held.isEmpty());
+    for (const QString& lsid : held) EXPECT_EQ(tasks().at(lsid)->status, STATUS_DOWN_PAUSE);
+}
+
 TEST_F(MountedTransfers, WhoStartsAllWhileTheRestOfAPausedFolderIsListedGetsAllOfIt) {
     pauseAndLeaveDuringAListing();
     service.clearFaults();

@@ -62,7 +62,7 @@ private:
     bool store(const Due& row);
     bool store(const QVector<Due>& rows);
     bool storeAll(const QVector<Due>& rows);
-    bool hasRow(const CloudFileBasePtr& task, int id);
+    bool hasRow(const CloudFileBasePtr& task, int id, int writtenStatus);
 
     TaskStore& m_store;
     QMutex m_mutex;  // a leaf, taken also within the book's steps

@@ -102,12 +102,15 @@ bool TaskRows::storeAll(const QVector<Due>& rows) {
     return transaction.commit() && areStored;
 }
 
-bool TaskRows::hasRow(const CloudFileBasePtr& task, int id) {
+bool TaskRows::hasRow(const CloudFileBasePtr& task, int id, int writtenStatus) {
     if (id == -1)
         return REFUSED(false) << "add db failed, lsid = " << task->getlsid() << ", sid = " << task->getsid()
                               << ", name = " << task->getname() << ", status = " << task->status
                               << ", status2 = " << task->status2;
     task->id = id;
+    // Some tables find a row by its id alone: a click that came before this has written nothing.
+    if (m_store.book().rowStatus(*task) != writtenStatus)
+        later({{task, {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error}}});
     m_store.forgetDeleted(id);
     m_store.book().hasRow(task->getlsid(), id);
     return true;
@@ -246,19 +249,23 @@ void TaskRows::addLater(const QVector<CloudFileBasePtr>& all) {
             });
 }
 
-bool TaskRows::addNow(const CloudFileBasePtr& task) { return hasRow(task, m_store.addRow(task)); }
+bool TaskRows::addNow(const CloudFileBasePtr& task) {
+    const int status = task->status;
+    return hasRow(task, m_store.addRow(task), status);
+}
 
 // An id that a lost transaction gave belongs to nobody: the tasks get theirs after the commit.
 QVector<CloudFileBasePtr> TaskRows::addNow(const QVector<CloudFileBasePtr>& tasks) {
     if (tasks.isEmpty()) return {};
-    QVector<int> ids;
+    QVector<int> ids, statuses;
     const bool areWritten = writeEach(*CloudDiskDb::instance(), tasks, [&](const CloudFileBasePtr& task) {
+        statuses.append(task->status);
         ids.append(m_store.addRow(task));
         return true;
     });
     QVector<CloudFileBasePtr> added;
     for (int i = 0; i < tasks.size(); ++i)
-        if (hasRow(tasks[i], areWritten ? ids[i] : -1)) added.append(tasks[i]);
+        if (hasRow(tasks[i], areWritten ? ids[i] : -1, statuses.value(i))) added.append(tasks[i]);
     return added;
 }
 

@@ -860,6 +860,37 @@ TEST_F(MountedTransfers, AClickForAllAlsoMeansWhatARequestIsStillMaking) {
     EXPECT_EQ(localTree(path("down")), drive.tree());
 }
 
+// He sees no folder that he would let go with it.
+TEST_F(MountedTransfers, WhoStartsOneFileOfAPausedFolderGetsThatAlone) {
+    constexpr int Files = 250;  // more than one page of a listing
+    for (int i = 0; i < Files; i++) drive.put(QString("a/%1").arg(i), QByteArray::number(i));
+    disk().h5SetCurrentUserId(user());
+    service.slow(100);
+    service.before({"/file/list", {}, 2, 1}, [] {
+        EXPECT_TRUE(eventually([] { return !tasks().downloadList(user()).isEmpty(); }));
+        disk().pauseAll(2);
+        disk().start(QVector<int>{tasks().downloadList(user()).first()}, 2, true);
+    });
+    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    service.clearFaults();
+    const auto countHeld = [] {
+        const QVector<CloudFileBasePtr> known = all(Direction::Down);
+        return std::count_if(known.begin(), known.end(), [](const auto& task) {
+            return task->nodeType == NodeFile && task->status == STATUS_DOWN_PAUSE;
+        });
+    };
+    const auto hasOnlyHeldOnes = [&] { return tasks().downloadList(user()).size() == countHeld(); };
+    EXPECT_TRUE(eventually(hasOnlyHeldOnes));
+    const auto held = countHeld();
+    EXPECT_GT(held, Files - 120) << "but for what had come before";
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    disk().loadListData();
+    EXPECT_TRUE(eventually(hasOnlyHeldOnes));
+    EXPECT_EQ(countHeld(), held);
+    disk().startAll(2);
+    EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
+}
+
 TEST_F(MountedTransfers, WhoPausesAFolderAndLeavesFindsAllOfItPaused) {
     pauseAndLeaveDuringAListing();
     disk().loadListData();

@@ -403,11 +403,15 @@ bool TaskBook::Core::isStopped(const Entry* folder) {
 }
 
 TaskBook::Entry* TaskBook::Core::blocker(const Entry& e) const {
-    const bool isHidden = e.folder && hidesFolders();
     for (Entry* p = parentOf(e); p; p = parentOf(*p))
-        if ((p->isHeldByPerson && !isHidden) || (p->direction == Direction::Up && !p->isMade && p->hasFailed()))
+        if ((p->isHeldByPerson && !hidesFolders()) || (p->direction == Direction::Up && !p->isMade && p->hasFailed()))
             return p;
     return nullptr;
+}
+
+bool TaskBook::Core::comesHeld(const Entry& e) const {
+    const Entry* parent = parentOf(e);
+    return hidesFolders() && parent && parent->isHeldByPerson;
 }
 
 bool TaskBook::Core::isNeeded(const Entry& e) {

@@ -231,6 +231,8 @@ struct TaskBook::Core {
     static bool isStopped(const Entry* folder);  // or one above it; null: no
     // The folder above that a person holds, or that couldn't be made.
     Entry* blocker(const Entry& e) const;
+    // Where folders are hidden their files are held one by one, and a held folder means what is still to be found in it.
+    bool comesHeld(const Entry& e) const;
     static bool isNeeded(const Entry& e);
 
     void park(Entry& e);

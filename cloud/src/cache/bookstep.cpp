@@ -130,7 +130,8 @@ void TaskBook::Step::setHeldByPerson(Entry& e, bool isHeld) {
 
 void TaskBook::Step::backToWaiting(Entry& e) {
     const Entry* above = s.blocker(e);
-    set(e, above && above->isHeldByPerson ? State::Held : State::Waiting);
+    const bool isHeld = (above && above->isHeldByPerson) || (e.isOver() && !e.folder && s.comesHeld(e));
+    set(e, isHeld ? State::Held : State::Waiting);
 }
 
 void TaskBook::Step::showEnded(Entry& e) {
@@ -164,8 +165,9 @@ TaskBook::Added TaskBook::Step::add(const CloudFileBasePtr& task, Era era) {
         e.record->scanFinished = e.isRoot() && era.number ? 0 : 1;
     else if (e.isRoot() && e.state() == State::Waiting)
         e.record->scanFinished = 0;
-    // What a request asks for after a click on all that came in its middle: the rest follows its folder.
-    if (e.isAtTop && era.number && era.click != s.way(direction).click && s.way(direction).isAllPaused) {
+    // A click on all may have come in the middle of a request; what is found in a folder follows that.
+    const bool isAskedBefore = !parent && era.number && era.click != s.way(direction).click;
+    if (s.comesHeld(e) || (isAskedBefore && s.way(direction).isAllPaused)) {
         setHeldByPerson(e, true);
         if (!e.folder && e.state() == State::Waiting) set(e, State::Held);
     }
@@ -217,13 +219,11 @@ void TaskBook::Step::load(const Tasks& tasks) {
     // The rows below a folder may not have been written yet when the process ended.
     for (const Entry* folder : qAsConst(loaded)) {
         const bool isStopped = folder->folder && folder->state() == task::State::Stopped;
-        const bool hasFailed = folder->isRoot() && folder->state() == task::State::Held && !s.hidesFolders();
-        if (!isStopped && !folder->isHeldByPerson && !hasFailed) continue;
-        for (Entry* e : s.below(*folder)) {
-            if (e->folder && s.hidesFolders() && !isStopped) continue;
+        const bool isHeld = folder->isHeldByPerson || (folder->isRoot() && folder->state() == task::State::Held);
+        if (!isStopped && (!isHeld || s.hidesFolders())) continue;
+        for (Entry* e : s.below(*folder))
             if (!e->isOver() && (isStopped || e->state() != task::State::Held))
                 set(*e, isStopped ? State::Stopped : State::Held, folder->record->error);  // it may be there itself
-        }
     }
     if (!s.hidesFolders()) return;  // else somebody asks for the counters
     for (const auto& [lsid, root] : s.roots) {
@@ -546,7 +546,7 @@ void TaskBook::Step::hold(Entry& named, qint64 reason) {
     });
 }
 
-void TaskBook::Step::wake(Entry& e) {
+void TaskBook::Step::wake(Entry& e, bool isMeant) {
     const bool isHidden = e.folder && s.hidesFolders();
     const bool isHeld = !isHidden && (e.isHeldByPerson || (e.state() == State::Held && !e.record->error));
     const Entry* const above = s.blocker(e);
@@ -554,7 +554,7 @@ void TaskBook::Step::wake(Entry& e) {
     const bool isLasting = s.hidesFolders() && e.hasFailed() && task::isFinalOwnError(e.record->error);
     if (!m_isByPerson && (isHeld || isLasting || above)) return;
     if (above && above->commandedIn == m_number) return;  // it has been woken before, and has failed since
-    if (m_isByPerson) setHeldByPerson(e, false);
+    if (isMeant) setHeldByPerson(e, false);
     if (e.isOver()) return;
     if (e.root && takeInAgain(e)) m_rescans.insert(e.root->lsid);
     const bool isUnderWay = e.state() == State::Running || e.state() == State::Sent;
@@ -570,18 +570,18 @@ void TaskBook::Step::start(Entry& named) {
     // Those above first: what comes into the folder meanwhile isn't held by them, and a newer pause of them stays.
     for (Entry* above = s.parentOf(named); above; above = s.parentOf(*above)) {
         if (m_isByPerson) {
-            setHeldByPerson(*above, false);
+            if (!s.hidesFolders()) setHeldByPerson(*above, false);  // there he doesn't see what he would let go
             above->isNeeded = true;
         }
         above->isCalled = true;
         const bool isUnfinished =
             above->isRoot() ? !above->isMade || !above->isScanned() : !above->isMade || above->state() == State::Held;
         if (isUnfinished)
-            wake(*above);
+            wake(*above, false);
         else if (above->isRoot() && above->hasFailed())
             set(*above, State::Waiting);  // else it would keep its error
     }
-    eachFrom(named, [this](Entry& e) { wake(e); });
+    eachFrom(named, [this](Entry& e) { wake(e, m_isByPerson); });
 }
 
 void TaskBook::Step::cancel(Entry& named) {

@@ -90,7 +90,7 @@ private:
     Entry* eachFrom(Entry& folder, Work work);  // itself first; gives it as it is then, or null
     template <class Work>
     void withNews(Entry& e, Work work);
-    void wake(Entry& e);
+    void wake(Entry& e, bool isMeant);  // by a person: else it is above the one that he has named
     void queue(Entry& e);
     void failRoot(Entry& root, rootstate::Failure failure);
 

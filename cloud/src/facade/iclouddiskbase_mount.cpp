@@ -319,7 +319,9 @@ bool ICloudDiskBase::goOnWithMounted(const FilePtr& known, qint64& code) {
     code = beginMounted(known, [&] {
         const auto hasFailed = [](const FilePtr& task) { return task->error && !task::isOver(task->status); };
         // What a person holds in it stays so while the rest goes on.
-        const QVector<FilePtr> meant = moving.isEmpty() ? QVector<FilePtr>{known} : filtered(allOfIt(), hasFailed);
+        const bool isHeld = task::state(drive().book().rowStatus(*known)) == task::State::Held;
+        const bool isWhole = isHeld || moving.isEmpty();
+        const QVector<FilePtr> meant = isWhole ? QVector<FilePtr>{known} : filtered(allOfIt(), hasFailed);
         drive().book().start(lsidsOf(meant));
     });
     return true;

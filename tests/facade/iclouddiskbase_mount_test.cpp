@@ -3,6 +3,7 @@
 #include <future>
 #include <optional>
 
+#include "account/accountinterface.h"
 #include "base/records/notify.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
@@ -902,6 +903,33 @@ TEST_F(MountedTransfers, WhoPausesAFolderAndLeavesFindsAllOfItPaused) {
     disk().startAll(2);
     EXPECT_TRUE(eventually(haveAllEnded));
     EXPECT_EQ(localTree(path("down")), drive.tree());
+}
+
+// Nobody looks into it before he has logged in, and what is found then is paused.
+TEST_F(MountedTransfers, APausedFolderMayWaitForALogin) {
+    disk().h5SetCurrentUserId(user());
+    for (const bool isPausedBefore : {false, true}) {
+        const QString name = isPausedBefore ? "a" : "b", password = "the new one of " + name;
+        drive.put(name + "/file", "text");
+        service.before({"/file/list"}, [&] {
+            if (isPausedBefore) disk().pauseAll(2);
+            service.addAccount(Cloud::Account, password);
+            service.mounted();
+            service.endLogins();
+        });
+        EXPECT_NE(download(CloudH5DownloadRequest::Folder, name, "down"), 0);
+        EXPECT_EQ(tasks().book().tops(Direction::Down).last()->scanFinished, 2) << "nobody is at it";
+        disk().pauseAll(2);
+        AccountLogin::AccountData record;
+        AccountLogin::LoginResult result;
+        record.password = password;
+        ASSERT_TRUE(AccountInterface::loginAccount(Cloud::Account, result, record, "test", true));
+        disk().loadListData();
+        EXPECT_TRUE(eventually([&] { return tasks().downloadList(user()).size() == 1 + isPausedBefore; }));
+        for (const int id : tasks().downloadList(user())) EXPECT_EQ(tasks().at(id)->status, STATUS_DOWN_PAUSE);
+    }
+    disk().startAll(2);
+    EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
 }
 
 TEST_F(MountedTransfers, FilesThatArePausedJustAsTheyGetTheirRowsStaySoAfterALogin) {

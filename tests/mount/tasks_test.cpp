@@ -99,6 +99,19 @@ TEST_F(MountTasks, AFilesNameThatTheServiceRefusesIsNotSentAgainWithItsFolder) {
     EXPECT_EQ(cache().at(unlucky->getlsid())->status, STATUS_UP_WAIT);
 }
 
+TEST_F(MountTasks, APausedFileStaysSoWhenItsFolderCantBeMade) {
+    const auto folder = addUpload(dir.path()), paused = addUpload(put("a", "text"), folder),
+               other = addUpload(put("b", "text"), folder);
+    cache().book().pause({paused->getlsid()});
+    cache().book().call({folder->getlsid()});
+    EXPECT_EQ(TaskRun::take(cache(), folder->getlsid())->end(task::Failed), Ending::Failed);
+    EXPECT_EQ(other->error, task::Failed);
+    cache().refreshAccount(User, Cloud::Account);
+    cache().goOn();
+    EXPECT_EQ(cache().at(paused->getlsid())->status, STATUS_UP_PAUSE);
+    EXPECT_EQ(cache().at(other->getlsid())->status, STATUS_UP_WAIT);
+}
+
 TEST_F(MountTasks, WhatFailsJustAsItsAccountLogsInGoesOn) {
     const auto task = addUpload(put("a", "text"));
     const TaskRunPtr run = TaskRun::take(cache(), task->getlsid());

@@ -380,7 +380,8 @@ void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
     e.isCalled = false;
     if (!e.folder || e.direction != Direction::Up) return;
     for (Entry* child : s.below(e)) {
-        if (child->isOver()) continue;
+        const bool isHeldAlone = s.hidesFolders() && child->state() == State::Held && !child->hasFailed();
+        if (child->isOver() || isHeldAlone) continue;
         revoke(child->lsid);
         set(*child, State::Held, error);
     }
@@ -533,8 +534,11 @@ void TaskBook::Step::hold(Entry& named, qint64 reason) {
     }
     changed(named);
     eachFrom(named, [this, reason, lsid = named.lsid](Entry& e) {
-        if (e.folder && s.hidesFolders()) return setHeldByPerson(e, e.state() != State::Stopped);
         const bool hasWaitedForLogin = m_isByPerson && task::isOfLogin(e.record->error);  // and does so for him now
+        if (e.folder && s.hidesFolders()) {
+            if (hasWaitedForLogin && !e.isOver()) set(e, State::Waiting);  // its row tells either that or the pause
+            return setHeldByPerson(e, e.state() != State::Stopped);
+        }
         if (e.isOver() || (e.state() == State::Held && !hasWaitedForLogin)) return;
         if (reason && e.state() == State::Pausing) return;  // by a person
         // Its report goes out, or a newer click has started what is in it.

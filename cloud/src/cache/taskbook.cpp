@@ -246,9 +246,9 @@ void TaskBook::hasLoggedIn(int accountId) {
     for (const auto& [lsid, e] : step.s.entries)
         if (e->hasFailed() && task::isOfLogin(e->record->error) && isMeant(e->record)) failed << lsid;
     step.each(failed, [&step](Entry& e) {
-        // A scan that fails holds its folder as a person does.
+        // A scan that fails holds its folder as a person does, unless that is hidden from him.
         for (Entry* each = &e; each; each = step.s.parentOf(*each))
-            if (each->hasFailed()) step.setHeldByPerson(*each, false);
+            if (each->hasFailed() && !step.s.hidesFolders()) step.setHeldByPerson(*each, false);
         step.start(e);
     });
 }
@@ -582,7 +582,8 @@ void TaskBook::endScan(const TaskScanPtr& scan, qint64 code) {
         return;
     }
     // What a person has paused meanwhile doesn't wait for a login, but for him.
-    if ((scan->m_hasNewLogin || e->isHeldByPerson) && task::isOfLogin(code)) code = task::ScanBrokenOff;
+    const bool waitsForLogin = task::isOfLogin(code) && !scan->m_hasNewLogin;
+    if (task::isOfLogin(code) && (!waitsForLogin || e->isHeldByPerson)) code = task::ScanBrokenOff;
     if (step.s.askedScans.contains(lsid)) return step.call(*e);  // only the last one is judged
     step.setScan(*e, code ? 2 : 1);
     step.changed(*e);
@@ -590,7 +591,7 @@ void TaskBook::endScan(const TaskScanPtr& scan, qint64 code) {
         const bool isOut = code && code != task::ScanBrokenOff;
         if (isOut && e->isMade) step.set(*e, task::State::Held, code);
         if (isOut && !e->isMade) step.fail(*e, code, TaskRun::StageUnchanged);
-        e->isCalled = !e->hasFailed();
+        e->isCalled = !e->hasFailed() && !waitsForLogin;  // else it would be looked into without an end
         if (e->isCalled && step.s.waits(*e)) step.call(*e);
         if (e->isMade) step.callBelow(*e);
     } else if (code && code != task::ScanBrokenOff) {

@@ -273,8 +273,7 @@ Counted TaskBook::Core::measure(const Entry& e) const {
     const bool isStopped = status == STATUS_UP_STOP || status == STATUS_DOWN_STOP;
     counted.part = isStopped ? Counted::Stopped : FolderStatsCounter::classifyStatus(status, error);
     counted.isPausing = status == STATUS_UP_PAUSING || status == STATUS_DOWN_PAUSING;
-    const bool isHidden = e.folder && hidesFolders();
-    counted.isOpenDownload = !isHidden && pages::isOpenDownload(*e.record, e.isFolder());
+    counted.isOpenDownload = !isHidden(e) && pages::isOpenDownload(*e.record, e.isFolder());
     counted.place = Counted::placeOf(pages::rankOf(*e.record, e.isFolder()), error);
     counted.isListed = counted.part == Kind::Finished && (!e.folder || e.record->showInFinishList == 1);
     counted.isMadeFolder = e.folder && e.direction == Direction::Up && e.isMade && !isStopped;
@@ -343,14 +342,13 @@ void TaskBook::Core::sumUpList(Entry& e, int sign) {
 bool TaskBook::Core::list(Entry& e) {
     if (!e.isAtTop && !listsFiles()) return false;
     pages::Standing now;
-    const bool isUnnamed = hidesFolders() && e.id == -1;  // pages know it by its row, which comes in a moment
-    if (isUnnamed) {
-    } else if (!listsFiles() || !e.folder) {
+    if (!listsFiles() || !e.folder) {
         now = pages::standingOf(*e.record, e.folder, e.own && e.own->tally.pausing > 0);
         now.limited = e.own ? e.own->tally.limited : int(pages::countsForUploadLimit(*e.record, e.isFolder()));
     } else if (e.hasFailed()) {
         now = pages::standingOfFailed(*e.record);
     }
+    if (hidesFolders() && e.id == -1) now = {};  // pages know it by its row, which comes in a moment
     if (now.all() == e.standing.all()) return false;
     sumUpList(e, -1);
     e.standing = now;
@@ -404,7 +402,7 @@ bool TaskBook::Core::isStopped(const Entry* folder) {
 
 TaskBook::Entry* TaskBook::Core::blocker(const Entry& e) const {
     for (Entry* p = parentOf(e); p; p = parentOf(*p))
-        if ((p->isHeldByPerson && !hidesFolders()) || (p->direction == Direction::Up && !p->isMade && p->hasFailed()))
+        if (isHeldWhole(*p) || (p->direction == Direction::Up && !p->isMade && p->hasFailed()))
             return p;
     return nullptr;
 }

@@ -157,6 +157,8 @@ struct TaskBook::Core {
     bool listsFiles() const { return shape != Shape::Tree; }
     // A person sees, holds and starts files only: their folders are made and looked into all the same.
     bool hidesFolders() const { return shape == Shape::Files; }
+    bool isHidden(const Entry& e) const { return e.folder && hidesFolders(); }
+    bool isHeldWhole(const Entry& folder) const { return folder.isHeldByPerson && !hidesFolders(); }
     std::map<QString, std::unique_ptr<Entry>> entries;  // in order
     QHash<QString, Entry*> byLsid;                      // the same, found at once
     QHash<int, Entry*> byId;
@@ -244,8 +246,7 @@ struct TaskBook::Core {
     // asked.
     bool waits(const Entry& e) const {
         if (!e.isRoot()) return e.state() == task::State::Waiting;
-        const bool isHeld = e.isHeldByPerson && !hidesFolders();
-        return e.isCalled && !isHeld && !e.isOver() && (!e.isMade || !e.isScanned());
+        return e.isCalled && !isHeldWhole(e) && !e.isOver() && (!e.isMade || !e.isScanned());
     }
 
     static uint keyOf(const QString& first, const QString& second) { return qHash(second, qHash(first)); }

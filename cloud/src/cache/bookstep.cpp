@@ -161,7 +161,7 @@ TaskBook::Added TaskBook::Step::add(const CloudFileBasePtr& task, Era era) {
     if (known) s.erase(*known);
     Entry& e = s.insert(task);
     e.isCalled = parent;
-    if (s.hidesFolders() && e.folder)  // a host makes its folders, and what lies in them, by itself
+    if (s.isHidden(e))  // a host makes its folders, and what lies in them, by itself
         e.record->scanFinished = e.isRoot() && era.number ? 0 : 1;
     else if (e.isRoot() && e.state() == State::Waiting)
         e.record->scanFinished = 0;
@@ -528,14 +528,14 @@ void TaskBook::Step::hold(Entry& named, qint64 reason) {
     if (m_commanded.contains(named.lsid)) return;
     if (named.folder) m_commanded.insert(named.lsid);
     setHeldByPerson(named, true);
-    if (!named.folder || !s.hidesFolders()) {
+    if (!s.isHidden(named)) {
         s.askedScans.remove(named.lsid);
         revoke(named.lsid);
     }
     changed(named);
     eachFrom(named, [this, reason, lsid = named.lsid](Entry& e) {
         const bool hasWaitedForLogin = m_isByPerson && task::isOfLogin(e.record->error);  // and does so for him now
-        if (e.folder && s.hidesFolders()) {
+        if (s.isHidden(e)) {
             if (hasWaitedForLogin && !e.isOver()) set(e, State::Waiting);  // its row tells either that or the pause
             return setHeldByPerson(e, e.state() != State::Stopped);
         }
@@ -551,8 +551,7 @@ void TaskBook::Step::hold(Entry& named, qint64 reason) {
 }
 
 void TaskBook::Step::wake(Entry& e, bool isMeant) {
-    const bool isHidden = e.folder && s.hidesFolders();
-    const bool isHeld = !isHidden && (e.isHeldByPerson || (e.state() == State::Held && !e.record->error));
+    const bool isHeld = !s.isHidden(e) && (e.isHeldByPerson || (e.state() == State::Held && !e.record->error));
     const Entry* const above = s.blocker(e);
     // In a list of files each of them has failed by itself, and not because of its folder.
     const bool isLasting = s.hidesFolders() && e.hasFailed() && task::isFinalOwnError(e.record->error);

@@ -527,7 +527,7 @@ void TaskBook::askScan(const QString& folder) {
     Entry* e = step.s.find(folder);
     if (!e || e->isOver()) return;
     step.setScan(*e, 0);
-    if (e->isHeldByPerson && !step.s.hidesFolders()) return;  // a start does it
+    if (step.s.isHeldWhole(*e)) return;  // a start does it
     step.askScan(*e);
     step.call(*e);
 }
@@ -536,7 +536,7 @@ TaskScanPtr TaskBook::beginScan(const QString& folder, bool isAsked) {
     std::lock_guard lock(m_core->mutex);
     const Entry* e = m_core->find(folder);
     if (!e || m_core->scans.contains(folder) || !(isAsked || m_core->askedScans.contains(folder)) || e->isOver() ||
-        (e->isHeldByPerson && !m_core->hidesFolders()) || !m_core->isOpen(*e))
+        m_core->isHeldWhole(*e) || !m_core->isOpen(*e))
         return nullptr;
     m_core->askedScans.remove(folder);
     auto scan = std::make_shared<TaskScan>();

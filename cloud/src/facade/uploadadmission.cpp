@@ -79,13 +79,9 @@ void upload::lookUntilStill(const QString& folder, const std::function<bool(bool
 
 void upload::fail(TaskStore& tasks, const CloudFileBasePtr& task, Code code) {
     const QString lsid = task->getlsid();
-    // Nobody has looked into it: whoever starts it again has it scanned first.
-    const bool isFolder = task->nodeType == NodeFolder;
-    if (isFolder) tasks.modify(lsid, CloudDiskDb::scanFinished, 2, true, false);
+    if (task->nodeType == NodeFolder) return tasks.book().failListing(lsid, code);
     tasks.modify(lsid, CloudDiskDb::error, int(code), true, false);
     tasks.modify(lsid, CloudDiskDb::status, STATUS_UP_PAUSE, true, false);
-    // Once more: it may have been made between the two, which clears the first.
-    if (isFolder) tasks.modify(lsid, CloudDiskDb::error, int(code), true, false);
 }
 
 upload::Code upload::refuse(TaskStore& tasks, const CloudFileBasePtr& task, Code codeForLongName) {

@@ -37,7 +37,7 @@ struct Standing {
 };
 CLOUD_API Standing standingOf(const CloudFileBase& task, const CloudFolder* folder = nullptr,
                               bool isPausingBelow = false);
-// A flat list shows no folders but those that have failed: somebody has to see them, to start or to stop them.
+// A list of files shows no folders but those that have failed: somebody has to see them, to start or to stop them.
 Standing standingOfFailed(const CloudFileBase& folder);
 
 bool isInFinishList(const CloudFileBase& task, const CloudFolder* folder);

@@ -8,7 +8,7 @@
 // so nothing waits that nobody will look at.
 //
 // Ready are: a file by itself, as soon as it waits; a root (a folder without a folder above it), when its scan
-// has ended; what waits below a folder that the service has.
+// has ended, or at once where lists show each file; what waits below a folder that the service has.
 //
 // Hosts hold the same records and may write them, so order and counters go by copies kept here; every touch of a
 // task compares the two.

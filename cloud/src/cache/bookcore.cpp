@@ -402,8 +402,7 @@ bool TaskBook::Core::isStopped(const Entry* folder) {
 
 TaskBook::Entry* TaskBook::Core::blocker(const Entry& e) const {
     for (Entry* p = parentOf(e); p; p = parentOf(*p))
-        if (isHeldWhole(*p) || (p->direction == Direction::Up && !p->isMade && p->hasFailed()))
-            return p;
+        if (isHeldWhole(*p) || (p->direction == Direction::Up && !p->isMade && p->hasFailed())) return p;
     return nullptr;
 }
 

@@ -7,7 +7,6 @@
 #include "base/files/uploadable.h"
 #include "base/limits.h"
 #include "base/log.h"
-#include "cache/cache.h"
 #include "disk/catalogtypes.h"
 #include "net/businesstype.h"
 #include "net/netclient.h"

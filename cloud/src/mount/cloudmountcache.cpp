@@ -222,7 +222,8 @@ QSharedPointer<CloudFileBase> CloudMountCache::makeBlockUploadNode(int pid, QStr
     return task;
 }
 
-// A host that makes folders by itself also makes what is in them: nobody else looks into those, after a login either.
+// A host that makes folders by itself also makes what is in them: nobody else looks into those. The book says so, too, but the
+// row comes first.
 QVector<FilePtr> CloudMountCache::addAll(const QVector<FilePtr>& tasks, Era era) {
     for (const FilePtr& task : tasks)
         if (!isFile(*task)) task->scanFinished = era.number && task->getplsid().isEmpty() ? 0 : 1;

@@ -448,6 +448,7 @@ TEST_F(MountedTransfers, WhatIsAskedForAgainRightAfterAStopComes) {
 // One task, also after a login; a folder brings what is there by now.
 TEST_F(MountedTransfers, WhatIsOnItsWayGoesUpOnceHoweverOftenItIsAskedFor) {
     makeFolder(20);
+    put("up/a/large", QByteArray(1 << 20, 'l'));  // so that the folder is still on its way
     const QString file = put("up/single", QByteArray(1 << 20, 's'));
     service.slow(2000);
     for (int i = 0; i < 3; i++) {

@@ -261,7 +261,12 @@ qint64 ICloudDiskBase::beginMounted(const FilePtr& task, const std::function<voi
     if (isFolder && !scan)
         drive().book().askScan(lsid);  // another one, which may have missed something, is still at it
     call();
-    return scan ? lookIntoMounted(scan) : qint64(task::Ok);
+    const qint64 code = scan ? lookIntoMounted(scan) : qint64(task::Ok);
+    if (code != task::ScanBrokenOff) return code;
+    // Who is about to leave doesn't wait for it: the rest comes after his next login.
+    const Sessions::Held session = diskSessions().hold();
+    const bool isLeftToLogin = drive().book().isShut(Gate::Loading) || !session || session->isOver;
+    return isLeftToLogin ? task::Ok : task::StopRequested;
 }
 qint64 ICloudDiskBase::beginMounted(const FilePtr& task) {
     return beginMounted(task, [&task] { drive().book().call({task->getlsid()}); });
@@ -285,15 +290,8 @@ qint64 ICloudDiskBase::lookIntoMounted(const TaskScanPtr& scan) {
     drive().book().endScan(scan, code);
     refreshLists();
     if (!isUpload) TaskMountProcessThread::tellOfBatch(folder->getseqNo());
-    if (code == task::Ok) return end.leftOut;
-    if (code != task::ScanBrokenOff) {
-        tellFailedFolder(folder, code);
-        return code;
-    }
-    // Who is about to leave doesn't wait for it: the rest comes after his next login.
-    const Sessions::Held session = diskSessions().hold();
-    const bool isLeftToLogin = drive().book().isShut(Gate::Loading) || !session || session->isOver;
-    return isLeftToLogin ? end.leftOut : qint64(task::StopRequested);
+    if (code != task::Ok && code != task::ScanBrokenOff) tellFailedFolder(folder, code);
+    return code == task::Ok ? end.leftOut : code;
 }
 
 // A login, a start or an end of a scan that was broken off has asked for it.

@@ -107,8 +107,8 @@ TEST_P(HostSearching, APauseHoldsWhatIsAskedForAgain) {
     finish(killed);
     service.clearFaults();
     getSlowly();
-    const int before = service.requests("/download/");
     EXPECT_EQ(host({"pause"}).code, 0);
+    const int before = service.requests("/download/");
     release();
     QString said = "looking for more";
     for (QElapsedTimer time = started(); said.contains("looking for more") && time.elapsed() < 60000;)

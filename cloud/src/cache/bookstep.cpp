@@ -603,7 +603,8 @@ void TaskBook::Step::cancel(Entry& named) {
     });
     Entry* root = now ? s.rootOf(*now) : nullptr;  // a root of which nothing remains is closed, too
     if (!root || root->isOver() || !root->isScanned()) return;
-    if (!root->own->tally.unfinished()) cancel(*root);
+    const bool endsByItself = s.hidesFolders() && root->isMade;  // with what has arrived
+    if (!root->own->tally.unfinished() && !endsByItself) cancel(*root);
 }
 
 bool TaskBook::Step::isCommandable(const Entry& e) const {

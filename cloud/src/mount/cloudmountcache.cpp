@@ -106,8 +106,10 @@ QVector<CloudMountCache::FilePtr> CloudMountCache::tasksOf(int accountId) {
 
 void CloudMountCache::load(int accountId) {
     QVector<FilePtr> rows = tasksOf(accountId);
-    // Folders before what lies in them: without one above it a folder that is there would be opened again.
-    std::sort(rows.begin(), rows.end(), [](const FilePtr& a, const FilePtr& b) { return a->id < b->id; });
+    // Folders before what lies in them: without one above it a folder that is there would be opened again. The newest may have
+    // no row yet, and -1.
+    std::stable_sort(rows.begin(), rows.end(),
+                     [](const FilePtr& a, const FilePtr& b) { return uint(a->id) < uint(b->id); });
     for (const FilePtr& task : qAsConst(rows))  // so a download is left that a person has stopped in its middle
         if (isFile(*task) && task->operType == OperDownload && task->status == STATUS_NONE)
             task->status = STATUS_DOWN_STOP;

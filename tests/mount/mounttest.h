@@ -4,6 +4,7 @@
 #include "cache/taskcodes.h"
 #include "mount/cloudmountcache.h"
 #include "mount/cloudmountpdsmanager.h"
+#include "mount/mounttaskqueuemanager.h"
 #include "tests/base/application.h"
 #include "tests/net/servicetest.h"
 #include "transfer/slicetiming.h"
@@ -15,6 +16,9 @@ protected:
         SliceTiming::set({5, 20, 1, 1});
         SocketExchange::setTiming({60000, 1});
         service.mounted();
+        MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
+        queues.clearUploadQueue();
+        while (queues.takeFolderNow()) continue;  // of earlier tests, whose ids come again
         cache().refreshAccount(User, Cloud::Account);
     }
     ~MountTest() override {

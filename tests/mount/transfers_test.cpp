@@ -364,8 +364,6 @@ TEST_F(MountTransfers, AFolderThatWasDeletedIsMadeAnewForTheNextStart) {
 TEST_F(MountTransfers, AFileFollowsWhateverBecomesOfItsFolder) {
     TaskMountProcessThread folders(TaskMountProcessThread::Folders), uploads(TaskMountProcessThread::Uploads);
     MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
-    queues.clearUploadQueue();
-    while (queues.takeFolderNow()) continue;  // of earlier tests, whose ids come again
     put("up/a.txt", "text");
     put("up/b.txt", "other");
     const auto folder = addUpload(dir.filePath("up")), first = addUpload(dir.filePath("up/a.txt"), folder);

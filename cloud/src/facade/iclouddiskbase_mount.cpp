@@ -280,6 +280,7 @@ qint64 ICloudDiskBase::lookIntoMounted(const TaskScanPtr& scan) {
     };
     const ScanRules rules{drive(), *CloudMountPDSManager::instance(), Links::Followed, true, found};
     ScanEnd end;
+    // The listings have one of their own, but not the login before them, for which a logout would have to wait.
     const Patience patience([&scan] { return scan->isRevoked(); }, Patience::Harmless, 1);
     qint64 code = task::codeOf([&] {
         end = isUpload ? scanUpload(rules, folder, scan) : scanDownload(rules, folder, scan);

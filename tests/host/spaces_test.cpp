@@ -1,10 +1,13 @@
 // The spaces that an account shares, through the program.
 #include <fcntl.h>
 #include <signal.h>
+#include <sys/resource.h>
 
 #include <QDeadlineTimer>
+#include <future>
 
 #include "hosttest.h"
+#include "tests/base/testkit.h"
 
 struct HostSpaces : HostAtWork, testing::WithParamInterface<const char*> {
     Drive shared(const Members& members = {{Cloud::Account, Member::Owner}}) {
@@ -375,3 +378,67 @@ TEST_F(HostTest, TheSafeBoxWantsItsPassword) {
     EXPECT_EQ(inSafe({"cp", "deep/a.txt", "personal:/"}), Failure::General);
     expectNoSecretsLeft(service);
 }
+
+struct HostWithoutFiles : HostSpaces {
+    static void limitFiles(const QProcess& process, rlim_t most) {
+        rlimit limit{};
+        prlimit(pid_t(process.processId()), RLIMIT_NOFILE, nullptr, &limit);
+        limit.rlim_cur = most;
+        prlimit(pid_t(process.processId()), RLIMIT_NOFILE, &limit, nullptr);
+    }
+    static rlim_t filesOf(const QProcess& process) {
+        return QDir(QString("/proc/%1/fd").arg(process.processId())).entryList(QDir::System | QDir::Files).size();
+    }
+    static bool hasThread(const QProcess& process, const QByteArray& name) {
+        const QDir threads(QString("/proc/%1/task").arg(process.processId()));
+        for (const QString& id : threads.entryList(QDir::Dirs | QDir::NoDotAndDotDot))
+            if (readFile(threads.filePath(id + "/comm")) == name + '\n') return true;
+        return false;
+    }
+    // Those that have begun keep what they have, and the first one waits until there are files for the others again.
+    void transfer(const QStringList& arguments, const char* bytes) {
+        rlimit usual{};
+        getrlimit(RLIMIT_NOFILE, &usual);
+        std::promise<void> taken, given;
+        const auto areTaken = taken.get_future().share(), areGiven = given.get_future().share();
+        std::atomic<int> begun{0};
+        service.before({bytes, {}, 1, Requests::Always}, [&] { (begun++ == 0 ? areGiven : areTaken).wait(); });
+        QProcess process;
+        start(process, call(arguments), config);
+        EXPECT_TRUE(eventually([&] {  // what a login begins is there as well
+            return begun > 0 && hasThread(process, "presence") && hasThread(process, "links");
+        }));
+        limitFiles(process, filesOf(process) + 8);  // too few for anything new, but enough for what has just begun
+        run({"tasks"}, config);
+        limitFiles(process, 16);
+        taken.set_value();
+        QByteArray problems;
+        while (!problems.contains("too many files") && process.waitForReadyRead(60000))
+            problems += process.readAllStandardError();
+        EXPECT_TRUE(problems.contains("too many files")) << problems.toStdString();
+        limitFiles(process, usual.rlim_cur);
+        inSpace({"start"});
+        given.set_value();
+        finish(process);
+        service.clearFaults();
+        inSpace({"start"});  // the first one may have failed since
+    }
+};
+
+TEST_P(HostWithoutFiles, TransfersGoOnWhenThereAreSomeAgain) {
+    Drive drive = shared();
+    QStringList up{"put"}, down{"get"};
+    for (int i = 0; i < 20; ++i) {
+        down << QString::number(i);
+        up << "here/" + down.last();
+        write(up.last(), noise(i % 10 ? 300'000 : 10_MiB, quint32(i)));  // some go in parts
+    }
+    const FileTree all = localTree(path("here"));
+    transfer(up << "/", "/upload/");
+    EXPECT_EQ(drive.tree(), all);
+    QDir(home.path()).mkdir("back");
+    transfer(down << "back", "/download/");
+    EXPECT_EQ(localTree(path("back")), all);
+}
+INSTANTIATE_TEST_SUITE_P(Every, HostWithoutFiles,
+                         testing::Values("personal", "safe", "family:Miller", "group:Miller", "mount", "classic"));

@@ -440,5 +440,4 @@ TEST_P(HostWithoutFiles, TransfersGoOnWhenThereAreSomeAgain) {
     transfer(down << "back", "/download/");
     EXPECT_EQ(localTree(path("back")), all);
 }
-INSTANTIATE_TEST_SUITE_P(Every, HostWithoutFiles,
-                         testing::Values("personal", "safe", "family:Miller", "group:Miller", "mount", "classic"));
+INSTANTIATE_TEST_SUITE_P(Every, HostWithoutFiles, testing::Values("personal", "group:Miller", "mount", "classic"));

@@ -415,9 +415,10 @@ struct HostWithoutFiles : HostSpaces {
         QByteArray problems;
         while (!problems.contains("too many files") && process.waitForReadyRead(60000))
             problems += process.readAllStandardError();
-        EXPECT_TRUE(problems.contains("too many files")) << problems.toStdString();
+        const bool isSaid = problems.contains("too many files");
+        EXPECT_TRUE(isSaid) << problems.toStdString();
         limitFiles(process, usual.rlim_cur);
-        inSpace({"start"});
+        if (isSaid) inSpace({"start"});
         given.set_value();
         finish(process);
         service.clearFaults();

@@ -395,34 +395,28 @@ struct HostWithoutFiles : HostSpaces {
             if (readFile(threads.filePath(id + "/comm")) == name + '\n') return true;
         return false;
     }
-    // Those that have begun keep what they have, and the first one waits until there are files for the others again.
-    void transfer(const QStringList& arguments, const char* bytes) {
-        rlimit usual{};
-        getrlimit(RLIMIT_NOFILE, &usual);
-        std::promise<void> taken, given;
-        const auto areTaken = taken.get_future().share(), areGiven = given.get_future().share();
-        std::atomic<int> begun{0};
-        service.before({bytes, {}, 1, Requests::Always}, [&] { (begun++ == 0 ? areGiven : areTaken).wait(); });
+    // The files are told where to go when there are too few for the threads that would take them there.
+    void transfer(const QStringList& arguments) {
+        std::promise<void> limited;
+        const std::shared_future<void> isLimited = limited.get_future().share();
+        std::atomic<bool> hasBegun{false};
+        for (const char* asked :
+             {"/file/create", "/file/batchCreate", "DownloadUrl", "UploadURL", "DownLoadURL", "IUpload"})
+            service.before({asked, {}, 1, Requests::Always}, [&] {
+                hasBegun = true;
+                isLimited.wait();
+            });
         QProcess process;
         start(process, call(arguments), config);
         EXPECT_TRUE(eventually([&] {  // what a login begins is there as well
-            return begun > 0 && hasThread(process, "presence") && hasThread(process, "links");
+            return hasBegun && hasThread(process, "presence") && hasThread(process, "links");
         }));
-        limitFiles(process, filesOf(process) + 8);  // too few for anything new, but enough for what has just begun
-        run({"tasks"}, config);
-        limitFiles(process, 16);
-        taken.set_value();
-        QByteArray problems;
-        while (!problems.contains("too many files") && process.waitForReadyRead(60000))
-            problems += process.readAllStandardError();
-        const bool isSaid = problems.contains("too many files");
-        EXPECT_TRUE(isSaid) << problems.toStdString();
-        limitFiles(process, usual.rlim_cur);
-        if (isSaid) inSpace({"start"});
-        given.set_value();
-        finish(process);
+        limitFiles(process, filesOf(process) + 8);
+        limited.set_value();
+        const QString problems = finish(process).problems;
+        EXPECT_TRUE(problems.contains("too many files")) << problems.toStdString();
         service.clearFaults();
-        inSpace({"start"});  // the first one may have failed since
+        inSpace({"start"});
     }
 };
 
@@ -435,10 +429,10 @@ TEST_P(HostWithoutFiles, TransfersGoOnWhenThereAreSomeAgain) {
         write(up.last(), noise(i % 10 ? 300'000 : 10_MiB, quint32(i)));  // some go in parts
     }
     const FileTree all = localTree(path("here"));
-    transfer(up << "/", "/upload/");
+    transfer(up << "/");
     EXPECT_EQ(drive.tree(), all);
     QDir(home.path()).mkdir("back");
-    transfer(down << "back", "/download/");
+    transfer(down << "back");
     EXPECT_EQ(localTree(path("back")), all);
 }
 INSTANTIATE_TEST_SUITE_P(Every, HostWithoutFiles, testing::Values("personal", "group:Miller", "mount", "classic"));

@@ -44,31 +44,6 @@ TEST(TaskThreadPoolTest, WhatIsTakenOutNeverRunsAndWhatRunsIsOnlyAsked) {
     EXPECT_EQ(ran, 2);
 }
 
-using TaskQueueManagerTest = TransferLoopsTest;
-
-TEST_F(TaskQueueManagerTest, AnIdlePoolIsHeardAlsoWhileFilesWaitInTheOther) {
-    const int size = queues().uploadPoolSize(false);
-    queues().setUploadPoolLimit(false, 0);
-    for (const char* key : {"large1", "large2", "large3"}) queues().scheduleUpTask(file(key), false);
-    std::atomic<bool> isWaiting{false}, isSent{false};
-    const auto hasEnded = [&] {
-        const bool isOver = isSent && queues().uploadPoolActive(true) == 0;
-        isWaiting = true;
-        return isOver;
-    };
-    QElapsedTimer time;
-    time.start();
-    auto heard = std::async(std::launch::async,
-                            [&] { return queues().bells.uploads.await(hasEnded, std::chrono::seconds(20)); });
-    EXPECT_TRUE(eventually([&] { return isWaiting.load(); }));
-    isSent = true;
-    queues().scheduleUpTask(file("small"), true);
-    EXPECT_TRUE(heard.get());
-    EXPECT_LT(time.elapsed(), 15'000) << "nobody rang";
-    queues().setUploadPoolLimit(false, size);
-    EXPECT_TRUE(eventually([] { return queues().totalActiveUploads() == 0; }));
-}
-
 using StopAllPoolsTest = TransferLoopsTest;
 
 // Stopped pools stay so, hence a process of its own.

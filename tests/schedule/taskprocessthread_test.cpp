@@ -25,7 +25,6 @@ TEST_F(TransferLoopsTest, EveryFileOfTwoFoldersEndsWhateverHappensMeanwhile) {
     queues().setClearUp(true);
     queues().setClearUp(false);
     queues().setPauseUploadAll(true);
-    queues().cancelAllUpWaitingTasks();
     disk.letGo();
     queues().setPauseUploadAll(false);
 

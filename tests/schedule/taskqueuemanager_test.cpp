@@ -5,19 +5,15 @@
 #include "base/async/processend.h"
 #include "transferloops.h"
 
-using Keys = std::vector<QString>;
-
-TEST(BlockingTaskQueueTest, AGroupsKeysComeBeforeOthersButNotBeforeThoseOfNone) {
+TEST(BlockingTaskQueueTest, KeysGoByTheirPlacesAndAllOfOneNameAtOnce) {
     BlockingTaskQueue queue;
-    queue.putNew({"b1", "a1", "alone", "b2", "a2", "b1"}, {"b", "a", {}, "b", "a", "b"});
-    Keys taken;
-    for (QString key = queue.takeNowOf("a"); !key.isEmpty(); key = queue.takeNowOf("a")) taken.push_back(key);
-    EXPECT_EQ(taken, (Keys{"a1", "alone", "a2"}));
-    EXPECT_FALSE(queue.containsOf("a"));
-    EXPECT_EQ(queue.items(), (QStringList{"b1", "b2"}));
+    queue.put({"b1", "b2"});
+    queue.putNew({"b1", "b3"});
+    EXPECT_EQ(queue.items(), (QStringList{"b1", "b2", "b3"}));
     queue.putFront({"x", "b1", "y"});
     queue.remove({"b1"});
-    EXPECT_EQ(queue.items(), (QStringList{"x", "y", "b2"}));
+    EXPECT_EQ(queue.items(), (QStringList{"x", "y", "b2", "b3"}));
+    EXPECT_EQ(queue.takeNow(), "x");
     EXPECT_FALSE(queue.contains("b1"));
     queue.stop();
     EXPECT_EQ(queue.take(), QString());

@@ -8,6 +8,7 @@
 
 #include "base/api.h"
 #include "base/async/bell.h"
+#include "base/async/turns.h"
 
 class CLOUD_API WorkerLoop : public QObject, public QRunnable {
 public:
@@ -26,6 +27,8 @@ protected:
     };
     explicit WorkerLoop(QObject* parent);
     virtual Duty duty() = 0;
+    // Of a loop for files: its line is open as long as it may. The line has threads of its own for the work.
+    Duty keepOpen(Turns& line, Bell& bell, std::function<bool()> may);
 
 private:
     QAtomicInt m_stopRequested{0};

@@ -15,6 +15,15 @@ void WorkerLoop::setStopRequested(bool stop) {
     duty().bell.ring();
 }
 
+WorkerLoop::Duty WorkerLoop::keepOpen(Turns& line, Bell& bell, std::function<bool()> may) {
+    const auto pass = [this, &line, &bell, may] {
+        line.open();
+        bell.await([&] { return isStopRequested() || !may(); });
+        line.close();
+    };
+    return {pass, bell, may};
+}
+
 void WorkerLoop::run() {
     m_threadId = currentThreadId();
     const Duty work = duty();

@@ -6,14 +6,14 @@
 #include <QAbstractEventDispatcher>
 #include <QEventLoop>
 #include <algorithm>
-#include <array>
 #include <mutex>
+#include <vector>
 
 namespace {
 std::mutex asking;  // who asks takes files for a moment, which others would miss
 
-bool canOpenSome() {
-    std::array<int, 32> files;
+bool canOpen(int number) {
+    std::vector<int> files(size_t(number), -1);
     for (int& file : files) file = eventfd(0, EFD_CLOEXEC);
     for (const int file : files)
         if (file >= 0) close(file);
@@ -21,15 +21,15 @@ bool canOpenSome() {
 }
 }  // namespace
 
-bool hasFreeFiles() {
+bool hasFreeFiles(int number) {
     std::lock_guard lock(asking);
-    return canOpenSome();
+    return canOpen(number);
 }
 
 bool prepareEventLoop() {
     if (QAbstractEventDispatcher::instance()) return true;
     std::lock_guard lock(asking);
-    if (!canOpenSome()) return false;
+    if (!canOpen(SomeFreeFiles)) return false;
     QEventLoop();  // the thread keeps what the first one has made
     return true;
 }

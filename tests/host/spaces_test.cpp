@@ -95,7 +95,7 @@ TEST_P(HostKilled, ATransferGoesOn) {
     qint64 sent = 0;
     for (const Cloud::Seen& part : service.seen("/upload/")) sent += part.headers["content-length"].toLongLong();
     EXPECT_GT(sent, 0);
-    EXPECT_LT(sent, size / 2);
+    EXPECT_LT(sent, size * 2 / 3);  // slices that were on their way are sent again
     EXPECT_EQ(drive.tree(), asItIsHere("tree"));
 
     QDir(home.path()).mkdir("back");

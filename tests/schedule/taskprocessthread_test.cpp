@@ -56,6 +56,26 @@ TEST_F(TransferLoopsTest, TheOldestFoldersFilesGoBeforeThoseOfTheNext) {
     EXPECT_LT(early, queues().uploadPoolSize(false) + queues().uploadPoolSize(true));
 }
 
+// Families and groups have no request for many files.
+TEST_F(TransferLoopsTest, TinyFilesThatGoOneByOneHaveAllPlaces) {
+    Turns& line = queues().line(Direction::Up);
+    const auto begun = [&](int space) {
+        for (int i = 0; i < 2 * line.places().all(); i++) {
+            const CloudFileBasePtr tiny = file(QString("%1-%2").arg(space).arg(i));
+            tiny->businessType = space;
+            book().add(tiny);
+            line.put({tiny->getlsid()});
+        }
+        while (!line.begin().isEmpty()) continue;
+        const QStringList keys = line.inWork();
+        for (const QString& key : keys) line.end(key);
+        line.clear();
+        return keys.size();
+    };
+    EXPECT_EQ(begun(PersonalSpace), line.places().tiny);
+    EXPECT_EQ(begun(FamilySpace), line.places().all());
+}
+
 TEST_F(TransferLoopsTest, WhatABatchOfReportsRefusesIsReportedByItself) {
     disk.reportEnds();
     disk.refuseInBatch("c.txt");

@@ -51,6 +51,7 @@ public:
     static bool isSmallUploadTask(const QSharedPointer<CloudFileBase>& task);
 
     // ---- uploads: who has a turn, and batches ----
+    static bool isCreatedWithOthers(const CloudFileBase& task);
     void beginUpload(const QString& key);
     void upHandle();
     void excUpHandle(QSharedPointer<CloudFileBase> task);

@@ -26,6 +26,7 @@ static bool isCreatedWithOthers(const CloudFileBase& task) {
 // On a thread of the line. Small files are created at the service together with those behind them.
 void TaskProcessThread::beginUpload(const QString& key) {
     constexpr int MostInABatch = 30;
+    const Patience patience = untilTransfersEnd();
     const FilePtr task = queues().waiting(key);
     if (!task) return;
     task->recordTimestamp("enterBatchTask");

@@ -56,6 +56,17 @@ TEST_F(TransferLoopsTest, TheOldestFoldersFilesGoBeforeThoseOfTheNext) {
     EXPECT_LT(early, queues().uploadPoolSize(false) + queues().uploadPoolSize(true));
 }
 
+TEST_F(TransferLoopsTest, AHostsOwnThreadMayDoTheWork) {
+    const CloudFileBasePtr up = file("up"), down = download("down");
+    for (const CloudFileBasePtr& task : {up, down}) book().add(task);
+    book().call({"up", "down"});
+    TaskProcessThread loop(TaskProcessThread::OtherTasks);
+    loop.upHandle();
+    loop.downHandle();
+    EXPECT_EQ(up->status, STATUS_UP_FINISH);
+    EXPECT_EQ(down->status, STATUS_DOWN_FINISH);
+}
+
 // Families and groups have no request for many files.
 TEST_F(TransferLoopsTest, TinyFilesThatGoOneByOneHaveAllPlaces) {
     Turns& line = queues().line(Direction::Up);

@@ -6,10 +6,10 @@
 #include "cache/taskcodes.h"
 #include "cache/taskidsets.h"
 #include "net/businesstype.h"
-#include "net/patience.h"
 #include "schedule/diskmanager.h"
 #include "schedule/queues.h"
 #include "schedule/taskprocessthread.h"
+#include "schedule/transfersend.h"
 #include "transfer/downloadadmission.h"
 
 using FilePtr = QSharedPointer<CloudFileBase>;
@@ -29,6 +29,7 @@ static bool isAskedForWithOthers(const CloudFileBase& task) {
 // On a thread of the line. Of small files many come down while one asks.
 void TaskProcessThread::beginDownload(const QString& key) {
     constexpr int MostInABatch = 100;
+    const Patience patience = untilTransfersEnd();
     const FilePtr task = queues().waiting(key);
     // A start may call what was asked for or found just now. Without a row nobody would know its partial file after a
     // kill, so it is called again when it has one.
@@ -38,7 +39,7 @@ void TaskProcessThread::beginDownload(const QString& key) {
         if (together.size() > 1) return downloadBatchFiles(together);
     }
     if (const auto file = task.dynamicCast<CloudFile>(); file && file->downloadUrlIsExpired()) file->setDownloadUrl({});
-    const auto isUseless = [&task] { return task->status != STATUS_DOWN_WAIT || Patience::ofThread()->isOver(); };
+    const auto isUseless = [&] { return task->status != STATUS_DOWN_WAIT || patience.isOver(); };
     if (const auto room = waitDownloadCapacity(task, isUseless)) excDownHandle(task);
 }
 

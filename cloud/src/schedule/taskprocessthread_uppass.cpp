@@ -10,13 +10,14 @@
 #include "schedule/diskmanager.h"
 #include "schedule/queues.h"
 #include "schedule/taskprocessthread.h"
+#include "schedule/transfersend.h"
 #include "transfer/quicksend.h"
 #include "uploadends.h"
 
 using Files = QVector<FilePtr>;
 
 // Only these two spaces have a request that creates many files.
-static bool isCreatedWithOthers(const CloudFileBase& task) {
+bool TaskProcessThread::isCreatedWithOthers(const CloudFileBase& task) {
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
     return file && !file->getname().trimmed().isEmpty() &&
            (file->businessType == PersonalSpace || file->businessType == SafeBoxSpace) &&

@@ -15,18 +15,11 @@ using Keys = TaskBook::Keys;
 
 static TaskBook& book() { return cache().book(); }
 
-// On a thread of its line.
-static void work(const QString& key, TaskProcessThread::Type type, void (TaskProcessThread::*begin)(const QString&)) {
-    const Patience patience = untilTransfersEnd();
-    (TaskProcessThread(type).*begin)(key);
-}
-
 TaskQueueManager::TaskQueueManager()
     : m_uploads("uploadThread", {10, 10, 4}, kindOf,
-                [](const QString& key) { work(key, TaskProcessThread::Uploads, &TaskProcessThread::beginUpload); }),
-      m_downloads(
-          "downloadThread", {MostLargeDownloads, 5}, kindOf,
-          [](const QString& key) { work(key, TaskProcessThread::Downloads, &TaskProcessThread::beginDownload); }),
+                [](const QString& key) { TaskProcessThread(TaskProcessThread::Uploads).beginUpload(key); }),
+      m_downloads("downloadThread", {MostLargeDownloads, 5}, kindOf,
+                  [](const QString& key) { TaskProcessThread(TaskProcessThread::Downloads).beginDownload(key); }),
       m_collectorCompletePool(std::make_shared<TaskThreadPool<UploadCompletePtr>>(1, 1, 0, "collectorCompleteThread")),
       m_batchCompletePool(std::make_shared<TaskThreadPool<UploadCompleteBatch>>(0, 5, 60000, "batchCompleteThread")),
       m_arrivalPool(std::make_shared<TaskThreadPool<ArrivalPtr>>(0, 2, 60000, "arrivalThread")),

@@ -31,7 +31,7 @@ void TaskQueueManager::pushDownloadTasks(const QStringList& keys) {
 QSharedPointer<CloudFileBase> TaskQueueManager::waiting(const QString& key) const {
     const FilePtr task = cache().at(key);
     if (!task || task::state(task->status) == task::State::Waiting) return task;
-    logFailed(*task);
+    if (!task::isOver(task->status)) logFailed(*task);  // a stop may have met a hundred thousand
     return {};
 }
 void TaskQueueManager::logFailed(const CloudFileBase& task) {

@@ -158,20 +158,18 @@ void Turns::end(const QString& key) {
 void Turns::callThread() {
     {
         Lock lock(m_mutex);
-        if (m_isCalled || m_openers == 0 || !m_work || !nextThatMay()) return;
-        m_isCalled = true;
+        if (m_openers == 0 || !m_work || !nextThatMay()) return;
     }
-    m_threads.enqueue([this] { work(); });
+    if (m_threads.waitingCount() == 0) m_threads.enqueue([this] { work(); });  // else one is on its way
 }
 
 void Turns::work() {
     const auto callOther = qScopeGuard([this] { callThread(); });  // after a throw there may be more
-    const auto next = [this](bool isCalled) {
+    const auto next = [this] {
         Lock lock(m_mutex);
-        if (isCalled) m_isCalled = false;
         return m_openers > 0 ? takeTurn() : QString();
     };
-    for (QString key = next(true); !key.isEmpty(); key = next(false)) {
+    for (QString key = next(); !key.isEmpty(); key = next()) {
         const auto end = qScopeGuard([&] { ended(key); });
         callThread();
         try {

@@ -108,7 +108,6 @@ private:
     Places m_places;
     std::vector<Turn> m_turns;
     int m_openers = 0;
-    bool m_isCalled = false;  // a thread is on its way
     bool m_isStopped = false;
     ThreadPool m_threads;  // last: they end before the rest goes
 };

@@ -50,7 +50,7 @@ void TaskProcessThread::downHandle() {
         beginDownload(key);
 }
 
-void TaskProcessThread::downloadBatchFiles(QVector<QSharedPointer<CloudFileBase>> tasks) {
+void TaskProcessThread::downloadBatchFiles(QVector<QSharedPointer<CloudFileBase>> tasks) try {
     QMap<int, Files> groups;  // by space; only these two have a request for many
     Files single;
     for (const FilePtr& task : qAsConst(tasks)) {
@@ -72,6 +72,9 @@ void TaskProcessThread::downloadBatchFiles(QVector<QSharedPointer<CloudFileBase>
     }
     recordAll(single, "scheduleDownTask");
     queues().goOnApart(Direction::Down, single);
+} catch (...) {  // the line doesn't have them
+    queues().goOnApart(Direction::Down, tasks);
+    throw;
 }
 
 void TaskProcessThread::handleDownloadBatchFileUrlsResp(qint64 result, QVector<QSharedPointer<CloudFileBase>>& group,

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "account/mailaccount.h"
+#include "base/limits.h"
 #include "cache/cloudcache.h"
 #include "cache/cloudfoldercache.h"
 #include "cache/taskcodes.h"
@@ -1211,6 +1212,27 @@ TEST_F(ClassicFacade, AStopLeavesNoPartialFile) {
         ASSERT_TRUE(tree().entries().book().awaitRuns(Direction::Down, std::chrono::seconds(30)));
         EXPECT_TRUE(QDir(path("down/a")).entryList({"*.CloudDownload"}, QDir::Files | QDir::Hidden).isEmpty()) << round;
     }
+}
+
+TEST_F(ClassicFacade, ASmallFilePassesLargeOnesThatWait) {
+    constexpr int large = 30;
+    QVector<QString> here;
+    QStringList there;
+    for (int i = 0; i <= large; ++i) {
+        const QString name = QString("f%1").arg(i);
+        here << put("up/" + name, i < large ? QByteArray(limits::LargestFreeFile + 1, char('0' + i)) : "text");
+        there << "there/" + name;
+        i < large ? service.put(there[i], limits::LargestFreeFile + 1) : service.put(there[i], "text");
+    }
+    service.slow(50'000);
+    ASSERT_EQ(upload(here), 0);
+    EXPECT_TRUE(eventually([&] { return service.tree().count("f30"); }));
+    EXPECT_TRUE(eventually([&] { return uploads().size() == large; }));
+    classic().stopAll(1, {});
+    ASSERT_EQ(download(there), 0);
+    EXPECT_TRUE(eventually([&] { return tree().downloadNumber(account) == large; }));
+    EXPECT_EQ(readFile(path("down/f30")), "text");
+    classic().stopAll(2, {});
 }
 
 // Its worker has left it to those who see small files through to the disk, and they can't place it yet.

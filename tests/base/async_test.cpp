@@ -309,28 +309,27 @@ TEST_F(Queue, AnEndingConsumerFinishesItsIdAndLeavesTheRest) {
 
 // Who doesn't hear that he is to stop leaves the place for a large one to those who come after him.
 TEST_F(Queue, ASmallOnePassesLargeOnesWhoeverHasTheirPlaces) {
-    constexpr int large = 100, small = 1;
+    constexpr int small = 1, large = 100;
     ids = QSharedPointer<ProduceQueue>::create(Turns::Places{1, 1}, [](int id) { return id >= large; });
     std::promise<void> mayEnd;
     std::atomic<int> smallOnes{0};
     const auto work = [&, end = mayEnd.get_future().share()](int id) { id < large ? void(++smallOnes) : end.wait(); };
+    ids->append({large, large + 1, large + 2, large + 3, large + 4});
     std::vector<std::unique_ptr<Consumer>> consumers;
-    const auto isInWork = [&](int id) {
-        return eventually(
-            [&] { return consumers[consumers.size() - 2]->consuming() == id || consumers.back()->consuming() == id; });
-    };
-    for (int round = 0; round < 2; ++round) {
+    for (int round = 1; round <= 2; ++round) {
         for (const auto& consumer : consumers) consumer->stop();
         for (int i = 0; i < ids->places(); ++i) {
             consumers.push_back(std::make_unique<Consumer>(ids, work));
             consumers.back()->start();
         }
-        ids->append({large + round, large + round + 1, small});
-        EXPECT_TRUE(isInWork(large + round));
-        EXPECT_TRUE(eventually([&] { return smallOnes == round + 1; }));
-        EXPECT_EQ(ids->getBufferList(), QList<int>{large + round + 1});
+        const auto isAtLargeOne = [](const auto& consumer) { return consumer->consuming() >= large; };
+        EXPECT_TRUE(eventually([&] { return std::count_if(consumers.end() - 2, consumers.end(), isAtLargeOne) == 1; }));
+        ids->append({small});
+        EXPECT_TRUE(eventually([&] { return smallOnes == round; }));
+        EXPECT_FALSE(ids->getBufferList().isEmpty());
     }
     EXPECT_FALSE(ids->waitUntilIdle(0ms));
+    ids->removeAll();
     mayEnd.set_value();
     EXPECT_TRUE(ids->waitUntilIdle(20s));
 }

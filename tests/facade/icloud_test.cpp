@@ -1,6 +1,7 @@
 // The classic façade as a host uses it, beside the disk's.
 #include "facade/icloud.h"
 
+#include <algorithm>
 #include <fstream>
 #include <future>
 #include <optional>
@@ -1303,6 +1304,10 @@ TEST_F(ClassicFacade, SecondThoughtsAndTroubleLoseNothing) {
         EXPECT_TRUE(finish());
         EXPECT_EQ(ask(), 0) << "what was stopped";
         EXPECT_TRUE(finish());
-        EXPECT_EQ(list == 1 ? service.tree() : localTree(path("down")), localTree(path("up"))) << list;
+        const FileTree wanted = localTree(path("up")), found = list == 1 ? service.tree() : localTree(path("down"));
+        FileTree wrong;  // whole trees are too long to be shown
+        std::set_symmetric_difference(wanted.begin(), wanted.end(), found.begin(), found.end(),
+                                      std::inserter(wrong, wrong.end()));
+        EXPECT_EQ(wrong, FileTree()) << list;
     }
 }

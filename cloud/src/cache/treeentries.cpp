@@ -37,6 +37,7 @@ TaskBook::Keys TreeEntries::keys(const QVector<int>& ids) { return mapped<TaskBo
 QSharedPointer<ProduceQueue> TreeEntries::queueOf(Direction direction) {
     using Queue = QSharedPointer<ProduceQueue>;
     const auto isLarge = [](int id) {
+        if (!CloudCache::isInstanceExist()) return false;  // it ends, and nothing may make a new one meanwhile
         const CloudFileBasePtr task = CloudCache::instance()->entries().book().at(key(id));
         return task && task->size > limits::LargestFreeFile;
     };

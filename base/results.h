@@ -10,6 +10,7 @@ namespace result {
 enum Code : qint64 {
     Success = 0,
     Failed = 1,         // no more specific code, or an operation that this space doesn't offer
+    NoFreeFile = 4,     // this process has too many files or connections open
     ScanBrokenOff = 8,  // of a folder
     FileInUse = 30,     // another program holds the local file for itself
     ListFull = 500,

@@ -76,13 +76,20 @@ static bool isNameOf(const QString& account, const QString& typed) {
 Workplace::Workplace()
     : account(AccountManager::instance()->getCurrentAccount()), bell(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
     lockPlace(account);
+    server.setSocketOptions(QLocalServer::UserAccessOption);
+    listen();
+}
+
+// Without it others are refused, and everything else works. Qt ends it when there is no free file for a caller.
+void Workplace::listen() {
+    if (server.isListening()) return;
     const QString path = placeFor("host.socket");
     QLocalServer::removeServer(path);  // of a process that was killed
-    server.setSocketOptions(QLocalServer::UserAccessOption);
-    server.listen(path);  // without it others are refused, and everything else works
+    server.listen(path);
 }
 
 void Workplace::serve(int milliseconds, const Answer& answer) {
+    listen();
     QElapsedTimer time;
     time.start();
     for (int left = milliseconds; left > 0; left = milliseconds - int(time.elapsed())) {

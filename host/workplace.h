@@ -32,6 +32,7 @@ public:
     static constexpr int LookEveryMs = 500;  // of one who looks on
 
 private:
+    void listen();
     void answerOne(int patienceMs, const Answer& answer);
 
     const QString account;

@@ -6,6 +6,7 @@
 
 #include "base/async/processend.h"
 #include "base/async/threadpool.h"
+#include "platform/freefiles.h"
 #include "platform/thread.h"
 
 std::thread startThread(std::function<void()> work) {
@@ -20,7 +21,9 @@ std::thread startThread(std::function<void()> work) {
 
 void startThread(QThread& thread) {
     for (int failures = 1;; failures++) {
-        thread.start();
+        // Without a free file Qt would end the process. One that never has more than a few may use them.
+        constexpr int Patient = 5, Fewest = 4;
+        if (hasFreeFiles(failures < Patient ? SomeFreeFiles : Fewest)) thread.start();
         if (thread.isRunning() || thread.isFinished()) return;
         if (!ProcessEnd::sleep(ThreadPool::creationDelay(failures))) return;
     }

@@ -3,7 +3,11 @@
 #include <QScopeGuard>
 #include <algorithm>
 
+#include "base/async/processend.h"
+
+constexpr unsigned AnySize = 7, UpToSmall = 3;
 constexpr int IdleMs = 60'000;
+constexpr std::chrono::milliseconds PauseAfterThrow{1000};  // there may be memory again
 
 Turns::Turns(const char* threads, Places places, KindOf kindOf, Work work)
     : m_kindOf(std::move(kindOf)),
@@ -24,9 +28,9 @@ void Turns::put(const QStringList& keys, At at) {
         for (int i = 0; i < keys.size(); ++i, ++place) {
             if (m_waiting.contains(keys[i])) continue;
             const Kind& kind = kinds[size_t(i)];
-            Folder& folder = m_folders[kind.folder];
-            (kind.isLarge ? folder.large : folder.small).emplace(place, keys[i]);
+            m_folders[kind.folder][sizeOf(kind)].emplace(place, keys[i]);
             m_waiting.insert(keys[i], {kind, place});
+            m_largeWaiting += kind.isLarge;
         }
         if (at == Back) m_back = place;
     }
@@ -47,6 +51,7 @@ void Turns::clear() {
         Lock lock(m_mutex);
         m_folders.clear();
         m_waiting.clear();
+        m_largeWaiting = 0;
     }
     bell.ring();
 }
@@ -55,32 +60,35 @@ void Turns::leave(const QString& key) {
     const auto found = m_waiting.constFind(key);
     if (found == m_waiting.constEnd()) return;
     const auto folder = m_folders.find(found->kind.folder);
-    (found->kind.isLarge ? folder->second.large : folder->second.small).erase(found->place);
-    if (folder->second.small.empty() && folder->second.large.empty()) m_folders.erase(folder);
+    folder->second[sizeOf(found->kind)].erase(found->place);
+    if (folder->second == Folder()) m_folders.erase(folder);
+    m_largeWaiting -= found->kind.isLarge;
     m_waiting.erase(found);
 }
 
 bool Turns::contains(const QString& key) const { return Lock(m_mutex), m_waiting.contains(key); }
 int Turns::size() const { return Lock(m_mutex), m_waiting.size(); }
+Turns::Places Turns::waiting() const {
+    Lock lock(m_mutex);
+    return {m_largeWaiting, m_waiting.size() - m_largeWaiting};
+}
 QStringList Turns::keys() const { return Lock(m_mutex), m_waiting.keys(); }
 
-const QString* Turns::next(Sizes sizes) const {
-    const auto first = [sizes](const Folder& folder) {
-        const Line &small = folder.small, &large = folder.large;
-        if (sizes == Sizes::Small || large.empty()) return small.empty() ? nullptr : &*small.begin();
-        return small.empty() || large.begin()->first < small.begin()->first ? &*large.begin() : &*small.begin();
-    };
+const QString* Turns::next(const Sizes& sizes) const {
     const Line::value_type* next = nullptr;
     for (const auto& [number, folder] : m_folders) {
-        const auto* const candidate = first(folder);
-        if (!candidate) continue;
-        if (!next || candidate->first < next->first) next = candidate;
-        if (number != NoFolder) break;
+        bool hasAny = false;
+        for (size_t size = 0; size < folder.size(); ++size) {
+            if (!sizes[size] || folder[size].empty()) continue;
+            hasAny = true;
+            if (!next || folder[size].begin()->first < next->first) next = &*folder[size].begin();
+        }
+        if (hasAny && number != NoFolder) break;
     }
     return next ? &next->second : nullptr;
 }
 
-QString Turns::take(Sizes sizes) {
+QString Turns::take(const Sizes& sizes) {
     const QString* const first = next(sizes);
     if (!first) return {};
     const QString key = *first;
@@ -91,17 +99,17 @@ QString Turns::take(Sizes sizes) {
 QStringList Turns::takeSmall(int most) {
     QStringList taken;
     Lock lock(m_mutex);
-    for (QString key; taken.size() < most && !(key = take(Sizes::Small)).isEmpty();) taken << key;
+    for (QString key; taken.size() < most && !(key = take(UpToSmall)).isEmpty();) taken << key;
     return taken;
 }
 
-QString Turns::takeNow() { return Lock(m_mutex), take(Sizes::All); }
+QString Turns::takeNow() { return Lock(m_mutex), take(AnySize); }
 
 QString Turns::take() {
     QString key;
     bell.await([&] {
         Lock lock(m_mutex);
-        return m_isStopped || !(key = take(Sizes::All)).isEmpty();
+        return m_isStopped || !(key = take(AnySize)).isEmpty();
     });
     return key;
 }
@@ -110,11 +118,14 @@ QString Turns::take() {
 
 const QString* Turns::nextThatMay() const {
     if (int(m_turns.size()) >= m_places.all()) return nullptr;
-    return next(large() < m_places.large ? Sizes::All : Sizes::Small);
+    Sizes sizes = AnySize;
+    sizes[Large] = atWork(Large) < m_places.large;
+    sizes[Tiny] = atWork(Tiny) < m_places.tiny;
+    return next(sizes);
 }
 
-int Turns::large() const {
-    return int(std::count_if(m_turns.begin(), m_turns.end(), [](const Turn& turn) { return turn.isLarge; }));
+int Turns::atWork(Size size) const {
+    return int(std::count_if(m_turns.begin(), m_turns.end(), [size](const Turn& turn) { return turn.size == size; }));
 }
 
 QString Turns::begin() {
@@ -126,7 +137,7 @@ QString Turns::takeTurn() {
     const QString* const next = m_isStopped ? nullptr : nextThatMay();
     if (!next) return {};
     const QString key = *next;
-    m_turns.push_back({key, m_waiting[key].kind.isLarge});
+    m_turns.push_back({key, sizeOf(m_waiting[key].kind)});
     leave(key);
     return key;
 }
@@ -163,7 +174,13 @@ void Turns::work() {
     for (QString key = next(true); !key.isEmpty(); key = next(false)) {
         const auto end = qScopeGuard([&] { ended(key); });
         callThread();
-        m_work(key);
+        try {
+            m_work(key);
+        } catch (...) {  // maybe before it was in anybody's hands
+            ProcessEnd::sleep(PauseAfterThrow);
+            put({key});
+            throw;
+        }
     }
 }
 
@@ -196,7 +213,11 @@ QStringList Turns::inWork() const {
     for (const Turn& turn : m_turns) keys << turn.key;
     return keys;
 }
-int Turns::largeInWork() const { return Lock(m_mutex), large(); }
+Turns::Places Turns::atWork() const {
+    Lock lock(m_mutex);
+    const int large = atWork(Large);
+    return {large, int(m_turns.size()) - large};
+}
 
 bool Turns::stop(std::chrono::milliseconds limit) {
     {

@@ -11,6 +11,8 @@
 // Any thread may call any member. Nothing foreign is called under the lock.
 #include <QHash>
 #include <QStringList>
+#include <array>
+#include <bitset>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -23,13 +25,15 @@
 class CLOUD_API Turns {
 public:
     struct Places {
-        int large, small;  // small ones also take what large ones leave free
+        int large, small;          // small ones also take what large ones leave free
+        int tiny = large + small;  // of these; who sees to a tiny one takes others along
         int all() const { return large + small; }
     };
     static constexpr qint64 NoFolder = 0;
     struct Kind {
         bool isLarge = false;
         qint64 folder = NoFolder;  // that it goes with; lower numbers go first
+        bool isTiny = false;
     };
     using KindOf = std::function<Kind(const QString& key)>;  // asked when a key comes
     using Work = std::function<void(const QString& key)>;
@@ -44,6 +48,7 @@ public:
     void clear();
     bool contains(const QString& key) const;
     int size() const;
+    Places waiting() const;           // how many of each size
     QStringList keys() const;         // in any order
     QStringList takeSmall(int most);  // to go along with a small one, without places of their own
     QString takeNow();                // the first, whatever its size; empty: none
@@ -55,8 +60,8 @@ public:
     Places places() const;
     void setPlaces(Places places);
     QStringList inWork() const;
-    int largeInWork() const;
-    bool awaitIdle(std::chrono::milliseconds limit) { return m_threads.waitForIdle(limit); }
+    Places atWork() const;  // how many of each size
+    bool waitForIdle(std::chrono::milliseconds limit) { return m_threads.waitForIdle(limit); }
     bool stop(std::chrono::milliseconds limit);  // for the end of the process; false: somebody still works
 
     // For threads of one's own: the next one that may begin, or nothing.
@@ -68,26 +73,26 @@ public:
 private:
     using Lock = std::lock_guard<std::mutex>;
     using Line = std::map<qint64, QString>;  // by place
-    struct Folder {
-        Line small, large;
-    };
+    using Sizes = std::bitset<3>;
+    enum Size { Tiny, Small, Large };
+    static Size sizeOf(const Kind& kind) { return kind.isLarge ? Large : kind.isTiny ? Tiny : Small; }
+    using Folder = std::array<Line, 3>;  // by size
     struct Waiting {
         Kind kind;
         qint64 place;
     };
     struct Turn {
         QString key;
-        bool isLarge;
+        Size size;
     };
-    enum class Sizes { All, Small };
 
     // With the lock held; null or empty: none.
-    const QString* next(Sizes sizes) const;
+    const QString* next(const Sizes& sizes) const;
     const QString* nextThatMay() const;
-    QString take(Sizes sizes);
+    QString take(const Sizes& sizes);
     QString takeTurn();
     void leave(const QString& key);
-    int large() const;
+    int atWork(Size size) const;
 
     void callThread();  // if anything may begin
     void work();
@@ -98,6 +103,7 @@ private:
     mutable std::mutex m_mutex;  // guards all below
     std::map<qint64, Folder> m_folders;
     QHash<QString, Waiting> m_waiting;
+    int m_largeWaiting = 0;
     qint64 m_front = 0, m_back = 0;
     Places m_places;
     std::vector<Turn> m_turns;

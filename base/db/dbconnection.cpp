@@ -175,7 +175,10 @@ bool DbConnection::openLocked(const QString& password) {
     sqlite3_exec(handle, hasLog ? "PRAGMA synchronous=NORMAL" : "PRAGMA synchronous=FULL", nullptr, nullptr, nullptr);
     int growth = growthBytes;
     sqlite3_file_control(handle, "main", SQLITE_FCNTL_CHUNK_SIZE, &growth);
-    sqlite3_exec(handle, readFirstPage, nullptr, nullptr, nullptr);  // a new file's log exists from here on
+    code = sqlite3_exec(handle, readFirstPage, nullptr, nullptr, nullptr);  // a new file's log exists from here on
+    // SQLite crashes when it is to empty a log that it could find no free file for.
+    lacksRoom = (code & 0xFF) == SQLITE_CANTOPEN;
+    if (lacksRoom) return fails("open", code);
     reserve(path + "-wal", reservedLogBytes);
     // One of an older version ends anywhere: SQLite would round its size up without taking the room.
     if (!isNew) letFileGrow(handle);

@@ -224,6 +224,25 @@ TEST_F(Db, AFullDiskIsReadAndTakesWritesAsSoonAsThereIsRoom) {
     EXPECT_TRUE(store.run("INSERT INTO t (n) VALUES (3)"));
 }
 
+// Each number of files that are left ends the making of a database at another step.
+TEST_F(Db, OneThatIsMadeWhileThereAreTooFewFilesWorksLater) {
+    rlimit usual{};
+    getrlimit(RLIMIT_NOFILE, &usual);
+    for (int left = 0; left < 5; ++left) {
+        const QString name = QString::number(left);
+        const rlimit few{256, usual.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &few);
+        std::vector<int> taken;
+        for (int file; (file = dup(STDERR_FILENO)) >= 0;) taken.push_back(file);
+        for (int i = 0; i < left; ++i) close(taken[size_t(i)]);
+        DbBase store(name, password, "..");
+        store.emptyLog();
+        for (size_t i = size_t(left); i < taken.size(); ++i) close(taken[i]);
+        setrlimit(RLIMIT_NOFILE, &usual);
+        EXPECT_TRUE(store.run("CREATE TABLE t (n INTEGER)") && store.emptyLog()) << left;
+    }
+}
+
 // No file can grow, but the log holds more room than the writes need.
 TEST_F(Db, AWriteThatFindsNoRoomGetsThatOfTheLog) {
     Numbers store;

@@ -40,11 +40,18 @@ TEST(TurnsTest, SmallFilesPassLargeOnesAndTheFilesOfAFolderGoTogether) {
     EXPECT_EQ(turns.size(), 0);
 }
 
-TEST(TurnsTest, OneThatEndedOrThrewLeavesItsPlaceAndAClosedLineStays) {
+TEST(TurnsTest, FewSeeToTinyFilesSinceEachTakesOthersAlong) {
+    Turns turns("test", {1, 4, 2}, [](const QString& key) { return Turns::Kind{false, 0, key < "n"}; });
+    turns.put({"a", "b", "c", "x", "d"});
+    EXPECT_EQ(begun(turns), (QStringList{"a", "b", "x"}));
+    EXPECT_EQ(turns.takeSmall(9), (QStringList{"c", "d"}));
+}
+
+TEST(TurnsTest, OneWhoseWorkThrewComesAgainAndAClosedLineStays) {
     LoggedLines quiet(level::critical);
     std::atomic<int> worked{0};
     Turns turns("test", {1, 1}, kindOf, [&](const QString& key) {
-        if (++worked % 2 == 0) throw key.size();
+        if (++worked == 10) throw key.size();
     });
     QStringList keys;
     for (int i = 0; i < 100; ++i) keys << QString(i % 3 ? "S0.%1" : "L0.%1").arg(i);
@@ -52,11 +59,11 @@ TEST(TurnsTest, OneThatEndedOrThrewLeavesItsPlaceAndAClosedLineStays) {
     std::this_thread::sleep_for(20ms);
     EXPECT_EQ(worked, 0);
     turns.open();
-    EXPECT_TRUE(eventually([&] { return worked == keys.size(); }));
+    EXPECT_TRUE(eventually([&] { return worked == keys.size() + 1; }));
     EXPECT_TRUE(eventually([&] { return turns.inWork().isEmpty(); }));
     turns.close();
     turns.put({"S0.x"});
-    EXPECT_TRUE(turns.awaitIdle(10s));
+    EXPECT_TRUE(turns.waitForIdle(10s));
     EXPECT_EQ(turns.keys(), QStringList("S0.x"));
     EXPECT_TRUE(turns.stop(10s));
     EXPECT_EQ(turns.take(), QString());

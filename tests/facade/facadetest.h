@@ -12,6 +12,7 @@
 #include "base/host/hooks.h"
 #include "cache/clouddiskcache.h"
 #include "facade/iclouddisk.h"
+#include "mount/mounttaskqueuemanager.h"
 #include "schedule/taskqueuemanager.h"
 #include "tests/base/application.h"
 #include "tests/net/servicetest.h"
@@ -52,6 +53,9 @@ protected:
         installHostHooks({});
         // A transfer that has just ended writes its row; that would make a new database, which the next test would meet.
         EXPECT_TRUE(TaskQueueManager::instance()->awaitPools(std::chrono::seconds(20)));
+        MountTaskQueueManager& mounted = *MountTaskQueueManager::instance();
+        for (Turns* line : {&mounted.uploads, &mounted.downloads})
+            EXPECT_TRUE(eventually([line] { return line->inWork().isEmpty(); }));
         CloudDiskDb::destroy();
     }
 

@@ -265,12 +265,14 @@ TEST_F(MountedTransfers, FoldersThatCantBeHadStandInTheListUntilSomebodyStopsThe
     EXPECT_TRUE(eventually([] { return all(Direction::Down).isEmpty(); }));
 }
 
-// They go up in groups, of which each file has its own fate.
+// They go up in groups, of which each file has its own fate. Some are too large to go along.
 TEST_F(MountedTransfers, WhatBecomesOfATinyFileLeavesTheOthersAlone) {
     ASSERT_EQ(upload({put("up/first", "text")}), 0);  // the loops run from here on
     ASSERT_TRUE(eventually(haveAllEnded));
     const QStringList fates{"none", "paused", "edited", "stopped", "removed"};
-    for (int i = 0; i < 200; i++) put(QString("up/a/%1/%2").arg(fates[i % fates.size()]).arg(i), QByteArray::number(i));
+    for (int i = 0; i < 200; i++)
+        put(QString("up/a/%1/%2").arg(fates[i % fates.size()]).arg(i),
+            QByteArray::number(i).repeated(i % 3 ? 1 : 40'000));
     const auto fateOf = [](const QString& path) { return path.section('/', -2, -2); };
     service.before({"/upload/", {}, 20}, [&] {
         for (const CloudFileBasePtr& task : all(Direction::Up)) {
@@ -301,6 +303,44 @@ TEST_F(MountedTransfers, WhatBecomesOfATinyFileLeavesTheOthersAlone) {
         return tree;
     };
     EXPECT_EQ(untouched(drive.tree()), untouched(localTree(path("up"))));
+}
+
+TEST_F(MountedTransfers, ASmallFilePassesLargeOnesThatWait) {
+    constexpr int Large = 30;
+    constexpr qint64 Size = 6_MiB;
+    drive.put("large", QByteArray(Size, 'x'));
+    drive.put("small", "text");
+    service.slow(10'000);
+    QVector<QString> paths;
+    for (int i = 0; i < Large; i++) {
+        paths << put(QString("up/%1").arg(i), {});
+        ASSERT_TRUE(QFile::resize(paths.last(), Size));
+        ASSERT_EQ(download(CloudH5DownloadRequest::File, "large", QString("down/%1").arg(i)), 0);
+    }
+    ASSERT_EQ(upload(paths), 0);
+    ASSERT_EQ(download(CloudH5DownloadRequest::File, "small", "down"), 0);
+    EXPECT_TRUE(eventually([&] { return readFile(path("down/small")) == "text"; }));
+    ASSERT_EQ(upload({put("up/sent", "sent")}), 0);
+    EXPECT_TRUE(eventually([&] { return drive.has("sent"); }));
+    EXPECT_EQ(drive.tree().size(), 3u) << "the large ones are still on their way";
+}
+
+// They use what a host destroys.
+TEST_F(MountedTransfers, NoWorkerThatHearsNothingOutlivesTheDisk) {
+    testing::FLAGS_gtest_death_test_style = "threadsafe";
+    EXPECT_EXIT(
+        {
+            std::atomic<bool> isAsked{false};
+            service.before({"/file/create"}, [&isAsked] {
+                isAsked = true;
+                std::this_thread::sleep_for(std::chrono::hours(1));
+            });
+            upload({put("a.txt", "text")});
+            if (!eventually([&] { return isAsked.load(); })) std::_Exit(1);
+            ICloudDisk::destroy();
+            std::_Exit(MountTaskQueueManager::instance()->uploads.inWork().isEmpty() ? 7 : 2);
+        },
+        testing::ExitedWithCode(7), "");
 }
 
 // Each sub-folder would wait as long as the first.

@@ -1,10 +1,13 @@
 // The spaces that an account shares, through the program.
 #include <fcntl.h>
 #include <signal.h>
+#include <sys/resource.h>
 
 #include <QDeadlineTimer>
+#include <future>
 
 #include "hosttest.h"
+#include "tests/base/testkit.h"
 
 struct HostSpaces : HostAtWork, testing::WithParamInterface<const char*> {
     Drive shared(const Members& members = {{Cloud::Account, Member::Owner}}) {
@@ -92,7 +95,7 @@ TEST_P(HostKilled, ATransferGoesOn) {
     qint64 sent = 0;
     for (const Cloud::Seen& part : service.seen("/upload/")) sent += part.headers["content-length"].toLongLong();
     EXPECT_GT(sent, 0);
-    EXPECT_LT(sent, size / 2);
+    EXPECT_LT(sent, size * 2 / 3);  // slices that were on their way are sent again
     EXPECT_EQ(drive.tree(), asItIsHere("tree"));
 
     QDir(home.path()).mkdir("back");
@@ -375,3 +378,61 @@ TEST_F(HostTest, TheSafeBoxWantsItsPassword) {
     EXPECT_EQ(inSafe({"cp", "deep/a.txt", "personal:/"}), Failure::General);
     expectNoSecretsLeft(service);
 }
+
+struct HostWithoutFiles : HostSpaces {
+    static void limitFiles(const QProcess& process, rlim_t most) {
+        rlimit limit{};
+        prlimit(pid_t(process.processId()), RLIMIT_NOFILE, nullptr, &limit);
+        limit.rlim_cur = most;
+        prlimit(pid_t(process.processId()), RLIMIT_NOFILE, &limit, nullptr);
+    }
+    static rlim_t filesOf(const QProcess& process) {
+        return QDir(QString("/proc/%1/fd").arg(process.processId())).entryList(QDir::System | QDir::Files).size();
+    }
+    static bool hasThread(const QProcess& process, const QByteArray& name) {
+        const QDir threads(QString("/proc/%1/task").arg(process.processId()));
+        for (const QString& id : threads.entryList(QDir::Dirs | QDir::NoDotAndDotDot))
+            if (readFile(threads.filePath(id + "/comm")) == name + '\n') return true;
+        return false;
+    }
+    // The files are told where to go when there are too few for the threads that would take them there.
+    void transfer(const QStringList& arguments) {
+        std::promise<void> limited;
+        const std::shared_future<void> isLimited = limited.get_future().share();
+        std::atomic<bool> hasBegun{false};
+        for (const char* asked :
+             {"/file/create", "/file/batchCreate", "DownloadUrl", "UploadURL", "DownLoadURL", "IUpload"})
+            service.before({asked, {}, 1, Requests::Always}, [&] {
+                hasBegun = true;
+                isLimited.wait();
+            });
+        QProcess process;
+        start(process, call(arguments), config);
+        EXPECT_TRUE(eventually([&] {  // what a login begins is there as well
+            return hasBegun && hasThread(process, "presence") && hasThread(process, "links");
+        }));
+        limitFiles(process, filesOf(process) + 8);
+        limited.set_value();
+        const QString problems = finish(process).problems;
+        EXPECT_TRUE(problems.contains("too many files")) << problems.toStdString();
+        service.clearFaults();
+        inSpace({"start"});
+    }
+};
+
+TEST_P(HostWithoutFiles, TransfersGoOnWhenThereAreSomeAgain) {
+    Drive drive = shared();
+    QStringList up{"put"}, down{"get"};
+    for (int i = 0; i < 20; ++i) {
+        down << QString::number(i);
+        up << "here/" + down.last();
+        write(up.last(), noise(i % 10 ? 300'000 : 10_MiB, quint32(i)));  // some go in parts
+    }
+    const FileTree all = localTree(path("here"));
+    transfer(up << "/");
+    EXPECT_EQ(drive.tree(), all);
+    QDir(home.path()).mkdir("back");
+    transfer(down << "back");
+    EXPECT_EQ(localTree(path("back")), all);
+}
+INSTANTIATE_TEST_SUITE_P(Every, HostWithoutFiles, testing::Values("personal", "group:Miller", "mount", "classic"));

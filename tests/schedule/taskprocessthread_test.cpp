@@ -25,7 +25,6 @@ TEST_F(TransferLoopsTest, EveryFileOfTwoFoldersEndsWhateverHappensMeanwhile) {
     queues().setClearUp(true);
     queues().setClearUp(false);
     queues().setPauseUploadAll(true);
-    queues().cancelAllUpWaitingTasks();
     disk.letGo();
     queues().setPauseUploadAll(false);
 
@@ -50,31 +49,11 @@ TEST_F(TransferLoopsTest, TheOldestFoldersFilesGoBeforeThoseOfTheNext) {
     EXPECT_EQ(queues().oldestQueuedUploadRoot(), "a");
     queues().pushUploadTask("0");
     EXPECT_EQ(queues().oldestQueuedUploadRoot(), "0");
-    EXPECT_EQ(queues().oldestQueuedUploadFolder(), "a");
     startLoops();
     ASSERT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 2 * Each + 1; }));
     int early = 0;  // files of the second folder within the first half
     for (const QString& name : disk.done().mid(0, Each)) early += name.startsWith("b");
     EXPECT_LT(early, queues().uploadPoolSize(false) + queues().uploadPoolSize(true));
-}
-
-// Also while a file by itself is on its way.
-TEST_F(TransferLoopsTest, TheNextFolderWaitsForFilesThatAreBeingCreated) {
-    const LoggedLines log;
-    disk.whenCreating = [&log] {
-        const auto isNextDeferred = [&log] { return log.text().contains("by folder order|currentRoot=a|"); };
-        EXPECT_TRUE(eventually(isNextDeferred));
-    };
-    disk.hold("0");
-    startLoops();
-    book().add(file("0"));
-    book().call({"0"});
-    ASSERT_TRUE(eventually([this] { return disk.inWork() == 1; }));
-    for (const char* root : {"a", "b"}) addFolderWithFiles(root, 2);
-    queues().pushUploadTasks({"b-0", "a-0", "b-1", "a-1"});
-    EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 4; }));
-    disk.letGo();
-    EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 5; }));
 }
 
 TEST_F(TransferLoopsTest, WhatABatchOfReportsRefusesIsReportedByItself) {
@@ -158,7 +137,7 @@ TEST_F(TransferLoopsTest, AFileThatIsSavedAfterItsLastByteWaitsOrIsHeldAndARemov
     }
     EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 2 && count(STATUS_UP_PAUSE) == 1; }));
     EXPECT_EQ(classic->error, result::FileChanged);
-    EXPECT_TRUE(eventually([] { return queues().takeUploadTaskNow({}) == "saved"; }));
+    EXPECT_TRUE(eventually([] { return queues().line(Direction::Up).takeNow() == "saved"; }));
     EXPECT_EQ(saved->status, STATUS_UP_WAIT);
     EXPECT_FALSE(disk.committed().contains(saved->getname()));
 }
@@ -306,7 +285,7 @@ TEST_F(TransferLoopsTest, AFolderOfASharedSpaceHasTimeToGetItsPath) {
 
     parent->setserverFilePath("/group/parent");
     loop.wakeUpWaitForCloudDirChildren("parent", false);
-    EXPECT_EQ(queues().takeUploadTaskNow(), "file");
+    EXPECT_EQ(queues().line(Direction::Up).takeNow(), "file");
     EXPECT_EQ(upload->getserverParentPath(), "/group/parent");
 }
 

@@ -5,19 +5,15 @@
 #include "base/async/processend.h"
 #include "transferloops.h"
 
-using Keys = std::vector<QString>;
-
-TEST(BlockingTaskQueueTest, AGroupsKeysComeBeforeOthersButNotBeforeThoseOfNone) {
+TEST(BlockingTaskQueueTest, KeysGoByTheirPlacesAndAllOfOneNameAtOnce) {
     BlockingTaskQueue queue;
-    queue.putNew({"b1", "a1", "alone", "b2", "a2", "b1"}, {"b", "a", {}, "b", "a", "b"});
-    Keys taken;
-    for (QString key = queue.takeNowOf("a"); !key.isEmpty(); key = queue.takeNowOf("a")) taken.push_back(key);
-    EXPECT_EQ(taken, (Keys{"a1", "alone", "a2"}));
-    EXPECT_FALSE(queue.containsOf("a"));
-    EXPECT_EQ(queue.items(), (QStringList{"b1", "b2"}));
+    queue.put({"b1", "b2"});
+    queue.putNew({"b1", "b3"});
+    EXPECT_EQ(queue.items(), (QStringList{"b1", "b2", "b3"}));
     queue.putFront({"x", "b1", "y"});
     queue.remove({"b1"});
-    EXPECT_EQ(queue.items(), (QStringList{"x", "y", "b2"}));
+    EXPECT_EQ(queue.items(), (QStringList{"x", "y", "b2", "b3"}));
+    EXPECT_EQ(queue.takeNow(), "x");
     EXPECT_FALSE(queue.contains("b1"));
     queue.stop();
     EXPECT_EQ(queue.take(), QString());
@@ -42,31 +38,6 @@ TEST(TaskThreadPoolTest, WhatIsTakenOutNeverRunsAndWhatRunsIsOnlyAsked) {
     shut.unlock();
     EXPECT_TRUE(eventually([&] { return pool.activeCount() == 0; }));
     EXPECT_EQ(ran, 2);
-}
-
-using TaskQueueManagerTest = TransferLoopsTest;
-
-TEST_F(TaskQueueManagerTest, AnIdlePoolIsHeardAlsoWhileFilesWaitInTheOther) {
-    const int size = queues().uploadPoolSize(false);
-    queues().setUploadPoolLimit(false, 0);
-    for (const char* key : {"large1", "large2", "large3"}) queues().scheduleUpTask(file(key), false);
-    std::atomic<bool> isWaiting{false}, isSent{false};
-    const auto hasEnded = [&] {
-        const bool isOver = isSent && queues().uploadPoolActive(true) == 0;
-        isWaiting = true;
-        return isOver;
-    };
-    QElapsedTimer time;
-    time.start();
-    auto heard = std::async(std::launch::async,
-                            [&] { return queues().bells.uploads.await(hasEnded, std::chrono::seconds(20)); });
-    EXPECT_TRUE(eventually([&] { return isWaiting.load(); }));
-    isSent = true;
-    queues().scheduleUpTask(file("small"), true);
-    EXPECT_TRUE(heard.get());
-    EXPECT_LT(time.elapsed(), 15'000) << "nobody rang";
-    queues().setUploadPoolLimit(false, size);
-    EXPECT_TRUE(eventually([] { return queues().totalActiveUploads() == 0; }));
 }
 
 using StopAllPoolsTest = TransferLoopsTest;

@@ -107,6 +107,7 @@ protected:
     }
     void addFolderWithFiles(const QString& lsid, int files, qint64 size = 0) const {  // a-0, a-1 and so on
         const auto root = madeFolder(lsid);
+        root->id = lsid[0].unicode();
         book().add(root);
         for (int i = 0; i < files; i++) {
             const auto child = file(QString("%1-%2").arg(lsid).arg(i), lsid);

@@ -1,10 +1,11 @@
 #include "transfer/downloadadmission.h"
 
 #include <gtest/gtest.h>
+#include <QTemporaryDir>
 
 #include <thread>
 
-#include "transfer/downloadqueues.h"
+#include "platform/disks.h"
 
 using Reason = DownloadHddLimitReason;
 
@@ -66,29 +67,32 @@ TEST(DownloadAdmissionTest, AProtectionEndsAfterHalfAMinute) {
     EXPECT_EQ(released, 32'000);
 }
 
-TEST(DownloadAdmissionTest, AWaitEndsWithTheDownloadInItsWayOrWithAStop) {
-    struct Queues : DownloadQueues {
-        Load limited() const override { return {running, 0}; }
-        Load total() const override { return limited(); }
-        unsigned globalLimit() const override { return 2; }
-        bool await(const Bell::Test& test, std::chrono::milliseconds limit) override { return bell.await(test, limit); }
-        std::atomic<unsigned> running{2};
-        Bell bell;
-    } queues;
-    DownloadQueues::setCurrent(&queues);
-    const auto large = QSharedPointer<CloudFile>::create();
-    large->size = 6 * 1024 * 1024;
-    std::atomic<bool> isStopped{false};
-    const auto wait = [&] { return waitDownloadCapacity(large, 0, 0, [&] { return isStopped.load(); }); };
-
-    std::thread first([&] { EXPECT_TRUE(wait()); });
-    queues.running = 1;
-    queues.bell.ring();
-    first.join();
-    queues.running = 2;
-    std::thread second([&] { EXPECT_FALSE(wait()); });
+// Neither size has to wait for all of the other.
+TEST(DownloadAdmissionTest, AHardDiskHasRoomForTheFirstOfEachSizeAndForOthersInTheirTurn) {
+    const QTemporaryDir folder;
+    assumeDiskKind(folder.path(), DiskKind::Rotating);
+    const auto download = [&folder](qint64 size) {
+        const auto file = QSharedPointer<CloudFile>::create();
+        file->setlocalPath(folder.filePath("file"));
+        file->size = size;
+        return file;
+    };
+    const auto large = download(10 << 20), small = download(4);
+    const auto never = [] { return false; };
+    std::vector<std::shared_ptr<void>> rooms;
+    for (int i = 0; i < 5; i++) rooms.push_back(waitDownloadCapacity(large, never));
+    std::atomic<bool> isStopped{false}, hasRoom{false};
+    std::thread stopped([&] { EXPECT_FALSE(waitDownloadCapacity(large, [&] { return isStopped.load(); })); });
+    EXPECT_TRUE(waitDownloadCapacity(small, never));
     isStopped = true;
-    queues.bell.ring();
-    second.join();
-    DownloadQueues::setCurrent(nullptr);
+    stopped.join();
+    std::thread next([&] {
+        EXPECT_TRUE(waitDownloadCapacity(large, never));
+        hasRoom = true;
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_FALSE(hasRoom);
+    rooms.pop_back();
+    next.join();
+    assumeDiskKind(folder.path(), DiskKind::Unknown);
 }

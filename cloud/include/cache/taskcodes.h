@@ -15,6 +15,9 @@ constexpr auto DiskFull = result::DiskWriteFailed;
 // Of work that may throw, for want of memory or threads: then it has failed. Else its task would wait, and nobody call it.
 CLOUD_API qint64 codeOf(const std::function<qint64()>& work);
 
+// While this process can open no file, that is what a transfer has failed of, though it seems to be its file, disk or network.
+qint64 causeOf(qint64 failure);
+
 // What goes on by itself after a login: all but what a person holds, and what no further try can mend.
 bool goesOnAfterLogin(int status, qint64 error);
 

@@ -1,16 +1,17 @@
 #pragma once
-// Where the mounted drive's tasks wait for its loops: ids of files to go up, of files to come down, of folders. Who
-// takes one asks for the task's run: an id may come twice or late.
+// Where the mounted drive's tasks wait: ids of files to go up, of files to come down, of folders. Who takes one asks for
+// the task's run: an id may come twice or late.
 //
-// Every queue and list has a lock of its own, a leaf. The stop flags are the task book's gates: what is at work lets go,
+// Files have a line for each direction, whose threads see to them while a loop of that type runs. Folders wait for a loop.
+// Every line, queue and list has a lock of its own, a leaf. The stop flags are the task book's gates: what is at work lets go,
 // too, and whoever makes many tasks asks the flag in between.
 #include <QList>
-#include <QSet>
 #include <QVector>
 
 #include "base/api.h"
 #include "base/async/bell.h"
 #include "base/async/guarded.h"
+#include "base/async/turns.h"
 #include "base/records/blockdata.h"
 #include "core/singleton.h"
 #include "schedule/blockingtaskqueue.h"
@@ -22,21 +23,21 @@ public:
     // ---- files to go up ----
     void pushUploadTask(int id);
     void pushUploadTasks(QList<int> ids);
-    int takeUploadTask() { return m_uploads.take().toInt(); }  // waits for one
-    bool isUploadQueueEmpty() const { return m_uploads.isEmpty(); }
-    int uploadQueueSize() const { return m_uploads.size(); }
-    bool containsTask(int id) const { return m_uploads.contains(QString::number(id)); }
+    int takeUploadTask() { return uploads.take().toInt(); }  // waits for one
+    bool isUploadQueueEmpty() const { return uploads.size() == 0; }
+    int uploadQueueSize() const { return uploads.size(); }
+    bool containsTask(int id) const { return uploads.contains(QString::number(id)); }
     void removeUploads(const QVector<int>& ids);
-    void clearUploadQueue() { m_uploads.clear(); }
+    void clearUploadQueue() { uploads.clear(); }
 
     // ---- files to come down ----
     void pushDownloadTask(int id);
     void pushDownloadTasks(QList<int> ids);
-    int takeDownloadTask() { return m_downloads.take().toInt(); }
-    bool isDownloadQueueEmpty() const { return m_downloads.isEmpty(); }
-    bool containsDownloadTask(int id) const { return m_downloads.contains(QString::number(id)); }
+    int takeDownloadTask() { return downloads.take().toInt(); }
+    bool isDownloadQueueEmpty() const { return downloads.size() == 0; }
+    bool containsDownloadTask(int id) const { return downloads.contains(QString::number(id)); }
     void removeDownloads(const QVector<int>& ids);
-    void clearDownloadQueue() { m_downloads.clear(); }
+    void clearDownloadQueue() { downloads.clear(); }
 
     // ---- folders of both directions ----
     void pushNonUpDownTask(int id);
@@ -60,24 +61,20 @@ public:
     void clearBlockRepairRequests() { takeBlockRepairRequests(); }
 
     // ---- for the loops ----
-    // The next id without waiting, 0 when there is none.
-    int takeUploadNow() { return m_uploads.takeNow().toInt(); }
-    void returnUpload(int id);  // to the front
-    int takeDownloadNow() { return m_downloads.takeNow().toInt(); }
-    int takeFolderNow() { return m_folders.takeNow().toInt(); }
-
-    Guarded<QSet<int>> aside;  // small files that go up beside the loops
+    Turns uploads, downloads;
+    int takeFolderNow() { return m_folders.takeNow().toInt(); }  // without waiting; 0: there is none
 
     struct Bells {
-        Bell uploads, downloads, folders, repairs;
+        Bell files;  // a loop for them is held or let go
+        Bell folders, repairs;
     } bells;
 
 protected:
-    MountTaskQueueManager() = default;
+    MountTaskQueueManager();
     ~MountTaskQueueManager() = default;
 
 private:
-    BlockingTaskQueue m_uploads, m_downloads, m_folders;
+    BlockingTaskQueue m_folders;
 
     Guarded<QVector<QString>> m_stopKeys;
 

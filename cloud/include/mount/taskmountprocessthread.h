@@ -1,5 +1,6 @@
 #pragma once
-// A worker loop of the mounted drive: it takes ids of one kind and sees each task through. The façade has sixteen.
+// A worker loop of the mounted drive: it sees to ids of one kind. Those of files are in the hands of a line's threads
+// (mount/mounttaskqueuemanager.h) while their loop runs.
 //
 // A task is only worked on with its run (cache/taskrun.h), which tells when a person or a logout has taken it away.
 #include <QSharedPointer>
@@ -50,10 +51,10 @@ public:
     void generateFolderTask(QString path, QString seqNo, QString lsid);
 
 private:
+    friend class MountTaskQueueManager;  // whose lines have their work done
     Duty duty() override;
     TaskRunPtr takeReady(int id);
     void work(int id);
-    void upHandleAside();
     void workTogether(int id);
     QVector<TaskRunPtr> takeTogether(int id);
     QVector<TaskRunPtr> begin(const QVector<TaskRunPtr>& runs);

@@ -1,15 +1,15 @@
 #pragma once
 // A queue of task keys. Takers wait for a key, writers for room when there is a bound.
 //
-// A key may stand in it more than once. Who puts keys may say to which group each belongs; takeNowOf() gives
-// those of one group, and those of none, before all others. Any thread may call any member; a stopped queue
-// gives every taker an empty key, now and ever after.
+// A key may stand in it more than once. Any thread may call any member; a stopped queue gives every taker an empty key,
+// now and ever after.
+#include <QHash>
 #include <QMutex>
 #include <QStringList>
 #include <QWaitCondition>
+#include <map>
 
 #include "base/api.h"
-#include "schedule/keyedline.h"
 
 class CLOUD_API BlockingTaskQueue {
 public:
@@ -18,13 +18,11 @@ public:
 
     void put(const QStringList& keys);
     void putOne(const QString& key);
-    void putNew(const QStringList& keys, const QStringList& groups = {});  // those that aren't there yet
-    void putFront(const QStringList& keys, const QString& group = {});     // in their order, before what is there
+    void putNew(const QStringList& keys);    // those that aren't there yet
+    void putFront(const QStringList& keys);  // in their order, before what is there
     QString take();
-    QString takeNow();                        // without waiting; empty when there is none
-    QString takeNowOf(const QString& group);  // the same; without a group, whichever is first
+    QString takeNow();  // without waiting; empty when there is none
     bool contains(const QString& key) const;
-    bool containsOf(const QString& group) const;  // a key of this group
     bool isEmpty() const;
     int size() const;
     bool remove(const QStringList& keys);  // every occurrence
@@ -34,10 +32,13 @@ public:
 
 private:
     void waitForRoom();
-    QString taken(QString key);
+    void append(const QString& key);
+    QString takeFirst();
 
-    mutable QMutex m_mutex;  // guards everything below
-    KeyedLine<QString> m_items;
+    mutable QMutex m_mutex;                // guards everything below
+    std::map<qint64, QString> m_items;     // by their places: they grow at the back and fall at the front
+    QMultiHash<QString, qint64> m_places;  // by key
+    qint64 m_front = 0, m_back = 0;
     QWaitCondition m_notFull;
     QWaitCondition m_notEmpty;
     const int m_maxSize;

@@ -50,7 +50,8 @@ public:
     static QString uploadRootKey(const QSharedPointer<CloudFileBase>& task);
     static bool isSmallUploadTask(const QSharedPointer<CloudFileBase>& task);
 
-    // ---- uploads: the pass and its batches ----
+    // ---- uploads: who has a turn, and batches ----
+    void beginUpload(const QString& key);
     void upHandle();
     void excUpHandle(QSharedPointer<CloudFileBase> task);
     void uploadBatchCreateFiles(QVector<QSharedPointer<CloudFileBase>>& tasks);
@@ -66,7 +67,8 @@ public:
     // The rest of it, when the run has been ended.
     void tellEndedUpload(const QSharedPointer<CloudFileBase>& task, qint64 error, Ending ending, bool skipH5Push);
 
-    // ---- downloads: the pass ----
+    // ---- downloads: the same ----
+    void beginDownload(const QString& key);
     void downHandle();
     void downloadBatchFiles(QVector<QSharedPointer<CloudFileBase>> tasks);
     void handleDownloadBatchFileUrlsResp(qint64 result, QVector<QSharedPointer<CloudFileBase>>& group,
@@ -109,5 +111,4 @@ private:
     Guarded<QString> m_currentTaskKey;
 };
 
-bool isSmallDownloadTask(const QSharedPointer<CloudFileBase>& task);
 QString normalizeLocalPath(QString path);

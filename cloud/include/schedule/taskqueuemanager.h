@@ -1,7 +1,9 @@
 #pragma once
-// The queues of task keys, the worker pools, and what the loops share.
+// Where tasks wait, who works on them, and what the loops share.
 //
-// A key on a queue only says that there may be work: whoever takes one asks for the task's run. Whoever takes a key
+// Files wait in two lines, which have threads of their own (base/async/turns.h): a loop of each direction keeps its line
+// open. Folders and scans wait on queues, at which their loops look.
+// A key only says that there may be work: whoever takes one asks for the task's run. Whoever takes a key
 // out uses it, puts it back, or has found that the task isn't ready. The clear and pause flags are the task
 // book's gates. Any thread may call any member; each group of members has a lock of its own, under which nothing
 // is called. The object lives as long as the process.
@@ -19,6 +21,7 @@
 #include "base/async/bell.h"
 #include "base/async/guarded.h"
 #include "base/async/threadpool.h"
+#include "base/async/turns.h"
 #include "base/records/blockdata.h"
 #include "base/records/cloudfile.h"
 #include "cache/taskqueues.h"
@@ -34,30 +37,34 @@ class CLOUD_API TaskQueueManager : public Singleton<TaskQueueManager> {
 public:
     using FilePtr = QSharedPointer<CloudFileBase>;
 
-    // Each is rung after anything that may let the pass of its loop begin or go on: a new key, the end of a transfer,
-    // another limit, a gate.
+    // Each is rung after anything that may let its loop begin, or hold it: a new key, a gate, a stop. Those of files ring
+    // only for the last two; their lines call for themselves.
     struct Bells {
         Bell uploads, downloads, otherTasks, scans, repairs;
     };
     Bells bells;
 
-    // ---- queues ----
-    void pushUploadTask(const QString& key);
+    // ---- files: a key that waits already isn't taken twice ----
+    Turns& line(Direction direction) { return direction == Direction::Up ? m_uploads : m_downloads; }
+    void pushUploadTask(const QString& key) { pushUploadTasks({key}); }
     void pushUploadTasks(const QStringList& keys);
-    QString takeUploadTask() { return m_uploadQueue.take(); }
-    // Without waiting, empty when there is none. With a root, only its files and those that were queued by themselves.
-    QString takeUploadTaskNow(const QString& root = {});
-    bool hasUploadOf(const QString& root) const { return m_uploadQueue.containsOf(root); }  // on the queue
-    bool isUploadQueueEmpty() const { return m_uploadQueue.isEmpty(); }
-    int uploadQueueSize() const { return m_uploadQueue.size(); }
-    void pushDownloadTask(const QString& key);
+    QString takeUploadTask() { return m_uploads.take(); }
+    bool isUploadQueueEmpty() const { return m_uploads.size() == 0; }
+    int uploadQueueSize() const { return m_uploads.size(); }
+    void pushDownloadTask(const QString& key) { pushDownloadTasks({key}); }
     void pushDownloadTasks(const QStringList& keys);
-    QString takeDownloadTask() { return m_downloadQueue.take(); }
-    QString takeDownloadTaskNow() { return m_downloadQueue.takeNow(); }
-    QString takeSmallDownloadNow();
-    bool hasSmallDownload() const;                 // on the queue
-    void returnLargeDownload(const QString& key);  // to the front, until there is room for it
-    bool isDownloadQueueEmpty() const { return m_downloadQueue.isEmpty(); }
+    QString takeDownloadTask() { return m_downloads.take(); }
+    bool isDownloadQueueEmpty() const { return m_downloads.size() == 0; }
+    FilePtr waiting(const QString& key) const;         // the task, if it still waits
+    static void logFailed(const CloudFileBase& task);  // a key that came twice or late
+    // A small file with those behind it that are like it, for one request. What has been asked for so goes on by itself,
+    // before those that wait.
+    QVector<FilePtr> takeAlong(Direction direction, const FilePtr& first, int most,
+                               bool (*isMeant)(const CloudFileBase&));
+    void goOnApart(Direction direction, const QVector<FilePtr>& tasks);
+    bool goesApart(const QString& key);  // once
+
+    // ---- queues of folders ----
     void pushNonUpDownTask(const QString& key);
     void pushNonUpDownTasks(const QStringList& keys);
     void enqueueNonUpDownFront(const QString& key);
@@ -80,11 +87,12 @@ public:
     bool isDownloading(const QString& key) const;
 
     // ---- everything at once ----
-    bool clearUploadPools();
-    bool clearDownloadPools();
-    void clearFolderQueues();  // the queues of other tasks and of scans
-    int cancelAllUpWaitingTasks();
-    int cancelAllDownWaitingTasks();
+    bool clearUploadPools();    // with the line
+    bool clearDownloadPools();  // the same
+    void clearFolderQueues();   // the queues of other tasks and of scans
+    // Nothing is handed to a worker before its turn, so there is nothing to take back.
+    int cancelAllUpWaitingTasks() { return 0; }
+    int cancelAllDownWaitingTasks() { return 0; }
     bool hasOtherUploadActivity(const QString& key) const;
     bool hasDownloadInFlight() const { return totalActiveDownloads() != 0; }
     bool stopAllPools();  // for the end of the process; false: a worker still runs
@@ -124,47 +132,40 @@ public:
     void releaseWaitDirs(const QStringList& keys);
     bool isWaitingForDir(const QString& key) const;
 
-    // ---- counts; fast or normal pool ----
-    int uploadPoolSize(bool fast) const { return uploadPool(fast).maxThreads(); }
-    int downloadPoolSize(bool fast) const { return downloadPool(fast).maxThreads(); }
-    int uploadPoolWaiting(bool fast) const { return uploadPool(fast).waitingCount(); }
-    int downloadPoolWaiting(bool fast) const { return downloadPool(fast).waitingCount(); }
-    int uploadPoolRunning(bool fast) const { return uploadPool(fast).runningCount(); }
-    int downloadPoolRunning(bool fast) const { return downloadPool(fast).runningCount(); }
-    int uploadPoolActive(bool fast) const { return uploadPool(fast).activeCount(); }
-    int waitingUploads() const { return uploadPoolWaiting(false) + uploadPoolWaiting(true); }
-    int waitingDownloads() const { return downloadPoolWaiting(false) + downloadPoolWaiting(true); }
-    int totalActiveUploads() const;                   // also those that are being created
-    int waitingUploadsOf(const QString& root) const;  // in the pools
-    int uploadsInCreationOf(const QString& root) const;
-    int uploadsAheadAtATime() const;  // of each thread that creates some
-    int runningDownloads() const { return downloadPoolRunning(false) + downloadPoolRunning(true); }
-    int totalActiveDownloads() const { return downloadPool(false).activeCount() + downloadPool(true).activeCount(); }
-    int downloadGlobalLimit() const { return std::clamp(downloadPoolSize(false), 1, 5); }
+    // ---- counts: fast means small files, normal large ones ----
+    int uploadPoolSize(bool fast) const { return of(fast, m_uploads.places()); }
+    int downloadPoolSize(bool fast) const { return of(fast, m_downloads.places()); }
+    int uploadPoolWaiting(bool fast) const { return of(fast, m_uploads.waiting()); }
+    int downloadPoolWaiting(bool fast) const { return of(fast, m_downloads.waiting()); }
+    int uploadPoolRunning(bool fast) const { return of(fast, m_uploads.atWork()); }
+    int downloadPoolRunning(bool fast) const { return of(fast, m_downloads.atWork()); }
+    int uploadPoolActive(bool fast) const { return uploadPoolWaiting(fast) + uploadPoolRunning(fast); }
+    int waitingUploads() const { return m_uploads.size(); }
+    int waitingDownloads() const { return m_downloads.size(); }
+    int totalActiveUploads() const { return m_uploads.atWork().all() + waitingUploads(); }
+    int runningDownloads() const { return m_downloads.atWork().all(); }
+    int totalActiveDownloads() const { return runningDownloads() + waitingDownloads(); }
+    int downloadGlobalLimit() const { return std::clamp(downloadPoolSize(false), 1, MostLargeDownloads); }
     static bool isLimitedTask(const QSharedPointer<CloudFileBase>& task);  // large enough to count
-    int downloadPoolLimitedRunning(bool fast) const { return downloadPool(fast).limitedRunningCount(); }
-    int downloadPoolLimitedWaiting(bool fast) const { return downloadPool(fast).limitedWaitingCount(); }
-    int limitedRunningDownloads() const { return downloadPoolLimitedRunning(false) + downloadPoolLimitedRunning(true); }
-    int limitedWaitingDownloads() const { return downloadPoolLimitedWaiting(false) + downloadPoolLimitedWaiting(true); }
+    int downloadPoolLimitedRunning(bool fast) const { return fast ? 0 : limitedRunningDownloads(); }
+    int downloadPoolLimitedWaiting(bool fast) const { return fast ? 0 : limitedWaitingDownloads(); }
+    int limitedRunningDownloads() const { return downloadPoolRunning(false); }
+    int limitedWaitingDownloads() const { return downloadPoolWaiting(false); }
     int limitedActiveDownloads() const { return limitedRunningDownloads() + limitedWaitingDownloads(); }
     int totalUploadSpeed() const;
     int totalDownloadSpeed() const;
     void setUploadPoolLimit(bool fast, int n);
     void setDownloadPoolLimit(bool fast, int n);
     QString describeUploadPool(bool fast, int maxItems) const;
-    QString firstUploadPoolTaskKey() const;
-    QString firstUploadPoolFolder() const;     // the same among those of folders
-    QString oldestQueuedUploadRoot() const;    // a folder, or a file that was asked for by itself
-    QString oldestQueuedUploadFolder() const;  // such files wait for none
+    QString firstUploadPoolTaskKey() const;  // of those at work: the folder, or a file that was asked for by itself
+    QString oldestQueuedUploadRoot() const;  // the same of those that wait
 
     // ---- jobs ----
     void scheduleGenericTask(std::function<void()> job, const QString& source);
     void scheduleGenericNonUpDownTask(std::function<void()> job, const QString& source);
 
-    // ---- handing tasks to the pools ----
+    // ---- one that was prepared by the caller; it goes next ----
     bool scheduleUpTask(QSharedPointer<CloudFileBase> task, bool fast);
-    // To be created at the service together; each then goes to a pool by itself. Several batches are created at once.
-    void scheduleUploadBatch(const QVector<FilePtr>& tasks);
     void scheduleDownTask(QSharedPointer<CloudFileBase> task, bool fast);
 
     // ---- completion reports ----
@@ -190,17 +191,11 @@ protected:
     virtual ~TaskQueueManager();
 
 private:
-    using TransferPool = TaskThreadPool<QSharedPointer<CloudFileBase>>;
-    using UploadBatch = std::shared_ptr<const QVector<FilePtr>>;
-    TransferPool& uploadPool(bool fast) const { return fast ? *m_fastUploadPool : *m_normalUploadPool; }
-    TransferPool& downloadPool(bool fast) const { return fast ? *m_fastDownloadPool : *m_normalDownloadPool; }
+    static constexpr int MostLargeDownloads = 5;
+    static int of(bool fast, const Turns::Places& counts) { return fast ? counts.small : counts.large; }
+    static Turns::Kind kindOf(const QString& key);
 
     void installRunners();
-    template <class Test>
-    int countInCreation(const Test& isMeant) const;
-    FilePtr firstInUploadPools(bool (*isMeant)(const FilePtr&)) const;
-    bool hasWaitingBelow(const QString& root) const;
-    void shareSmallDownloads();                  // with the normal pool, when it has a worker to spare
     void placeWaiting(const ArrivalPtr& first);  // and those behind it
     void placeArrivals(Arrivals arrivals);
     Arrivals placeOnce(const Arrivals& arrivals, bool isRepeated);
@@ -210,14 +205,13 @@ private:
     bool visitPools(Visit visit);  // each before those that it gives work to; false when one visit gave that
     void scheduleNamed(ThreadPool& pool, const char* name, std::function<void()> job, const QString& source);
 
-    BlockingTaskQueue m_uploadQueue, m_downloadQueue, m_nonUpDownQueue, m_scanQueue;
+    Turns m_uploads, m_downloads;
+    Guarded<QSet<QString>> m_apart;
+    BlockingTaskQueue m_nonUpDownQueue, m_scanQueue;
 
-    mutable QMutex m_downloadScheduleMutex;  // always taken before any other
     Guarded<QStringList> m_stopUploadKeys;
     Guarded<QVector<BlockData>> m_blockFolders;
 
-    std::shared_ptr<TransferPool> m_normalDownloadPool, m_fastDownloadPool, m_normalUploadPool, m_fastUploadPool;
-    std::shared_ptr<TaskThreadPool<UploadBatch>> m_batchCreatePool;
     std::shared_ptr<TaskThreadPool<UploadCompletePtr>> m_collectorCompletePool;
     std::shared_ptr<TaskThreadPool<UploadCompleteBatch>> m_batchCompletePool;
     std::shared_ptr<TaskThreadPool<ArrivalPtr>> m_arrivalPool;

@@ -2,9 +2,10 @@
 // Whether another download may start, when its target lies on a hard disk.
 //
 // A hard disk that is busy gets one download at a time and, as long as it keeps up, a second and a third. Solid-state
-// disks are never held back. How busy the queues are comes through transfer/downloadqueues.h. Any thread.
+// disks are never held back. How many may run comes through transfer/downloadqueues.h. Any thread.
 #include <QSharedPointer>
 #include <functional>
+#include <memory>
 
 #include "base/records/cloudfile.h"
 
@@ -67,20 +68,18 @@ struct DownloadHddAdmission {
     DownloadHddLimitReason limitReason = DownloadHddLimitReason::Probe;
 };
 
-// The two counts are downloads that the caller has admitted and not yet handed to the pools.
-DownloadHddAdmission evaluateDownloadHddAdmission(const QSharedPointer<CloudFileBase>& task, unsigned pendingLimited,
-                                                  unsigned pendingTotal);
+// The two counts are the downloads that have been admitted to hard disks and still run.
+DownloadHddAdmission evaluateDownloadHddAdmission(const QSharedPointer<CloudFileBase>& task, unsigned activeLimited,
+                                                  unsigned activeTotal);
 DownloadHddActiveLimit adaptiveDownloadHddActiveLimit(int pressure, qint64 activeWriteMs, qint64 evaluationStart,
                                                       int diskBusyPercent, int diskNumber, unsigned baseLimit);
 // The same at a given time, for one disk.
 DownloadHddActiveLimit adaptDownloadHddLimit(DownloadHddDiskState& state, qint64 now, int pressure,
                                              qint64 activeWriteMs, qint64 evaluationStart, int diskBusyPercent,
                                              int diskNumber, unsigned baseLimit);
-// True: the task has to wait and is on the download queue again.
-bool deferDownloadByHddPressure(const QSharedPointer<CloudFileBase>& task, const char* caller);
-// Blocks until the download may start; false when stop says so first.
-bool waitDownloadCapacity(const QSharedPointer<CloudFileBase>& task, unsigned pendingLimited, unsigned pendingTotal,
-                          const std::function<bool()>& stop);
+// Blocks until the download may start, and gives it room as long as it keeps that. Null: it has become useless before.
+std::shared_ptr<void> waitDownloadCapacity(const QSharedPointer<CloudFileBase>& task,
+                                           const std::function<bool()>& isUseless);
 bool isDownloadTargetOnHdd(const QSharedPointer<CloudFileBase>& task);
 void sampleDownloadDiskBusy(const QSharedPointer<CloudFileBase>& task, DownloadHddAdmission& decision);
 const char* downloadHddLimitReasonName(DownloadHddLimitReason reason);

@@ -10,7 +10,8 @@ namespace TransferResult {
 enum Code : int {
     Failed = -1,  // a malformed or unsuitable answer, or a local file that can't be opened
     Success = result::Success,
-    ConnectionCut = 1,  // a download's server kept closing the connection early
+    ConnectionCut = 1,                // a download's server kept closing the connection early
+    NoFreeFile = result::NoFreeFile,  // nor connection: this process has too many open
     NetworkFailure = transport::HostNotResolved,
     ProxyFailure = transport::NotConnected,
     TlsFailure = 13,                 // also a certificate that isn't trusted or is another host's

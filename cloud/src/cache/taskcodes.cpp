@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "cache/taskstatus.h"
+#include "platform/freefiles.h"
 
 qint64 task::codeOf(const std::function<qint64()>& work) {
     try {
@@ -12,6 +13,12 @@ qint64 task::codeOf(const std::function<qint64()>& work) {
         CLOUD_LOG(level::error) << " the work on a task threw";
     }
     return Failed;
+}
+
+qint64 task::causeOf(qint64 failure) {
+    const bool isInDoubt = failure == Failed || failure == FileUnreadable || failure == NoRoomForFile ||
+                           failure == DiskFull || isUnreachable(failure);
+    return isInDoubt && !hasFreeFiles() ? qint64(NoFreeFile) : failure;
 }
 
 bool task::goesOnAfterLogin(int status, qint64 error) {

@@ -4,6 +4,7 @@
 
 #include "account/accountmanager.h"
 #include "base/async/processend.h"
+#include "base/async/threadretries.h"
 #include "disk/clouddiskmanager.h"
 
 AppCallDocPreview::AppCallDocPreview() : m_thread(std::make_shared<QThread>()) {
@@ -18,7 +19,7 @@ AppCallDocPreview::AppCallDocPreview() : m_thread(std::make_shared<QThread>()) {
     // Before the thread goes, on it: nobody else may stop its timers.
     connect(
         m_thread.get(), &QThread::finished, this, [this] { stopTimer(); }, Qt::DirectConnection);
-    m_thread->start();
+    startThread(*m_thread);
 
     ProcessEnd::atEnd(ProcessEnd::StopWork, [thread = m_thread] { thread->quit(); });
     ProcessEnd::atEnd(ProcessEnd::AwaitWork, [thread = m_thread] {

@@ -16,6 +16,7 @@
 #include "disk/taskfacts.h"
 #include "net/netclient.h"
 #include "net/patience.h"
+#include "platform/freefiles.h"
 #include "schedule/downloadplace.h"
 #include "schedule/taskqueuemanager.h"
 #include "transfer/downloadermanager.h"
@@ -51,7 +52,7 @@ DownloadRun::DownloadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>&
       m_finalPath(m_folder + '/' + safeLocalName(file->getname())) {}
 
 qint64 DownloadRun::go() {
-    const qint64 code = tryAll();
+    const qint64 code = task::causeOf(tryAll());
     m_origin.end(*m_file, code);
     return code;
 }
@@ -309,6 +310,7 @@ qint64 DownloadRun::receiveStream(DownloadInProgress& download) {
 }
 
 qint64 DownloadRun::receiveFrom(qint64 offset, DownloadInProgress& download) {
+    if (!prepareEventLoop()) return task::NoFreeFile;
     qint64 before = offset;
     QTimer second;
     auto* const downloader =

@@ -12,6 +12,7 @@
 #include "net/patience.h"
 #include "net/pds/pdsrequests.h"
 #include "platform/directory.h"
+#include "platform/freefiles.h"
 #include "platform/lasting.h"
 #include "transfer/outcomeloop.h"
 #include "transfer/quicksend.h"
@@ -112,7 +113,7 @@ qint64 UploadRun::go() {
     }
     if (!isDone && isStopped()) return task::StopRequested;
     const bool isOfFile = code == task::Failed || code == result::FileMissing || code == result::FileChanged;
-    return isOfFile && isDamaged(m_path) ? qint64(result::FileUnreadable) : code;
+    return task::causeOf(isOfFile && isDamaged(m_path) ? qint64(result::FileUnreadable) : code);
 }
 
 qint64 UploadRun::prepare() {
@@ -221,6 +222,7 @@ bool UploadRun::keepIfSame(const QString& known, const QString& now) {
 
 qint64 UploadRun::sendWhole(FileUploader& uploader, FileUploader::HTTP_METHOD method,
                             const QMap<QString, QString>& headers, qint64 alreadyThere) {
+    if (!prepareEventLoop()) return task::NoFreeFile;
     OutcomeLoop loop(uploader);
     QElapsedTimer sinceReport;
     qint64 reported = m_file->currentSize, sent = reported;

@@ -70,12 +70,10 @@ int ICloudDiskBase::pauseUploadAll() {
     const int userId = m_h5currentUserId;
     queues().setPauseUploadAll(true);
     clickAllMounted(Direction::Up, true);
-    queues().cancelAllUpWaitingTasks();
     ResetListUI(41, 7);
     m_bulk->inTurn(1,
                    [this, userId, progress = std::make_shared<Progress>("pauseUploadAll async", " start")]() mutable {
                        pauseUpload(unfinished(Direction::Up, userId), false);
-                       queues().cancelAllUpWaitingTasks();
                        pauseUpload(mountedTransfers(Direction::Up, userId), true);
                        progress.reset();
                        ResetListUI(41, 7);
@@ -187,11 +185,9 @@ int ICloudDiskBase::stopAll(int type, const QVector<int>&) {
         const Keys there = lsidsOf(unfinished(cache().book().closeEra(direction), userId));
         CloudMountCache::instance()->book().closeEra(direction);
         if (type == 1) {
-            queues().cancelAllUpWaitingTasks();
             stopUpload(there, false);
             stopUpload(mountedTransfers(Direction::Up, userId), true);
         } else {
-            queues().cancelAllDownWaitingTasks();
             stopDown(there, false);
             stopDown(mountedTransfers(Direction::Down, userId), true);
         }

@@ -1,11 +1,9 @@
-#include "base/mapped.h"
 #include "cache/cache.h"
 #include "cache/taskidsets.h"
+#include "cache/taskkeys.h"
 #include "facade/iclouddiskbase.h"
 #include "listtests.h"
 #include "mount/cloudmountcache.h"
-#include "mount/mounttaskqueuemanager.h"
-#include "mount/taskmountprocessthread.h"
 #include "pages/sleepcontrol.h"
 #include "schedule/taskqueuemanager.h"
 #include "transferbatch.h"
@@ -57,10 +55,9 @@ int ICloudDiskBase::calcuSpeed(QSharedPointer<CloudFileBase> task, QString& spee
 }
 
 QVector<FilePtr> ICloudDiskBase::mountedInHand() {
-    QSet<int> ids = MountTaskQueueManager::instance()->aside.get();
-    std::lock_guard<std::mutex> lock(m_mountLoopLock);
-    for (const TaskMountProcessThread* loop : m_mountTaskProcess) ids.insert(loop->currentTaskId());
-    return gathered<QVector<FilePtr>>(ids, [](int id) { return CloudMountCache::instance()->getCloudFileById(id); });
+    const TaskBook& book = CloudMountCache::instance()->book();
+    return filtered(book.inWork(Direction::Up) + book.inWork(Direction::Down),
+                    [](const FilePtr& task) { return task->nodeType == NodeFile; });
 }
 
 int ICloudDiskBase::groupH5transferListGetAll(int userId, int type, qint64& speedSum, qint64& remainingBytes,

@@ -1,5 +1,6 @@
 #include <QThread>
 #include <QThreadPool>
+#include <array>
 
 #include "base/async/processend.h"
 #include "base/async/threadretries.h"
@@ -51,6 +52,11 @@ void startPacing() {
     manager->moveToThread(pacing);
     QObject::connect(pacing, &QThread::started, manager, &ConsumerManager::sigStartTimer);
     startThread(*pacing);
+}
+
+std::array<Turns*, 2> mountedLines() {
+    MountTaskQueueManager& mounted = *MountTaskQueueManager::instance();
+    return {&mounted.uploads, &mounted.downloads};
 }
 
 }  // namespace
@@ -105,6 +111,7 @@ ICloudDiskBase::~ICloudDiskBase() {
     }
     handleSleepControl(pages::AllowSleep);
     for (ThreadPool* pool : {&m_transThreadPool, &m_nonUpDownThreadPool, &m_scanThreadPool}) pool->waitForIdle();
+    for (Turns* line : mountedLines()) line->bell.await([line] { return line->inWork().isEmpty(); });
     for (auto* loops : {&m_transTaskProcess, &m_nonUpDownTaskProcess, &m_scanTaskProcess}) qDeleteAll(*loops);
     qDeleteAll(m_mountTaskProcess);
 }
@@ -136,13 +143,9 @@ void ICloudDiskBase::createAndStartMountTaskProcess(int type, int count, ThreadP
 void ICloudDiskBase::ensureMountTaskProcessStarted() {
     std::lock_guard<std::mutex> lock(m_mountLoopLock);
     if (m_mountTaskProcessStarted.exchange(true)) return;
-    const auto start = [this](TaskMountProcessThread::Type type, int count) {
-        createAndStartMountTaskProcess(type, count, m_transThreadPool, m_mountTaskProcess, true);
-    };
-    start(TaskMountProcessThread::Folders, 1);
-    start(TaskMountProcessThread::Uploads, 4);
-    start(TaskMountProcessThread::Downloads, 10);
-    start(TaskMountProcessThread::FolderRepairs, 1);
+    for (const int type : {TaskMountProcessThread::Folders, TaskMountProcessThread::Uploads,
+                           TaskMountProcessThread::Downloads, TaskMountProcessThread::FolderRepairs})
+        createAndStartMountTaskProcess(type, 1, m_transThreadPool, m_mountTaskProcess, true);
 }
 
 bool ICloudDiskBase::endTransferThreads() {
@@ -176,6 +179,7 @@ void ICloudDiskBase::signalTransferThreads() {
 bool ICloudDiskBase::awaitTransferThreads() {
     bool haveEnded = !pacing || pacing->wait(ulong(timeForTransfersEnd().count()));
     haveEnded = m_bulk->end(timeForTransfersEnd()) && haveEnded;
+    for (Turns* line : mountedLines()) haveEnded = line->stop(timeForTransfersEnd()) && haveEnded;
     haveEnded = queues().stopAllPools() && haveEnded;  // with the queues, at which loops may be waiting for a key
     for (ThreadPool* pool : {&m_transThreadPool, &m_nonUpDownThreadPool, &m_scanThreadPool})
         haveEnded = pool->stop(timeForTransfersEnd()) && haveEnded;

@@ -2,9 +2,12 @@
 
 #include <algorithm>
 
+#include "base/limits.h"
 #include "cache/taskkeys.h"
 #include "mount/cloudmountcache.h"
+#include "mount/taskmountprocessthread.h"
 #include "schedule/consumermanager.h"
+#include "schedule/transfersend.h"
 
 namespace {
 
@@ -13,25 +16,39 @@ void set(Gate gate, bool isShut) {
     isShut ? book.shut(gate) : book.open(gate);
 }
 
+Turns::Kind kindOf(const QString& id) {
+    const auto file = CloudMountCache::instance()->getCloudFileById(id.toInt());
+    return {file && file->size > limits::LargestFreeFile};
+}
+
 }  // namespace
+
+MountTaskQueueManager::MountTaskQueueManager()
+    : uploads("mountedUpload", {4, 6}, kindOf,
+              [](const QString& id) {
+                  const Patience patience = untilTransfersEnd();
+                  TaskMountProcessThread(TaskMountProcessThread::Uploads).workTogether(id.toInt());
+              }),
+      downloads("mountedDownload", {10, 4}, kindOf, [](const QString& id) {
+          const Patience patience = untilTransfersEnd();
+          TaskMountProcessThread(TaskMountProcessThread::Downloads).work(id.toInt());
+      }) {}
 
 // ---- files ----
 
 void MountTaskQueueManager::pushUploadTask(int id) { pushUploadTasks({id}); }
 void MountTaskQueueManager::pushUploadTasks(QList<int> ids) {
     emit ConsumerManager::instance()->sigAddUpload();
-    m_uploads.putNew(textsOf(ids));
-    bells.uploads.ring();
+    uploads.put(textsOf(ids));
 }
-void MountTaskQueueManager::removeUploads(const QVector<int>& ids) { m_uploads.remove(textsOf(ids)); }
+void MountTaskQueueManager::removeUploads(const QVector<int>& ids) { uploads.remove(textsOf(ids)); }
 
 void MountTaskQueueManager::pushDownloadTask(int id) { pushDownloadTasks({id}); }
 void MountTaskQueueManager::pushDownloadTasks(QList<int> ids) {
     emit ConsumerManager::instance()->sigAddDownload();
-    m_downloads.putNew(textsOf(ids));
-    bells.downloads.ring();
+    downloads.put(textsOf(ids));
 }
-void MountTaskQueueManager::removeDownloads(const QVector<int>& ids) { m_downloads.remove(textsOf(ids)); }
+void MountTaskQueueManager::removeDownloads(const QVector<int>& ids) { downloads.remove(textsOf(ids)); }
 
 // ---- folders ----
 
@@ -67,11 +84,4 @@ void MountTaskQueueManager::addBlockRepairRequest(BlockData request) {
         requests->append(request);
     }
     bells.repairs.ring();
-}
-
-// ---- for the loops ----
-
-void MountTaskQueueManager::returnUpload(int id) {
-    m_uploads.putFront({QString::number(id)});
-    bells.uploads.ring();
 }

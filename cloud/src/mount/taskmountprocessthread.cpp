@@ -30,12 +30,8 @@ WorkerLoop::Duty TaskMountProcessThread::duty() {
         case Folders:
             return duty(&TaskMountProcessThread::nonUpDownHandle, bells.folders,
                         [] { return !queues().isNonUpDownQueueEmpty(); });
-        case Uploads:
-            return duty(&TaskMountProcessThread::upHandleAside, bells.uploads,
-                        [] { return !queues().isUploadQueueEmpty(); });
-        case Downloads:
-            return duty(&TaskMountProcessThread::downHandle, bells.downloads,
-                        [] { return !queues().isDownloadQueueEmpty(); });
+        case Uploads: return keepOpen(queues().uploads, bells.files, [this] { return isEnabled(); });
+        case Downloads: return keepOpen(queues().downloads, bells.files, [this] { return isEnabled(); });
         case FolderRepairs:
             return duty(
                 &TaskMountProcessThread::blockRepairHandle, bells.repairs,

@@ -1,5 +1,6 @@
 #include <QElapsedTimer>
 #include <QFileInfo>
+#include <QScopeGuard>
 
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
@@ -13,7 +14,6 @@
 #include "mounteddownloads.h"
 #include "net/businesstype.h"
 #include "schedule/downloadplace.h"
-#include "schedule/taskqueuemanager.h"
 #include "schedule/transferfacade.h"
 #include "schedule/transfernotices.h"
 #include "transfer/quicksend.h"
@@ -24,6 +24,7 @@ namespace {
 enum BatchToast { AllDownloaded = 1005, SomeFailed = 1006, AllFailed = 1007 };
 
 TransferFacade& facade() { return TransferFacade::current(); }
+Turns& uploads() { return MountTaskQueueManager::instance()->uploads; }
 
 // Why a file can't go up; 0: it can.
 qint64 codeBefore(const CloudFileBase& file) {
@@ -56,7 +57,7 @@ void tellSent(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings) {
 
 void leaveToOthers(const TaskRunPtr& run) {
     run->giveBack();
-    MountTaskQueueManager::instance()->returnUpload(run->task()->id);
+    uploads().put({QString::number(run->task()->id)}, Turns::Front);
 }
 
 void logFailure(const char* what, const CloudFileBase& file, qint64 code) {
@@ -68,20 +69,7 @@ void logFailure(const char* what, const CloudFileBase& file, qint64 code) {
 // ---- up ----
 
 void TaskMountProcessThread::upHandle() {
-    if (const int id = MountTaskQueueManager::instance()->takeUploadNow()) work(id);
-}
-
-// Small files hardly do more than wait for the service's answers, so more of them are under way than there are loops.
-void TaskMountProcessThread::upHandleAside() {
-    constexpr int MostAside = 6;  // others need the threads, too
-    Guarded<QSet<int>>& aside = MountTaskQueueManager::instance()->aside;
-    const int id = MountTaskQueueManager::instance()->takeUploadNow();
-    const int limit = std::min(MostAside, TaskQueueManager::instance()->uploadPoolSize(false));
-    if (!isUpTo(largestQuickSend, id) || aside->size() >= limit) return workTogether(id);
-    aside->insert(id);
-    const std::shared_ptr<void> place(&aside, [&aside, id](void*) { aside->remove(id); });
-    TaskQueueManager::instance()->scheduleGenericTask([id, place] { TaskMountProcessThread(Uploads).workTogether(id); },
-                                                      "smallMountedUpload");
+    if (const int id = uploads().takeNow().toInt()) work(id);
 }
 
 // With the tiny ones behind it: their notes are written together, their bytes go at the same time, and they end together.
@@ -129,18 +117,16 @@ TaskRunPtr TaskMountProcessThread::sendTogether(const QVector<TaskRunPtr>& runs)
 // Those behind a tiny file, as long as they are tiny, too.
 QVector<TaskRunPtr> TaskMountProcessThread::takeTogether(int id) {
     constexpr int MostTogether = 8, Workers = 10;  // who all want some
-    MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
-    const int share = isUpTo(largestSentAhead, id) ? std::min(MostTogether, queues.uploadQueueSize() / Workers) : 1;
+    const int share = isUpTo(largestSentAhead, id) ? std::min(MostTogether, uploads().size() / Workers) : 1;
+    QStringList behind = uploads().takeSmall(share - 1);
+    const auto leaveRest = qScopeGuard([&behind] { uploads().put(behind, Turns::Front); });
     QVector<TaskRunPtr> runs;
-    for (int taken = 1; id; id = taken++ < share ? queues.takeUploadNow() : 0) {
-        if (taken > 1 && !isUpTo(largestSentAhead, id)) {
-            queues.returnUpload(id);
-            break;
-        }
+    for (;;) {
         const TaskRunPtr run = takeReady(id);
         if (run && !runs.contains(run)) runs.append(run);  // an id may come twice
+        if (behind.isEmpty() || !isUpTo(largestSentAhead, behind.first().toInt())) return runs;
+        id = behind.takeFirst().toInt();
     }
-    return runs;
 }
 
 // Gives those whose bytes may go now. The others have ended, or are left to other workers.
@@ -206,7 +192,7 @@ int TaskMountProcessThread::endUpload(const TaskRunPtr& run, qint64 code, bool i
 // ---- down ----
 
 void TaskMountProcessThread::downHandle() {
-    if (const int id = MountTaskQueueManager::instance()->takeDownloadNow()) work(id);
+    if (const int id = MountTaskQueueManager::instance()->downloads.takeNow().toInt()) work(id);
 }
 
 int TaskMountProcessThread::download(QSharedPointer<CloudFileBase> task) {

@@ -5,32 +5,28 @@
 
 using std::chrono::milliseconds;
 
-constexpr milliseconds PauseBetweenPasses{10};     // of those that may have put their keys back
 constexpr milliseconds PauseBetweenRepairs{1000};  // parked files are looked at as often
 
 // What a type of loop does, what tells it of work, whether there is any, and how long it rests after a pass.
 WorkerLoop::Duty TaskProcessThread::duty() {
     TaskQueueManager::Bells& bells = queues().bells;
-    const auto work = [this](void (TaskProcessThread::*pass)(), Bell& bell, auto hasWork, milliseconds pause = {}) {
+    const auto work = [this](void (TaskProcessThread::*pass)(), Bell& bell, auto hasWork) {
         const auto step = [this, pass] {
             (this->*pass)();
             setCurrentTaskKey({});
         };
-        return Duty{step, bell, [this, hasWork] { return !m_paused && hasWork(); }, pause};
+        return Duty{step, bell, [this, hasWork] { return !m_paused && hasWork(); }};
     };
     switch (m_threadType) {
         case OtherTasks:
             return work(&TaskProcessThread::nonUpDownHandle, bells.otherTasks,
                         [] { return !queues().isNonUpDownQueueEmpty(); });
         case Uploads:
-            return work(
-                &TaskProcessThread::upHandle, bells.uploads,
-                [] { return !queues().isUploadQueueEmpty() && !queues().isClearUp() && !queues().isPauseUploadAll(); },
-                PauseBetweenPasses);
+            return keepOpen(queues().line(Direction::Up), bells.uploads,
+                            [this] { return !m_paused && !queues().isClearUp() && !queues().isPauseUploadAll(); });
         case Downloads:
-            return work(
-                &TaskProcessThread::downHandle, bells.downloads, [] { return !queues().isDownloadQueueEmpty(); },
-                PauseBetweenPasses);
+            return keepOpen(queues().line(Direction::Down), bells.downloads,
+                            [this] { return !m_paused && !queues().isClearDown(); });
         case Scans:
             return work(&TaskProcessThread::scanHandle, bells.scans, [] { return !queues().isScanQueueEmpty(); });
         case FolderRepairs:  // nobody pauses them

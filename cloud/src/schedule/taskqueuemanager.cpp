@@ -15,12 +15,18 @@ using Keys = TaskBook::Keys;
 
 static TaskBook& book() { return cache().book(); }
 
+// On a thread of its line.
+static void work(const QString& key, TaskProcessThread::Type type, void (TaskProcessThread::*begin)(const QString&)) {
+    const Patience patience = untilTransfersEnd();
+    (TaskProcessThread(type).*begin)(key);
+}
+
 TaskQueueManager::TaskQueueManager()
-    : m_normalDownloadPool(std::make_shared<TransferPool>(0, 5, 60000, "normalDownloadThread")),
-      m_fastDownloadPool(std::make_shared<TransferPool>(0, 5, 60000, "fastDownloadThread")),
-      m_normalUploadPool(std::make_shared<TransferPool>(0, 10, 60000, "normalUploadThread")),
-      m_fastUploadPool(std::make_shared<TransferPool>(0, 10, 60000, "fastUploadThread")),
-      m_batchCreatePool(std::make_shared<TaskThreadPool<UploadBatch>>(0, 4, 60000, "batchCreateThread")),
+    : m_uploads("uploadThread", {10, 10, 4}, kindOf,
+                [](const QString& key) { work(key, TaskProcessThread::Uploads, &TaskProcessThread::beginUpload); }),
+      m_downloads(
+          "downloadThread", {MostLargeDownloads, 5}, kindOf,
+          [](const QString& key) { work(key, TaskProcessThread::Downloads, &TaskProcessThread::beginDownload); }),
       m_collectorCompletePool(std::make_shared<TaskThreadPool<UploadCompletePtr>>(1, 1, 0, "collectorCompleteThread")),
       m_batchCompletePool(std::make_shared<TaskThreadPool<UploadCompleteBatch>>(0, 5, 60000, "batchCompleteThread")),
       m_arrivalPool(std::make_shared<TaskThreadPool<ArrivalPtr>>(0, 2, 60000, "arrivalThread")),
@@ -41,36 +47,6 @@ TaskQueueManager::TaskQueueManager()
 TaskQueueManager::~TaskQueueManager() = default;
 
 void TaskQueueManager::installRunners() {
-    const auto download = [](QSharedPointer<CloudFileBase> task) {
-        const Patience patience = untilTransfersEnd();
-        TaskProcessThread(TaskProcessThread::Downloads).excDownHandle(task);
-    };
-    const auto upload = [](QSharedPointer<CloudFileBase> task) {
-        const Patience patience = untilTransfersEnd();
-        TaskProcessThread(TaskProcessThread::Uploads).excUpHandle(task);
-    };
-    const auto labelOf = [](const FilePtr& task) {
-        return task ? PoolLabel{task->getlsid(), task->getsourceLsid(), isLimitedTask(task)} : PoolLabel();
-    };
-    for (const bool fast : {false, true}) {
-        downloadPool(fast).setRunner(download);
-        downloadPool(fast).setAfterEach([this] {
-            shareSmallDownloads();
-            bells.downloads.ring();
-        });
-        uploadPool(fast).setRunner(upload);
-        uploadPool(fast).setAfterEach([this, fast] {
-            constexpr int SomeEnds = 8;  // as long as files wait for a worker, their loop needn't wake for each
-            if (uploadPoolWaiting(fast) % SomeEnds == 0) bells.uploads.ring();
-        });
-        for (TransferPool* pool : {&downloadPool(fast), &uploadPool(fast)}) pool->setLabels(labelOf);
-    }
-    m_batchCreatePool->setRunner([](UploadBatch batch) {
-        const Patience patience = untilTransfersEnd();
-        QVector<FilePtr> tasks = *batch;
-        TaskProcessThread(TaskProcessThread::Uploads).uploadBatchCreateFiles(tasks);
-    });
-    m_batchCreatePool->setAfterEach([this] { bells.uploads.ring(); });
     m_collectorCompletePool->setRunner([this](UploadCompletePtr entry) {
         std::vector<UploadCompletePtr> entries{std::move(entry)};
         preBatchUploadComplete(entries);
@@ -84,42 +60,6 @@ void TaskQueueManager::installRunners() {
 }
 
 // ---- queues ----
-
-// By key, for the order in which folders go up.
-static QStringList rootsOf(const QStringList& keys) {
-    return mapped<QStringList>(keys, [](const QString& key) {
-        const auto task = cache().at(key);
-        return task ? task->getsourceLsid() : QString();
-    });
-}
-
-// By key, so that small downloads can be taken without the large ones before them.
-constexpr char SmallFiles[] = "small", LargeFiles[] = "large";
-static QStringList sizesOf(const QStringList& keys) {
-    return mapped<QStringList>(keys, [](const QString& key) {
-        return TaskQueueManager::isLimitedTask(cache().at(key)) ? LargeFiles : SmallFiles;
-    });
-}
-
-void TaskQueueManager::pushUploadTask(const QString& key) { pushUploadTasks({key}); }
-void TaskQueueManager::pushUploadTasks(const QStringList& keys) {
-    if (keys.isEmpty()) return;
-    book().called(keys.toVector());
-    m_uploadQueue.putNew(keys, rootsOf(keys));
-    bells.uploads.ring();
-}
-QString TaskQueueManager::takeUploadTaskNow(const QString& root) { return m_uploadQueue.takeNowOf(root); }
-
-void TaskQueueManager::pushDownloadTask(const QString& key) { pushDownloadTasks({key}); }
-void TaskQueueManager::pushDownloadTasks(const QStringList& keys) {
-    if (keys.isEmpty()) return;
-    book().called(keys.toVector());
-    m_downloadQueue.putNew(keys, sizesOf(keys));
-    bells.downloads.ring();
-}
-QString TaskQueueManager::takeSmallDownloadNow() { return m_downloadQueue.takeNowOf(SmallFiles); }
-bool TaskQueueManager::hasSmallDownload() const { return m_downloadQueue.containsOf(SmallFiles); }
-void TaskQueueManager::returnLargeDownload(const QString& key) { m_downloadQueue.putFront({key}, LargeFiles); }
 
 void TaskQueueManager::pushNonUpDownTask(const QString& key) { pushNonUpDownTasks({key}); }
 void TaskQueueManager::pushNonUpDownTasks(const QStringList& keys) {
@@ -153,48 +93,31 @@ void TaskQueueManager::removeDownloadsByIds(const QVector<int>& ids) { removeDow
 void TaskQueueManager::removeNonUpDownByIds(const QVector<int>& ids) { removeNonUpDown(knownKeys(ids)); }
 void TaskQueueManager::removeScanTasksByIds(const QVector<int>& ids) { removeScanTasks(knownKeys(ids)); }
 
-static void cancelWaiting(TaskThreadPool<QSharedPointer<CloudFileBase>>& pool, const QSet<QString>& keys) {
-    const auto removed = pool.remove(keys);
-    if (!removed.empty()) CLOUD_LOG(level::critical) << " cancelled size=" << removed.size();
-}
 void TaskQueueManager::removeUp(const QStringList& keys) {
-    m_uploadQueue.remove(keys);
+    m_uploads.remove(keys);
     releaseWaitDirs(keys);
     const QSet<QString> wanted(keys.begin(), keys.end());
     for (const QString& key : UploadingTaskCache::instance()->get())  // far fewer than may be asked for
         if (wanted.contains(key)) UploadingTaskCache::instance()->remove(key);
-    for (const bool fast : {false, true}) cancelWaiting(uploadPool(fast), wanted);
-    bells.uploads.ring();
 }
-void TaskQueueManager::removeDown(const QStringList& keys) {
-    const QSet<QString> wanted(keys.begin(), keys.end());
-    for (const bool fast : {false, true}) cancelWaiting(downloadPool(fast), wanted);
-    m_downloadQueue.remove(keys);
-    bells.downloads.ring();
-}
+void TaskQueueManager::removeDown(const QStringList& keys) { m_downloads.remove(keys); }
 
 bool TaskQueueManager::isUploading(const QString& key) const {
-    const auto isIn = [&key](const TransferPool& pool) { return pool.isWaiting(key) || pool.isRunning(key); };
-    return m_uploadQueue.contains(key) || isIn(uploadPool(false)) || isIn(uploadPool(true)) || isWaitingForDir(key);
+    return m_uploads.contains(key) || book().hasRun(key) || isWaitingForDir(key);
 }
-bool TaskQueueManager::isDownloading(const QString& key) const {
-    return m_downloadQueue.contains(key) || downloadPool(false).isWaiting(key) || downloadPool(true).isWaiting(key);
-}
+bool TaskQueueManager::isDownloading(const QString& key) const { return m_downloads.contains(key); }
 
 // ---- everything at once ----
 
 bool TaskQueueManager::clearUploadPools() {
-    m_batchCreatePool->cancelAll();
-    for (const bool fast : {false, true}) uploadPool(fast).cancelAll();
     UploadingTaskCache::instance()->clear();
-    m_uploadQueue.clear();
-    bells.uploads.ring();
+    m_uploads.clear();
+    m_apart->clear();
     return true;
 }
 bool TaskQueueManager::clearDownloadPools() {
-    for (const bool fast : {false, true}) downloadPool(fast).cancelAll();
-    m_downloadQueue.clear();
-    bells.downloads.ring();
+    m_downloads.clear();
+    m_apart->clear();
     return true;
 }
 void TaskQueueManager::clearFolderQueues() {
@@ -202,33 +125,10 @@ void TaskQueueManager::clearFolderQueues() {
     m_scanQueue.clear();
 }
 
-// What was in a pool may still run: another request may have put it there a moment ago.
-template <class Tasks>
-static QStringList keysOf(const Tasks& tasks) {
-    return mapped<QStringList>(tasks, &CloudFileBase::getlsid);
-}
-int TaskQueueManager::cancelAllUpWaitingTasks() {
-    QStringList keys;
-    for (const UploadBatch& batch : m_batchCreatePool->takeWaiting()) keys += keysOf(*batch);
-    for (const bool fast : {false, true}) keys += keysOf(uploadPool(fast).takeWaiting());
-    pushUploadTasks(keys);
-    if (!keys.isEmpty()) CLOUD_LOG(level::critical) << " cancelled waiting upload tasks size=" << keys.size();
-    return keys.size();
-}
-int TaskQueueManager::cancelAllDownWaitingTasks() {
-    QStringList keys;
-    for (const bool fast : {false, true}) keys += keysOf(downloadPool(fast).takeWaiting());
-    pushDownloadTasks(keys);
-    if (!keys.isEmpty()) CLOUD_LOG(level::critical) << " cancelled waiting download tasks size=" << keys.size();
-    return keys.size();
-}
-
 bool TaskQueueManager::hasOtherUploadActivity(const QString& key) const {
     if (waitingUploads() != 0) return true;
-    for (const bool fast : {false, true})
-        for (const auto& task : uploadPool(fast).runningTasks())
-            if (key.isEmpty() || task->getlsid() != key) return true;
-    return false;
+    const auto inWork = book().inWork(Direction::Up);
+    return std::any_of(inWork.begin(), inWork.end(), [&key](const FilePtr& task) { return task->getlsid() != key; });
 }
 
 // ---- flags ----
@@ -334,18 +234,8 @@ public:
 
 class QueuesForAdmission : public DownloadQueues {
 public:
-    Load total() const override {
-        return {unsigned(queues().runningDownloads()), unsigned(queues().waitingDownloads())};
-    }
-    Load limited() const override {
-        return {unsigned(queues().limitedRunningDownloads()), unsigned(queues().limitedWaitingDownloads())};
-    }
     unsigned globalLimit() const override { return unsigned(queues().downloadGlobalLimit()); }
-    bool isDownloading(const QString& key) const override { return queues().isDownloading(key); }
-    void pushDownloadTask(const QString& key) override { queues().pushDownloadTask(key); }
-    bool await(const Bell::Test& test, std::chrono::milliseconds limit) override {
-        return queues().bells.downloads.await(test, limit);
-    }
+    Bell& bell() override { return queues().bells.downloads; }
 };
 
 }  // namespace
@@ -358,13 +248,11 @@ void TaskQueueManager::installPorts() {
 }
 
 void TaskQueueManager::queueReady(const TaskQueues::Ready& ready) {
-    m_uploadQueue.putNew(ready.uploads, rootsOf(ready.uploads));
-    m_downloadQueue.putNew(ready.downloads, sizesOf(ready.downloads));
+    m_uploads.put(ready.uploads);
+    m_downloads.put(ready.downloads);
     m_nonUpDownQueue.putFront(ready.uploadFolders);
     m_nonUpDownQueue.put(ready.downloadFolders);
     m_scanQueue.putNew(ready.scans);
-    if (!ready.uploads.isEmpty()) bells.uploads.ring();
-    if (!ready.downloads.isEmpty()) bells.downloads.ring();
     if (!ready.uploadFolders.isEmpty() || !ready.downloadFolders.isEmpty()) bells.otherTasks.ring();
     if (!ready.scans.isEmpty()) bells.scans.ring();
 }

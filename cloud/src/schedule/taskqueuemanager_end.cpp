@@ -5,9 +5,8 @@ using std::chrono::milliseconds;
 
 template <class Visit>
 bool TaskQueueManager::visitPools(Visit visit) {
-    bool isWell = visit(*m_batchCreatePool);  // whose files go to the next ones
-    for (const bool fast : {false, true}) isWell = visit(uploadPool(fast)) && isWell;
-    for (const bool fast : {false, true}) isWell = visit(downloadPool(fast)) && isWell;
+    bool isWell = visit(m_uploads);
+    isWell = visit(m_downloads) && isWell;
     isWell = visit(*m_arrivalPool) && isWell;
     isWell = visit(*m_placedPool) && isWell;
     isWell = visit(*m_collectorCompletePool) && isWell;
@@ -18,7 +17,7 @@ bool TaskQueueManager::visitPools(Visit visit) {
 
 // Called once, when both clear flags are set. Nothing that is queued from now on will run.
 bool TaskQueueManager::stopAllPools() {
-    for (BlockingTaskQueue* queue : {&m_uploadQueue, &m_downloadQueue, &m_nonUpDownQueue, &m_scanQueue}) queue->stop();
+    for (BlockingTaskQueue* queue : {&m_nonUpDownQueue, &m_scanQueue}) queue->stop();
     transfersEnd().begin();
     const bool haveEnded = visitPools([](auto& pool) { return pool.stop(timeForTransfersEnd()); });
     returnArrivals();

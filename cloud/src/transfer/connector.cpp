@@ -2,6 +2,7 @@
 
 #include <QNetworkSession>
 
+#include "platform/freefiles.h"
 #include "platform/tcpstream.h"
 
 namespace {
@@ -24,6 +25,12 @@ Connector::Connector(const Origin& origin) : origin(origin) {
             error == QAbstractSocket::SocketAccessError && this->origin.proxy.type() != QNetworkProxy::NoProxy;
         fail(isDenied ? QAbstractSocket::ProxyConnectionRefusedError : error, tcp.errorString());
     });
+}
+
+// The look-up of a name may begin a thread.
+void Connector::start() {
+    if (!hasFreeFiles()) return fail(QAbstractSocket::SocketResourceError, "too many open files");
+    tcp.connectToHost(origin.host, origin.port);
 }
 
 void Connector::fail(QAbstractSocket::SocketError error, const QString& text) {

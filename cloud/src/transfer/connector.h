@@ -15,7 +15,7 @@ public:
     explicit Connector(const Origin& origin);
     ~Connector() override;
 
-    void start() { tcp.connectToHost(origin.host, origin.port); }
+    void start();
     std::unique_ptr<Connection> takeConnection() { return std::move(connection); }
     const QString& errorText() const { return failureText; }
 

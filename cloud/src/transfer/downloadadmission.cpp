@@ -1,13 +1,14 @@
 #include "transfer/downloadadmission.h"
 
 #include <QDateTime>
-#include <QElapsedTimer>
 #include <QMap>
 #include <QMutex>
 
+#include "base/async/guarded.h"
 #include "base/files/disks.h"
 #include "base/limits.h"
 #include "base/log.h"
+#include "platform/lasting.h"
 #include "transfer/downloadqueues.h"
 #include "transfer/singlethreadfiletaskprocessor.h"
 
@@ -57,10 +58,9 @@ bool isProtected(DownloadHddDiskState& state, qint64 now, int busy, int diskNumb
     return state.protectionActive;
 }
 
-// What both log lines tell of a decision. The one of a wait has other limits beside these, so it names them
-// apart.
-QString describe(const DownloadHddAdmission& a, bool isWait) {
-    const auto name = [isWait](QString text) { return isWait ? "hdd" + text.replace(0, 1, text[0].toUpper()) : text; };
+// What the log lines tell of a decision. They have other limits beside these, so it names them apart.
+QString describe(const DownloadHddAdmission& a) {
+    const auto name = [](QString text) { return "hdd" + text.replace(0, 1, text[0].toUpper()); };
     const bool hasSample = a.diskBusyPercent >= 0;
     QString text;
     const auto add = [&text](const QString& field, const auto& value) {
@@ -80,7 +80,7 @@ QString describe(const DownloadHddAdmission& a, bool isWait) {
     add("writerCritical", a.writerCritical);
     add("fallbackPressure", a.fallbackPressure);
     add(name("activeWriteMs"), a.activeWriteMs);
-    add(isWait ? "hddTarget" : "targetHdd", a.targetHdd);
+    add("hddTarget", a.targetHdd);
     add(name("baseLimit"), a.baseLimit);
     add(name("adaptiveExpanded"), a.adaptiveExpanded);
     add(name("smallPolicy"), a.smallPolicy);
@@ -189,7 +189,8 @@ void sampleDownloadDiskBusy(const FilePtr& task, DownloadHddAdmission& decision)
             GetPathDiskBusyPercent(path.toStdString(), &decision.diskNumber, &decision.diskQueueDepth);
 }
 
-DownloadHddAdmission evaluateDownloadHddAdmission(const FilePtr& task, unsigned pendingLimited, unsigned pendingTotal) {
+// Only the first of its size always gets room, so that neither has to wait for all of the other.
+DownloadHddAdmission evaluateDownloadHddAdmission(const FilePtr& task, unsigned activeLimited, unsigned activeTotal) {
     DownloadHddAdmission result;
     const qint64 start = nowMs();
     result.targetHdd = isDownloadTargetOnHdd(task);
@@ -197,16 +198,15 @@ DownloadHddAdmission evaluateDownloadHddAdmission(const FilePtr& task, unsigned 
     result.pressure = SingleThreadFileTaskProcessor::hddWritePressurePercent();
     result.backlog = SingleThreadFileTaskProcessor::hddWriteBacklogPercent();
     result.activeWriteMs = SingleThreadFileTaskProcessor::hddWriteActiveBatchElapsedMs();
-    const DownloadQueues& queues = DownloadQueues::current();
-    const unsigned base = baseLimit();
+    const unsigned base = baseLimit(), ofItsSize = isLimited(task) ? activeLimited : activeTotal - activeLimited;
 
     if (task->size < limits::SmallestSlicedDownload) {
         const bool isStrained = result.pressure >= 50 || result.backlog >= 50 || result.activeWriteMs >= 250;
         result.smallPolicy = true;
         result.limit = qMin(base, isStrained ? 4u : 5u);
         result.baseLimit = result.limit < base;
-        result.active = queues.total().active() + pendingTotal;
-        result.defer = result.active >= result.limit;
+        result.active = activeTotal;
+        result.defer = result.active >= result.limit && ofItsSize > 0;
         return result;
     }
 
@@ -228,60 +228,57 @@ DownloadHddAdmission evaluateDownloadHddAdmission(const FilePtr& task, unsigned 
                          (!adaptive.diskSampleValid && result.pressure >= HighPressure);
     if (!result.throttleAll && !result.baseLimit) return result;
     result.limit = result.throttleAll ? 1 : qMax(1u, adaptive.limit);
-    result.active =
-        result.throttleAll ? queues.total().active() + pendingTotal : queues.limited().active() + pendingLimited;
-    result.defer = result.active >= result.limit;
+    result.active = result.throttleAll ? activeTotal : activeLimited;
+    result.defer = result.active >= result.limit && ofItsSize > 0;
     return result;
 }
 
-bool deferDownloadByHddPressure(const FilePtr& task, const char* caller) {
-    if (!task) return false;
-    DownloadHddAdmission decision = evaluateDownloadHddAdmission(task, 0, 0);
-    if (!decision.defer) return false;
-    const QString lsid = task->getlsid();
-    DownloadQueues& queues = DownloadQueues::current();
-    if (!lsid.isEmpty() && !queues.isDownloading(lsid)) queues.pushDownloadTask(lsid);
-    if (!decision.diskControlEvaluated) sampleDownloadDiskBusy(task, decision);
-    CLOUD_LOG_PLAIN(level::info) << caller << " defer download task by hdd pressure|lsid=" << lsid
-                                 << "|name=" << task->getname() << describe(decision, false) << "|size=" << task->size;
-    return true;
+namespace {
+
+// The downloads that have room on hard disks.
+struct Active {
+    unsigned limited = 0, total = 0;
+    bool operator==(const Active& other) const { return limited == other.limited && total == other.total; }
+};
+Guarded<Active>& active() { return lasting<active>(); }
+
+// Null: somebody else has got some since these were counted.
+std::shared_ptr<void> takeRoom(const Active& counted, bool isLimited) {
+    const auto all = active().hold();
+    if (!(all.value == counted)) return {};
+    all->total++;
+    all->limited += isLimited;
+    return {&all.value, [isLimited](Active*) {
+                {
+                    const auto left = active().hold();
+                    left->total--;
+                    left->limited -= isLimited;
+                }
+                DownloadQueues::current().bell().ring();
+            }};
 }
 
-bool waitDownloadCapacity(const FilePtr& task, unsigned pendingLimited, unsigned pendingTotal,
-                          const std::function<bool()>& stop) {
-    DownloadQueues& queues = DownloadQueues::current();
-    QElapsedTimer sinceLine;
-    bool hasToldDeferral = false, hasToldSample = false;
-    for (;;) {
-        const unsigned limit = queues.globalLimit();
-        const DownloadQueues::Load limited = queues.limited(), total = queues.total();
-        const bool isFull = isLimited(task) && limited.active() + pendingLimited >= limit;
-        DownloadHddAdmission decision = evaluateDownloadHddAdmission(task, pendingLimited, pendingTotal);
-        if (!isFull && !decision.defer) {
-            if (decision.diskControlEvaluated && decision.adaptiveExpanded)
+}  // namespace
+
+std::shared_ptr<void> waitDownloadCapacity(const FilePtr& task, const std::function<bool()>& isUseless) {
+    for (bool isFirst = true; !isUseless(); isFirst = false) {
+        const Active counted = active().get();
+        DownloadHddAdmission decision = evaluateDownloadHddAdmission(task, counted.limited, counted.total);
+        if (!decision.targetHdd) return std::make_shared<char>();
+        if (!decision.defer) {
+            if (!isFirst && decision.diskControlEvaluated && decision.adaptiveExpanded)
                 CLOUD_LOG_PLAIN(level::info)
-                    << "TaskProcessThread::downHandle release download by hdd ramp" << describe(decision, true);
-            return true;
+                    << "TaskProcessThread::downHandle release download by hdd ramp" << describe(decision);
+            if (std::shared_ptr<void> room = takeRoom(counted, isLimited(task))) return room;
+            continue;
         }
         if (!decision.diskControlEvaluated) sampleDownloadDiskBusy(task, decision);
-        const bool hasSample = decision.diskBusyPercent >= 0;
-        if (!sinceLine.isValid() || (decision.defer && !hasToldDeferral) ||
-            (hasSample && (!hasToldSample || sinceLine.elapsed() >= 1000))) {
+        if (isFirst)
             CLOUD_LOG_PLAIN(level::info) << "TaskProcessThread::downHandle wait download global capacity|limit="
-                                         << limit << "|limitedRunning=" << limited.running
-                                         << "|limitedWaiting=" << limited.waiting
-                                         << "|pendingLimited=" << pendingLimited << "|totalRunning=" << total.running
-                                         << "|totalWaiting=" << total.waiting << describe(decision, true)
-                                         << "|userLimitFull=" << isFull;
-            hasToldDeferral = hasToldDeferral || decision.defer;
-            hasToldSample = hasToldSample || hasSample;
-            sinceLine.start();
-        }
-        const auto isStopped = [&stop] { return stop && stop(); };
-        const auto hasMoved = [&] {
-            return isStopped() || queues.total().active() < total.active() || queues.globalLimit() != limit;
-        };
-        queues.await(hasMoved, LongestWait);
-        if (isStopped()) return false;
+                                         << baseLimit() << "|limitedRunning=" << counted.limited
+                                         << "|totalRunning=" << counted.total << describe(decision);
+        const auto hasMoved = [&] { return isUseless() || !(active().get() == counted); };
+        DownloadQueues::current().bell().await(hasMoved, LongestWait);
     }
+    return {};
 }

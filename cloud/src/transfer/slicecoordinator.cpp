@@ -4,6 +4,7 @@
 #include <QThread>
 #include <algorithm>
 
+#include "platform/freefiles.h"
 #include "sliceinbox.h"
 #include "slicethreads.h"
 #include "transfer/slicecheckpoints.h"
@@ -37,7 +38,7 @@ template <class Slice>
 int SliceCoordinator<Slice>::start() {
     if (m_stopped) return judge();
     for (const Slice& slice : queue().slices) m_saved.push_back({slice.state, doneBytes(slice)});
-    const int code = begin();
+    const int code = prepareEventLoop() ? begin() : int(TransferResult::NoFreeFile);
     if (code != TransferResult::Success) return code;
     // Whatever an earlier run left: a slice is done with all its bytes, or it is still to do.
     changeSlices([](QVector<Slice>& slices) {
@@ -208,7 +209,10 @@ void SliceCoordinator<Slice>::startSlice(int index) {
         const auto report = qScopeGuard([&] {
             inbox->write([&](SliceInbox::Mail& mail) { mail.outcomes.emplace_back(running->index, outcome); });
         });
-        outcome = job();
+        if (prepareEventLoop())
+            outcome = job();
+        else
+            outcome.code = TransferResult::NoFreeFile;
     });
 }
 

@@ -15,6 +15,7 @@
 #include "connection.h"
 #include "connector.h"
 #include "idleconnections.h"
+#include "platform/freefiles.h"
 #include "transferrequest.h"
 
 namespace {
@@ -80,7 +81,10 @@ void SocketExchange::beginAttempt() {
     noteActivity();
     if (shouldStop()) return closeAfterStop();
     if ((target.scheme() != "https" && target.scheme() != "http") || target.host().isEmpty()) return closeSocket();
-    if (const int result = openLocalFile()) return closeSocket(End::Given, result);
+    if (const int result = openLocalFile()) {
+        const bool lacksFiles = result == TransferResult::Failed && !hasFreeFiles();
+        return closeSocket(End::Given, lacksFiles ? int(TransferResult::NoFreeFile) : result);
+    }
     if (stage != Stage::Connecting) return;  // nothing was left to do
 
     CLOUD_LOG(level::info) << describe() << ", socket start, url = " << target.path();

@@ -1,0 +1,79 @@
+// Files: who waits for a turn, and what was prepared for many of them together.
+#include <QScopeGuard>
+
+#include "base/log.h"
+#include "base/refused.h"
+#include "cache/cache.h"
+#include "cache/taskkeys.h"
+#include "schedule/queues.h"
+#include "transfer/quicksend.h"
+
+// Files of an older folder go before those of a newer one, as far as folders have their rows.
+Turns::Kind TaskQueueManager::kindOf(const QString& key) {
+    const FilePtr task = cache().at(key);
+    const FilePtr root = task && task->operType == OperUpload ? cache().at(task->getsourceLsid()) : FilePtr();
+    const int folder = root ? int(root->id) : int(Turns::NoFolder);
+    const bool isTiny = task && task->size <= largestSentAhead && !queues().m_apart.hold()->contains(key);
+    return {isLimitedTask(task), folder < 0 ? std::numeric_limits<int>::max() : folder, isTiny};
+}
+
+void TaskQueueManager::pushUploadTasks(const QStringList& keys) {
+    cache().book().called(keys.toVector());
+    m_uploads.put(keys);
+}
+void TaskQueueManager::pushDownloadTasks(const QStringList& keys) {
+    cache().book().called(keys.toVector());
+    m_downloads.put(keys);
+}
+
+QSharedPointer<CloudFileBase> TaskQueueManager::waiting(const QString& key) const {
+    const FilePtr task = cache().at(key);
+    if (!task || task::state(task->status) == task::State::Waiting) return task;
+    logFailed(*task);
+    return {};
+}
+void TaskQueueManager::logFailed(const CloudFileBase& task) {
+    CLOUD_LOG_PLAIN(level::info) << "failed |task id = " << task.id << "|task name = " << task.getname()
+                                 << "|task status = " << task.status;
+}
+
+QVector<QSharedPointer<CloudFileBase>> TaskQueueManager::takeAlong(Direction direction, const FilePtr& first, int most,
+                                                                   bool (*isMeant)(const CloudFileBase&)) {
+    QStringList left = line(direction).takeSmall(most - 1);
+    const auto giveBack = qScopeGuard([&] { line(direction).put(left, Turns::Front); });
+    QVector<FilePtr> together{first};
+    QStringList others;
+    for (const QString& key : qAsConst(left)) {
+        const FilePtr task = waiting(key);
+        const bool isOne = task && isMeant(*task) && !m_apart.hold()->contains(key);
+        if (isOne) together.append(task);
+        if (task && !isOne) others.append(key);
+    }
+    left = others;
+    return together;
+}
+
+void TaskQueueManager::goOnApart(Direction direction, const QVector<FilePtr>& tasks) {
+    const QStringList keys = lsidsOf(tasks).toList();
+    {
+        const auto apart = m_apart.hold();
+        for (const QString& key : keys) apart->insert(key);
+    }
+    line(direction).put(keys, Turns::Front);
+}
+bool TaskQueueManager::goesApart(const QString& key) { return m_apart.hold()->remove(key); }
+
+bool TaskQueueManager::scheduleUpTask(QSharedPointer<CloudFileBase> task, bool) {
+    if (!task) return REFUSED(false) << "skip null upload schedule";
+    if (isClearUp() || isPauseUploadAll())
+        return REFUSED(false) << "skip upload schedule, lsid =" << task->getlsid() << ", clearUp =" << isClearUp()
+                              << ", pauseUpScheduling =" << isPauseUploadAll();
+    goOnApart(Direction::Up, {task});
+    return true;
+}
+void TaskQueueManager::scheduleDownTask(QSharedPointer<CloudFileBase> task, bool) {
+    if (!task)
+        CLOUD_LOG(level::critical) << "skip null download schedule";
+    else if (!isClearDown())  // an open gate calls it again
+        goOnApart(Direction::Down, {task});
+}

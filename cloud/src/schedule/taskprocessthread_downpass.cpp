@@ -38,7 +38,9 @@ void TaskProcessThread::beginDownload(const QString& key) {
         if (together.size() > 1) return downloadBatchFiles(together);
     }
     if (const auto file = task.dynamicCast<CloudFile>(); file && file->downloadUrlIsExpired()) file->setDownloadUrl({});
-    const auto isUseless = [&task] { return task->status != STATUS_DOWN_WAIT || Patience::ofThread()->isOver(); };
+    const auto isUseless = [&task, patience = Patience::ofThread()] {
+        return task->status != STATUS_DOWN_WAIT || (patience && patience->isOver());
+    };
     if (const auto room = waitDownloadCapacity(task, isUseless)) excDownHandle(task);
 }
 

@@ -27,5 +27,6 @@ private:
     const QSharedPointer<ProduceQueue> queue;
     const std::function<void(int)> work;
     std::atomic<int> current{-1};
-    bool stopped = false;  // guarded by the queue's mutex
+    QString turn;  // in the queue's line; like the next one guarded by the queue's mutex
+    bool stopped = false;
 };

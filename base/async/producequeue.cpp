@@ -1,49 +1,32 @@
 #include "base/async/producequeue.h"
 
-#include <QSet>
-#include <algorithm>
+#include <limits>
 
 #include "base/async/consumer.h"
+#include "base/mapped.h"
+
+static QString keyOf(int id) { return QString::number(id); }
+static int idOf(const QString& key) { return key.toInt(); }
+
+ProduceQueue::ProduceQueue() : ProduceQueue({0, std::numeric_limits<int>::max()}, [](int) { return false; }) {}
+
+ProduceQueue::ProduceQueue(Turns::Places places, const std::function<bool(int id)>& isLarge)
+    : turns("consumer", places, [isLarge](const QString& key) { return Turns::Kind{isLarge(idOf(key))}; }) {}
 
 QList<int> ProduceQueue::getBufferList() const {
     std::lock_guard lock(mutex);
-    return QList<int>(waiting.begin(), waiting.end());
+    return mapped<QList<int>>(turns.keys(), idOf);
 }
 
-void ProduceQueue::append(const QList<int>& ids) {
-    std::lock_guard lock(mutex);
-    waiting.insert(waiting.end(), ids.begin(), ids.end());
-    changed.notify_all();
-}
-
-void ProduceQueue::remove(const QVector<int>& ids) {
-    const QSet<int> unwanted(ids.begin(), ids.end());
-    std::lock_guard lock(mutex);
-    waiting.erase(std::remove_if(waiting.begin(), waiting.end(), [&](int id) { return unwanted.contains(id); }),
-                  waiting.end());
-}
-
-void ProduceQueue::removeAll() {
-    std::lock_guard lock(mutex);
-    waiting.clear();
-}
-
-int ProduceQueue::next() const {
-    std::lock_guard lock(mutex);
-    return closed || waiting.empty() ? -1 : waiting.front();
-}
-
-bool ProduceQueue::takeNext(int id) {
-    std::lock_guard lock(mutex);
-    const bool isNext = !closed && !waiting.empty() && waiting.front() == id;
-    if (isNext) waiting.pop_front();
-    return isNext;
-}
+void ProduceQueue::append(const QList<int>& ids) { turns.put(mapped<QStringList>(ids, keyOf)); }
+void ProduceQueue::remove(const QVector<int>& ids) { turns.remove(mapped<QStringList>(ids, keyOf)); }
 
 void ProduceQueue::close() {
-    std::lock_guard lock(mutex);
-    closed = true;
-    changed.notify_all();
+    {
+        std::lock_guard lock(mutex);
+        closed = true;
+    }
+    turns.bell.ring();
 }
 
 bool ProduceQueue::waitUntilIdle(std::chrono::milliseconds limit) const {
@@ -57,23 +40,36 @@ bool ProduceQueue::isFirstConsumer() {
 }
 
 bool ProduceQueue::take(Consumer& consumer) {
-    std::unique_lock lock(mutex);
-    changed.wait(lock, [&] { return closed || consumer.stopped || !waiting.empty(); });
-    if (closed || consumer.stopped) return false;
-    consumer.current = waiting.front();
-    waiting.pop_front();
-    ++working;
-    return true;
+    bool hasTurn = false;
+    turns.bell.await([&] {
+        std::lock_guard lock(mutex);
+        if (closed || consumer.stopped) return true;
+        consumer.turn = turns.begin();
+        if (consumer.turn.isEmpty()) return false;
+        consumer.current = idOf(consumer.turn);
+        ++working;
+        return hasTurn = true;
+    });
+    return hasTurn;
 }
 
 void ProduceQueue::finished(Consumer& consumer) {
     std::lock_guard lock(mutex);
+    endTurn(consumer);
     consumer.current = -1;
     if (--working == 0) idle.notify_all();
 }
 
+// One who doesn't end takes no place from those who come after him.
 void ProduceQueue::stop(Consumer& consumer) {
-    std::lock_guard lock(mutex);
-    consumer.stopped = true;
-    changed.notify_all();
+    {
+        std::lock_guard lock(mutex);
+        consumer.stopped = true;
+        endTurn(consumer);
+    }
+    turns.bell.ring();
+}
+
+void ProduceQueue::endTurn(Consumer& consumer) {
+    if (!consumer.turn.isEmpty()) turns.end(std::exchange(consumer.turn, {}));
 }

@@ -1,30 +1,31 @@
 #pragma once
-// Task ids on their way from one Producer to its Consumers: first in first out, unbounded, equal ids are kept
-// apart. Shared by QSharedPointer; the mutex guards everything.
+// Task ids on their way from one Producer to its Consumers: a line that says who begins next (base/async/turns.h). Unbounded;
+// an id that waits already keeps its place. Shared by QSharedPointer; any thread may call any member.
 #include <QList>
 #include <QVector>
 #include <chrono>
 #include <condition_variable>
-#include <deque>
+#include <functional>
 #include <mutex>
 
 #include "base/api.h"
+#include "base/async/turns.h"
 
 class Consumer;
 
 class CLOUD_API ProduceQueue {
 public:
-    // The ids that still wait. Read it before Consumer::consuming() to miss none: an id that has left the
+    ProduceQueue();  // first in first out, whatever they are
+    ProduceQueue(Turns::Places places, const std::function<bool(int id)>& isLarge);
+
+    // The ids that still wait, in any order. Read it before Consumer::consuming() to miss none: an id that has left the
     // queue is already reported there.
     QList<int> getBufferList() const;
 
     void append(const QList<int>& ids);
-    void remove(const QVector<int>& ids);  // every occurrence
-    void removeAll();
-
-    // For a thread beside the consumers that may go on with the next id. -1: none waits. Taken: false when somebody was faster.
-    int next() const;
-    bool takeNext(int id);
+    void remove(const QVector<int>& ids);
+    void removeAll() { turns.clear(); }
+    int places() const { return turns.places().all(); }  // no more consumers than these get an id
 
     // No consumer gets another id; what they work on runs to its end.
     void close();
@@ -36,11 +37,11 @@ private:
     bool take(Consumer& consumer);  // waits; false when the consumer or the queue was stopped
     void finished(Consumer& consumer);
     void stop(Consumer& consumer);
+    void endTurn(Consumer& consumer);  // with the mutex held
 
-    mutable std::mutex mutex;
-    std::condition_variable changed;
+    Turns turns;
+    mutable std::mutex mutex;  // guards what follows, and who has which id
     mutable std::condition_variable idle;
-    std::deque<int> waiting;
     int working = 0;
     bool hasConsumer = false;
     bool closed = false;

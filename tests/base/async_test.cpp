@@ -285,12 +285,12 @@ TEST_F(Queue, AnEndingConsumerFinishesItsIdAndLeavesTheRest) {
         worked.push_back(id);
     });
     EXPECT_EQ(consumer->consuming(), -1);
-    producer.produce({7, 8, 9, 8, 10});
+    producer.produce({7, 8, 9});
     consumer->start();
     started.get_future().wait();
     EXPECT_EQ(consumer->consuming(), 7);
     producer.remove({7, 8});
-    EXPECT_EQ(ids->getBufferList(), QList<int>({9, 10}));
+    EXPECT_EQ(ids->getBufferList(), QList<int>{9});
 
     std::promise<void> ending;
     auto ended = std::async(std::launch::async, [&] {
@@ -302,9 +302,34 @@ TEST_F(Queue, AnEndingConsumerFinishesItsIdAndLeavesTheRest) {
     mayEnd.set_value();
     ended.get();
     EXPECT_EQ(worked, std::vector<int>{7});
-    EXPECT_FALSE(ids->takeNext(10));
-    EXPECT_TRUE(ids->next() == 9 && ids->takeNext(9));
-    EXPECT_EQ(ids->getBufferList(), QList<int>{10});
+    EXPECT_EQ(ids->getBufferList(), QList<int>{9});
     producer.removeAll();
-    EXPECT_EQ(ids->next(), -1);
+    EXPECT_TRUE(ids->getBufferList().isEmpty());
+}
+
+// Who doesn't hear that he is to stop leaves the place for a large one to those who come after him.
+TEST_F(Queue, ASmallOnePassesLargeOnesWhoeverHasTheirPlaces) {
+    constexpr int small = 1, large = 100;
+    ids = QSharedPointer<ProduceQueue>::create(Turns::Places{1, 1}, [](int id) { return id >= large; });
+    std::promise<void> mayEnd;
+    std::atomic<int> smallOnes{0};
+    const auto work = [&, end = mayEnd.get_future().share()](int id) { id < large ? void(++smallOnes) : end.wait(); };
+    ids->append({large, large + 1, large + 2, large + 3, large + 4});
+    std::vector<std::unique_ptr<Consumer>> consumers;
+    for (int round = 1; round <= 2; ++round) {
+        for (const auto& consumer : consumers) consumer->stop();
+        for (int i = 0; i < ids->places(); ++i) {
+            consumers.push_back(std::make_unique<Consumer>(ids, work));
+            consumers.back()->start();
+        }
+        const auto isAtLargeOne = [](const auto& consumer) { return consumer->consuming() >= large; };
+        EXPECT_TRUE(eventually([&] { return std::count_if(consumers.end() - 2, consumers.end(), isAtLargeOne) == 1; }));
+        ids->append({small});
+        EXPECT_TRUE(eventually([&] { return smallOnes == round; }));
+        EXPECT_FALSE(ids->getBufferList().isEmpty());
+    }
+    EXPECT_FALSE(ids->waitUntilIdle(0ms));
+    ids->removeAll();
+    mayEnd.set_value();
+    EXPECT_TRUE(ids->waitUntilIdle(20s));
 }

@@ -113,7 +113,10 @@ TEST(TurnsTest, NobodyWaitsWhileThereIsAPlaceForHim) {
         std::this_thread::sleep_for(1ms);
     }
     for (std::thread& caller : callers) caller.join();
-    EXPECT_TRUE(eventually([&] { return worked.size() == Keys; }));
+    EXPECT_TRUE(eventually([&] {
+        std::lock_guard lock(mutex);
+        return worked.size() == Keys;
+    }));
     EXPECT_EQ(std::set<QString>(worked.begin(), worked.end()).size(), std::size_t(Keys));
 }
 

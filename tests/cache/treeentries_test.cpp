@@ -1,5 +1,6 @@
 #include "cache/treeentries.h"
 
+#include <algorithm>
 #include <thread>
 
 #include "base/async/consumer.h"
@@ -33,7 +34,8 @@ protected:
         return entry->id;
     }
     QList<int> queued(Direction direction) {
-        const QList<int> ids = entries().queueOf(direction)->getBufferList();
+        QList<int> ids = entries().queueOf(direction)->getBufferList();
+        std::sort(ids.begin(), ids.end());
         entries().queueOf(direction)->removeAll();
         return ids;
     }

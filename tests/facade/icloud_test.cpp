@@ -1,6 +1,7 @@
 // The classic façade as a host uses it, beside the disk's.
 #include "facade/icloud.h"
 
+#include <algorithm>
 #include <fstream>
 #include <future>
 #include <optional>
@@ -8,6 +9,7 @@
 #include <thread>
 
 #include "account/mailaccount.h"
+#include "base/limits.h"
 #include "cache/cloudcache.h"
 #include "cache/cloudfoldercache.h"
 #include "cache/taskcodes.h"
@@ -1213,6 +1215,27 @@ TEST_F(ClassicFacade, AStopLeavesNoPartialFile) {
     }
 }
 
+TEST_F(ClassicFacade, ASmallFilePassesLargeOnesThatWait) {
+    constexpr int large = 30;
+    QVector<QString> here;
+    QStringList there;
+    for (int i = 0; i <= large; ++i) {
+        const QString name = QString("f%1").arg(i);
+        here << put("up/" + name, i < large ? QByteArray(limits::LargestFreeFile + 1, char('0' + i)) : "text");
+        there << "there/" + name;
+        i < large ? service.put(there[i], limits::LargestFreeFile + 1) : service.put(there[i], "text");
+    }
+    service.slow(50'000);
+    ASSERT_EQ(upload(here), 0);
+    EXPECT_TRUE(eventually([&] { return service.tree().count("f30"); }));
+    EXPECT_TRUE(eventually([&] { return uploads().size() == large; }));
+    classic().stopAll(1, {});
+    ASSERT_EQ(download(there), 0);
+    EXPECT_TRUE(eventually([&] { return tree().downloadNumber(account) == large; }));
+    EXPECT_EQ(readFile(path("down/f30")), "text");
+    classic().stopAll(2, {});
+}
+
 // Its worker has left it to those who see small files through to the disk, and they can't place it yet.
 TEST_F(ClassicFacade, WhatHappensToASmallFileThatHasNoPlaceYetHolds) {
     service.put("f", "text");
@@ -1281,6 +1304,10 @@ TEST_F(ClassicFacade, SecondThoughtsAndTroubleLoseNothing) {
         EXPECT_TRUE(finish());
         EXPECT_EQ(ask(), 0) << "what was stopped";
         EXPECT_TRUE(finish());
-        EXPECT_EQ(list == 1 ? service.tree() : localTree(path("down")), localTree(path("up"))) << list;
+        const FileTree wanted = localTree(path("up")), found = list == 1 ? service.tree() : localTree(path("down"));
+        FileTree wrong;  // whole trees are too long to be shown
+        std::set_symmetric_difference(wanted.begin(), wanted.end(), found.begin(), found.end(),
+                                      std::inserter(wrong, wrong.end()));
+        EXPECT_EQ(wrong, FileTree()) << list;
     }
 }

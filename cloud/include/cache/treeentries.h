@@ -20,8 +20,8 @@ public:
     static QString key(int id) { return QString::number(id); }
     static TaskBook::Keys keys(const QVector<int>& ids);
 
-    // Where the ids of what is ready go. An id may come twice or late; then nobody gets a run for it. The queues live as
-    // long as the process; this object empties them when it comes and goes.
+    // Where the ids of what is ready go. An id may come twice or late; then nobody gets a run for it. Large files leave some
+    // places to small ones. The queues live as long as the process; this object empties them when it comes and goes.
     static QSharedPointer<ProduceQueue> queueOf(Direction direction);
 
     // Takes over the lists of an account, by the id of any of its nodes: what was under way when the process ended goes

@@ -1,5 +1,6 @@
 #include "cache/treeentries.h"
 
+#include "base/limits.h"
 #include "base/mapped.h"
 #include "base/text/convert.h"
 #include "cache/taskcodes.h"
@@ -35,8 +36,13 @@ TaskBook::Keys TreeEntries::keys(const QVector<int>& ids) { return mapped<TaskBo
 // Never destroyed: workers may still take from them while the process ends.
 QSharedPointer<ProduceQueue> TreeEntries::queueOf(Direction direction) {
     using Queue = QSharedPointer<ProduceQueue>;
-    static const auto* const uploads = new Queue(Queue::create());
-    static const auto* const downloads = new Queue(Queue::create());
+    const auto isLarge = [](int id) {
+        if (!CloudCache::isInstanceExist()) return false;  // it ends, and nothing may make a new one meanwhile
+        const CloudFileBasePtr task = CloudCache::instance()->entries().book().at(key(id));
+        return task && task->size > limits::LargestFreeFile;
+    };
+    static const auto* const uploads = new Queue(Queue::create(Turns::Places{10, 10}, isLarge));
+    static const auto* const downloads = new Queue(Queue::create(Turns::Places{5, 5}, isLarge));
     return direction == Direction::Up ? *uploads : *downloads;
 }
 

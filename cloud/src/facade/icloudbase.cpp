@@ -21,17 +21,13 @@
 #include "pages/pagenews.h"
 #include "pages/sleepcontrol.h"
 #include "platform/keepawake.h"
-#include "schedule/taskqueuemanager.h"
 #include "session.h"
-#include "transfer/quickfetch.h"
-#include "transfer/quicksend.h"
 
 using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
 
 namespace {
 
-constexpr int Uploaders = 10, Downloaders = 5;
 constexpr milliseconds FlushInterval = std::chrono::seconds(3);
 constexpr milliseconds LongestLogout = std::chrono::seconds(50);
 constexpr Direction BothWays[] = {Direction::Up, Direction::Down};
@@ -70,44 +66,18 @@ Bell& bell() {
     return *only;
 }
 
-// Small files hardly do more than wait for the service's answers, and for the rows that say so. So more of them are under way
-// than there are workers.
-constexpr int MostAside = 10;  // downloads, and twice as many uploads, which have two requests
-
 // Whoever destroys the façade awaits them.
 ThreadPool& jobs() {
-    static ThreadPool& only = ThreadPool::ofProcess(0, 12 + 3 * MostAside, 1000, "classicTree");
+    static ThreadPool& only = ThreadPool::ofProcess(0, 12, 1000, "classicTree");
     return only;
 }
 
-// Null: the worker himself sees to it.
-std::shared_ptr<void> placeAside(int id, Direction direction) {
-    static std::atomic<int> aside[2];
-    const bool isUpload = direction == Direction::Up;
-    const auto file = CloudCache::instance()->getCloudFileById(id);
-    if (!file || file->size > (isUpload ? largestQuickSend : largestQuickFetch)) return {};
-    const TaskQueueManager& queues = *TaskQueueManager::instance();
-    const int limit = isUpload ? 2 * std::min(MostAside, queues.uploadPoolSize(false))
-                               : std::min(MostAside, queues.downloadPoolSize(false));
-    std::atomic<int>& number = aside[isUpload];
-    const std::shared_ptr<void> place(&number, [&number](void*) { --number; });
-    return ++number <= limit ? place : nullptr;
-}
-
-// The next small file and a place for it, for who has just done one: another thread would have to wake.
-// Who has outlasted his façade takes none from the one after it.
-std::shared_ptr<void> takeAside(const ICloudBase* facade, int& id, Direction direction) {
-    ProduceQueue& ids = *TreeEntries::queueOf(direction);
-    while (working == facade && !isEnding && (id = ids.next()) != Tree::NoNode) {
-        const std::shared_ptr<void> place = placeAside(id, direction);
-        if (!place || ids.takeNext(id)) return place;
-    }
-    return {};
-}
-
-template <class Work>
-void startConsumers(int count, const Producer& ids, QVector<Consumer*>& consumers, const Work& work) {
-    for (int i = 0; i < count; ++i) consumers << new Consumer(ids.queue(), work);
+void startConsumers(const Producer& ids, QVector<Consumer*>& consumers, const std::function<void(int)>& work) {
+    const auto workPatiently = [work](int id) {
+        const Patience patience = workersEnd.patience();
+        work(id);
+    };
+    for (int i = 0; i < ids.queue()->places(); ++i) consumers << new Consumer(ids.queue(), workPatiently);
     for (Consumer* consumer : qAsConst(consumers)) startThread(*consumer);
 }
 
@@ -159,21 +129,8 @@ void ICloudBase::init() {
     workersEnd.forget();
     isLoading = true;
     m_use.reset(this, [](void*) { bell().ring(); });
-    const auto worker = [this](Direction direction, int (ICloudBase::*work)(int)) {
-        return [this, direction, work](int id) {
-            std::shared_ptr<void> place = placeAside(id, direction);
-            const Patience patience = workersEnd.patience();
-            if (!place) return void((this->*work)(id));
-            inBackground([=, place = std::move(place)]() mutable {
-                for (int next = id; place; place = takeAside(this, next, direction)) {
-                    (this->*work)(next);
-                    place.reset();
-                }
-            });
-        };
-    };
-    startConsumers(Uploaders, m_uploadProducer, m_uploadConsumers, worker(Direction::Up, &ICloudBase::doUpload));
-    startConsumers(Downloaders, m_downProducer, m_downConsumers, worker(Direction::Down, &ICloudBase::doDownload));
+    startConsumers(m_uploadProducer, m_uploadConsumers, [this](int id) { doUpload(id); });
+    startConsumers(m_downProducer, m_downConsumers, [this](int id) { doDownload(id); });
     m_workers = m_uploadConsumers + m_downConsumers;
     inBackground([this] {
         task::codeOf([this] { return loadListData(), task::Ok; });  // whatever it throws: all requests wait for it
@@ -200,7 +157,7 @@ bool ICloudBase::endWork(milliseconds limit) {
     const auto timeLeft = [] { return workersEnd.timeLeft(); };
     bool haveEnded = true;
     for (Consumer* consumer : consumers) haveEnded = consumer->wait(ulong(timeLeft().count())) && haveEnded;
-    haveEnded = jobs().waitForIdle(timeLeft()) && haveEnded;  // after the workers, who pass files on to them
+    haveEnded = jobs().waitForIdle(timeLeft()) && haveEnded;
     // Nobody takes another share now.
     if (haveEnded) {
         const std::weak_ptr<void> use = std::exchange(m_use, nullptr);

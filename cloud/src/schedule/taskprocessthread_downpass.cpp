@@ -95,6 +95,6 @@ void TaskProcessThread::excDownHandle(QSharedPointer<CloudFileBase> task) {
     if (!run) return queues().logFailed(*task);  // paused, stopped, done, or in other hands
     DownloadingTaskCache::instance()->add(key);
     const auto leave = qScopeGuard([&key] { DownloadingTaskCache::instance()->remove(key); });
-    handleTask(task);
+    handleTask(run->task());  // after a login in between it has another record
     if (run->isMine()) run->giveBack();
 }

@@ -120,7 +120,7 @@ const QString* Turns::nextThatMay() const {
     if (int(m_turns.size()) >= m_places.all()) return nullptr;
     Sizes sizes = AnySize;
     sizes[Large] = atWork(Large) < m_places.large;
-    sizes[Tiny] = atWork(Tiny) < m_places.tiny;
+    sizes[Gathering] = atWork(Gathering) < m_places.gathering;
     return next(sizes);
 }
 

@@ -25,15 +25,15 @@
 class CLOUD_API Turns {
 public:
     struct Places {
-        int large, small;          // small ones also take what large ones leave free
-        int tiny = large + small;  // of these; who sees to a tiny one takes others along
+        int large, small;               // small ones also take what large ones leave free
+        int gathering = large + small;  // of these, for files of which one takes others along
         int all() const { return large + small; }
     };
     static constexpr qint64 NoFolder = 0;
     struct Kind {
         bool isLarge = false;
         qint64 folder = NoFolder;  // that it goes with; lower numbers go first
-        bool isTiny = false;
+        bool isGathering = false;
     };
     using KindOf = std::function<Kind(const QString& key)>;  // asked when a key comes
     using Work = std::function<void(const QString& key)>;
@@ -74,8 +74,8 @@ private:
     using Lock = std::lock_guard<std::mutex>;
     using Line = std::map<qint64, QString>;  // by place
     using Sizes = std::bitset<3>;
-    enum Size { Tiny, Small, Large };
-    static Size sizeOf(const Kind& kind) { return kind.isLarge ? Large : kind.isTiny ? Tiny : Small; }
+    enum Size { Gathering, Small, Large };
+    static Size sizeOf(const Kind& kind) { return kind.isLarge ? Large : kind.isGathering ? Gathering : Small; }
     using Folder = std::array<Line, 3>;  // by size
     struct Waiting {
         Kind kind;

@@ -39,9 +39,9 @@ TEST_F(TransferLoopsTest, EveryFileOfTwoFoldersEndsWhateverHappensMeanwhile) {
     book().check();
 }
 
-// Files that are in hand may change places, and of tiny ones these are too many to tell.
+// Files that are in hand may change places: those that are being created.
 TEST_F(TransferLoopsTest, TheOldestFoldersFilesGoBeforeThoseOfTheNext) {
-    constexpr int Each = 100;
+    constexpr int Each = 400, MostInABatch = 30;
     QStringList keys;
     book().add(file("0"));
     for (const char* root : {"a", "b"}) addFolderWithFiles(root, Each, 1'000'000);
@@ -54,7 +54,7 @@ TEST_F(TransferLoopsTest, TheOldestFoldersFilesGoBeforeThoseOfTheNext) {
     ASSERT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 2 * Each + 1; }));
     int early = 0;  // files of the second folder within the first half
     for (const QString& name : disk.done().mid(0, Each)) early += name.startsWith("b");
-    EXPECT_LT(early, queues().uploadPoolSize(false) + queues().uploadPoolSize(true));
+    EXPECT_LE(early, queues().line(Direction::Up).places().gathering * MostInABatch);
 }
 
 TEST_F(TransferLoopsTest, AHostsOwnThreadMayDoTheWork) {
@@ -68,24 +68,28 @@ TEST_F(TransferLoopsTest, AHostsOwnThreadMayDoTheWork) {
     EXPECT_EQ(down->status, STATUS_DOWN_FINISH);
 }
 
-// Families and groups have no request for many files.
-TEST_F(TransferLoopsTest, TinyFilesThatGoOneByOneHaveAllPlaces) {
+TEST_F(TransferLoopsTest, FewCreateFilesTogetherAndAllSendThem) {
     Turns& line = queues().line(Direction::Up);
-    const auto begun = [&](int space) {
-        for (int i = 0; i < 2 * line.places().all(); i++) {
-            const CloudFileBasePtr tiny = file(QString("%1-%2").arg(space).arg(i));
-            tiny->businessType = space;
-            book().add(tiny);
-            line.put({tiny->getlsid()});
-        }
-        while (!line.begin().isEmpty()) continue;
-        const QStringList keys = line.inWork();
-        for (const QString& key : keys) line.end(key);
-        line.clear();
-        return keys.size();
-    };
-    EXPECT_EQ(begun(PersonalSpace), line.places().tiny);
-    EXPECT_EQ(begun(FamilySpace), line.places().all());
+    const Turns::Places places = line.places();
+    QStringList keys;
+    for (int i = 0; i < places.all(); i++) keys << QString("a-%1").arg(i);
+    addFolderWithFiles("a", keys.size(), 1'000'000);
+    line.put(keys);
+    while (!line.begin().isEmpty()) continue;
+    const QStringList begun = line.inWork();
+    EXPECT_EQ(begun.size(), places.gathering);
+    for (const QString& key : begun) line.end(key);
+    line.clear();
+
+    disk.hold();
+    startLoops();
+    for (int i = 0; i < places.all(); i++) {  // one after the other: none has others to take along
+        const QString key = QString::number(i);
+        book().add(file(key));
+        book().call({key});
+        EXPECT_TRUE(eventually([&] { return disk.inWork() == i + 1; })) << i;
+    }
+    disk.letGo();
 }
 
 TEST_F(TransferLoopsTest, WhatABatchOfReportsRefusesIsReportedByItself) {

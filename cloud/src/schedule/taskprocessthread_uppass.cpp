@@ -37,8 +37,9 @@ void TaskProcessThread::beginUpload(const QString& key) {
     }
     if (queues().goesApart(key) || !isCreatedWithOthers(*task)) return excUpHandle(task);
 
+    // Few places are for those who create files, or addresses would grow old. Nobody keeps one to send a single file.
     Files together = queues().takeAlong(Direction::Up, task, MostInABatch, isCreatedWithOthers);
-    together.size() > 1 ? uploadBatchCreateFiles(together) : excUpHandle(task);
+    together.size() > 1 ? uploadBatchCreateFiles(together) : queues().goOnApart(Direction::Up, together);
 }
 
 // The same on this thread, one after the other.

@@ -7,16 +7,15 @@
 #include "cache/taskkeys.h"
 #include "schedule/queues.h"
 #include "schedule/taskprocessthread.h"
-#include "transfer/quicksend.h"
 
 // Files of an older folder go before those of a newer one, as far as folders have their rows.
 Turns::Kind TaskQueueManager::kindOf(const QString& key) {
     const FilePtr task = cache().at(key);
     const FilePtr root = task && task->operType == OperUpload ? cache().at(task->getsourceLsid()) : FilePtr();
     const int folder = root ? int(root->id) : int(Turns::NoFolder);
-    const bool isTiny = task && task->size <= largestSentAhead && TaskProcessThread::isCreatedWithOthers(*task) &&
-                        !queues().m_apart.hold()->contains(key);
-    return {isLimitedTask(task), folder < 0 ? std::numeric_limits<int>::max() : folder, isTiny};
+    const bool isGathering =
+        task && TaskProcessThread::isCreatedWithOthers(*task) && !queues().m_apart.hold()->contains(key);
+    return {isLimitedTask(task), folder < 0 ? std::numeric_limits<int>::max() : folder, isGathering};
 }
 
 void TaskQueueManager::pushUploadTasks(const QStringList& keys) {

@@ -4,7 +4,7 @@
 #include <functional>
 
 constexpr int SomeFreeFiles = 32;   // other threads open theirs at the same moment
-constexpr int FewestFreeFiles = 4;  // for a process that never has more
+constexpr int FewestFreeFiles = 8;  // for a process that never has more
 
 // Does it when so many are free. Nobody else who asks comes between.
 bool useFreeFiles(int number, const std::function<void()>& use);

@@ -54,6 +54,18 @@ TEST_P(SharedSpaces, TakeAFolderAndGiveItBack) {
     EXPECT_EQ(there, localTree(path("down")));
 }
 
+// No request creates many of them together.
+TEST_P(SharedSpaces, TakeManyTinyFilesAtATime) {
+    space();
+    service.setPlatform(id(), GetParam().platform);
+    for (int i = 0; i < 40; i++) put(QString("a/%1").arg(i), "text");
+    service.before({"/", {}, 1, Requests::Always}, [] { std::this_thread::sleep_for(std::chrono::milliseconds(50)); });
+    ASSERT_EQ(upload(path("a")), 0);
+    EXPECT_TRUE(eventually([] { return cache().book().inWork(Direction::Up).size() >= 10; }));
+    service.clearFaults();
+    EXPECT_TRUE(eventually([] { return !cache().book().hasUnfinished(Direction::Up); }));
+}
+
 // What has arrived doesn't go again, and nothing is left out.
 TEST_P(ClassicSpaces, TakeAFolderAcrossLogoutsRestartsAndCuts) {
     space();

@@ -5,6 +5,7 @@
 #include "cache/sameness.h"
 #include "net/businesstype.h"
 #include "net/patience.h"
+#include "platform/disks.h"
 #include "schedule/consumermanager.h"
 #include "tests/base/testkit.h"
 #include "transferloops.h"
@@ -313,27 +314,34 @@ TEST_F(TransferLoopsTest, WhatABatchOfAddressesLeavesOutComesDownAllTheSame) {
     EXPECT_TRUE(eventually([] { return count(STATUS_DOWN_FINISH) == 3; }));
 }
 
-// Whichever workers the large ones take.
+// Whichever workers the large ones take, and whatever room a hard disk has for them.
 TEST_F(TransferLoopsTest, ASmallFilePassesLargeOnesThatWait) {
     startLoops();
-    for (const bool isUp : {true, false}) {
-        for (const qint64 large : {50'000'000, 10'000'000}) {
-            SCOPED_TRACE((isUp ? "up " : "down ") + std::to_string(large));
-            disk.hold("large");
-            const int done = disk.done().size();
-            QVector<QString> keys;
-            for (int i = 0; i < 30; i++) keys << QString("large%1-%2-%3").arg(isUp).arg(large).arg(i);
-            keys << QString("small%1-%2").arg(isUp).arg(large);
-            for (const QString& key : qAsConst(keys)) {
-                const auto task = isUp ? file(key) : download(key);
-                task->size = key == keys.last() ? 1000 : large;
-                book().add(task);
-            }
-            book().call(keys);
-            EXPECT_TRUE(eventually([&] { return disk.done().mid(done) == QStringList(keys.last() + ".txt"); }));
-            disk.letGo();
-            EXPECT_TRUE(eventually([&] { return disk.done().size() == done + keys.size(); }));
+    int round = 0;
+    const auto passes = [&](bool isUp, qint64 large) {
+        disk.hold("large");
+        const int done = disk.done().size();
+        QVector<QString> keys;
+        for (int i = 0; i < 30; i++) keys << QString("large%1-%2").arg(round).arg(i);
+        keys << QString("small%1").arg(round++);
+        for (const QString& key : qAsConst(keys)) {
+            const auto task = isUp ? file(key) : download(key);
+            task->size = key == keys.last() ? 4 : large;
+            book().add(task);
         }
+        book().call(keys);
+        EXPECT_TRUE(eventually([&] { return disk.done().mid(done) == QStringList(keys.last() + ".txt"); }));
+        disk.letGo();
+        EXPECT_TRUE(eventually([&] { return disk.done().size() == done + keys.size(); }));
+    };
+    for (const qint64 large : {50'000'000, 10'000'000}) {
+        SCOPED_TRACE(large);
+        passes(true, large);
+        for (const DiskKind kind : {DiskKind::SolidState, DiskKind::Rotating}) {
+            assumeDiskKind(dir.path(), kind);
+            passes(false, large);
+        }
+        assumeDiskKind(dir.path(), DiskKind::Unknown);
     }
 }
 

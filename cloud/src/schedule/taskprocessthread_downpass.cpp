@@ -38,7 +38,9 @@ void TaskProcessThread::beginDownload(const QString& key) {
         if (together.size() > 1) return downloadBatchFiles(together);
     }
     if (const auto file = task.dynamicCast<CloudFile>(); file && file->downloadUrlIsExpired()) file->setDownloadUrl({});
-    const auto isUseless = [&task] { return task->status != STATUS_DOWN_WAIT || Patience::ofThread()->isOver(); };
+    const auto isUseless = [&task, patience = Patience::ofThread()] {
+        return task->status != STATUS_DOWN_WAIT || (patience && patience->isOver());
+    };
     if (const auto room = waitDownloadCapacity(task, isUseless)) excDownHandle(task);
 }
 
@@ -91,6 +93,6 @@ void TaskProcessThread::excDownHandle(QSharedPointer<CloudFileBase> task) {
     if (!run) return queues().logFailed(*task);  // paused, stopped, done, or in other hands
     DownloadingTaskCache::instance()->add(key);
     const auto leave = qScopeGuard([&key] { DownloadingTaskCache::instance()->remove(key); });
-    handleTask(task);
+    handleTask(run->task());  // after a login in between it has another record
     if (run->isMine()) run->giveBack();
 }

@@ -5,6 +5,7 @@
 #include "base/refused.h"
 #include "cache/cache.h"
 #include "cache/taskkeys.h"
+#include "net/businesstype.h"
 #include "schedule/queues.h"
 #include "transfer/quicksend.h"
 
@@ -13,7 +14,8 @@ Turns::Kind TaskQueueManager::kindOf(const QString& key) {
     const FilePtr task = cache().at(key);
     const FilePtr root = task && task->operType == OperUpload ? cache().at(task->getsourceLsid()) : FilePtr();
     const int folder = root ? int(root->id) : int(Turns::NoFolder);
-    const bool isTiny = task && task->size <= largestSentAhead && !queues().m_apart.hold()->contains(key);
+    const bool takesOthers = task && !isSharedSpace(task->businessType) && !queues().m_apart.hold()->contains(key);
+    const bool isTiny = takesOthers && task->size <= largestSentAhead;
     return {isLimitedTask(task), folder < 0 ? std::numeric_limits<int>::max() : folder, isTiny};
 }
 

@@ -19,17 +19,22 @@ bool canOpen(int number) {
         if (file >= 0) close(file);
     return std::find(files.begin(), files.end(), -1) == files.end();
 }
+
+int enough() { return int(std::clamp<long>(sysconf(_SC_OPEN_MAX) / 8, FewestFreeFiles, SomeFreeFiles)); }
 }  // namespace
 
-bool hasFreeFiles(int number) {
+bool useFreeFiles(int number, const std::function<void()>& use) {
     std::lock_guard lock(asking);
-    return canOpen(number);
+    if (!canOpen(number)) return false;
+    use();
+    return true;
+}
+
+bool hasFreeFiles() {
+    return useFreeFiles(enough(), [] {});
 }
 
 bool prepareEventLoop() {
     if (QAbstractEventDispatcher::instance()) return true;
-    std::lock_guard lock(asking);
-    if (!canOpen(SomeFreeFiles)) return false;
-    QEventLoop();  // the thread keeps what the first one has made
-    return true;
+    return useFreeFiles(enough(), [] { QEventLoop(); });  // the thread keeps what the first one has made
 }

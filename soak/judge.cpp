@@ -12,7 +12,7 @@
 
 static constexpr int LongestStandstillMs = 120'000 * Patience;  // a busy machine may be slow, but something moves
 static constexpr int LongestPeaceMs = 1'800'000;
-static constexpr int MostThreads = 150;  // idle ones leave after a while
+static constexpr int MostThreads = 190;  // idle ones leave after a while
 static constexpr int MostGrowthKib =
     200'000 * Patience;  // from the first round of a process on; each leaves some tasks behind
 

@@ -77,7 +77,6 @@ ThreadPool::ThreadPool(unsigned minNumThreads, unsigned maxNumThreads, int idleW
       name(name ? name : "boostThreadPool"),
       startThread(std::move(start)),
       maxNumThreads(std::max(minNumThreads, maxNumThreads)) {
-    ThreadRetries::instance().prepare();
     for (unsigned index = 0; index < minNumThreads; ++index) {
         try {
             Lock lock(mutex);
@@ -170,6 +169,7 @@ milliseconds ThreadPool::creationDelay(int failStreak) {
 }
 
 void ThreadPool::startWorker(Kind kind) {
+    ThreadRetries::instance().prepare();  // not before: some pools are made when the library loads
     workers.emplace_back();
     const auto self = std::prev(workers.end());
     try {

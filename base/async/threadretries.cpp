@@ -20,10 +20,14 @@ std::thread startThread(std::function<void()> work) {
 }
 
 void startThread(QThread& thread) {
+    const auto start = [&thread] {
+        thread.start();
+        while (thread.isRunning() && !thread.eventDispatcher()) std::this_thread::yield();  // it opens one for itself
+    };
     for (int failures = 1;; failures++) {
         // Without a free file Qt would end the process. One that never has more than a few may use them.
-        constexpr int Patient = 5, Fewest = 4;
-        if (hasFreeFiles(failures < Patient ? SomeFreeFiles : Fewest)) thread.start();
+        constexpr int Patient = 5;
+        useFreeFiles(failures < Patient ? SomeFreeFiles : FewestFreeFiles, start);
         if (thread.isRunning() || thread.isFinished()) return;
         if (!ProcessEnd::sleep(ThreadPool::creationDelay(failures))) return;
     }

@@ -411,7 +411,7 @@ struct HostWithoutFiles : HostSpaces {
         EXPECT_TRUE(eventually([&] {  // what a login begins is there as well
             return hasBegun && hasThread(process, "presence") && hasThread(process, "links");
         }));
-        limitFiles(process, filesOf(process) + 8);
+        limitFiles(process, filesOf(process));
         limited.set_value();
         const QString problems = finish(process).problems;
         EXPECT_TRUE(problems.contains("too many files")) << problems.toStdString();

@@ -277,6 +277,7 @@ private:
     static void inBackground(std::function<void()> job);  // the end of the object waits for it
     static bool sleep(std::chrono::milliseconds time);    // false: the object ends
     static bool awaitNextStart();                         // the same
+    static void startConsumers(const QVector<Consumer*>& consumers);
     int refreshNow(int folderId);
     void refreshAnyDir(const QSharedPointer<CloudFolder>& folder);  // an account, too
     void refreshAnew(const QSharedPointer<CloudFolder>& folder);    // likewise, also beside a refresh that is running

@@ -72,7 +72,8 @@ qint64 DownloadRun::tryAll() {
             tries = 0;
             continue;
         }
-        m_file->setDownloadUrl({});  // it may be what was wrong
+        if (code == task::NoFreeFile) NetClient::pause(1000);  // others let go of theirs
+        m_file->setDownloadUrl({});                            // it may be what was wrong
         if (code == TransferResult::UrlExpired && m_file->currentSize > before) tries = 1;
     }
     return code;

@@ -20,6 +20,7 @@
 #include "openrequest.h"
 #include "pages/pagenews.h"
 #include "pages/sleepcontrol.h"
+#include "platform/freefiles.h"
 #include "platform/keepawake.h"
 #include "session.h"
 
@@ -72,13 +73,12 @@ ThreadPool& jobs() {
     return only;
 }
 
-void startConsumers(const Producer& ids, QVector<Consumer*>& consumers, const std::function<void(int)>& work) {
+void makeConsumers(const Producer& ids, QVector<Consumer*>& consumers, const std::function<void(int)>& work) {
     const auto workPatiently = [work](int id) {
         const Patience patience = workersEnd.patience();
         work(id);
     };
     for (int i = 0; i < ids.queue()->places(); ++i) consumers << new Consumer(ids.queue(), workPatiently);
-    for (Consumer* consumer : qAsConst(consumers)) startThread(*consumer);
 }
 
 }  // namespace
@@ -129,14 +129,26 @@ void ICloudBase::init() {
     workersEnd.forget();
     isLoading = true;
     m_use.reset(this, [](void*) { bell().ring(); });
-    startConsumers(m_uploadProducer, m_uploadConsumers, [this](int id) { doUpload(id); });
-    startConsumers(m_downProducer, m_downConsumers, [this](int id) { doDownload(id); });
+    makeConsumers(m_uploadProducer, m_uploadConsumers, [this](int id) { doUpload(id); });
+    makeConsumers(m_downProducer, m_downConsumers, [this](int id) { doDownload(id); });
     m_workers = m_uploadConsumers + m_downConsumers;
+    for (const QVector<Consumer*>& consumers : {m_uploadConsumers, m_downConsumers})
+        inBackground([consumers] { startConsumers(consumers); });
     inBackground([this] {
         task::codeOf([this] { return loadListData(), task::Ok; });  // whatever it throws: all requests wait for it
         hasLoaded();
         refreshCacheThread();
     });
+}
+
+// Each keeps a file open. While there are few, the first has to do: the others would take those that its transfers need.
+void ICloudBase::startConsumers(const QVector<Consumer*>& consumers) {
+    constexpr milliseconds Pause{500};
+    for (Consumer* consumer : consumers) {
+        while (consumer != consumers.first() && !useFreeFiles(SomeFreeFiles, [] {}))
+            if (!sleep(Pause)) return;
+        startThread(*consumer);
+    }
 }
 
 // What still runs uses the object, so there is nothing but to wait. ICloud::destroy() doesn't wait for ever.

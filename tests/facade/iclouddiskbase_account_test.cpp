@@ -1,11 +1,13 @@
 // An account's tasks come and go with it.
 #include <QElapsedTimer>
+#include <QScopeGuard>
 #include <future>
 
 #include "cache/taskkeys.h"
 #include "cache/taskrun.h"
 #include "db/clouddb.h"
 #include "mount/cloudmountcache.h"
+#include "schedule/queues.h"
 #include "tests/facade/facadetest.h"
 #include "tests/platform/fulldisk.h"
 #include "tests/schedule/fakedisk.h"
@@ -399,6 +401,8 @@ TEST_F(AccountTasks, WhoLogsOutDuringHisLoginLeavesNoTasks) {
     const int first = user();
     drive.makeUploadNode(-1, {}, put("a.txt", "text"), Root, MountedPds, "a", {}, {}, {}, true);
     const auto task = cache().makeUploadNode({}, path("a.txt"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});
+    queues().line(Direction::Up).close();  // nobody else takes it
+    const auto open = qScopeGuard([] { queues().line(Direction::Up).open(); });
     for (int i = 0; i < 4; i++) {
         TaskRunPtr run = TaskRun::take(task->getlsid());
         const auto login = std::async(std::launch::async, [first] { logInAs(first + 1); });

@@ -1,6 +1,9 @@
 // The classic façade as a host uses it, beside the disk's.
 #include "facade/icloud.h"
 
+#include <sys/resource.h>
+
+#include <QElapsedTimer>
 #include <algorithm>
 #include <fstream>
 #include <future>
@@ -489,6 +492,22 @@ TEST_F(ClassicFacade, NoWorkerThatHearsNothingOutlivesTheFacade) {
     hasEnded.set_value();
     EXPECT_EQ(classic().getCurrentAccount(), Cloud::Account);  // the next one goes on with it
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
+}
+
+// Its workers can't begin then.
+TEST_F(ClassicFacade, EndsAtOnceWhileTheProcessHasNoFreeFile) {
+    ICloud::destroy();
+    rlimit limit{};
+    getrlimit(RLIMIT_NOFILE, &limit);
+    const rlimit none{0, limit.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    classic();
+    QElapsedTimer timer;
+    timer.start();
+    ICloud::destroy();
+    const qint64 elapsed = timer.elapsed();
+    setrlimit(RLIMIT_NOFILE, &limit);
+    EXPECT_LT(elapsed, 10'000);
 }
 
 // A hook may do so.

@@ -145,7 +145,8 @@ void ICloudBase::init() {
 void ICloudBase::startConsumers(const QVector<Consumer*>& consumers) {
     constexpr milliseconds Pause{500};
     for (Consumer* consumer : consumers) {
-        while (consumer != consumers.first() && !useFreeFiles(SomeFreeFiles, [] {}))
+        const int needed = consumer == consumers.first() ? FewestFreeFiles : SomeFreeFiles;
+        while (!useFreeFiles(needed, [] {}))
             if (!sleep(Pause)) return;
         startThread(*consumer);
     }

@@ -12,6 +12,7 @@
 #include "disk/clouddiskpdsmanager.h"
 #include "mount/cloudmountcache.h"
 #include "net/patience.h"
+#include "schedule/queues.h"
 #include "service/drive.h"
 #include "tests/facade/facadetest.h"
 #include "tests/platform/fulldisk.h"
@@ -127,7 +128,7 @@ TEST_F(WayDown, FoldersArriveThatALogoutFindsBeingAskedFor) {
         service.put(name + "/a.txt", "text");
         folders << ask(name, CloudH5DownloadRequest::Folder);
     }
-    int left = 1;
+    std::atomic<int> left{1};
     service.before({"/file/statsDir", {}, 3}, [&] { left = disk().accountLoginOut(); });
     EXPECT_EQ(disk().downloadEx(folders, user(), path("down"), {}), 0);
     EXPECT_TRUE(eventually([&] { return left == 0; }));
@@ -507,7 +508,14 @@ TEST_F(WayDown, AFileThatIsAskedForOnceMoreComesAsItIsNow) {
     service.put("a.txt", "text");
     service.put("b.txt", "text");
     service.slow(1, {"/download", {}, 1, Requests::Always});
+    Turns& line = queues().line(Direction::Down);
+    const Turns::Places places = line.places();
+    disk().setDownloadTaskLimit(1);
+    line.setPlaces({1, 0});  // else another worker may have the second one before
+    line.close();
     ASSERT_EQ(disk().downloadEx({ask("a.txt"), ask("b.txt")}, user(), path("down"), {}), 0);
+    EXPECT_TRUE(eventually([&] { return line.size() == 2; }));
+    line.open();
     const auto file = cache().book().roots(Direction::Down).first().staticCast<CloudFile>();
     ASSERT_TRUE(eventually([&] { return file->status == STATUS_DOWN_RUN && !file->getDownloadUrl().empty(); }));
     disk().pause(QVector<QString>{file->getlsid()}, 2, false);
@@ -517,6 +525,8 @@ TEST_F(WayDown, AFileThatIsAskedForOnceMoreComesAsItIsNow) {
     ASSERT_EQ(disk().downloadEx({ask("a.txt")}, user(), path("down"), {}), 0);
     EXPECT_TRUE(eventually([&] { return file->status == STATUS_DOWN_FINISH; }));
     EXPECT_EQ(readFile(path("down/a.txt")), "news");
+    disk().setDownloadTaskLimit(0);
+    line.setPlaces(places);
 }
 
 // He has seen that the list is long and gone on working with the file that is there.

@@ -296,11 +296,12 @@ TEST_P(FoldersOnTheirWay, BringWhatIsThereByNowWhenTheyAreAskedForAgain) {
     for (const char* name : {"stopped", "unwanted"}) {
         const auto tasks = book().downloadsOf(drive.id(QString("a/") + name));
         ASSERT_EQ(tasks.size(), 1);
+        const auto withFiles = tasks + book().below(tasks.first()->getlsid(), false);
         if (GetParam() == OfDisk)
             disk().stop(QVector<QString>{tasks.first()->getlsid()}, 2, false);
         else
             disk().stop(QVector<int>{tasks.first()->id}, 2, true);
-        ASSERT_TRUE(book().awaitRun(tasks.first()->getlsid(), std::chrono::seconds(30)));
+        for (const auto& task : withFiles) ASSERT_TRUE(book().awaitRun(task->getlsid(), std::chrono::seconds(30)));
     }
     const FileStamp same = fileStamp(path("down/a/same"));
     put("down/a/edited", "mine");

@@ -244,18 +244,21 @@ Guarded<Active>& active() { return lasting<active>(); }
 
 // Null: somebody else has got some since these were counted.
 std::shared_ptr<void> takeRoom(const Active& counted, bool isLimited) {
-    const auto all = active().hold();
-    if (!(all.value == counted)) return {};
-    all->total++;
-    all->limited += isLimited;
-    return {&all.value, [isLimited](Active*) {
-                {
-                    const auto left = active().hold();
-                    left->total--;
-                    left->limited -= isLimited;
-                }
-                DownloadQueues::current().bell().ring();
-            }};
+    {
+        const auto all = active().hold();
+        if (!(all.value == counted)) return {};
+        all->total++;
+        all->limited += isLimited;
+    }
+    const auto giveBack = [isLimited](void*) {
+        {
+            const auto all = active().hold();
+            all->total--;
+            all->limited -= isLimited;
+        }
+        DownloadQueues::current().bell().ring();
+    };
+    return {&active(), giveBack};  // without the lock: for want of memory this gives it back at once
 }
 
 }  // namespace

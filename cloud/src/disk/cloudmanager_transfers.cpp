@@ -90,10 +90,14 @@ qint64 CloudManager::sendToItsFolder(const TaskRunPtr& run, const QSharedPointer
 // What has gone into the folder when it was known by the former sid goes up once more.
 static qint64 sendAgain(int folder, const QString& formerSid, Era era) {
     TaskBook& book = tree().entries().book();
-    // Some are sent, but not among those that have arrived yet: their ends have them called again.
-    book.bringAnew(lsidsOf(filtered(book.inWork(Direction::Up), [&](const CloudFileBasePtr& entry) {
-        return entry->realDownloadId == folder && entry->getpsid() == formerSid && entry->currentSize >= entry->size;
-    })));
+    {
+        const auto step = CloudDb::instance()->hold();  // one that ends just now is either in work or listed
+        // Some are sent, but not among those that have arrived yet: their ends have them called again.
+        book.bringAnew(lsidsOf(filtered(book.inWork(Direction::Up), [&](const CloudFileBasePtr& entry) {
+            return entry->realDownloadId == folder && entry->getpsid() == formerSid &&
+                   entry->currentSize >= entry->size;
+        })));
+    }
     QVector<int> arrived;
     QVector<CloudFileBasePtr> again;
     for (const int id : CloudDb::instance()->fetchId(folder, tree().getFinishList(folder), CloudDb::realDownloadId)) {

@@ -90,7 +90,10 @@ TEST_F(UploadEntry, SameFileOnItsWayIsntTakenTwice) {
     EXPECT_EQ(uploadAll({other}), 0);  // of the same name only
     EXPECT_EQ(names().size(), 2);
     transfers.letGo();
-    EXPECT_TRUE(eventually([&] { return transfers.done().size() == 2; }));
+    EXPECT_TRUE(eventually([&] {
+        return filtered(cache().book().all(), [](const auto& task) { return task->status != STATUS_UP_FINISH; })
+            .isEmpty();
+    }));
     EXPECT_EQ(uploadAll({file}), 0);  // it may go up again when it is there
     EXPECT_TRUE(eventually([&] { return transfers.done().size() == 3; }));
 }

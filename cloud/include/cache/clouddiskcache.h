@@ -6,10 +6,6 @@
 // here, so that record, counters and table agree. A new task has its lsid at once, its id only when its row is
 // written. Any thread may call any member; none throws. Filters that callers pass are called without a lock.
 #include <QList>
-#include <QMap>
-#include <QMutex>
-#include <QReadWriteLock>
-#include <QSet>
 #include <QVariant>
 #include <functional>
 #include <memory>

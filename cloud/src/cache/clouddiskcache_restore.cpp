@@ -145,12 +145,8 @@ void scanAgain(const QVector<CloudFileBasePtr>& tasks) {
 
 // Newest first, as a folder lists them.
 QVector<CloudFileBasePtr> CloudDiskCache::tasksOf(int accountId, const Filter& note) {
-    QWriteLocker lock(&m_state->accountLock);
-    if (!m_rows.isBehind()) m_state->unwritten.clear();
-    const bool isInMemory = m_state->unwritten.contains(accountId);
-    QVector<FilePtr> tasks = m_state->unwritten.value(accountId);
-    lock.unlock();
-    if (isInMemory) {
+    QVector<FilePtr> tasks;
+    if (findUnwritten(accountId, tasks)) {
         const auto age = [](const FilePtr& task) { return uint(task->id); };  // the newest have no row yet, and -1
         std::stable_sort(tasks.begin(), tasks.end(), [&](const auto& a, const auto& b) { return age(a) > age(b); });
         std::for_each(tasks.begin(), tasks.end(), note);

@@ -51,10 +51,6 @@ public:
                                                  const QString& serverParentPath, const QString& businessRootSid,
                                                  const QString& upSrvFilePath, const QString& sourceLsid, bool flag,
                                                  int notifyFlag, const QString& dynamicId, Era era = {});
-    // The same for several in one folder: each its own task or null. Whoever asks for them adds their rows.
-    TaskBook::Tasks makeUploadNodes(const QStringList& localPaths, const UploadFacts& facts, Era era) {
-        return makeUploads(localPaths, facts, era).all;
-    }
     QSharedPointer<CloudFileBase> makeBlockUploadNode(int pid, const QString& lsid, const QString& plsid,
                                                       const QString& localPath, const QString& psid, int businessType,
                                                       const QString& seqNo, const QString& serverParentPath,

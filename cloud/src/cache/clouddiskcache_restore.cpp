@@ -106,7 +106,7 @@ void settleRoot(const QSharedPointer<CloudFolder>& root, const char* what, int s
     root->status2 = stage;
     root->showInFinishList = 1;
     root->currentSize = done;
-    cache().book().setError({root->getlsid()}, 0);
+    cache().book().setError(root->getlsid(), 0);
     cache().book().setStatus({root->getlsid()}, status);
     cache().rows().now({{root,
                          {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error, CloudDiskDb::showInFinishList,

@@ -119,7 +119,7 @@ TaskStore::Put TaskStore::put(CloudFileBase& task, CloudDiskDb::Field field, con
             break;
         case Db::error:
             if (task.error == number) return Put::Same;
-            m_book.setError({key}, number);
+            m_book.setError(key, number);
             break;
         case Db::size:
             if (task.size == number) return Put::Same;
@@ -163,7 +163,7 @@ QVector<CloudFileBasePtr> TaskStore::addFlat(const QVector<CloudFileBasePtr>& ta
     QVector<CloudFileBasePtr> added;
     QVector<int> refused;
     for (const CloudFileBasePtr& task : m_rows.addNow(tasks)) {
-        if (TaskBook::isIn(m_book.add(task, era)))
+        if (m_book.add(task, era))
             added.append(task);
         else
             refused.append(task->id);

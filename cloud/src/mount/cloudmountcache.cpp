@@ -247,7 +247,7 @@ bool CloudMountCache::addCache(QSharedPointer<CloudFileBase> task) {
     if (!task || task->id == -1) return false;
     if (const QString known = m_book.lsidById(task->id); !known.isEmpty() && known != task->getlsid())
         m_book.remove({known});
-    return TaskBook::isIn(m_book.add(task));
+    return m_book.add(task);
 }
 
 // ---- lists ----

@@ -122,9 +122,9 @@ public:
     // is over, its folder is gone or stopped, or somebody has asked for the same just before, which onItsWay() finds.
     bool add(const CloudFileBasePtr& task, Era era = {});
     QVector<bool> add(const Tasks& tasks, Era era);  // as many as a moment allows, in one step
-    // The download of the same to the same folder that is on its way already, or null. When a file is asked for again, it
-    // doesn't end before it has looked at the service once more.
-    CloudFileBasePtr onItsWay(const CloudFileBase& download) const;
+    // What brings the same to the same folder already, or null. When a download is asked for again, it doesn't end before it
+    // has looked at the service once more.
+    CloudFileBasePtr onItsWay(const CloudFileBase& asked) const;
     CloudFileBasePtr askAgain(const CloudFileBase& file);
     // Its folder is asked for again: a file comes or goes as it is by now, also if it had arrived, and a folder that was
     // stopped takes in again what is found in it.

@@ -170,7 +170,7 @@ struct TaskBook::Core {
             return a->id != b->id ? a->id < b->id : a->lsid < b->lsid;
         }
     };
-    std::set<Entry*, ById> tops[2];  // of each direction
+    std::set<Entry*, ById> tops[2];  // of each direction; all tasks where lists show files
     struct Parked {                  // uploads that wait for one folder
         static constexpr int MostLooks = 10;
         QSet<Entry*> tasks;

@@ -141,9 +141,9 @@ QVector<bool> TaskBook::add(const Tasks& tasks, Era era) {
     return mapped<QVector<bool>>(tasks, [&](const CloudFileBasePtr& task) { return step.add(task, era); });
 }
 
-CloudFileBasePtr TaskBook::onItsWay(const CloudFileBase& download) const {
+CloudFileBasePtr TaskBook::onItsWay(const CloudFileBase& asked) const {
     std::lock_guard lock(m_core->mutex);
-    const Entry* known = m_core->onItsWay(download);
+    const Entry* known = m_core->onItsWay(asked);
     return known ? known->record : nullptr;
 }
 

@@ -644,10 +644,11 @@ void TaskBook::Step::rollUp(Entry& root) {
     if (!root.isRoot() || root.isOver()) return;
     if (s.commanded.contains(root.lsid)) return;  // half of it tells nothing, and the command's end does this
     const rootstate::Verdict verdict = judge(root);
-    if (root.direction == Direction::Down && (verdict.isFinished || verdict.foundNothing))
+    const bool isFinished = verdict.state == State::Finished;
+    if (root.direction == Direction::Down && (isFinished || verdict.foundNothing))
         m_downloadEnds.append({root.record.staticCast<CloudFolder>(), root.record->status, root.record->status2,
-                               root.record->scanFinished, verdict.isFinished});
-    if (verdict.isFinished) {
+                               root.record->scanFinished, isFinished});
+    if (isFinished) {
         root.isHeldByPerson = false;
         root.record->showInFinishList = 1;
         root.record->scanFinished = 1;

@@ -6,6 +6,7 @@
 #include "cache/folderstatscounter.h"
 #include "clouddiskcache_state.h"
 #include "db/clouddiskpdsdb.h"
+#include "db/treenodes.h"
 
 namespace {
 
@@ -17,7 +18,7 @@ void importOldTasks(int accountId, const QString& accountName) {
     const int lists = account == -1 ? -1 : db.getOldTransListId(account);
     if (lists == -1) return;
     QVector<CloudFileBasePtr> tasks;
-    for (const char* name : {"upload list", "download list", "finish list"}) {
+    for (const char* name : {uploadListName, downloadListName, finishListName}) {
         const int list = db.getOldFileListId(name, lists);
         if (list == -1) return;
         tasks += db.getOldCloudFileList(list, account);

@@ -96,7 +96,6 @@ protected:
     ~CloudMountCache() override;
 
 private:
-    QVector<FilePtr> tasksOf(int accountId);
     void load(int accountId);
     QVector<FilePtr> addAll(const QVector<FilePtr>& tasks, Era era);
     void endAll(const std::vector<CommonEnds::End*>& all);
@@ -107,8 +106,7 @@ private:
     bool removeRow(int id) override;
     void queue(const TaskQueues::Ready& ready) override;
 
-    mutable QMutex m_mutex;                    // guards the rest; a leaf
-    QHash<int, QVector<FilePtr>> m_unwritten;  // by account: on a full disk they know more than their rows
+    mutable QMutex m_mutex;  // guards the rest; a leaf
     QVector<QString> m_batches;
     struct Batch {
         int requests = 0;

@@ -182,7 +182,7 @@ download::Code download::admit(TaskStore& store, CloudFileBasePtr& node, Era era
     if (isOnItsWay()) return Admitted;
     node->status = STATUS_DOWN_WAIT;
     node->currentSize = 0;
-    if (!TaskBook::isIn(store.book().add(node, era))) {
+    if (!store.book().add(node, era)) {
         if (isOnItsWay()) return Admitted;  // somebody has asked for it at the same moment
         CLOUD_LOG(level::critical) << " add download task failed, lsid = " << node->getlsid() << "," << describe()
                                    << ", localPath = " << node->getlocalPath();

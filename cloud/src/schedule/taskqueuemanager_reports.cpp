@@ -103,7 +103,7 @@ void reportTogether(const Entries& entries, UploadEnds& ends) {
             continue;
         }
         // Only its own report can fail it. Else one that is paused before that would be held with an error.
-        CloudDiskCache::instance()->book().setError({entry->task->getlsid()}, 0);
+        CloudDiskCache::instance()->book().setError(entry->task->getlsid(), 0);
         reportLater(entry, code != 0 ? "singleUploadComplete<fallback-fix>" : "singleUploadComplete<batch>");
     }
     if (!complete.isEmpty()) ends.endSent(complete);

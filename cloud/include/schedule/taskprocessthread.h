@@ -1,9 +1,9 @@
 #pragma once
-// A worker loop of the transfers, and the steps that it and the pools' workers go through.
+// A worker loop of the transfers, and the steps that tasks go through.
 //
 // A loop repeats one pass of its type until it is told to stop, and sleeps while there is nothing for it. Its owner
-// (the façade) runs it in a pool and deletes it when it has ended. The pools' runners make a short-lived
-// object, call one step on it and drop it.
+// (the façade) runs it in a pool and deletes it when it has ended. The threads of the lines, which carry the files, make
+// a short-lived object, call one step on it and drop it.
 // Flags may be set from any thread. Every step that works on a task has its run (cache/taskrun.h).
 #include <QElapsedTimer>
 #include <QSharedPointer>
@@ -111,5 +111,3 @@ private:
     bool m_isClassic = false;         // upload() went by the classic API
     Guarded<QString> m_currentTaskKey;
 };
-
-QString normalizeLocalPath(QString path);

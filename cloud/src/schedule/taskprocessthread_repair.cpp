@@ -18,6 +18,16 @@ using FolderPtr = QSharedPointer<CloudFolder>;
 constexpr int PauseAfterCreationMs = 1000;
 constexpr int ParkedTestMs = 1000;
 
+// Separators are "/", single except for the two that begin a network path.
+QString normalizeLocalPath(QString path) {
+    path = path.trimmed().replace('\\', '/');
+    const bool isOnNetwork = path.startsWith("//") && path.length() > 2;
+    while (path.contains("//")) path.replace("//", "/");
+    if (isOnNetwork) path.prepend('/');
+    while (path.length() > 1 && path.endsWith('/')) path.chop(1);
+    return path;
+}
+
 bool isPathUnderRoot(const QString& path, const QString& root) {
     if (path.isEmpty() || root.isEmpty()) return false;
     if (path.compare(root, Qt::CaseInsensitive) == 0) return true;
@@ -157,16 +167,6 @@ bool TaskProcessThread::requestBlockFolderRepair(QSharedPointer<CloudFileBase> t
                                << " | name = " << task->getname() << " | localPath = " << task->getlocalPath()
                                << " | blockLocalPath = " << folder << " | psid = " << task->getpsid();
     return true;
-}
-
-// Separators are "/", single except for the two that begin a network path.
-QString normalizeLocalPath(QString path) {
-    path = path.trimmed().replace('\\', '/');
-    const bool isOnNetwork = path.startsWith("//") && path.length() > 2;
-    while (path.contains("//")) path.replace("//", "/");
-    if (isOnNetwork) path.prepend('/');
-    while (path.length() > 1 && path.endsWith('/')) path.chop(1);
-    return path;
 }
 
 QString TaskProcessThread::parentLocalPath(const QString& path) {

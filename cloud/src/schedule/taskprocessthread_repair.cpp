@@ -16,7 +16,6 @@ namespace {
 using FolderPtr = QSharedPointer<CloudFolder>;
 
 constexpr int PauseAfterCreationMs = 1000;
-constexpr int ParkedTestMs = 1000;
 
 // Separators are "/", single except for the two that begin a network path.
 QString normalizeLocalPath(QString path) {
@@ -101,13 +100,11 @@ void TaskProcessThread::settleOrphans(const QVector<QString>& keys) {
 }
 
 void TaskProcessThread::runBlockRepairPass() {
+    for (const TaskBook::Keys& orphans : cache().book().lookAfterParked()) settleOrphans(orphans);
     for (const BlockData& block : queues().takeBlockRepairRequests()) {
         if (isStopRequested() || queues().isClearUp()) return;  // an open gate calls the files, and they ask again
         generateFolderTask(block.folderPath, block.seqNo, block.plsid);
     }
-    if (m_sinceParkedTest.isValid() && m_sinceParkedTest.elapsed() < ParkedTestMs) return;
-    m_sinceParkedTest.start();
-    for (const TaskBook::Keys& orphans : cache().book().lookAfterParked()) settleOrphans(orphans);
 }
 
 void TaskProcessThread::generateFolderTask(QString blockLocalPath, QString seqNo, QString parentLsid) {

@@ -5,7 +5,6 @@
 // Callers know a task by the id of its row, the book by its lsid. Any thread may call any member.
 #include <QHash>
 #include <QMutex>
-#include <QSet>
 #include <QVector>
 
 #include "base/api.h"

@@ -153,12 +153,12 @@ void TaskQueueManager::scheduleReportPdsUploadComplete(QSharedPointer<CloudFileB
     }
     const auto entry = std::make_shared<UploadCompleteParams>(UploadCompleteParams{task, net, response, params, run});
     run->handOver();
-    m_collectorCompletePool->enqueue(entry);
+    m_collectorCompletePool.enqueue(entry);
 }
 
 void TaskQueueManager::preBatchUploadComplete(std::vector<UploadCompletePtr>& entries) {
     for (;;) {
-        const Entries more = m_collectorCompletePool->takeWaiting();
+        const Entries more = m_collectorCompletePool.takeWaiting();
         entries.insert(entries.end(), more.begin(), more.end());
         if (entries.empty()) return;
         const size_t all = entries.size(), count = std::min(all, LargestBatch);

@@ -88,8 +88,6 @@ qint64 PdsDisk::refreshDirInfo(int id, Files& nodes) {
     const auto folder = store().book().at(id).dynamicCast<CloudFolder>();
     if (!folder) return REFUSED(net::Failed) << " cache not found, id = " << id;
     switch (folder->businessType) {
-        case GroupSpace:
-        case FamilySpace: return refreshDirGroupOrFamily(folder, nodes);
         case PersonalSpace:
         case SafeBoxSpace:
         case MountedPds: return refreshGeneralDir(folder, nodes);
@@ -97,15 +95,6 @@ qint64 PdsDisk::refreshDirInfo(int id, Files& nodes) {
     }
 }
 
-qint64 PdsDisk::refreshDirGroupOrFamily(QSharedPointer<CloudFolder> folder, Files& nodes) {
-    if (!folder) return REFUSED(net::Failed) << "folder is null";
-    return listSharedFolder(
-        *folder,
-        [this](const H5fileListParam& request, QList<QSharedPointer<CloudFileBase>>& page, int& total) {
-            return requestList(request, page, total);
-        },
-        store().book(), nodes);
-}
-
 // Shared spaces are listed by the classic API.
+qint64 PdsDisk::refreshDirGroupOrFamily(QSharedPointer<CloudFolder>, Files&) { return net::Failed; }
 qint64 PdsDisk::requestList(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>&, int&) { return net::Failed; }

@@ -151,7 +151,6 @@ qint64 PdsUpload::create() {
     m_response = {};
     m_former.clear();
     m_parts.slices.clear();
-    m_response.m_bSliceUpload = m_isSliced;
     m_response.sliceQueue = m_isSliced ? &m_parts.slices : nullptr;
     CloudNetUploadRequestPDSParam request = describe();
     if (request.folderID.isEmpty()) {
@@ -187,13 +186,10 @@ CloudNetUploadRequestPDSParam PdsUpload::describe() {
                                ? int(CloudNetUploadRequestPDSParam::RenameAutomatically)
                                : KeepName;
     request.localPath = m_path;
-    request.serverParentPath = m_file->getserverParentPath();
     request.size = m_stamp.size;
-    request.netCatalogType = m_file->netCatalogType;
     request.seqNo = m_file->getseqNo();
     request.dynamicId = m_file->getDynamicId();
     request.firstLevel = m_file->getplsid().isEmpty() ? 0 : 1;
-    request.localModifyTime = CXFileInfo(m_path).lastModified();
     request.businessType = m_space;
     if (!m_params.isEmpty()) {
         request.groupId = m_file->getbusinessRootSid();

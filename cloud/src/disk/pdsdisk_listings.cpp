@@ -10,8 +10,6 @@
 #include "net/patience.h"
 #include "sharedlisting.h"
 
-constexpr int OwnBusinessType = 20;  // the folder's
-
 static CloudContentReqBase requestFor(const CloudFolder& folder, int space) {
     CloudContentReqBase request;
     request.catalogID = folder.getsid();
@@ -21,7 +19,7 @@ static CloudContentReqBase requestFor(const CloudFolder& folder, int space) {
 
 qint64 PdsDisk::fetchFileList(QSharedPointer<CloudFolder> folder, Files& page, CloudContentReqBase& request) {
     qint64 code = net::Failed;
-    const QSharedPointer<CloudNetPDSBase> net = getCloudNetEx(folder, code, OwnBusinessType);
+    const QSharedPointer<CloudNetPDSBase> net = getCloudNetEx(folder, code, TypeOfTask);
     if (!net) {
         CLOUD_LOG(level::critical) << " name = " << (folder ? folder->getname() : QString()) << ", user login failure.";
         return code == net::Success ? qint64(net::Failed) : code;

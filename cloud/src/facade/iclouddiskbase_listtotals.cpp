@@ -2,13 +2,13 @@
 #include "cache/taskidsets.h"
 #include "cache/taskkeys.h"
 #include "facade/iclouddiskbase.h"
-#include "listtests.h"
+#include "listedtasks.h"
 #include "mount/cloudmountcache.h"
 #include "pages/sleepcontrol.h"
 #include "schedule/taskqueuemanager.h"
 #include "transferbatch.h"
 
-using namespace listtests;
+using namespace listedtasks;
 
 namespace {
 

@@ -1,4 +1,4 @@
-
+// What is asked for on the mounted drive, down to what lies in its folders.
 #include "base/async/asynop.h"
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"

@@ -1,6 +1,5 @@
 // Stop of uploads and downloads: final for the tasks, and the end of what they leave behind. Clearing what is
 // over.
-
 #include "base/host/hooks.h"
 #include "cache/cache.h"
 #include "cache/taskidsets.h"

@@ -4,7 +4,7 @@
 #include "cache/pagerank.h"
 #include "pages/transferlists.h"
 
-namespace listtests {
+namespace listedtasks {
 
 using FilePtr = QSharedPointer<CloudFileBase>;
 
@@ -34,4 +34,4 @@ bool isDownloadFolderComplete(const FilePtr& task);  // stopped, when everything
 bool isDownloadFolderPartial(const FilePtr& task);
 bool isUploadFolderPartial(const FilePtr& folder);
 
-}  // namespace listtests
+}  // namespace listedtasks

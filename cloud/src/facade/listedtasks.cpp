@@ -1,4 +1,4 @@
-#include "listtests.h"
+#include "listedtasks.h"
 
 #include "cache/cache.h"
 #include "cache/taskidsets.h"
@@ -6,7 +6,7 @@
 #include "net/businesstype.h"
 #include "schedule/taskqueuemanager.h"
 
-namespace listtests {
+namespace listedtasks {
 
 namespace {
 const QString MountPrefix = QStringLiteral("mount-");
@@ -95,4 +95,4 @@ bool isUploadFolderPartial(const FilePtr& folder) {
     return folder->status == STATUS_UP_STOP && (folder->status2 == STAGE_PARTLY || folder->status2 == STAGE_FAILED);
 }
 
-}  // namespace listtests
+}  // namespace listedtasks

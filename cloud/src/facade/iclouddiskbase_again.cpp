@@ -1,4 +1,4 @@
-
+// What is asked for again while it is on its way: it goes on, with what is there by now.
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/sameness.h"
@@ -8,16 +8,6 @@
 #include "mountedcommands.h"
 #include "net/businesstype.h"
 #include "transferbatch.h"
-#include "uploadadmission.h"
-
-bool ICloudDiskBase::checkLimit(const QString& localPath, int& count, int limit) {
-    return upload::countFiles("checkLimit", localPath, count, limit, Links::LeftOut);
-}
-bool ICloudDiskBase::checkLimitNt(const std::wstring& localPath, int& count, int limit) {
-    return upload::countFiles("checkLimitNt", QString::fromStdWString(localPath), count, limit, Links::LeftOut);
-}
-
-// ---- what is asked for again ----
 
 // Whoever asks for a folder again gets what is there by now: also what has been added since, or was stopped. False: it has
 // just ended without that.

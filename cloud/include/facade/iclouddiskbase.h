@@ -330,8 +330,7 @@ protected:
     std::atomic<bool> m_mountTaskProcessStarted{false};
     std::mutex m_mountLoopLock;  // guards the loops' list
     std::vector<TaskMountProcessThread*> m_mountTaskProcess;
-    QVector<QSharedPointer<CloudFileBase>> mountedInHand();  // files that somebody works on
-    std::mutex m_powerRequestLock;                           // guards the request
+    std::mutex m_powerRequestLock;  // guards the request
     std::unique_ptr<KeepAwake> m_powerRequest;
     std::mutex m_uploadingTaskLock;  // guards the batch
     const std::unique_ptr<TransferBatch> m_uploadingTask;

@@ -1,7 +1,6 @@
 #include "listedtasks.h"
 
 #include "cache/cache.h"
-#include "cache/taskidsets.h"
 #include "mount/cloudmountcache.h"
 #include "net/businesstype.h"
 #include "schedule/taskqueuemanager.h"
@@ -38,7 +37,7 @@ bool isUploadInFlight(const FilePtr& task) {
     if (status == STATUS_UP_PAUSE || status == STATUS_UP_FINISH || status == STATUS_UP_STOP ||
         status == STATUS_UP_PAUSING)
         return false;
-    return UploadingTaskCache::instance()->find(task->getlsid());
+    return cache().book().hasRun(task->getlsid());
 }
 
 bool holdsPausedUpload(const FilePtr& task) {

@@ -349,7 +349,7 @@ protected:
     QString m_defaultDownloadDir;
 
 private:
-    int openLocalExistFile(QSharedPointer<CloudFile> task, const QString& path);
+    bool openLocalExistFile(CloudFile& task, const QString& dir);  // false: it has to be downloaded
     // His tasks come, unless they are here already. Null: nobody, or a newer login or logout has come meanwhile.
     std::shared_ptr<const Session> logIn(const QString& account);
     bool logOut();

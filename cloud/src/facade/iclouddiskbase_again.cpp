@@ -42,14 +42,13 @@ bool ICloudDiskBase::goOnWith(const FilePtr& known, int notifyFlag) {
         cache().rows().later({{known, {CloudDiskDb::notifyFlag}}});
     }
     const QVector<QString> lsid{known->getlsid()};  // its row, and with it the id, may come later
-    const task::State state = task::state(known->status);
-    const bool isHeld = state == task::State::Held || state == task::State::Pausing;
+    const bool isPaused = task::isPaused(known->status);
     // Before its rest goes, which may take but a moment.
     if (known->nodeType == NodeFolder) {
         if (!lookThroughAgain(cache(), known)) return false;
         cache().book().askScan(known->getlsid());
     }
-    if (isHeld) known->operType == OperUpload ? startUpload(lsid, false) : startDown(lsid, false);
+    if (isPaused) known->operType == OperUpload ? startUpload(lsid, false) : startDown(lsid, false);
     return true;
 }
 

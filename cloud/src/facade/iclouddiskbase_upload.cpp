@@ -1,11 +1,9 @@
 #include <QDir>
 #include <QFileInfo>
-#include <algorithm>
 #include <optional>
 
 #include "base/host/hooks.h"
 #include "base/log.h"
-#include "bulkcommands.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "cache/uploadrecord.h"

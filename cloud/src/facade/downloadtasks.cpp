@@ -172,10 +172,8 @@ download::Code download::admit(TaskStore& store, CloudFileBasePtr& node, Era era
     const auto isOnItsWay = [&] {
         const CloudFileBasePtr known = file ? askAgain(store, *file) : nullptr;
         if (!known) return false;
-        const task::State state = task::state(known->status);
-        const bool isHeld = state == task::State::Held || state == task::State::Pausing;
         // The mounted drive's folders are also looked into while a person holds all that is in them.
-        if (isHeld && &store == &cache()) store.book().start({known->getlsid()});
+        if (task::isPaused(known->status) && &store == &cache()) store.book().start({known->getlsid()});
         node = known;
         return true;
     };

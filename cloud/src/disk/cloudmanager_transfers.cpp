@@ -71,6 +71,7 @@ qint64 CloudManager::sendToItsFolder(const TaskRunPtr& run, const QSharedPointer
                        {CloudDiskDb::sid, QString()},
                        {CloudDiskDb::taskId, QString()},
                        {CloudDiskDb::MD5, QString()},
+                       {CloudDiskDb::status2, STAGE_NONE},
                        {CloudDiskDb::currentSize, 0}});
         }
         const qint64 sent = sendFile(run, file, target);
@@ -86,8 +87,17 @@ qint64 CloudManager::sendToItsFolder(const TaskRunPtr& run, const QSharedPointer
     }
 }
 
-// What had arrived in the folder when it was known by the former sid goes up once more.
+// What has gone into the folder when it was known by the former sid goes up once more.
 static qint64 sendAgain(int folder, const QString& formerSid, Era era) {
+    TaskBook& book = tree().entries().book();
+    {
+        const auto step = CloudDb::instance()->hold();  // one that ends just now is either in work or listed
+        // Some are sent, but not among those that have arrived yet: their ends have them called again.
+        book.bringAnew(lsidsOf(filtered(book.inWork(Direction::Up), [&](const CloudFileBasePtr& entry) {
+            return entry->realDownloadId == folder && entry->getpsid() == formerSid &&
+                   entry->currentSize >= entry->size;
+        })));
+    }
     QVector<int> arrived;
     QVector<CloudFileBasePtr> again;
     for (const int id : CloudDb::instance()->fetchId(folder, tree().getFinishList(folder), CloudDb::realDownloadId)) {
@@ -102,7 +112,7 @@ static qint64 sendAgain(int folder, const QString& formerSid, Era era) {
     if (again.isEmpty()) return task::Ok;
     if (tree().addUploadNode(again, era) != 0) return task::DiskFull;
     tree().delFinishList(arrived);
-    tree().entries().book().call(TreeEntries::keys(idsOf(again)));
+    book.call(TreeEntries::keys(idsOf(again)));
     return task::Ok;
 }
 

@@ -22,7 +22,6 @@
 
 class QDateTime;
 class QDir;
-class QThread;
 class QUrl;
 class QVariant;
 

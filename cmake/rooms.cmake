@@ -53,6 +53,23 @@ function(whole_library name)
                                             $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/cloud/include>)
 endfunction()
 
+# Tests that take minutes run in parts, side by side, and begin first.
+set(PARTS_facade 8)
+set(PARTS_host 4)
+function(run_in_parts name)
+  set(parts ${PARTS_${name}})
+  if(NOT parts)
+    set(parts 1)
+  endif()
+  foreach(part RANGE 1 ${parts})
+    math(EXPR index "${part} - 1")
+    add_test(NAME ${name}_${part} COMMAND test_${name})
+    # The limit is only against what never ends: on a busy machine a sanitizer's run takes ten times as long.
+    set_tests_properties(${name}_${part} PROPERTIES TIMEOUT 1800 COST ${parts}
+                         ENVIRONMENT "GTEST_TOTAL_SHARDS=${parts};GTEST_SHARD_INDEX=${index}")
+  endforeach()
+endfunction()
+
 # tests/ROOM/*.cpp become the program test_ROOM, linked to that room and what lies below it.
 # Tests that need the service link it too: their folder holds a file named "uses_service". Those that need the rooms
 # connected as in the library have one named "uses_wiring", those that meet companion processes one named
@@ -87,8 +104,6 @@ function(room_tests)
       add_dependencies(test_${name} companions)
     endif()
     target_link_libraries(test_${name} PRIVATE GTest::gtest GTest::gmock GTest::gtest_main CURL::libcurl program)
-    add_test(NAME ${name} COMMAND test_${name})
-    # Only against what never ends: on a busy machine a sanitizer's run takes ten times as long.
-    set_tests_properties(${name} PROPERTIES TIMEOUT 1800)
+    run_in_parts(${name})
   endforeach()
 endfunction()

@@ -10,6 +10,7 @@
 #include <QMap>
 #include <mutex>
 
+#include "platform/lasting.h"
 #include "platform/mounts.h"
 #include "platform/systemfiles.h"
 #include "platform/volumes.h"
@@ -37,10 +38,7 @@ struct Memory {
     QHash<QString, LoadSample> samples;   // by the disk's folder
     QMap<QString, DiskKind> assumptions;  // by folder
 };
-Memory& memory() {
-    static Memory& known = *new Memory;  // threads may still ask while the process ends
-    return known;
-}
+Memory& memory() { return lasting<memory>(); }
 using Lock = std::lock_guard<std::mutex>;
 
 bool readDevice(const QString& path, dev_t& device) {

@@ -10,7 +10,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdlib>
 
 #include "platform/systemfiles.h"
 
@@ -38,13 +37,8 @@ bool isOnExt4(int file) {
 
 bool isLittleUnwritten() {
     const QByteArray facts = readSystemFile("/proc/meminfo");
-    qint64 kiB = 0;
-    for (const QByteArray& name : {QByteArray("\nDirty:"), QByteArray("\nWriteback:")}) {
-        const int at = facts.indexOf(name);
-        if (at < 0) return false;
-        kiB += std::strtoll(facts.constData() + at + name.size(), nullptr, 10);
-    }
-    return kiB < LittleKiB;
+    const qint64 waiting = kilobytesIn(facts, "Dirty:"), underWay = kilobytesIn(facts, "Writeback:");
+    return waiting >= 0 && underWay >= 0 && waiting + underWay < LittleKiB;
 }
 
 // With all else that the disk is still to get.

@@ -8,17 +8,6 @@
 #include "platform/systemfiles.h"
 
 namespace {
-// The value behind a label at the start of a line, as /proc writes them: "MemTotal:  123 kB".
-QByteArray labelled(const QByteArray& text, const QByteArray& label) {
-    for (const QByteArray& line : text.split('\n'))
-        if (line.startsWith(label)) return line.mid(line.indexOf(':') + 1).trimmed();
-    return {};
-}
-
-qint64 kilobytes(const QByteArray& text, const QByteArray& label) {
-    return labelled(text, label).split(' ').first().toLongLong();
-}
-
 // The list of names that Debian keeps: a vendor's line begins with its four digits, its devices follow,
 // each behind one tab.
 QString pciName(const QByteArray& names, const QByteArray& vendor, const QByteArray& device) {
@@ -59,13 +48,17 @@ int processorLoad(const ProcessorTimes& before, const ProcessorTimes& after) {
 
 bool readMemorySizes(MemorySizes& sizes) {
     const QByteArray text = readSystemFile("/proc/meminfo");
-    const qint64 total = kilobytes(text, "MemTotal:");
+    const qint64 total = kilobytesIn(text, "MemTotal:");
     if (total <= 0) return false;
-    sizes = {kilobytes(text, "MemAvailable:") * 1024, total * 1024};
+    sizes = {qMax<qint64>(0, kilobytesIn(text, "MemAvailable:")) * 1024, total * 1024};
     return true;
 }
 
-QString processorName() { return QString::fromUtf8(labelled(readSystemFile("/proc/cpuinfo"), "model name")); }
+QString processorName() {
+    for (const QByteArray& line : readSystemFile("/proc/cpuinfo").split('\n'))
+        if (line.startsWith("model name")) return QString::fromUtf8(line.mid(line.indexOf(':') + 1).trimmed());
+    return {};
+}
 
 QString productName() {
     QByteArray name = readSystemFile("/sys/class/dmi/id/product_name").trimmed();

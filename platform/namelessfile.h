@@ -1,7 +1,7 @@
 #pragma once
 // A file that gets its name when it is complete. Nobody meets half of it, after a kill nothing is left, and its folder,
 // which the system lets one thread at a time change, is changed once.
-#include "platform/filetruth.h"
+#include <QString>
 
 class NamelessFile {
 public:

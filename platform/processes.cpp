@@ -83,13 +83,6 @@ ProcessEntry entryOf(qint64 id) {
     return executable.isEmpty() ? ProcessEntry() : ProcessEntry{id, executable, startOf(id)};
 }
 
-qint64 kilobytesIn(const QByteArray& status, const char* label) {
-    const int start = status.indexOf(label);
-    if (start < 0) return -1;
-    const int from = start + int(qstrlen(label));
-    return status.mid(from, status.indexOf("kB", from) - from).trimmed().toLongLong();
-}
-
 class LimitedProcess : public QProcess {
 public:
     explicit LimitedProcess(qint64 largestFile) : largestFile(rlim_t(largestFile)) {}
@@ -114,7 +107,7 @@ bool readWhole(int file, void* to, size_t size) {
 // In a new process, a copy of this one with a single thread. Others may have held locks, that of the memory
 // too, so that nothing here may need one. The program runs in a child of it, which then belongs to nobody
 // here. Reports that one's id, and 0 after it when there is no such program.
-[[noreturn]] void becomeProgram(char* const* words, const char* folder, int report) {
+[[noreturn]] void becomeProgram(char* const* words, int report) {
     setsid();
     if (fork() != 0) _exit(0);
     sigset_t none;
@@ -125,8 +118,7 @@ bool readWhole(int file, void* to, size_t size) {
     // hold files, locks and ports: it would keep them when this program has ended.
     const int nothing = open("/dev/null", O_RDWR);
     for (const int standard : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) dup2(nothing, standard);
-    const bool isReady =
-        close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC) == 0 && (*folder == 0 || chdir(folder) == 0);
+    const bool isReady = close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC) == 0;
     pid_t id = isReady ? getpid() : 0;
     if (write(report, &id, sizeof id) == sizeof id && isReady) {
         execvp(words[0], words);
@@ -143,18 +135,17 @@ ProcessEntry findProcess(const QString& executable, Qt::CaseSensitivity sensitiv
     return {};
 }
 
-qint64 startProcess(const QString& program, const QStringList& arguments, const QString& folder) {
+qint64 startProcess(const QString& program, const QStringList& arguments) {
     std::vector<QByteArray> words{QFile::encodeName(program)};
     for (const QString& argument : arguments) words.push_back(argument.toLocal8Bit());
     std::vector<char*> pointers;
     for (QByteArray& word : words) pointers.push_back(word.data());
     pointers.push_back(nullptr);
-    const QByteArray workingFolder = QFile::encodeName(folder);
 
     int report[2];
     if (pipe2(report, O_CLOEXEC) != 0) return 0;
     const pid_t parent = fork();
-    if (parent == 0) becomeProgram(pointers.data(), workingFolder.constData(), report[1]);
+    if (parent == 0) becomeProgram(pointers.data(), report[1]);
     close(report[1]);
     pid_t id = 0, told;
     while (parent > 0 && readWhole(report[0], &told, sizeof told)) id = told;  // the last word counts

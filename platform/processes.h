@@ -19,7 +19,7 @@ ProcessEntry findProcess(const QString& executable, Qt::CaseSensitivity sensitiv
 
 // Starts a program on its own: it outlives this process, holds none of its files and needs no waiting for. Gives its
 // id, 0 on failure.
-qint64 startProcess(const QString& program, const QStringList& arguments, const QString& folder = {});
+qint64 startProcess(const QString& program, const QStringList& arguments);
 
 // Runs a program to its end, without a shell, and gives its exit code; output receives what it wrote, errors
 // too, in UTF-8. NotFinished when it can't be started, crashes, takes longer than it may or writes more than

@@ -1,8 +1,8 @@
 #pragma once
 // A thread that works on one task id at a time, taken from a shared queue. Each id reaches one consumer.
 //
-// Started with start(). The destructor waits for the id in work, takes no further one and joins the thread.
-// At the end of the process every consumer's queue is closed.
+// Begun by startThread() (base/async/threadretries.h). The destructor waits for the id in work, takes no further one and
+// joins the thread. At the end of the process every consumer's queue is closed.
 #include <QSharedPointer>
 #include <QThread>
 #include <atomic>

@@ -30,7 +30,6 @@ QString placeholders(int count);
 class SqlDatabase {
 public:
     explicit SqlDatabase(std::shared_ptr<DbConnection> connection) : connection(std::move(connection)) {}
-    bool isOpen() const { return connection->isOpen(); }
 
 private:
     friend class SqlQuery;

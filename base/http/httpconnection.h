@@ -12,7 +12,6 @@
 #include <QByteArray>
 #include <QMap>
 #include <QString>
-#include <functional>
 
 #include <curl/curl.h>
 

@@ -30,5 +30,5 @@ inline CloudFileBasePtr newTask(const QString& lsid, bool isFolder, int operType
 inline QString addTask(const QString& lsid, bool isFolder, int operType, const QString& parent, const QString& root,
                        Era era) {
     const CloudFileBasePtr task = newTask(lsid, isFolder, operType, parent, root);
-    return CloudDiskCache::instance()->book().add(task, era) == TaskBook::Added::Refused ? QString() : lsid;
+    return CloudDiskCache::instance()->book().add(task, era) ? lsid : QString();
 }

@@ -165,7 +165,7 @@ TEST_F(TaskBookTest, AnOpenGateDoesntForgetTheScanOfAFolderThatIsJustBeingMade) 
 TEST_F(TaskBookTest, WhatAnOldRequestAddsIsRefused) {
     const Era old = book().era(Direction::Up);
     book().closeEra(Direction::Up);
-    EXPECT_EQ(book().add(task("late"), old), TaskBook::Added::Refused);
+    EXPECT_FALSE(book().add(task("late"), old));
 }
 
 TEST_F(TaskBookTest, ATaskOfAnOldRowWaitsAsAllOthersDo) {

@@ -106,7 +106,7 @@ private:
     QString add(bool isFolder, int operType, const QString& parent, const QString& root, Era era) {
         const CloudFileBasePtr task = newTask(QString::number(++last), isFolder, operType, parent, root);
         if (flat) return flat->add(task, era);
-        return book().add(task, era) == TaskBook::Added::Refused ? QString() : task->getlsid();
+        return book().add(task, era) ? task->getlsid() : QString();
     }
     void check() { flat ? flat->check() : book().check(); }
 

@@ -8,6 +8,7 @@
 #include <cstdio>
 
 #include "stores.h"
+#include "tests/platform/peer.h"
 
 namespace {
 const char* const folderVariable = "CRASH_TEST_FOLDER";
@@ -76,13 +77,9 @@ TEST(CrashWriter, DISABLED_JoinsInWhenTold) {
 class Crash : public Stores {
 protected:
     void start(QProcess& process, const QString& what, int lastWrite = 0) {
-        auto environment = QProcessEnvironment::systemEnvironment();
-        environment.insert(folderVariable, DbBase::dataFolder());
-        environment.insert(lastWriteVariable, QString::number(lastWrite));
-        process.setProcessEnvironment(environment);
         process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
-        process.start("/proc/self/exe",
-                      {"--gtest_filter=CrashWriter.DISABLED_" + what, "--gtest_also_run_disabled_tests"});
+        startPeer(process, "CrashWriter.DISABLED_" + what,
+                  {{folderVariable, DbBase::dataFolder()}, {lastWriteVariable, QString::number(lastWrite)}});
     }
 };
 

@@ -336,9 +336,7 @@ TEST_F(FoldersTest, AFolderWhoseRecordIsMissingIsRepairedForItsFiles) {
     cache().book().add(file);
     loop.excUpHandle(file);  // parks it
     EXPECT_TRUE(queues().isWaitingForDir(file->getlsid()));
-    TaskProcessThread repairs(TaskProcessThread::FolderRepairs);
-    repairs.runBlockRepairPass();  // finds it parked and asks
-    repairs.runBlockRepairPass();
+    TaskProcessThread(TaskProcessThread::FolderRepairs).runBlockRepairPass();
     EXPECT_FALSE(queues().isWaitingForDir(file->getlsid()));
     EXPECT_EQ(upload(file), 0);
     EXPECT_TRUE(isFinished(file));

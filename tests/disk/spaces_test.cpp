@@ -2,7 +2,6 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 
-#include "cloud/src/disk/groupposts.h"
 #include "cloud/src/disk/safeboxkeepalive.h"
 #include "disktest.h"
 
@@ -91,8 +90,9 @@ TEST_F(SpacesTest, SafeBoxSessionServesOnlyItsAccount) {
 }
 
 TEST(SafeBoxKeepAliveTest, PushesWhileItIsNeeded) {
-    std::atomic<int> pushes{0}, left{3};
-    SafeBoxKeepAlive keepAlive([&] { return left > 0; }, [&] { ++pushes, --left; }, std::chrono::milliseconds(1));
+    static std::atomic<int> pushes{0}, left{3};
+    static auto& keepAlive =
+        *new SafeBoxKeepAlive([] { return left > 0; }, [] { ++pushes, --left; }, std::chrono::milliseconds(1));
     keepAlive.start();
     keepAlive.start();
     EXPECT_TRUE(eventually([&] { return pushes == 3; }));

@@ -392,19 +392,12 @@ TEST_F(UploadTest, AnEndedLoginIsRenewedOnTheWay) {
 }
 
 TEST_F(UploadTest, AnUploadThatBeginsOnAFullDiskGetsItsRowLater) {
-    struct Filling : UploadTasks {
-        QStringList announcing(const QHash<QString, AnnouncedUpload>&) override {
-            disk.emplace();
-            return {};
-        }
-        std::optional<FullDisk> disk;
-    };
-    const auto filling = QSharedPointer<Filling>::create();
-    UploadTasks::install(filling);
+    std::optional<FullDisk> disk;
+    service.before({"/file/create"}, [&] { disk.emplace(); });
     const auto task = addUpload(put("a.txt", "text"));
     EXPECT_EQ(upload(task), 0);
-    EXPECT_TRUE(isFinished(task));
-    filling->disk.reset();
+    EXPECT_TRUE(disk && isFinished(task));
+    disk.reset();
     cache().refreshAccount(User, Cloud::Account);
     EXPECT_EQ(cache().at(task->getlsid())->getsid(), service.drive().id("a.txt"));
 }

@@ -11,6 +11,7 @@
 #include "schedule/taskqueuemanager.h"
 #include "tests/base/application.h"
 #include "tests/net/servicetest.h"
+#include "tests/platform/peer.h"
 #include "wiring/connectrooms.h"
 
 namespace {
@@ -73,11 +74,8 @@ class KilledClassic : public ServiceTest {
 protected:
     void start(QProcess& process, QJsonObject order) {
         order["service"] = service.clientSettings();
-        auto environment = QProcessEnvironment::systemEnvironment();
-        environment.insert(Order, QJsonDocument(order).toJson(QJsonDocument::Compact));
-        process.setProcessEnvironment(environment);
         process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
-        process.start("/proc/self/exe", {"--gtest_filter=ClassicProcess.*", "--gtest_also_run_disabled_tests"});
+        startPeer(process, "ClassicProcess.*", {{Order, QJsonDocument(order).toJson(QJsonDocument::Compact)}});
         ASSERT_TRUE(process.waitForStarted());
     }
     // The process ends when this request has come, and before it is served; the next one gets no order.

@@ -8,6 +8,7 @@
 #include "facade/icloud.h"
 #include "mount/cloudmountcache.h"
 #include "tests/facade/facadetest.h"
+#include "tests/platform/peer.h"
 
 namespace {
 
@@ -122,12 +123,9 @@ TEST(HostThatEnds, DISABLED_RightAfterAClick) {
 class LastClicks : public ServiceTest {
 protected:
     int run(QJsonObject order) {
-        auto environment = QProcessEnvironment::systemEnvironment();
-        environment.insert(Order, QJsonDocument(order).toJson(QJsonDocument::Compact));
         QProcess process;
-        process.setProcessEnvironment(environment);
         process.setProcessChannelMode(QProcess::ForwardedChannels);
-        process.start("/proc/self/exe", {"--gtest_filter=HostThatEnds.*", "--gtest_also_run_disabled_tests"});
+        startPeer(process, "HostThatEnds.*", {{Order, QJsonDocument(order).toJson(QJsonDocument::Compact)}});
         return process.waitForFinished(60'000) ? process.exitCode() : -1;
     }
 };

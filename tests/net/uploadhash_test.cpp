@@ -108,9 +108,9 @@ TEST(UnreadableFiles, SayWhy) {
         QString path;
         qint64 reason;
     } cases[] = {{file, net::Failed},  // it can be read now
-                 {dir.filePath("absent"), pds::NotFound},
-                 {dir.filePath("absent/file"), pds::NotFound},
-                 {file + "/file", pds::NotFound},
+                 {dir.filePath("absent"), result::FileMissing},
+                 {dir.filePath("absent/file"), result::FileMissing},
+                 {file + "/file", result::FileMissing},
                  {dir.path(), net::Failed}};
     for (const auto& test : cases) {
         errno = EACCES;  // of something before

@@ -5,19 +5,27 @@
 //     Peer peer("EventSetter", name);
 #include <gtest/gtest.h>
 
+#include <QMap>
 #include <QProcess>
 
 #define PEER(name) TEST(Peer, DISABLED_##name)
+
+// Begins this program again, with tests that others don't run.
+inline void startPeer(QProcess& process, const QString& tests, const QMap<QString, QString>& variables) {
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    for (const char* ofThePart : {"GTEST_TOTAL_SHARDS", "GTEST_SHARD_INDEX"}) environment.remove(ofThePart);
+    for (auto entry = variables.begin(); entry != variables.end(); ++entry)
+        environment.insert(entry.key(), entry.value());
+    process.setProcessEnvironment(environment);
+    process.start("/proc/self/exe", {"--gtest_also_run_disabled_tests", "--gtest_filter=" + tests});
+}
 
 inline QString peerArgument() { return qEnvironmentVariable("PEER_ARGUMENT"); }
 
 class Peer {
 public:
     Peer(const QString& name, const QString& argument) {
-        QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-        environment.insert("PEER_ARGUMENT", argument);
-        process.setProcessEnvironment(environment);
-        process.start("/proc/self/exe", {"--gtest_also_run_disabled_tests", "--gtest_filter=Peer.DISABLED_" + name});
+        startPeer(process, "Peer.DISABLED_" + name, {{"PEER_ARGUMENT", argument}});
     }
     ~Peer() {
         process.kill();

@@ -184,7 +184,7 @@ TEST_F(TransferLoopsTest, AScanThatFailsBecauseItWasPausedIsPaused) {
     const auto root = folder("a", "3");
     book().add(root);
     book().call({"a"});
-    ASSERT_TRUE(eventually([] { return book().scanOf("a"); }));
+    ASSERT_TRUE(eventually([] { return book().scanOf("a") != nullptr; }));
     book().pause({"a"});
     ASSERT_TRUE(eventually([] { return !book().scanOf("a"); }));
     EXPECT_EQ(root->status, STATUS_UP_PAUSE);

@@ -6,7 +6,6 @@
 //     book().add(folder("a", "3"));
 //     book().call({"a"});                     // scanned, made, and its three files go up
 //     EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 3; }));
-#include <QElapsedTimer>
 #include <QFile>
 #include <QThread>
 #include <QThreadPool>
@@ -15,18 +14,11 @@
 #include "fakedisk.h"
 #include "schedule/taskprocessthread.h"
 #include "schedule/transferfacade.h"
+#include "tests/base/testkit.h"
 #include "tests/db/diskdbtest.h"
 
 inline TaskBook& book() { return CloudDiskCache::instance()->book(); }
 inline TaskQueueManager& queues() { return *TaskQueueManager::instance(); }
-
-template <class Test>
-bool eventually(Test test) {
-    QElapsedTimer timer;
-    for (timer.start(); timer.elapsed() < 30'000; QThread::msleep(5))
-        if (test()) return true;
-    return false;
-}
 
 class TransferLoopsTest : public DiskDbTest {
 protected:

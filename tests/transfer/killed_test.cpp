@@ -11,6 +11,7 @@
 #include "base/async/processend.h"
 #include "exchanges.h"
 #include "slicedruns.h"
+#include "tests/platform/peer.h"
 
 namespace {
 constexpr qint64 fileSize = 16_MiB + 3, sliceSize = 500000;
@@ -27,12 +28,7 @@ struct Killed : testing::Test {
         if (runs++ == 0) kit.cloud.stallAfter(fileSize / 2);
         const int seen = kit.cloud.requests("load/");
         QProcess process;
-        QProcessEnvironment all = QProcessEnvironment::systemEnvironment();
-        for (auto entry = environment.begin(); entry != environment.end(); ++entry)
-            all.insert(entry.key(), entry.value());
-        process.setProcessEnvironment(all);
-        process.start(QCoreApplication::applicationFilePath(),
-                      {"--gtest_also_run_disabled_tests", QString("--gtest_filter=KilledChild.") + test});
+        startPeer(process, QString("KilledChild.") + test, environment);
         EXPECT_TRUE(process.waitForStarted());
         while (kit.cloud.requests("load/") == seen && !process.waitForFinished(1)) {
         }

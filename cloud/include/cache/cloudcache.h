@@ -182,7 +182,6 @@ private:
     QVector<int> merge(const NodePtr& known, const CloudFileBase& listed);
     bool settle(const NodePtr& node, bool checkName);
     void link(const QList<NodePtr>& nodes, int parentId, Place place);
-    void unlink(const CloudFileBase& node);
     void unlink(const QSet<int>& ids);
     void relink(const QList<NodePtr>& nodes, int newParentId);  // the caller writes their rows
     QHash<int, int> parentsOf(const QVector<int>& ids) const;

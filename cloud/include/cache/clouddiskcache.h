@@ -6,10 +6,6 @@
 // here, so that record, counters and table agree. A new task has its lsid at once, its id only when its row is
 // written. Any thread may call any member; none throws. Filters that callers pass are called without a lock.
 #include <QList>
-#include <QMap>
-#include <QMutex>
-#include <QReadWriteLock>
-#include <QSet>
 #include <QVariant>
 #include <functional>
 #include <memory>
@@ -55,10 +51,6 @@ public:
                                                  const QString& serverParentPath, const QString& businessRootSid,
                                                  const QString& upSrvFilePath, const QString& sourceLsid, bool flag,
                                                  int notifyFlag, const QString& dynamicId, Era era = {});
-    // The same for several in one folder: each its own task or null. Whoever asks for them adds their rows.
-    TaskBook::Tasks makeUploadNodes(const QStringList& localPaths, const UploadFacts& facts, Era era) {
-        return makeUploads(localPaths, facts, era).all;
-    }
     QSharedPointer<CloudFileBase> makeBlockUploadNode(int pid, const QString& lsid, const QString& plsid,
                                                       const QString& localPath, const QString& psid, int businessType,
                                                       const QString& seqNo, const QString& serverParentPath,

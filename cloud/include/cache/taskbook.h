@@ -118,19 +118,13 @@ public:
     Tasks endedPage(int accountId, int start, int count, int& total) const;
 
     // ---- coming and going ----
-    enum class Added {
-        New,
-        Again,    // a task of this lsid was there: the record has taken its place
-        Refused,  // its era is over, its folder is gone or stopped
-        IsThere,  // somebody has asked for the same just before: onItsWay() finds it
-    };
-    static bool isIn(Added added) { return added == Added::New || added == Added::Again; }
-    // Below a held or failed folder a task comes as held. Whoever makes it calls it, once its row is written.
-    Added add(const CloudFileBasePtr& task, Era era = {});
-    QVector<Added> add(const Tasks& tasks, Era era);  // as many as a moment allows, in one step
-    // The download of the same to the same folder that is on its way already, or null. When a file is asked for again, it
-    // doesn't end before it has looked at the service once more.
-    CloudFileBasePtr onItsWay(const CloudFileBase& download) const;
+    // Below a held or failed folder a task comes as held. Whoever makes it calls it, once its row is written. False: its era
+    // is over, its folder is gone or stopped, or somebody has asked for the same just before, which onItsWay() finds.
+    bool add(const CloudFileBasePtr& task, Era era = {});
+    QVector<bool> add(const Tasks& tasks, Era era);  // as many as a moment allows, in one step
+    // What brings the same to the same folder already, or null. When a download is asked for again, it doesn't end before it
+    // has looked at the service once more.
+    CloudFileBasePtr onItsWay(const CloudFileBase& asked) const;
     CloudFileBasePtr askAgain(const CloudFileBase& file);
     // Its folder is asked for again: a file comes or goes as it is by now, also if it had arrived, and a folder that was
     // stopped takes in again what is found in it.
@@ -162,7 +156,7 @@ public:
     // ---- single facts ----
     // What callers of the cache write: held, pausing and stopped also revoke the run. Nothing is rolled up.
     void setStatus(const Keys& keys, int status);
-    void setError(const Keys& keys, qint64 error);
+    void setError(const QString& lsid, qint64 error);
     void setSize(const QString& lsid, qint64 size);
     void setCurrentSize(const QString& lsid, qint64 size);
     void touched(const QString& lsid);  // path, parent or another field that the book keeps a copy of

@@ -18,7 +18,4 @@ CLOUD_API qint64 codeOf(const std::function<qint64()>& work);
 // While this process can open no file, that is what a transfer has failed of, though it seems to be its file, disk or network.
 qint64 causeOf(qint64 failure);
 
-// What goes on by itself after a login: all but what a person holds, and what no further try can mend.
-bool goesOnAfterLogin(int status, qint64 error);
-
 }  // namespace task

@@ -49,6 +49,7 @@ CLOUD_API int status(State state, Direction direction);  // a download that was 
 
 inline bool isOver(State state) { return state == State::Finished || state == State::Stopped; }
 inline bool isOver(int status) { return isOver(state(status)); }
+inline bool isPaused(int status) { return state(status) == State::Held || state(status) == State::Pausing; }
 
 // What a stage says: it is where it was to go. A file that a person has cleared from the list keeps it and counts as
 // stopped. One that is to go up again keeps it until its run has seen whether there is anything new to send.

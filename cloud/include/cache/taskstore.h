@@ -25,7 +25,6 @@
 // All tables of tasks lie in the file of the CloudDiskDb and share its lock, transactions and deferred writes. A store
 // outlives its runs and its deferred writes, which would otherwise call what is gone: before it is destroyed, its gates are
 // shut, its runs awaited and its rows flushed, by the destructor of the class that has the table at the latest.
-#include <QReadWriteLock>
 #include <QSet>
 
 #include "base/api.h"
@@ -41,8 +40,8 @@ public:
     TaskBook& book() { return m_book; }
     TaskRows& rows() { return m_rows; }
 
-    int accountId() const;  // whose tasks these are
-    QString accountName() const;
+    int accountId() const { return m_account->id; }  // whose tasks these are
+    QString accountName() const { return m_account->name; }
     // Whose login a task's requests take: nobody's once another account's tasks have been loaded, as its own may outlast
     // that. What isn't a task yet is of the account that is here.
     QString accountOf(const CloudFileBase& task) const;
@@ -90,7 +89,10 @@ protected:
     TaskStore(const TaskStore&) = delete;
     virtual ~TaskStore() = default;
 
-    void setAccount(int id, const QString& name);
+    void setAccount(int id, const QString& name) { m_account.set({id, name}); }
+    // Of an account that leaves: what found no room in the table is known to its records alone, which wait for its next login.
+    void keepUnwritten();
+    bool findUnwritten(int accountId, TaskBook::Tasks& tasks);
 
     // Rows first, in one transaction, then the book; a task that it refuses loses its row. Gives those that came in.
     // Whoever makes them calls them. addRow() may take the key (the lsid) from the new row's id.
@@ -116,9 +118,12 @@ private:
 
     Guarded<QSet<int>> m_deleted;
 
-    mutable QReadWriteLock m_accountLock;  // a leaf: guards the next two, which change together
-    int m_accountId = 0;
-    QString m_accountName;
+    struct Account {
+        int id = 0;
+        QString name;
+    };
+    Guarded<Account> m_account;
+    Guarded<QHash<int, TaskBook::Tasks>> m_unwritten;  // by account
 };
 
 qint64 clampToLimit(qint64 value, qint64 limit);  // 0 to limit; without an upper end when limit is 0

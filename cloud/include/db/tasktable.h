@@ -19,7 +19,7 @@ const QStringList& commonTaskColumns();
 
 class TaskTable {
 public:
-    struct Sets {
+    struct Sets {  // a column is stored with a new row, and read, where it is named here
         QStringList folderInsert, fileInsert;
         QStringList folderRead, fileRead;
         QStringList lookup;  // of a folder that is found by its path

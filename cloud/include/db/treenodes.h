@@ -16,6 +16,12 @@ enum TreeNodeType {
     PhotoAlbumNode = 112,
 };
 
+constexpr int treeRoot = -2;  // above the accounts; has no row
+
+// By these names transfer lists are found, in every language.
+constexpr char uploadListName[] = "upload list", downloadListName[] = "download list", finishListName[] = "finish list",
+               virtualListName[] = "virtual upload list", stoppedListName[] = "stopped list";
+
 const Table<CloudFileBase>& treeNodes();  // a constant, made on first use; selectors are those of CloudDb::Field
 
 int nodeTypeOf(int treeType);       // a NodeType

@@ -6,7 +6,6 @@
 // (cache/taskrun.h); one that a host starts takes it itself. Net clients get copies of the records and what they
 // found out is taken over by comparison, since a shared record must not change behind the cache. No lock is held
 // across a request.
-#include <QJsonObject>
 #include <QMap>
 #include <QSharedPointer>
 #include <QVector>
@@ -26,7 +25,6 @@
 #include "net/pds/records.h"
 #include "net/pds/uploadtasks.h"
 #include "schedule/diskmanager.h"
-#include "transfer/slicequeue.h"
 
 class CLOUD_API CloudDiskPDSManager : public Singleton<CloudDiskPDSManager>, public PdsDisk, public PdsDiskManager {
     friend class Singleton<CloudDiskPDSManager>;
@@ -86,8 +84,6 @@ protected:
     virtual ~CloudDiskPDSManager();
 
 private:
-    // A client that is logged in for the task's space; null with the reason in code. Business type 20 means the
-    // one that the task carries.
     QSharedPointer<CloudNetPDSBase> getCloudNetEx(QSharedPointer<CloudFileBase> task, qint64& code,
                                                   int businessType) override;
     Client makeClient(const QString& account, int businessType, const QString& sessionId) override;

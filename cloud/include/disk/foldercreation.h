@@ -13,8 +13,8 @@ struct NameOwner {
 };
 using NameLookup = std::function<qint64(const QString& folder, const QString& name, NameOwner& owner)>;
 
-// Folders of one name that several uploads bring to one place are made one after the other, so that each sees whose the
-// name is. The wait ends without it when the stop test says so.
+// What several may make under one name is made one after the other, so that each sees what is there: folders that uploads
+// bring to one place, or the post of an upload in a group. The wait ends without it when the stop test says so.
 class NameInWork {
 public:
     NameInWork(const QString& name, const std::function<bool()>& isStopped);

@@ -68,8 +68,8 @@ protected:
     PdsDisk() = default;
     virtual ~PdsDisk() = default;
 
-    // A client that is logged in for the task's space; null with the reason in code. Business type 20 means the one
-    // that the task carries.
+    // A client that is logged in for the task's space; null with the reason in code.
+    static constexpr int TypeOfTask = 20;  // as business type: the one that the task carries
     virtual Client getCloudNetEx(QSharedPointer<CloudFileBase> task, qint64& code, int businessType) = 0;
     // The same for a page, which names its account; null after a line in the log.
     virtual Client makeClient(const QString& account, int businessType, const QString& sessionId) = 0;

@@ -314,7 +314,7 @@ private:
     int addDownloads(const QVector<FilePtr>& entries, OpenRequest& request, const OpenScan& done,
                      QVector<OpenScan>& below);
     int addDownloads(const QVector<FilePtr>& entries, Era era, const std::function<void()>& writeRest = {});
-    int openLocalExistFile(QSharedPointer<CloudFile> file, const QString& path);
+    bool openLocalExistFile(CloudFile& file, const QString& dir);  // false: it has to be downloaded
     void notifyOpenFile(int notifyFlag, QString path);
     void tellDownloads(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings);
 
@@ -327,10 +327,9 @@ private:
     int pushChangedFolder(const FilePtr& node, int account, bool isListedLater = false);
     // Empty, with a line in the log, when the user or the type is unknown.
     QJsonObject transferCounts(int userId, int type, bool withCompanions);
-    static std::shared_ptr<PageNews> newsForPages();
 
     mutable QMutex m_textLock;  // guards the account's name
-    const std::shared_ptr<PageNews> m_news = newsForPages();
+    const std::unique_ptr<PageNews> m_news;
 
     // Whoever has a share may still call this object: small files are seen through to the disk by others than the workers.
     std::shared_ptr<void> m_use;

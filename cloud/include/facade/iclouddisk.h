@@ -28,9 +28,7 @@ protected:
 private:
     int doCommandLineUpload();
 
-    static QStringList m_h5waitUploadFile;  // these four are guarded by the lock below
-    static int m_h5waitUploadFileType;
-    static QString m_h5waitCloudPath;
+    static QStringList m_h5waitUploadFile;  // these two are guarded by the lock below
     static QString m_uploadSrvPath;
     static QMutex mcommandLineUploadLock;
 };

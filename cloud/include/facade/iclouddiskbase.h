@@ -330,8 +330,7 @@ protected:
     std::atomic<bool> m_mountTaskProcessStarted{false};
     std::mutex m_mountLoopLock;  // guards the loops' list
     std::vector<TaskMountProcessThread*> m_mountTaskProcess;
-    QVector<QSharedPointer<CloudFileBase>> mountedInHand();  // files that somebody works on
-    std::mutex m_powerRequestLock;                           // guards the request
+    std::mutex m_powerRequestLock;  // guards the request
     std::unique_ptr<KeepAwake> m_powerRequest;
     std::mutex m_uploadingTaskLock;  // guards the batch
     const std::unique_ptr<TransferBatch> m_uploadingTask;
@@ -350,7 +349,7 @@ protected:
     QString m_defaultDownloadDir;
 
 private:
-    int openLocalExistFile(QSharedPointer<CloudFile> task, const QString& path);
+    bool openLocalExistFile(CloudFile& task, const QString& dir);  // false: it has to be downloaded
     // His tasks come, unless they are here already. Null: nobody, or a newer login or logout has come meanwhile.
     std::shared_ptr<const Session> logIn(const QString& account);
     bool logOut();

@@ -5,7 +5,6 @@
 // Callers know a task by the id of its row, the book by its lsid. Any thread may call any member.
 #include <QHash>
 #include <QMutex>
-#include <QSet>
 #include <QVector>
 
 #include "base/api.h"
@@ -96,7 +95,6 @@ protected:
     ~CloudMountCache() override;
 
 private:
-    QVector<FilePtr> tasksOf(int accountId);
     void load(int accountId);
     QVector<FilePtr> addAll(const QVector<FilePtr>& tasks, Era era);
     void endAll(const std::vector<CommonEnds::End*>& all);
@@ -107,8 +105,7 @@ private:
     bool removeRow(int id) override;
     void queue(const TaskQueues::Ready& ready) override;
 
-    mutable QMutex m_mutex;                    // guards the rest; a leaf
-    QHash<int, QVector<FilePtr>> m_unwritten;  // by account: on a full disk they know more than their rows
+    mutable QMutex m_mutex;  // guards the rest; a leaf
     QVector<QString> m_batches;
     struct Batch {
         int requests = 0;

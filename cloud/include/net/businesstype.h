@@ -17,5 +17,6 @@ enum BusinessType {
     MountedPds = 15,
 };
 
+inline bool isFamilySpace(int type) { return type == FamilySpace || type == FamilyAlbumSpace; }
 // Spaces that people share; their uploads go by the account's "group" route.
-inline bool isSharedSpace(int type) { return type == GroupSpace || type == FamilySpace || type == FamilyAlbumSpace; }
+inline bool isSharedSpace(int type) { return type == GroupSpace || isFamilySpace(type); }

@@ -1,6 +1,6 @@
 #pragma once
 // Makes a logged-in client for an account and a space, pointed at the address that the account's routes give
-// it. A new one each time; null when the login fails or the space has no client.
+// it. A new one each time; null when the login fails.
 #include <QSharedPointer>
 
 #include "base/api.h"

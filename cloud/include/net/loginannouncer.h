@@ -1,6 +1,6 @@
 #pragma once
-// Who hears of a fresh login: the companion processes, whose links stand in a later room. Until something is
-// installed nobody does. Called on the thread that logged in, without a lock.
+// Who hears of a fresh login: the companion processes, as the library is wired. A request that is tested by itself
+// starts none. Called on the thread that logged in, without a lock.
 #include <QString>
 #include <functional>
 

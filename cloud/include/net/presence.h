@@ -6,8 +6,8 @@
 namespace presence {
 
 extern const Request Report;
-// digitsOfId: each API writes the report's id in its own letters. route: the account's own address for it, where it has one.
 inline constexpr char PlainClientId[] = "pcapp";  // of all but the personal drive
+// digitsOfId: each API writes the report's id in its own letters. route: the account's own address for it, where it has one.
 Call report(bool online, const QString& clientId, const QString& encryptedAccount, const QString& clientKey,
             const char* digitsOfId, const QString& route = {});
 

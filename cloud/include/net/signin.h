@@ -18,7 +18,6 @@ extern const Request Ticket, PublicKey;  // send these with the calls below
 // login: the client's own, which sending keeps up to date.
 Call askForTicket(const Login& login, const QString& channel, QString& passId, QString& ticket);
 Call askForSpecialToken(const QString& sourceId, QString& token);  // for one other service
-qint64 readSpecialToken(const Reply& reply, QString& token);
 
 enum class Pages { Classic, Orchestrated, Pds };  // three generations of the sign-in page and its keys
 Call askForPublicKey(Pages pages, const QString& nonce, QString& key);

@@ -1,11 +1,10 @@
 #pragma once
-// A worker loop of the transfers, and the steps that it and the pools' workers go through.
+// A worker loop of the transfers, and the steps that tasks go through.
 //
 // A loop repeats one pass of its type until it is told to stop, and sleeps while there is nothing for it. Its owner
-// (the façade) runs it in a pool and deletes it when it has ended. The pools' runners make a short-lived
-// object, call one step on it and drop it.
+// (the façade) runs it in a pool and deletes it when it has ended. The threads of the lines, which carry the files, make
+// a short-lived object, call one step on it and drop it.
 // Flags may be set from any thread. Every step that works on a task has its run (cache/taskrun.h).
-#include <QElapsedTimer>
 #include <QSharedPointer>
 #include <QVector>
 #include <functional>
@@ -106,10 +105,7 @@ private:
 
     const int m_threadType;
     QAtomicInt m_paused{1};
-    QElapsedTimer m_sinceParkedTest;  // of files that wait for their folder; the loop's own
-    bool m_hasNoResult = false;       // upload() has let go of its task: the result comes later, or it was deleted
-    bool m_isClassic = false;         // upload() went by the classic API
+    bool m_hasNoResult = false;  // upload() has let go of its task: the result comes later, or it was deleted
+    bool m_isClassic = false;    // upload() went by the classic API
     Guarded<QString> m_currentTaskKey;
 };
-
-QString normalizeLocalPath(QString path);

@@ -7,8 +7,6 @@
 // out uses it, puts it back, or has found that the task isn't ready. The clear and pause flags are the task
 // book's gates. Any thread may call any member; each group of members has a lock of its own, under which nothing
 // is called. The object lives as long as the process.
-#include <QHash>
-#include <QMutex>
 #include <QSet>
 #include <QSharedPointer>
 #include <QStringList>
@@ -175,7 +173,7 @@ public:
     // together with others.
     void scheduleUploadEnd(const TaskRunPtr& run);
     void preBatchUploadComplete(std::vector<UploadCompletePtr>& entries);
-    void scheduleBatchUploadComplete(UploadCompleteBatch batch) { m_batchCompletePool->enqueue(batch); }
+    void scheduleBatchUploadComplete(UploadCompleteBatch batch) { m_batchCompletePool.enqueue(batch); }
     void handleBatchUploadComplete(UploadCompleteBatch batch);
 
     // ---- downloads that only lack the disk's word ----
@@ -203,7 +201,6 @@ private:
     void returnArrivals();  // once the pools have stopped: others than the disk's may still come down without them
     template <class Visit>
     bool visitPools(Visit visit);  // each before those that it gives work to; false when one visit gave that
-    void scheduleNamed(ThreadPool& pool, const char* name, std::function<void()> job, const QString& source);
 
     Turns m_uploads, m_downloads;
     Guarded<QSet<QString>> m_apart;
@@ -212,9 +209,10 @@ private:
     Guarded<QStringList> m_stopUploadKeys;
     Guarded<QVector<BlockData>> m_blockFolders;
 
-    std::shared_ptr<TaskThreadPool<UploadCompletePtr>> m_collectorCompletePool;
-    std::shared_ptr<TaskThreadPool<UploadCompleteBatch>> m_batchCompletePool;
-    std::shared_ptr<TaskThreadPool<ArrivalPtr>> m_arrivalPool;
-    std::shared_ptr<TaskThreadPool<std::shared_ptr<Arrivals>>> m_placedPool;
-    std::shared_ptr<ThreadPool> m_genericTaskPool, m_genericNonUpDownPool;
+    TaskThreadPool<UploadCompletePtr> m_collectorCompletePool{1, 1, 0, "collectorCompleteThread"};
+    TaskThreadPool<UploadCompleteBatch> m_batchCompletePool{0, 5, 60000, "batchCompleteThread"};
+    TaskThreadPool<ArrivalPtr> m_arrivalPool{0, 2, 60000, "arrivalThread"};
+    TaskThreadPool<std::shared_ptr<Arrivals>> m_placedPool{0, 1, 60000, "placedThread"};
+    ThreadPool m_genericTaskPool{0, 10, 60000, "genericTaskThread"};
+    ThreadPool m_genericNonUpDownPool{0, 10, 60000, "genericNonUpDownThread"};
 };

@@ -3,7 +3,6 @@
 // until then nobody hears of anything and folders can't be scanned.
 #include <QSharedPointer>
 #include <QStringList>
-#include <QVector>
 #include <vector>
 
 #include "base/api.h"

@@ -23,7 +23,6 @@ protected:
         Bell& bell;                          // rung by whoever brings work, or changes what mayBegin() asks
         std::function<bool()> mayBegin;      // there is work, and nobody holds the loop
         std::chrono::milliseconds pause{0};  // after each pass
-        std::function<bool()> mustHurry = [] { return false; };  // ends the pause
     };
     explicit WorkerLoop(QObject* parent);
     virtual Duty duty() = 0;

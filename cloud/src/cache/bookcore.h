@@ -99,7 +99,7 @@ struct TaskBook::Entry {
     quint64 calledIn = 0;                        // the step that queued it last
     quint64 commandedIn = 0;                     // that of the last command that means it
     Pending pending = Pending::None;             // that command is about to come to it
-    bool isNeeded = false;                       // something in it has been started since that began
+    bool isStartedBelow = false;                 // something in it has been started since that began
 
     bool isFolder() const { return folder; }
     bool isRoot() const { return own && isAtTop; }
@@ -170,7 +170,7 @@ struct TaskBook::Core {
             return a->id != b->id ? a->id < b->id : a->lsid < b->lsid;
         }
     };
-    std::set<Entry*, ById> tops[2];  // of each direction
+    std::set<Entry*, ById> tops[2];  // of each direction; all tasks where lists show files
     struct Parked {                  // uploads that wait for one folder
         static constexpr int MostLooks = 10;
         QSet<Entry*> tasks;
@@ -223,6 +223,14 @@ struct TaskBook::Core {
     // ---- counting ----
     Counted measure(const Entry& e) const;
     bool count(Entry& e);  // compares with the record; true when something had changed
+    template <class Change>
+    void change(const QString& lsid, Change change) {  // a step that makes nothing due
+        std::lock_guard lock(mutex);
+        Entry* const e = find(lsid);
+        if (!e) return;
+        change(*e);
+        count(*e);
+    }
     void show(const Family& root);
     bool list(Entry& e);       // at the top: the same for its lists
     void reopen(Entry& root);  // something has come into it that isn't done

@@ -144,20 +144,20 @@ void TaskBook::Step::showEnded(Entry& e) {
 
 // ---- coming ----
 
-TaskBook::Added TaskBook::Step::add(const CloudFileBasePtr& task, Era era) {
+bool TaskBook::Step::add(const CloudFileBasePtr& task, Era era) {
     const QString lsid = task->getlsid();
     const Direction direction = task->operType == OperDownload ? Direction::Down : Direction::Up;
-    if (era.number && era.number != s.way(direction).era) return Added::Refused;
+    if (era.number && era.number != s.way(direction).era) return false;
     const Entry* parent = nullptr;
     if (const QString folder = s.parentKey(*task); !folder.isEmpty()) {
         parent = s.find(folder);
-        if (!parent && era.number) return Added::Refused;
-        if (s.isStopped(parent)) return Added::Refused;
+        if (!parent && era.number) return false;
+        if (s.isStopped(parent)) return false;
     }
     Entry* const known = s.find(lsid);
     // A host makes its tasks by itself, and the scan of a folder knows what it has found.
     const bool isAskedFor = direction == Direction::Down || (era.number && task->getplsid().isEmpty());
-    if (!known && isAskedFor && s.onItsWay(*task)) return Added::IsThere;
+    if (!known && isAskedFor && s.onItsWay(*task)) return false;
     if (known) s.erase(*known);
     Entry& e = s.insert(task);
     e.isCalled = parent;
@@ -180,7 +180,7 @@ TaskBook::Added TaskBook::Step::add(const CloudFileBasePtr& task, Era era) {
         s.count(e);
     }
     changed(e);
-    return known ? Added::Again : Added::New;
+    return true;
 }
 
 // ---- loading ----
@@ -486,7 +486,7 @@ bool TaskBook::Step::claim(Entry& e) {
     if (e.pending > m_command || e.pending == Pending::Stop) return false;
     e.commandedIn = m_number;
     e.pending = m_command;
-    e.isNeeded = false;
+    e.isStartedBelow = false;
     return true;
 }
 
@@ -542,7 +542,7 @@ void TaskBook::Step::hold(Entry& named, qint64 reason) {
         if (e.isOver() || (e.state() == State::Held && !hasWaitedForLogin)) return;
         if (reason && e.state() == State::Pausing) return;  // by a person
         // Its report goes out, or a newer click has started what is in it.
-        if (e.lsid != lsid && (e.state() == State::Sent || e.isNeeded)) return;
+        if (e.lsid != lsid && (e.state() == State::Sent || e.isStartedBelow)) return;
         const bool isBusy = s.isBusy(e.lsid);
         revoke(e.lsid);
         set(e, isBusy && !s.listsFiles() ? State::Pausing : State::Held,
@@ -574,7 +574,7 @@ void TaskBook::Step::start(Entry& named) {
     for (Entry* above = s.parentOf(named); above; above = s.parentOf(*above)) {
         if (m_isByPerson) {
             if (!s.hidesFolders()) setHeldByPerson(*above, false);  // there he doesn't see what he would let go
-            above->isNeeded = true;
+            above->isStartedBelow = true;
         }
         above->isCalled = true;
         const bool isUnfinished =
@@ -644,10 +644,11 @@ void TaskBook::Step::rollUp(Entry& root) {
     if (!root.isRoot() || root.isOver()) return;
     if (s.commanded.contains(root.lsid)) return;  // half of it tells nothing, and the command's end does this
     const rootstate::Verdict verdict = judge(root);
-    if (root.direction == Direction::Down && (verdict.isFinished || verdict.foundNothing))
+    const bool isFinished = verdict.state == State::Finished;
+    if (root.direction == Direction::Down && (isFinished || verdict.foundNothing))
         m_downloadEnds.append({root.record.staticCast<CloudFolder>(), root.record->status, root.record->status2,
-                               root.record->scanFinished, verdict.isFinished});
-    if (verdict.isFinished) {
+                               root.record->scanFinished, isFinished});
+    if (isFinished) {
         root.isHeldByPerson = false;
         root.record->showInFinishList = 1;
         root.record->scanFinished = 1;

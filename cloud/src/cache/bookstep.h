@@ -22,7 +22,7 @@ public:
     void setHeldByPerson(Entry& e, bool isHeld);
     void backToWaiting(Entry& e);  // without anybody's wish
 
-    Added add(const CloudFileBasePtr& task, Era era);
+    bool add(const CloudFileBasePtr& task, Era era);
     void load(const Tasks& tasks);
     void readNotes(Entry& root);        // of a former version, which looked into each folder by itself
     void putIn(Step& made);             // all tasks of a step that has made them apart

@@ -249,7 +249,7 @@ void CloudCache::drop(const QVector<int>& ids) {
 int CloudCache::remove(NodePtr node, bool recursive) {
     if (!node) return 1;
     const auto step = treeStore().hold();
-    unlink(*node);
+    unlink({node->id});
     const QSet<int> below = recursive ? treeStore().descendants({node->id}) : QSet<int>();
     drop(QVector<int>{node->id} + QVector<int>(below.begin(), below.end()));
     return 0;

@@ -41,14 +41,6 @@ void CloudCache::link(const QList<NodePtr>& nodes, int parentId, Place place) {
     if (!folders.isEmpty()) parent->setfolderChildren(put(parent->getfolderChildren(), folders));
 }
 
-void CloudCache::unlink(const CloudFileBase& node) {
-    const auto parent = m_state->find(node.pid).dynamicCast<CloudFolder>();
-    if (!parent) return;
-    parent->deleteChildren(node.id);
-    QVector<int> folders = parent->getfolderChildren();
-    if (folders.removeAll(node.id)) parent->setfolderChildren(folders);
-}
-
 QHash<int, int> CloudCache::parentsOf(const QVector<int>& ids) const {
     QVector<int> unread;
     std::copy_if(ids.begin(), ids.end(), std::back_inserter(unread), [this](int id) { return !isCache(id); });

@@ -7,12 +7,6 @@
 #include "cache/cloudcache.h"
 #include "db/treenodes.h"
 
-constexpr int treeRoot = -2;
-
-// By these names transfer lists are found, in every language.
-constexpr char uploadListName[] = "upload list", downloadListName[] = "download list", finishListName[] = "finish list",
-               virtualListName[] = "virtual upload list", stoppedListName[] = "stopped list";
-
 // Each member takes the lock by itself and calls nothing meanwhile.
 struct CloudCache::State {
     struct Due {

@@ -27,13 +27,8 @@ QSharedPointer<CloudFolder> CloudDiskCache::getCloudFolderByLsid(const QString& 
     return at(lsid).dynamicCast<CloudFolder>();
 }
 
-// What found no room in the table is known to the records alone: they wait for their account's next login.
 void CloudDiskCache::clearAll() {
-    if (m_state->isLoaded.exchange(false) && m_rows.isBehind()) {
-        const QVector<FilePtr> tasks = m_book.all();
-        QWriteLocker lock(&m_state->accountLock);
-        m_state->unwritten[accountId()] = tasks;
-    }
+    if (m_state->isLoaded.exchange(false)) keepUnwritten();
     m_book.clear();
 }
 

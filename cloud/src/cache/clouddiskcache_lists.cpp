@@ -155,8 +155,7 @@ QVector<QString> CloudDiskCache::transferListPage(int accountId, const QString& 
 // For a root whose children aren't here.
 QVector<QString> CloudDiskCache::firstPageFromRows(const CloudFolder& root, int count, bool isUpload, int& total) {
     const bool isOpen = !task::isOver(root.status) || root.status2 == STAGE_PARTLY || root.status2 == STAGE_FAILED;
-    if (!root.getsourceLsid().isEmpty() || root.operType != (isUpload ? OperUpload : OperDownload) || !isOpen)
-        return {};
+    if (!root.getsourceLsid().isEmpty() || !isOpen) return {};
     QElapsedTimer timer;
     timer.start();
     int known = 0;

@@ -10,7 +10,7 @@ QSharedPointer<CloudFileBase> CloudDiskCache::makeUploadNode(
     const QString& sourceLsid, bool flag, int notifyFlag, const QString& dynamicId, Era era) {
     const UploadFacts facts{plsid,           psid,          businessType, seqNo,      serverParentPath,
                             businessRootSid, upSrvFilePath, sourceLsid,   notifyFlag, dynamicId};
-    const CloudFileBasePtr task = makeUploadNodes({localPath}, facts, era).first();
+    const CloudFileBasePtr task = makeUploads({localPath}, facts, era).all.first();
     if (task && flag) m_rows.addLater({task});
     return task;
 }
@@ -34,7 +34,7 @@ QSharedPointer<CloudFileBase> CloudDiskCache::makeBlockUploadNode(int pid, const
     task->setseqNo(seqNo);
     task->setsourceLsid(sourceLsid);
     if (!sourceLsid.isEmpty()) task->showInFinishList = 0;
-    if (!TaskBook::isIn(m_book.add(task, era)) || !m_rows.addNow(task)) return task;
+    if (!m_book.add(task, era) || !m_rows.addNow(task)) return task;
     QVector<int> adopted;
     for (const CloudFileBasePtr& child : m_book.children(lsid)) {
         child->pid = task->id.loadAcquire();
@@ -57,7 +57,7 @@ int CloudDiskCache::add(QSharedPointer<CloudFileBase> node, bool, bool immediate
 }
 
 bool CloudDiskCache::addCache(QSharedPointer<CloudFileBase> node, Era era) {
-    if (!node || !TaskBook::isIn(m_book.add(node, era))) return false;
+    if (!node || !m_book.add(node, era)) return false;
     if (const auto parent = getCloudFolderByLsid(node->getplsid())) parent->appendChildrenLsid(node->getlsid());
     return true;
 }

@@ -6,6 +6,7 @@
 #include "cache/folderstatscounter.h"
 #include "clouddiskcache_state.h"
 #include "db/clouddiskpdsdb.h"
+#include "db/treenodes.h"
 
 namespace {
 
@@ -17,7 +18,7 @@ void importOldTasks(int accountId, const QString& accountName) {
     const int lists = account == -1 ? -1 : db.getOldTransListId(account);
     if (lists == -1) return;
     QVector<CloudFileBasePtr> tasks;
-    for (const char* name : {"upload list", "download list", "finish list"}) {
+    for (const char* name : {uploadListName, downloadListName, finishListName}) {
         const int list = db.getOldFileListId(name, lists);
         if (list == -1) return;
         tasks += db.getOldCloudFileList(list, account);
@@ -106,7 +107,7 @@ void settleRoot(const QSharedPointer<CloudFolder>& root, const char* what, int s
     root->status2 = stage;
     root->showInFinishList = 1;
     root->currentSize = done;
-    cache().book().setError({root->getlsid()}, 0);
+    cache().book().setError(root->getlsid(), 0);
     cache().book().setStatus({root->getlsid()}, status);
     cache().rows().now({{root,
                          {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error, CloudDiskDb::showInFinishList,
@@ -145,12 +146,8 @@ void scanAgain(const QVector<CloudFileBasePtr>& tasks) {
 
 // Newest first, as a folder lists them.
 QVector<CloudFileBasePtr> CloudDiskCache::tasksOf(int accountId, const Filter& note) {
-    QWriteLocker lock(&m_state->accountLock);
-    if (!m_rows.isBehind()) m_state->unwritten.clear();
-    const bool isInMemory = m_state->unwritten.contains(accountId);
-    QVector<FilePtr> tasks = m_state->unwritten.value(accountId);
-    lock.unlock();
-    if (isInMemory) {
+    QVector<FilePtr> tasks;
+    if (findUnwritten(accountId, tasks)) {
         const auto age = [](const FilePtr& task) { return uint(task->id); };  // the newest have no row yet, and -1
         std::stable_sort(tasks.begin(), tasks.end(), [&](const auto& a, const auto& b) { return age(a) > age(b); });
         std::for_each(tasks.begin(), tasks.end(), note);

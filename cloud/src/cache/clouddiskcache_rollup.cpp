@@ -85,15 +85,13 @@ void CloudDiskCache::updateUploadStatus(QSharedPointer<CloudFileBase> task) {
 }
 
 void CloudDiskCache::setUpdateStatusTimeout(const QString& lsid, unsigned int seconds, std::function<void()> callback) {
-    QMutexLocker lock(&m_state->timeoutMutex);
-    if (const qint64 pending = m_state->statusTimeouts.take(lsid)) TimerManager::instance()->cancelTask(pending);
-    m_state->statusTimeouts[lsid] =
-        TimerManager::instance()->addTask(std::chrono::seconds(seconds), std::move(callback));
+    const auto timeouts = m_state->statusTimeouts.hold();
+    if (const qint64 pending = timeouts->take(lsid)) TimerManager::instance()->cancelTask(pending);
+    timeouts->insert(lsid, TimerManager::instance()->addTask(std::chrono::seconds(seconds), std::move(callback)));
 }
 
 void CloudDiskCache::clearUpdateStatusTimeout(const QString& lsid) {
-    QMutexLocker lock(&m_state->timeoutMutex);
-    if (const qint64 pending = m_state->statusTimeouts.take(lsid)) TimerManager::instance()->cancelTask(pending);
+    if (const qint64 pending = m_state->statusTimeouts->take(lsid)) TimerManager::instance()->cancelTask(pending);
 }
 
 // ---- sizes ----

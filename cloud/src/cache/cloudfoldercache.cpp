@@ -1,6 +1,8 @@
 #include "cache/cloudfoldercache.h"
 
-CloudFolderCache::CloudFolderCache() : Tree(-2), m_cache(Singleton<CloudCache>::instance()) {}
+#include "db/treenodes.h"
+
+CloudFolderCache::CloudFolderCache() : Tree(treeRoot), m_cache(Singleton<CloudCache>::instance()) {}
 
 QVector<int> CloudFolderCache::childrenOf(int id) const {
     QVector<int> folders;

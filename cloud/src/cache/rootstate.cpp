@@ -24,7 +24,6 @@ Verdict whenAllHasEnded(const Facts& f, State state) {
         verdict.foundNothing = true;
     } else if (isComplete(f) && f.isMade) {
         verdict.state = State::Finished;
-        verdict.isFinished = true;
     } else if (f.isHeldByPerson && !f.isBusy) {
         verdict.state = State::Held;
     }

@@ -1,6 +1,5 @@
 #pragma once
-// What a folder task at the top shows, from what lies below it. Pure: whoever asks applies the answer.
-
+// The state that a folder task at the top shows, from what lies below it. Pure: whoever asks applies the answer.
 #include "cache/taskstatus.h"
 
 namespace rootstate {
@@ -29,7 +28,6 @@ enum class Failure { None, SomeFiles, EveryFile };
 struct Verdict {
     task::State state;  // what the folder shows now; its error stays unless something below says otherwise
     Failure failure = Failure::None;
-    bool isFinished = false;
     bool foundNothing = false;  // the scan ended without a file, but the service counts some: it must be repeated
     bool isUnclear = false;     // a failed folder in which something still moves: to be looked at again
 };

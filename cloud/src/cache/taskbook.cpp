@@ -131,19 +131,19 @@ TaskBook::Tasks TaskBook::inWork(Direction direction) const {
 
 // ---- coming and going ----
 
-TaskBook::Added TaskBook::add(const CloudFileBasePtr& task, Era era) {
+bool TaskBook::add(const CloudFileBasePtr& task, Era era) {
     Step step(*this);
     return step.add(task, era);
 }
 
-QVector<TaskBook::Added> TaskBook::add(const Tasks& tasks, Era era) {
+QVector<bool> TaskBook::add(const Tasks& tasks, Era era) {
     Step step(*this);
-    return mapped<QVector<Added>>(tasks, [&](const CloudFileBasePtr& task) { return step.add(task, era); });
+    return mapped<QVector<bool>>(tasks, [&](const CloudFileBasePtr& task) { return step.add(task, era); });
 }
 
-CloudFileBasePtr TaskBook::onItsWay(const CloudFileBase& download) const {
+CloudFileBasePtr TaskBook::onItsWay(const CloudFileBase& asked) const {
     std::lock_guard lock(m_core->mutex);
-    const Entry* known = m_core->onItsWay(download);
+    const Entry* known = m_core->onItsWay(asked);
     return known ? known->record : nullptr;
 }
 
@@ -301,43 +301,20 @@ void TaskBook::setStatus(const Keys& keys, int status) {
     }
 }
 
-void TaskBook::setError(const Keys& keys, qint64 error) {
-    std::lock_guard lock(m_core->mutex);
-    for (const QString& lsid : keys) {
-        Entry* e = m_core->find(lsid);
-        if (!e) continue;
-        e->record->error = error;
-        m_core->count(*e);
-    }
+void TaskBook::setError(const QString& lsid, qint64 error) {
+    m_core->change(lsid, [error](Entry& e) { e.record->error = error; });
 }
-
 void TaskBook::setSize(const QString& lsid, qint64 size) {
-    std::lock_guard lock(m_core->mutex);
-    Entry* e = m_core->find(lsid);
-    if (!e) return;
-    e->record->size = size;
-    m_core->count(*e);
+    m_core->change(lsid, [size](Entry& e) { e.record->size = size; });
 }
-
 void TaskBook::setCurrentSize(const QString& lsid, qint64 size) {
-    std::lock_guard lock(m_core->mutex);
-    Entry* e = m_core->find(lsid);
-    if (!e) return;
-    e->record->currentSize = size;
-    m_core->count(*e);
+    m_core->change(lsid, [size](Entry& e) { e.record->currentSize = size; });
 }
-
 void TaskBook::touched(const QString& lsid) {
-    std::lock_guard lock(m_core->mutex);
-    Entry* e = m_core->find(lsid);
-    if (!e) return;
-    m_core->indexAgain(*e);
-    m_core->count(*e);
+    m_core->change(lsid, [this](Entry& e) { m_core->indexAgain(e); });
 }
-
 void TaskBook::recount(const QString& lsid) {
-    std::lock_guard lock(m_core->mutex);
-    if (Entry* e = m_core->find(lsid)) m_core->count(*e);
+    m_core->change(lsid, [](Entry&) {});
 }
 
 void TaskBook::showCounters(const QString& root) {

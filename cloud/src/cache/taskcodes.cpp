@@ -1,7 +1,6 @@
 #include "cache/taskcodes.h"
 
 #include "base/log.h"
-#include "cache/taskstatus.h"
 #include "platform/freefiles.h"
 
 qint64 task::codeOf(const std::function<qint64()>& work) {
@@ -19,9 +18,4 @@ qint64 task::causeOf(qint64 failure) {
     const bool isInDoubt = failure == Failed || failure == FileUnreadable || failure == NoRoomForFile ||
                            failure == DiskFull || isUnreachable(failure);
     return isInDoubt && !hasFreeFiles() ? qint64(NoFreeFile) : failure;
-}
-
-bool task::goesOnAfterLogin(int status, qint64 error) {
-    const bool hasFailed = state(status) == State::Held && error != Ok;
-    return hasFailed ? !isFinalOwnError(error) : state(status) != State::Held && !isOver(status);
 }

@@ -36,29 +36,27 @@ bool isCounted(Db::Field field) {
 
 }  // namespace
 
-int TaskStore::accountId() const {
-    QReadLocker lock(&m_accountLock);
-    return m_accountId;
-}
-QString TaskStore::accountName() const {
-    QReadLocker lock(&m_accountLock);
-    return m_accountName;
-}
 QString TaskStore::accountOf(const CloudFileBase& task) const {
-    QReadLocker lock(&m_accountLock);
-    const int owner = task.accountId, here = m_accountId;
-    const QString name = m_accountName;
-    lock.unlock();
+    const int owner = task.accountId;
+    const auto [here, name] = m_account.get();
     if (owner == -1 || owner == here) return name;
     // A download has the number that its page has given. That may be one of the host's own, or the login has told none.
     const QString known = MailAccount::find(owner).account;
     const bool isOurs = known.isEmpty() ? task.operType == OperDownload : known == name;
     return isOurs ? name : QString();
 }
-void TaskStore::setAccount(int id, const QString& name) {
-    QWriteLocker lock(&m_accountLock);
-    m_accountId = id;
-    m_accountName = name;
+
+void TaskStore::keepUnwritten() {
+    if (!m_rows.isBehind()) return;
+    const TaskBook::Tasks tasks = m_book.all();
+    m_unwritten->insert(accountId(), tasks);
+}
+
+bool TaskStore::findUnwritten(int accountId, TaskBook::Tasks& tasks) {
+    const auto unwritten = m_unwritten.hold();
+    if (!m_rows.isBehind()) unwritten->clear();
+    tasks = unwritten->value(accountId);
+    return unwritten->contains(accountId);
 }
 
 QSharedPointer<CloudFile> TaskStore::getCloudFileById(int id) const { return at(id).dynamicCast<CloudFile>(); }
@@ -121,7 +119,7 @@ TaskStore::Put TaskStore::put(CloudFileBase& task, CloudDiskDb::Field field, con
             break;
         case Db::error:
             if (task.error == number) return Put::Same;
-            m_book.setError({key}, number);
+            m_book.setError(key, number);
             break;
         case Db::size:
             if (task.size == number) return Put::Same;
@@ -165,7 +163,7 @@ QVector<CloudFileBasePtr> TaskStore::addFlat(const QVector<CloudFileBasePtr>& ta
     QVector<CloudFileBasePtr> added;
     QVector<int> refused;
     for (const CloudFileBasePtr& task : m_rows.addNow(tasks)) {
-        if (TaskBook::isIn(m_book.add(task, era)))
+        if (m_book.add(task, era))
             added.append(task);
         else
             refused.append(task->id);

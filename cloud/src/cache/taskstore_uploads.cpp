@@ -49,12 +49,12 @@ TaskStore::Uploads TaskStore::makeUploads(const QStringList& localPaths, const U
         // A folder has taken the place of a file, or the other way round. Another folder may go, and the first one come back.
         if (known && (!tasks[i] || tasks[i]->nodeType != known->nodeType)) m_book.stop({known->getlsid()});
     }
-    const QVector<TaskBook::Added> added = m_book.add(made, era);
+    const QVector<bool> areIn = m_book.add(made, era);
     const auto parent = folder.dynamicCast<CloudFolder>();
     TaskBook::Tasks taken;
     for (int i = 0, next = 0; next < made.size(); ++i) {
         if (tasks[i] != made[next]) continue;
-        if (!TaskBook::isIn(added[next++])) {
+        if (!areIn[next++]) {
             tasks[i].clear();
             continue;
         }

@@ -126,8 +126,9 @@ void TreeEntries::goOn(int account) {
     book().hasLoggedIn(account);
     TaskBook::Keys failed;
     for (const CloudFileBasePtr& entry : book().all()) {
-        const bool isHeld = entry->accountId == account && task::state(entry->status) == task::State::Held;
-        if (isHeld && task::goesOnAfterLogin(entry->status, entry->error)) failed << entry->getlsid();
+        const bool hasFailed = task::state(entry->status) == task::State::Held && entry->error;
+        if (hasFailed && entry->accountId == account && !task::isFinalOwnError(entry->error))
+            failed << entry->getlsid();
     }
     book().goOn(failed);
 }

@@ -10,7 +10,6 @@
 
 namespace {
 constexpr int idsInOneStatement = 500;
-constexpr int rootId = -2;  // has no row
 const char* const inOrder = " ORDER BY taskStartTime, id";
 const char* const inReverse = " ORDER BY taskStartTime DESC, id DESC";
 constexpr int PlainFile = 106;
@@ -98,7 +97,7 @@ void CloudDb::compatibleOldData() {
     const QString suffix = '@' + domain;
     run("UPDATE CloudFile SET name=substr(name, 1, instr(name, ?) - 1) "
         "WHERE pid=? AND name LIKE ? AND instr(name, ?) > 1",
-        suffix, rootId, '%' + suffix, suffix);
+        suffix, treeRoot, '%' + suffix, suffix);
 }
 
 void CloudDb::tableAndField(int field, QString& column) {

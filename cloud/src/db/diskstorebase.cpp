@@ -11,7 +11,6 @@
 
 namespace {
 using Video = QSharedPointer<HistoryVideoList>;
-enum OldType { OldAccount = 100, OldList = 103 };
 
 template <class... Values>
 int idOfOldNode(DbBase& db, const QString& condition, const Values&... values) {
@@ -106,15 +105,15 @@ int DiskStoreBase::getOldAccountId(QString accountName) {
     // The oldest have its whole address.
     const QString domain = AccountNetConfig::instance()->values().mailDomain;
     const QString address = domain.isEmpty() ? accountName : accountName + '@' + domain;
-    return idOfOldNode(*this, "name IN (?,?) AND type=?", accountName, address, OldAccount);
+    return idOfOldNode(*this, "name IN (?,?) AND type=?", accountName, address, AccountNode);
 }
 
 int DiskStoreBase::getOldTransListId(int accountRow) {
-    return idOfOldNode(*this, "type=? AND pid=? AND ifnull(flags, 0)=0", OldList, accountRow);
+    return idOfOldNode(*this, "type=? AND pid=? AND ifnull(flags, 0)=0", TransferListNode, accountRow);
 }
 
 int DiskStoreBase::getOldFileListId(const QString& listName, int transferListRow) {
-    return idOfOldNode(*this, "name=? AND type=? AND pid=?", listName, OldList, transferListRow);
+    return idOfOldNode(*this, "name=? AND type=? AND pid=?", listName, TransferListNode, transferListRow);
 }
 
 QVector<CloudFileBasePtr> DiskStoreBase::getOldCloudFileList(int listRow, int accountId) {

@@ -91,7 +91,7 @@ int nodeTypeOf(int treeType) {
 }
 
 bool isNewestFirst(const CloudFileBase& folder) {
-    return folder.type == TransferListNode && folder.getname() == "finish list";
+    return folder.type == TransferListNode && folder.getname() == finishListName;
 }
 
 CloudFileBasePtr newTreeNode(int treeType) {
@@ -101,11 +101,11 @@ CloudFileBasePtr newTreeNode(int treeType) {
     };
     if (nodeTypeOf(treeType) == NodeFile) return make(QSharedPointer<CloudFile>::create());
     switch (treeType) {
-        case 100: return make(QSharedPointer<CloudAccount>::create());
-        case 107: return make(QSharedPointer<CloudGroup>::create());
-        case 108: return make(QSharedPointer<CloudFamily>::create());
-        case 111:
-        case 112: return make(QSharedPointer<CloudPhoto>::create());
+        case AccountNode: return make(QSharedPointer<CloudAccount>::create());
+        case GroupRootNode: return make(QSharedPointer<CloudGroup>::create());
+        case FamilyRootNode: return make(QSharedPointer<CloudFamily>::create());
+        case PhotoRootNode:
+        case PhotoAlbumNode: return make(QSharedPointer<CloudPhoto>::create());
         default: return make(QSharedPointer<CloudFolder>::create());
     }
 }

@@ -15,7 +15,6 @@ namespace {
 constexpr int AlbumKind = 112, AlbumContentKind = 110, PhotoKind = 113;
 const QString DriveRoot = QStringLiteral("00019700101000000001");
 
-bool isFamily(int businessType) { return businessType == FamilySpace || businessType == FamilyAlbumSpace; }
 // Their items are named by ids alone; those of shared spaces by where they lie.
 bool isOwnSpace(int businessType) { return businessType == PersonalSpace || businessType == SafeBoxSpace; }
 
@@ -42,7 +41,7 @@ qint64 codeOf(qint64 code, const opCloudContentRes& result) {
 // No service passes files on between a family and a group, or into the safe box. Taken as it is, such a request would bring
 // them to the own drive.
 bool canPass(int from, int to) {
-    return !(isFamily(from) && to == GroupSpace) && !(from == GroupSpace && isFamily(to)) &&
+    return !(isFamilySpace(from) && to == GroupSpace) && !(from == GroupSpace && isFamilySpace(to)) &&
            (from == SafeBoxSpace || to != SafeBoxSpace);
 }
 
@@ -102,7 +101,7 @@ qint64 ClassicManager::deleteContent(const H5DeleteContentsParam& param) {
     request.catalogType = getCloudFileBaseType(param.h5CatalogType, param.businessType, false);
     request.catalogList = param.directoryPaths;
     request.contentList = param.filePaths;
-    if (isFamily(param.businessType) && !param.filePaths.isEmpty()) {
+    if (isFamilySpace(param.businessType) && !param.filePaths.isEmpty()) {
         request.path = folderOf(param.filePaths.first());
         request.contentList = idsOf(param.fileIds, param.filePaths);
     }
@@ -261,7 +260,8 @@ qint64 ClassicManager::h5CopyContents(const H5TransferContentsParam& param) {
 
 qint64 ClassicManager::h5TransferContentsAsync(const H5TransferContentsParam& param, QString& taskId) {
     const int from = param.srcBusinessType, to = param.dstBusinessType;
-    const bool intoFamily = from == PersonalSpace && (to == FamilySpace || (m_facts.copiesAnywhere && isFamily(to)));
+    const bool intoFamily =
+        from == PersonalSpace && (to == FamilySpace || (m_facts.copiesAnywhere && isFamilySpace(to)));
     const bool intoGroup = from == PersonalSpace && to == GroupSpace && m_facts.copiesAnywhere;
     opCloudContentReq request;
     request.taskType = 1;
@@ -295,7 +295,7 @@ qint64 ClassicManager::h5TransferContentsAsync(const H5TransferContentsParam& pa
 
 qint64 ClassicManager::h5DeleteContentsAsync(const H5DeleteContentsParam& param, QString& taskId) {
     constexpr int ShortestWithFolder = 4;  // parts of a path; a shorter one names the folder itself
-    const bool byId = isOwnSpace(param.businessType) || isFamily(param.businessType);
+    const bool byId = isOwnSpace(param.businessType) || isFamilySpace(param.businessType);
     opCloudContentReq request;
     request.taskType = 2;
     request.cloudID = param.cloudID;
@@ -304,7 +304,7 @@ qint64 ClassicManager::h5DeleteContentsAsync(const H5DeleteContentsParam& param,
     request.actionType = param.actionType;
     request.catalogList = byId ? idsOf(param.directoryIds, param.directoryPaths) : param.directoryPaths;
     request.contentList = byId ? idsOf(param.fileIds, param.filePaths) : param.filePaths;
-    if (isFamily(param.businessType)) {
+    if (isFamilySpace(param.businessType)) {
         const QString first = firstPath(param.filePaths, param.directoryPaths);
         request.path = first.count('/') + 1 >= ShortestWithFolder ? folderOf(first) : first;
     }

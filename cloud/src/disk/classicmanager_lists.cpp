@@ -34,8 +34,6 @@ CloudContentReqBase folderRequest(const H5fileListParam& param) {
     return request;
 }
 
-bool isFamily(int businessType) { return businessType == FamilySpace || businessType == FamilyAlbumSpace; }
-
 }  // namespace
 
 ClassicManager::Net ClassicManager::clientFor(const QString& account, int businessType) {
@@ -62,7 +60,7 @@ QSharedPointer<CloudNet> ClassicManager::personalNet(const QString& account, qin
 
 qint64 ClassicManager::listPage(const H5fileListParam& param, FileList& nodes, int& total, QString& path) {
     const bool isGroup = param.type == GroupSpace;
-    if (!isGroup && !isFamily(param.type) && param.type != PersonalSpace)
+    if (!isGroup && !isFamilySpace(param.type) && param.type != PersonalSpace)
         return REFUSED(net::Failed) << " type is error, dirType = " << param.dirType << ", type = " << param.type;
     qint64 code = net::Failed;
     const Net client = CloudNetFactory::create(param.account, param.type, {}, &code);
@@ -92,7 +90,7 @@ qint64 ClassicManager::listPage(const H5fileListParam& param, FileList& nodes, i
         return REFUSED(code) << " request list fail, foldeName = " << param.directoryName
                              << ", begin = " << param.begin() << ", end = " << param.end() << ", err = " << code;
     nodes = page.toList();
-    if (isFamily(param.type) && param.dirType != H5fileListParam::FamilyList) path = folderPath;
+    if (isFamilySpace(param.type) && param.dirType != H5fileListParam::FamilyList) path = folderPath;
     return net::Success;
 }
 

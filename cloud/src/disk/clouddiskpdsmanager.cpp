@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr int TypeOfTask = 20;
-
 bool isSafeBoxBusinessType(int type) { return type == SafeBoxSpace || type == SafeBoxPds; }
 
 // After a restart a transfer may have kept the session.

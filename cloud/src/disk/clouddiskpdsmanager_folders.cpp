@@ -39,5 +39,3 @@ qint64 CloudDiskPDSManager::recreateUploadFolderForMissingParent(QSharedPointer<
                                << " |err=" << code;
     return code == task::ParentMissing ? qint64(task::ParentNotRepaired) : code;
 }
-
-// ---- the folder for video captures ----

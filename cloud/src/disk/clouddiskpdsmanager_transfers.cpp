@@ -66,9 +66,8 @@ void CloudDiskPDSManager::noteVideoCapture(const CloudFileBase& file, qint64 cod
 }
 
 qint64 CloudDiskPDSManager::download(QString lsid, std::function<void(unsigned int, unsigned int)>) {
-    constexpr int OwnBusinessType = 20;  // the task's
     return downloadForDisk(lsid, [this](const QSharedPointer<CloudFile>& task) {
-        const auto login = [this, task](qint64& code) { return getCloudNetEx(task, code, OwnBusinessType); };
+        const auto login = [this, task](qint64& code) { return getCloudNetEx(task, code, TypeOfTask); };
         return std::make_unique<PdsOrigin>(task->businessType, login);
     });
 }

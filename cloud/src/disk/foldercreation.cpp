@@ -49,11 +49,6 @@ public:
           m_isNameChosen(hasOwnPlace),
           m_isNameFree(hasOwnPlace) {
         m_request.folderID = folder->getpsid();
-        m_request.renamePolicy = CloudNetUploadRequestPDSParam::RenameAutomatically;
-        m_request.serverParentPath = folder->getserverParentPath();
-        m_request.seqNo = folder->getseqNo();
-        m_request.localModifyTime = CXFileInfo(folder->getlocalPath()).lastModified();
-        m_request.netCatalogType = folder->netCatalogType;
         m_request.type = "folder";
         m_request.businessType = store.spaceOf(*folder);
     }

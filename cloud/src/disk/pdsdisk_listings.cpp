@@ -10,8 +10,6 @@
 #include "net/patience.h"
 #include "sharedlisting.h"
 
-constexpr int OwnBusinessType = 20;  // the folder's
-
 static CloudContentReqBase requestFor(const CloudFolder& folder, int space) {
     CloudContentReqBase request;
     request.catalogID = folder.getsid();
@@ -21,7 +19,7 @@ static CloudContentReqBase requestFor(const CloudFolder& folder, int space) {
 
 qint64 PdsDisk::fetchFileList(QSharedPointer<CloudFolder> folder, Files& page, CloudContentReqBase& request) {
     qint64 code = net::Failed;
-    const QSharedPointer<CloudNetPDSBase> net = getCloudNetEx(folder, code, OwnBusinessType);
+    const QSharedPointer<CloudNetPDSBase> net = getCloudNetEx(folder, code, TypeOfTask);
     if (!net) {
         CLOUD_LOG(level::critical) << " name = " << (folder ? folder->getname() : QString()) << ", user login failure.";
         return code == net::Success ? qint64(net::Failed) : code;
@@ -88,8 +86,6 @@ qint64 PdsDisk::refreshDirInfo(int id, Files& nodes) {
     const auto folder = store().book().at(id).dynamicCast<CloudFolder>();
     if (!folder) return REFUSED(net::Failed) << " cache not found, id = " << id;
     switch (folder->businessType) {
-        case GroupSpace:
-        case FamilySpace: return refreshDirGroupOrFamily(folder, nodes);
         case PersonalSpace:
         case SafeBoxSpace:
         case MountedPds: return refreshGeneralDir(folder, nodes);
@@ -97,15 +93,6 @@ qint64 PdsDisk::refreshDirInfo(int id, Files& nodes) {
     }
 }
 
-qint64 PdsDisk::refreshDirGroupOrFamily(QSharedPointer<CloudFolder> folder, Files& nodes) {
-    if (!folder) return REFUSED(net::Failed) << "folder is null";
-    return listSharedFolder(
-        *folder,
-        [this](const H5fileListParam& request, QList<QSharedPointer<CloudFileBase>>& page, int& total) {
-            return requestList(request, page, total);
-        },
-        store().book(), nodes);
-}
-
 // Shared spaces are listed by the classic API.
+qint64 PdsDisk::refreshDirGroupOrFamily(QSharedPointer<CloudFolder>, Files&) { return net::Failed; }
 qint64 PdsDisk::requestList(const H5fileListParam&, QList<QSharedPointer<CloudFileBase>>&, int&) { return net::Failed; }

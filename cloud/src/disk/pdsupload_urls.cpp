@@ -1,4 +1,5 @@
 
+#include "base/async/guarded.h"
 #include "base/files/cxfileinfo.h"
 #include "base/files/filedigest.h"
 #include "base/limits.h"
@@ -10,13 +11,14 @@
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskmanager.h"
+#include "disk/foldercreation.h"
 #include "disk/formerversion.h"
 #include "disk/pdsupload.h"
 #include "disk/taskfacts.h"
 #include "folderrepair.h"
-#include "groupposts.h"
 #include "net/spaces/groupdynamicpublish.h"
 #include "net/uploadhashpermits.h"
+#include "platform/lasting.h"
 #include "schedule/taskprocessthread.h"
 #include "transfer/quicksend.h"
 #include "transfer/transferprogress.h"
@@ -30,6 +32,8 @@ bool isSha1(const QString& name) { return name.compare("sha1", Qt::CaseInsensiti
 
 // The service has refused. After any other failure it may have done what it was asked for.
 bool isAnswer(qint64 code) { return task::isOfService(code) || ErrorCodeManagement::isNoRetryErrorCode(code); }
+
+Guarded<QHash<QString, QString>>& groupPosts() { return lasting<groupPosts>(); }  // by upload
 
 }  // namespace
 
@@ -147,7 +151,6 @@ qint64 PdsUpload::create() {
     m_response = {};
     m_former.clear();
     m_parts.slices.clear();
-    m_response.m_bSliceUpload = m_isSliced;
     m_response.sliceQueue = m_isSliced ? &m_parts.slices : nullptr;
     CloudNetUploadRequestPDSParam request = describe();
     if (request.folderID.isEmpty()) {
@@ -183,13 +186,10 @@ CloudNetUploadRequestPDSParam PdsUpload::describe() {
                                ? int(CloudNetUploadRequestPDSParam::RenameAutomatically)
                                : KeepName;
     request.localPath = m_path;
-    request.serverParentPath = m_file->getserverParentPath();
     request.size = m_stamp.size;
-    request.netCatalogType = m_file->netCatalogType;
     request.seqNo = m_file->getseqNo();
     request.dynamicId = m_file->getDynamicId();
     request.firstLevel = m_file->getplsid().isEmpty() ? 0 : 1;
-    request.localModifyTime = CXFileInfo(m_path).lastModified();
     request.businessType = m_space;
     if (!m_params.isEmpty()) {
         request.groupId = m_file->getbusinessRootSid();
@@ -208,19 +208,25 @@ CloudNetUploadRequestPDSParam PdsUpload::describe() {
     return request;
 }
 
-// A file in a group belongs to a post there. One whose upload was admitted before a restart may have none any more.
+// A file in a group belongs to a post there, with all others of its upload. One that was admitted before a restart may have
+// none any more.
 qint64 PdsUpload::findGroupPost(CloudNetUploadRequestPDSParam& request) {
     if (request.businessType != GroupSpace || !request.dynamicId.isEmpty() || request.groupId.isEmpty())
         return task::Ok;
     const QString account = m_client->getAccountName();
-    const auto publish = [&](QString& post) {
-        const bool isRoot = request.folderID.compare(request.groupId, Qt::CaseInsensitive) == 0;
-        return GroupDynamicPublish(account).publishLocalDynamic(request.groupId, 1, GroupDynamicPublish::Other, {},
-                                                                isRoot ? QString() : request.folderID, post);
-    };
     const QString upload = account + '_' + request.groupId + '_' + TaskProcessThread::uploadRootKey(m_file);
-    const qint64 code = GroupPosts::instance().find(upload, publish, request.stopFunc, request.dynamicId);
+    const NameInWork turn(upload, request.stopFunc);
+    if (!turn.isMine()) return task::StopRequested;
+    qint64 code = task::Ok;
+    request.dynamicId = groupPosts()->value(upload);
+    if (request.dynamicId.isEmpty()) {
+        const bool isRoot = request.folderID.compare(request.groupId, Qt::CaseInsensitive) == 0;
+        code =
+            GroupDynamicPublish(account).publishLocalDynamic(request.groupId, 1, GroupDynamicPublish::Other, {},
+                                                             isRoot ? QString() : request.folderID, request.dynamicId);
+    }
     if (code == task::Ok) {
+        groupPosts()->insert(upload, request.dynamicId);
         m_file->setDynamicId(request.dynamicId);
         CLOUD_LOG(level::info) << ", resume recover dynamicId = " << request.dynamicId << ", id = " << m_file->id;
     } else {

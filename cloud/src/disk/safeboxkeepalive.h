@@ -2,11 +2,11 @@
 // Keeps the safe box open while its transfers aren't finished: the host's pages get its session at every interval
 // and use it, so that the service doesn't end it.
 //
-// A timer does the work, so no thread waits, and nothing happens any more when the process ends. Any thread may
-// call start(); while a push is due already it changes nothing.
+// A timer does the work, so no thread waits, and nothing happens any more when the process ends. Until then the
+// object has to stay. Any thread may call start(); while a push is due already it changes nothing.
+#include <atomic>
 #include <chrono>
 #include <functional>
-#include <memory>
 
 class SafeBoxKeepAlive {
 public:
@@ -14,13 +14,14 @@ public:
 
     // Both are called without a lock, on a thread of the timer's.
     SafeBoxKeepAlive(std::function<bool()> isNeeded, std::function<void()> push,
-                     std::chrono::milliseconds interval = Interval);
-    ~SafeBoxKeepAlive();  // a push that runs comes to its end by itself
+                     std::chrono::milliseconds interval = Interval)
+        : m_isNeeded(std::move(isNeeded)), m_push(std::move(push)), m_interval(interval) {}
 
     void start();
 
 private:
-    struct Shared;
-    static void arm(const std::shared_ptr<Shared>& shared);
-    const std::shared_ptr<Shared> m_shared;
+    const std::function<bool()> m_isNeeded;
+    const std::function<void()> m_push;
+    const std::chrono::milliseconds m_interval;
+    std::atomic<bool> m_isArmed{false};
 };

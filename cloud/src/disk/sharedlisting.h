@@ -7,7 +7,6 @@
 
 #include "base/records/cloudfolder.h"
 #include "base/records/requests.h"
-#include "base/results.h"
 #include "cache/taskbook.h"
 
 // Asked before each request: an upload that looks into a folder, which is marked as its own, goes on whatever becomes of

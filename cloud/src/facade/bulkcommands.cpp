@@ -5,7 +5,6 @@
 #include <mutex>
 
 #include "base/async/threadpool.h"
-#include "base/log.h"
 #include "core/timermanager.h"
 
 static constexpr std::chrono::milliseconds QuietTime(150);
@@ -65,10 +64,6 @@ void BulkCommands::markAsOver() {
 }
 
 void BulkCommands::request(int type, int operation) {
-    if (operation != PauseAll && operation != StartAll) {
-        CLOUD_LOG(level::info) << "refused, type = " << type << ", ope = " << operation;
-        return;
-    }
     quint64 click;
     {
         std::lock_guard<std::mutex> lock(m_state->mutex);

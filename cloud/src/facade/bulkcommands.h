@@ -13,8 +13,7 @@ public:
     enum Operation { PauseAll = 4, StartAll = 5 };
 
     using Hold = std::function<std::shared_ptr<const void>()>;  // whatever each job in the lane has to hold
-    explicit BulkCommands(
-        std::function<void(int type, int operation)> run, Hold hold = [] { return nullptr; });
+    BulkCommands(std::function<void(int type, int operation)> run, Hold hold);
     ~BulkCommands();                            // waits for the job that runs
     bool end(std::chrono::milliseconds limit);  // takes nothing on any more; false: a job still runs
     BulkCommands(const BulkCommands&) = delete;

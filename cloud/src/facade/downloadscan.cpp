@@ -20,8 +20,6 @@ namespace {
 using FilePtr = CloudFileBasePtr;
 using Files = QVector<FilePtr>;
 
-void refreshLists() { pages::resetLists(); }
-
 // A write of many rows costs little more than one of few, as long as the pools have something to do meanwhile.
 constexpr int MostInAWrite = 1000;
 constexpr int EnoughWork = 200;
@@ -69,7 +67,7 @@ private:
             if (isUnwanted(*folder)) continue;
             qint64 code = list(folder);
             if (code == task::Ok) code = takePutOff(folder);
-            refreshLists();
+            pages::resetLists();
             const bool isGone = code == task::ParentMissing && folder != m_root;  // since it was found
             if (code == task::Ok || isGone) {
                 m_done.enqueue(folder);
@@ -94,9 +92,9 @@ private:
 
     bool isStopped() const {
         if (m_scan) return m_scan->isRevoked();
-        const task::State state = task::state(m_root->status);  // a host scans by itself
-        return m_store.book().isShut(Gate::ClearDown) || state == task::State::Held || state == task::State::Pausing ||
-               state == task::State::Stopped;
+        const int status = m_root->status;  // a host scans by itself
+        return m_store.book().isShut(Gate::ClearDown) || task::isPaused(status) ||
+               task::state(status) == task::State::Stopped;
     }
 
     qint64 list(const QSharedPointer<CloudFolder>& folder) {

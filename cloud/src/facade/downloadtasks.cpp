@@ -172,17 +172,15 @@ download::Code download::admit(TaskStore& store, CloudFileBasePtr& node, Era era
     const auto isOnItsWay = [&] {
         const CloudFileBasePtr known = file ? askAgain(store, *file) : nullptr;
         if (!known) return false;
-        const task::State state = task::state(known->status);
-        const bool isHeld = state == task::State::Held || state == task::State::Pausing;
         // The mounted drive's folders are also looked into while a person holds all that is in them.
-        if (isHeld && &store == &cache()) store.book().start({known->getlsid()});
+        if (task::isPaused(known->status) && &store == &cache()) store.book().start({known->getlsid()});
         node = known;
         return true;
     };
     if (isOnItsWay()) return Admitted;
     node->status = STATUS_DOWN_WAIT;
     node->currentSize = 0;
-    if (!TaskBook::isIn(store.book().add(node, era))) {
+    if (!store.book().add(node, era)) {
         if (isOnItsWay()) return Admitted;  // somebody has asked for it at the same moment
         CLOUD_LOG(level::critical) << " add download task failed, lsid = " << node->getlsid() << "," << describe()
                                    << ", localPath = " << node->getlocalPath();

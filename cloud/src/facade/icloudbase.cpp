@@ -113,7 +113,8 @@ void ICloudBase::leavePageOf(const QString& account) {
 
 ICloudBase::ICloudBase() : ICloudBase(Workers::BeginLater) { init(); }
 
-ICloudBase::ICloudBase(Workers) : Tree(CloudCache::instance()->rootId()) {
+ICloudBase::ICloudBase(Workers)
+    : Tree(CloudCache::instance()->rootId()), m_news(std::make_unique<PageNews>(m_h5currentUserId)) {
     ICloudFolder::instance();
     m_account = AccountManager::instance()->getCurrentAccount();
     const SettingsSingleton& settings = *SettingsSingleton::instance();

@@ -276,18 +276,17 @@ int ICloudBase::makeDownload(const FilePtr& node, const QString& dir, const QStr
     if (tree().downloadNumber(node->id) > limits::MostTransfers)
         return REFUSED(download::ListFull) << " sid = " << node->getsid() << ", name = " << node->getname()
                                            << " number downloaded is bigger than " << limits::MostTransfers;
-    const QString place = placeIn(dir, node->getname());
     if (const auto source = node.dynamicCast<CloudFile>()) {
         const auto file = QSharedPointer<CloudFile>::create(*source);
         file->openMode = mode;
-        if (openLocalExistFile(file, place) == 0) return download::Admitted;
+        if (openLocalExistFile(*file, dir)) return download::Admitted;
         download::sendTo(dir, *file);
         entry = file;
     } else {
         const auto folder = QSharedPointer<CloudFolder>::create(*node.staticCast<CloudFolder>());
         folder->clearChildren();
         folder->setfolderChildren({});
-        folder->setlocalPath(place);
+        folder->setlocalPath(placeIn(dir, node->getname()));
         entry = folder;
     }
     entry->id = NoNode;

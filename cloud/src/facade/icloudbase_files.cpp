@@ -108,22 +108,17 @@ static QVector<CloudFileBasePtr> downloadsLike(const CloudFile& file) {
     return found;
 }
 
-int ICloudBase::openLocalExistFile(QSharedPointer<CloudFile> file, const QString& path) {
-    enum { Opened = 0, NothingToDo = 1, NoAccount = -3, NoMatch = -5, HasNewer = -6 };
+bool ICloudBase::openLocalExistFile(CloudFile& file, const QString& dir) {
     constexpr int MostLookedAt = 500;
-    const int mode = file ? file->openMode.loadAcquire() : 0;
-    if (path.isEmpty() || (mode != 1 && mode != 2)) return NothingToDo;
-    const int account = tree().accountId(file->id);
-    if (account == NoNode) return NoAccount;
+    const int mode = file.openMode, account = tree().accountId(file.id);
+    if ((mode != 1 && mode != 2) || account == NoNode) return false;
     const auto tasks =
         tree().at(tree().finishList(account).mid(0, MostLookedAt)) + tree().at(tree().downloadList(account));
-    const download::Copy copy =
-        download::findCopy(QFileInfo(path).path(), *file, tasks.toVector() + downloadsLike(*file));
-    if (copy.path.isEmpty()) return NoMatch;
+    const download::Copy copy = download::findCopy(dir, file, tasks.toVector() + downloadsLike(file));
+    if (copy.path.isEmpty()) return false;
     notifyOpenFile(mode, copy.path);
-    if (copy.isCurrent) return Opened;
-    file->openMode = -mode;
-    return HasNewer;
+    if (!copy.isCurrent) file.openMode = -mode;
+    return copy.isCurrent;
 }
 
 void ICloudBase::notifyOpenFile(int notifyFlag, QString path) {

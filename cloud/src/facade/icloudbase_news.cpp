@@ -9,8 +9,6 @@
 
 using namespace classic;
 
-std::shared_ptr<PageNews> ICloudBase::newsForPages() { return std::make_shared<PageNews>(m_h5currentUserId); }
-
 // ---- messages ----
 
 int ICloudBase::h5PushMessage(int messageType) { return pages::sendMessage(m_h5currentUserId, messageType); }

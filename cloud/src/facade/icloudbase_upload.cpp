@@ -1,5 +1,4 @@
 // The way up: from what a page asks for, through the scan of its folders, to the workers.
-
 #include "base/async/guarded.h"
 #include "base/async/threadpool.h"
 #include "base/files/cxfileinfo.h"

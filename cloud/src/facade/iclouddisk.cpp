@@ -12,8 +12,6 @@
 #include "transfer/cfileuploadprehandler.h"
 
 QStringList ICloudDisk::m_h5waitUploadFile;
-int ICloudDisk::m_h5waitUploadFileType = 0;
-QString ICloudDisk::m_h5waitCloudPath;
 QString ICloudDisk::m_uploadSrvPath;
 QMutex ICloudDisk::mcommandLineUploadLock;
 static int waitingFor = 0;  // the user for whom they wait, under the same lock; 0: whoever logs in first
@@ -67,17 +65,15 @@ void ICloudDisk::notifyCloudFileDownloaded(const CloudFileDownloadedResult& resu
 
 // ---- uploads from a command line go to the folder that the page shows ----
 
-int ICloudDisk::commandLineUpload(const QStringList& files, int type, QString uploadSrvPath, QString cloudPath) {
+int ICloudDisk::commandLineUpload(const QStringList& files, int, QString uploadSrvPath, QString cloudPath) {
     if (files.isEmpty()) return 0;
     {
         QMutexLocker lock(&mcommandLineUploadLock);
         if (!m_h5waitUploadFile.isEmpty())
             CLOUD_LOG(level::critical) << " commandLineUpload have task delete,  first = "
                                        << m_h5waitUploadFile.first();
-        m_h5waitCloudPath = cloudPath;
         m_h5waitUploadFile = files;
         waitingFor = qMax(0, m_userId.load());
-        m_h5waitUploadFileType = type;
         m_uploadSrvPath = uploadSrvPath;
         setH5CurrentDirId(cloudPath);
     }

@@ -1,5 +1,3 @@
-#include <atomic>
-
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
 #include "account/mailaccount.h"
@@ -237,24 +235,19 @@ void ICloudDiskBase::loadTask() {
         if (task->status == STATUS_UP_PAUSE && task->error >= task::TooLargeForLowestVip &&
             task->error <= task::TooLargeForHighestVip)
             UploadLimitFailTaskCache::instance()->add(task->getlsid());
+    const QVector<FilePtr> downloads = unfinishedRoots(Direction::Down);
     rememberUploads(uploads);
-    QVector<QString> lsids = lsidsOf(uploads);
+    rememberDownloads(downloads);
+    QVector<QString> lsids = lsidsOf(uploads + downloads);
     filterPauseTask(lsids);
     queues().setPauseUploadAll(false);
-    commands::goOn(commands::tasksOf(lsids));
-
-    const QVector<FilePtr> downloads = unfinishedRoots(Direction::Down);
-    rememberDownloads(downloads);
-    lsids = lsidsOf(downloads);
-    filterPauseTask(lsids);
     commands::goOn(commands::tasksOf(lsids));
 }
 
 void ICloudDiskBase::filterPauseTask(QVector<QString>& lsids) {
     const auto isHeld = [](const QString& lsid) {
         const FilePtr task = cache().at(lsid);
-        const task::State state = task ? task::state(task->status) : task::State::Waiting;
-        return state == task::State::Held || state == task::State::Pausing;
+        return task && task::isPaused(task->status);
     };
     lsids.erase(std::remove_if(lsids.begin(), lsids.end(), isHeld), lsids.end());
 }

@@ -143,12 +143,6 @@ static void operate(ICloudDiskBase& disk, BulkCommands& bulk, int userId, int ty
     }
 }
 
-static int answer(int tag, const QString& text, const QElapsedTimer& clock) {
-    pages::answer(text, tag, {});
-    CLOUD_LOG(level::critical) << "Compare elapsed:" << clock.elapsed() << "ms";
-    return 0;
-}
-
 // Who is just logging in means his own tasks, which come when those of the one before have gone.
 static Sessions::Held sessionForClick(int userId) {
     Sessions::Held session = diskSessions().holdForClick();
@@ -157,21 +151,23 @@ static Sessions::Held sessionForClick(int userId) {
     return diskSessions().hold();
 }
 
-int ICloudDiskBase::h5OperateTransferEx(int userId, int type, int ope, const QVector<int>& ids,
-                                        const QVector<int>& mountIds, int tag, QString text) {
+static int obey(int userId, int tag, const QString& text, const std::function<void()>& operation) {
     QElapsedTimer clock;
     clock.start();
     const Sessions::Held session = sessionForClick(userId);
-    operate(*this, *m_bulk, userId, type, ope, ids, mountIds);
-    return answer(tag, text, clock);
+    operation();
+    pages::answer(text, tag, {});
+    CLOUD_LOG(level::critical) << "Compare elapsed:" << clock.elapsed() << "ms";
+    return 0;
+}
+
+int ICloudDiskBase::h5OperateTransferEx(int userId, int type, int ope, const QVector<int>& ids,
+                                        const QVector<int>& mountIds, int tag, QString text) {
+    return obey(userId, tag, text, [&] { operate(*this, *m_bulk, userId, type, ope, ids, mountIds); });
 }
 int ICloudDiskBase::h5OperateTransferEx(int userId, int type, int ope, const QVector<QString>& lsids,
                                         const QVector<int>& mountIds, int tag, QString text) {
-    QElapsedTimer clock;
-    clock.start();
-    const Sessions::Held session = sessionForClick(userId);
-    operate(*this, *m_bulk, userId, type, ope, lsids, mountIds);
-    return answer(tag, text, clock);
+    return obey(userId, tag, text, [&] { operate(*this, *m_bulk, userId, type, ope, lsids, mountIds); });
 }
 
 // ---- folder tasks that are done ----

@@ -1,7 +1,6 @@
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
 #include "base/refused.h"
-#include "bulkcommands.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "commandtasks.h"
@@ -133,7 +132,7 @@ int ICloudDiskBase::addDownload(FilePtr& node, bool enqueue, int openMode, Era e
     }
     if (const auto file = node.dynamicCast<CloudFile>()) {
         file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;
-        if (openLocalExistFile(file, file->getdownRootDir() + '/' + safeLocalName(file->getname())) == 0) return 0;
+        if (openLocalExistFile(*file, file->getdownRootDir())) return 0;
         if (file->openMode == 0 && file->getlocalStamp().isEmpty() && !dir.isEmpty())
             download::mayReplaceNow(dir, *file);
     }

@@ -4,11 +4,11 @@
 #include "base/refused.h"
 #include "cache/clouddiskcache.h"
 #include "facade/iclouddiskbase.h"
-#include "listtests.h"
+#include "listedtasks.h"
 #include "mount/cloudmountcache.h"
 #include "schedule/taskqueuemanager.h"
 
-using namespace listtests;
+using namespace listedtasks;
 
 namespace {
 

@@ -6,9 +6,9 @@
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "facade/iclouddiskbase.h"
-#include "listtests.h"
+#include "listedtasks.h"
 
-using namespace listtests;
+using namespace listedtasks;
 using namespace pages;
 
 namespace {

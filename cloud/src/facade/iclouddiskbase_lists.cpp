@@ -3,7 +3,7 @@
 #include "base/mapped.h"
 #include "cache/cache.h"
 #include "facade/iclouddiskbase.h"
-#include "listtests.h"
+#include "listedtasks.h"
 #include "mount/cloudmountcache.h"
 
 namespace {
@@ -86,13 +86,13 @@ void ICloudDiskBase::transferListSortMergeMount(QVector<QString>& keys, QVector<
     for (const QString& key : qAsConst(keys))
         if (cache().at(key)) merged.append(key);
     for (int id : qAsConst(mountIds))
-        if (mountedFile(id)) merged.append(listtests::mountedListId(id));
+        if (mountedFile(id)) merged.append(listedtasks::mountedListId(id));
 }
 
 QVector<QString> ICloudDiskBase::finishedListMergeMount(int userId) {
     QVector<QString> ids = cache().finishListNew(userId, QString());
-    for (int id : CloudMountCache::instance()->finishList(userId)) ids.append(listtests::mountedListId(id));
-    return newestFirst(ids, [](const QString& id) { return listtests::findListed(id).record; });
+    for (int id : CloudMountCache::instance()->finishList(userId)) ids.append(listedtasks::mountedListId(id));
+    return newestFirst(ids, [](const QString& id) { return listedtasks::findListed(id).record; });
 }
 
 QSharedPointer<CloudFileBase> ICloudDiskBase::at(int taskId) { return taskId == -1 ? nullptr : cache().at(taskId); }

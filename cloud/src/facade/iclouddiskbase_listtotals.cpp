@@ -1,25 +1,24 @@
 #include "cache/cache.h"
-#include "cache/taskidsets.h"
 #include "cache/taskkeys.h"
 #include "facade/iclouddiskbase.h"
-#include "listtests.h"
+#include "listedtasks.h"
 #include "mount/cloudmountcache.h"
 #include "pages/sleepcontrol.h"
 #include "schedule/taskqueuemanager.h"
 #include "transferbatch.h"
 
-using namespace listtests;
+using namespace listedtasks;
 
 namespace {
 
-// What is under way below a folder, as the sets of tasks in hand tell.
+QVector<FilePtr> filesInWork(const TaskBook& book, Direction direction) {
+    return filtered(book.inWork(direction), [](const FilePtr& task) { return task->nodeType == NodeFile; });
+}
+
 qint64 speedBelow(const FilePtr& folder, bool isUpload, bool& isActive) {
     qint64 sum = 0;
-    const QSet<QString> inHand =
-        isUpload ? UploadingTaskCache::instance()->get() : DownloadingTaskCache::instance()->get();
-    for (const QString& lsid : inHand) {
-        const auto file = cache().getCloudFileByLsid(lsid);
-        if (!file || file->getsourceLsid() != folder->getlsid()) continue;
+    for (const FilePtr& file : filesInWork(cache().book(), isUpload ? Direction::Up : Direction::Down)) {
+        if (file->getsourceLsid() != folder->getlsid()) continue;
         isActive = true;
         sum += file->speed;
     }
@@ -47,17 +46,9 @@ int ICloudDiskBase::calcuSpeed(QSharedPointer<CloudFileBase> task, QString& spee
         if (isActive) value = task->speed;
     }
     const QString busy = isUpload ? QStringLiteral("上传中") : QStringLiteral("下载中");
-    const task::State state = task::state(status);
-    const bool isHeld = state == task::State::Held || state == task::State::Pausing;
-    speedText = isHeld ? QString() : isActive ? pages::speedText(value, busy) : busy;
+    speedText = task::isPaused(status) ? QString() : isActive ? pages::speedText(value, busy) : busy;
     speed = value;
     return int(value);
-}
-
-QVector<FilePtr> ICloudDiskBase::mountedInHand() {
-    const TaskBook& book = CloudMountCache::instance()->book();
-    return filtered(book.inWork(Direction::Up) + book.inWork(Direction::Down),
-                    [](const FilePtr& task) { return task->nodeType == NodeFile; });
 }
 
 int ICloudDiskBase::groupH5transferListGetAll(int userId, int type, qint64& speedSum, qint64& remainingBytes,
@@ -66,8 +57,9 @@ int ICloudDiskBase::groupH5transferListGetAll(int userId, int type, qint64& spee
     if (type != UploadList && type != DownloadList) return 0;
     const bool isUpload = type == UploadList;
     const Direction direction = isUpload ? Direction::Up : Direction::Down;
+    const TaskBook& mountedBook = CloudMountCache::instance()->book();
     TaskBook::TopSums sums = cache().book().topSums(userId, direction);
-    const TaskBook::TopSums mounted = CloudMountCache::instance()->book().topSums(userId, direction);
+    const TaskBook::TopSums mounted = mountedBook.topSums(userId, direction);
     for (int TaskBook::TopSums::*count :
          {&TaskBook::TopSums::tasks, &TaskBook::TopSums::busy, &TaskBook::TopSums::pausing,
           &TaskBook::TopSums::startable, &TaskBook::TopSums::pausable})
@@ -83,16 +75,14 @@ int ICloudDiskBase::groupH5transferListGetAll(int userId, int type, qint64& spee
     }
     QString text;
     qint64 speed = 0;
-    for (const QString& lsid :
-         isUpload ? UploadingTaskCache::instance()->get() : DownloadingTaskCache::instance()->get()) {
-        const auto file = cache().getCloudFileByLsid(lsid);
-        if (!file || file->accountId != userId) continue;
+    for (const FilePtr& file : filesInWork(cache().book(), direction)) {
+        if (file->accountId != userId) continue;
         calcuSpeed(file, text, speed);
         speedSum += speed;
         sums.busy += isUploadInFlight(file);
     }
-    for (const FilePtr& file : mountedInHand())
-        if (file->accountId == userId && file->operType == type) speedSum += file->speed;
+    for (const FilePtr& file : filesInWork(mountedBook, direction))
+        if (file->accountId == userId) speedSum += file->speed;
     totalBytes += sums.total;
     remainingBytes += sums.left;
     idle = !sums.busy && !sums.pausing;
@@ -108,14 +98,10 @@ void ICloudDiskBase::getSpeedAll(qint64& uploadSpeed, qint64& downloadSpeed) {
     constexpr qint64 PageLifeMs = 3000;
     uploadSpeed = downloadSpeed = 0;
     int count = 0;
-    const auto add = [&count](const QSet<QString>& lsids, qint64& sum) {
-        for (const QString& lsid : lsids)
-            if (const auto file = cache().getCloudFileByLsid(lsid)) sum += file->speed, count++;
-    };
-    add(UploadingTaskCache::instance()->get(), uploadSpeed);
-    add(DownloadingTaskCache::instance()->get(), downloadSpeed);
-    for (const FilePtr& file : mountedInHand())
-        (file->operType == OperUpload ? uploadSpeed : downloadSpeed) += file->speed, count++;
+    for (const TaskBook* book : {&cache().book(), &CloudMountCache::instance()->book()})
+        for (const Direction direction : {Direction::Up, Direction::Down})
+            for (const FilePtr& file : filesInWork(*book, direction))
+                (direction == Direction::Up ? uploadSpeed : downloadSpeed) += file->speed, count++;
     const qint64 now = nowMs();
     if ((uploadSpeed || count) && now - m_lastUploadSpeedTick < PageLifeMs) uploadSpeed = m_lastUploadSpeed;
     if (downloadSpeed && now - m_lastDownloadSpeedTick < PageLifeMs) downloadSpeed = m_lastDownloadSpeed;

@@ -1,4 +1,4 @@
-
+// What is asked for on the mounted drive, down to what lies in its folders.
 #include "base/async/asynop.h"
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
@@ -25,13 +25,7 @@
 #include "transferbatch.h"
 #include "uploadadmission.h"
 
-namespace {
-
-MountTaskQueueManager& driveQueues() { return *MountTaskQueueManager::instance(); }
-
-void refreshLists() { pages::resetLists(); }
-
-}  // namespace
+static MountTaskQueueManager& driveQueues() { return *MountTaskQueueManager::instance(); }
 
 // ---- uploads ----
 
@@ -181,7 +175,7 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
     }
     drive().endRequest(seqNo, isWhole);
     TaskMountProcessThread::tellOfBatch(seqNo);
-    refreshLists();
+    pages::resetLists();
     return failure;
 }
 
@@ -212,7 +206,7 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
     if (isByItself && openMode) CXDir::mkpath(localDir);
     if (isByItself && !openMode) chooseForDownloads(localDir);
     file->openMode = openMode == 1 || openMode == 2 ? openMode : 0;
-    if (openLocalExistFile(file, localDir + '/' + safeLocalName(file->getname())) == 0) return 0;
+    if (openLocalExistFile(*file, localDir)) return 0;
     if (file->openMode == 0 && file->getlocalStamp().isEmpty()) download::mayReplaceNow(localDir, *file);
     download::sendTo(localDir, *file);
     const auto isOnItsWay = [&] {
@@ -289,7 +283,7 @@ qint64 ICloudDiskBase::lookIntoMounted(const TaskScanPtr& scan) {
     if (code == task::Ok && !drive().rows().flush()) code = task::DiskFull;
     if (code != task::Ok && scan->isRevoked()) code = task::ScanBrokenOff;
     drive().book().endScan(scan, code);
-    refreshLists();
+    pages::resetLists();
     if (!isUpload) TaskMountProcessThread::tellOfBatch(folder->getseqNo());
     if (code != task::Ok && code != task::ScanBrokenOff) tellFailedFolder(folder, code);
     return code == task::Ok ? end.leftOut : code;
@@ -376,7 +370,7 @@ int ICloudDiskBase::mountDeleteUploadTask(const QVector<int>& ids) {
                 deleted.append(id);
         }
         drive().deleteDB(deleted);
-        refreshLists();
+        pages::resetLists();
     });
     return 0;
 }

@@ -1,8 +1,5 @@
-#include <QFileInfo>
-
 #include "base/host/hooks.h"
 #include "base/refused.h"
-#include "bulkcommands.h"
 #include "cache/cache.h"
 #include "cache/sameness.h"
 #include "cache/taskkeys.h"
@@ -62,18 +59,14 @@ static QVector<FilePtr> ofOthersInPlaceOf(const CloudFile& asked, const QVector<
     return others;
 }
 
-int ICloudDiskBase::openLocalExistFile(QSharedPointer<CloudFile> task, const QString& path) {
-    enum { Opened = 0, NothingToDo = 1, NoAccount = -3, NoMatch = -5, HasNewer = -6 };
-    const int openMode = task ? task->openMode.loadAcquire() : 0;
-    if (path.isEmpty() || (openMode != 1 && openMode != 2)) return NothingToDo;
-    if (task->accountId == -1) return NoAccount;
+bool ICloudDiskBase::openLocalExistFile(CloudFile& task, const QString& dir) {
+    const int openMode = task.openMode;
+    if ((openMode != 1 && openMode != 2) || task.accountId == -1) return false;
     const auto tasks =
         cache().book().all() + CloudMountCache::instance()->book().all();  // both drives share the folder
-    const download::Copy copy =
-        download::findCopy(QFileInfo(path).path(), *task, tasks + ofOthersInPlaceOf(*task, tasks));
-    if (copy.path.isEmpty()) return NoMatch;
+    const download::Copy copy = download::findCopy(dir, task, tasks + ofOthersInPlaceOf(task, tasks));
+    if (copy.path.isEmpty()) return false;
     notifyOpenFile(openMode, copy.path);
-    if (copy.isCurrent) return Opened;
-    task->openMode = -openMode;
-    return HasNewer;
+    if (!copy.isCurrent) task.openMode = -openMode;
+    return copy.isCurrent;
 }

@@ -14,13 +14,8 @@ static void callWaiting(const QVector<FilePtr>& tasks, OperType direction) {
     QVector<QString> keys;
     for (const FilePtr& task : tasks) {
         if (!task || task->operType != direction || task::state(task->status) != task::State::Waiting) continue;
-        const QString lsid = task->getlsid();
-        const bool isQueued = task->nodeType == NodeFolder ? queues().containsNonUpDownTask(lsid)
-                              : direction == OperUpload    ? queues().isUploading(lsid)
-                                                           : queues().isDownloading(lsid);
-        if (isQueued) continue;
         task->recordTimestamp(stage + "<bf>");
-        keys.append(lsid);
+        keys.append(task->getlsid());
     }
     if (!keys.isEmpty()) cache().book().call(keys);
 }

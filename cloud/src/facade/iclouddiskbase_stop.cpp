@@ -1,11 +1,9 @@
 // Stop of uploads and downloads: final for the tasks, and the end of what they leave behind. Clearing what is
 // over.
-
 #include "base/host/hooks.h"
 #include "cache/cache.h"
 #include "cache/taskidsets.h"
 #include "commandtasks.h"
-#include "core/timermanager.h"
 #include "disk/partialfiles.h"
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
@@ -98,19 +96,7 @@ int ICloudDiskBase::stopUpload(const QVector<QString>& lsids, bool mount) {
     CFileUploadPreHandler::abortWaits(lsidsOf(commands::withAllBelow(named)));
     forgetUploads(named);
     const Tasks files = stopUploads(named, log);
-
-    const QSet<QString> overLimit = UploadLimitFailTaskCache::instance()->getData();
-    for (const CloudFileBasePtr& file : files)
-        if (const QString lsid = file->getlsid(); overLimit.contains(lsid))
-            UploadLimitFailTaskCache::instance()->remove(lsid);
-
-    const Tasks folders =
-        filtered(named, [](const CloudFileBasePtr& task) { return isFolder(task) && isStopped(task); });
-    if (!folders.isEmpty())  // a host that holds the record may have written it meanwhile
-        TimerManager::instance()->addTask(std::chrono::seconds(3), [folders] {
-            const auto isUnwanted = [](const CloudFileBasePtr& task) { return cache().isDeleted(task->id); };
-            cache().modifyAll(lsidsOf(filtered(folders, isUnwanted)).toList(), CloudDiskDb::status, STATUS_UP_STOP);
-        });
+    for (const CloudFileBasePtr& file : files) UploadLimitFailTaskCache::instance()->remove(file->getlsid());
     return 0;
 }
 

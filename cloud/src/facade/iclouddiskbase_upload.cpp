@@ -1,11 +1,9 @@
 #include <QDir>
 #include <QFileInfo>
-#include <algorithm>
 #include <optional>
 
 #include "base/host/hooks.h"
 #include "base/log.h"
-#include "bulkcommands.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "cache/uploadrecord.h"
@@ -197,6 +195,13 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
 }
 
 // ---- what may go up ----
+
+bool ICloudDiskBase::checkLimit(const QString& localPath, int& count, int limit) {
+    return upload::countFiles("checkLimit", localPath, count, limit, Links::LeftOut);
+}
+bool ICloudDiskBase::checkLimitNt(const std::wstring& localPath, int& count, int limit) {
+    return upload::countFiles("checkLimitNt", QString::fromStdWString(localPath), count, limit, Links::LeftOut);
+}
 
 // What can't be read is dropped, and what is on its way already. The former stands in the list as failed until somebody
 // clears it; whoever asks for it again finds that. Gives the reason of the last one.

@@ -8,7 +8,6 @@
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
 #include "classictree.h"
-
 #include "platform/lasting.h"
 
 using classic::tree;

@@ -4,7 +4,7 @@
 
 #include "cache/cache.h"
 #include "commandtasks.h"
-#include "listtests.h"
+#include "listedtasks.h"
 
 void saveShrunkRoots(const TaskBook::Tasks& stoppedFiles) {
     QVector<TaskRows::Due> rows;
@@ -38,12 +38,12 @@ bool hasArrived(const CloudFileBasePtr& task) {
 }
 
 Snapshot ofDownload(const QSharedPointer<CloudFolder>& folder) {
-    const qint64 current = listtests::progressOf(folder).current;
+    const qint64 current = listedtasks::progressOf(folder).current;
     const TaskBook::Tasks below =
         current > 0 ? TaskBook::Tasks() : cache().book().below(folder->getlsid(), false);  // files may be empty
     const bool hasProgress =
         current > 0 || folder->errorChildCount > 0 || std::any_of(below.begin(), below.end(), hasArrived);
-    if (listtests::isDownloadFolderComplete(folder)) return {current, STAGE_DONE, hasProgress};
+    if (listedtasks::isDownloadFolderComplete(folder)) return {current, STAGE_DONE, hasProgress};
     return {current, hasProgress ? STAGE_PARTLY : STAGE_FAILED, hasProgress};
 }
 

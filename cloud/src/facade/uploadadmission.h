@@ -1,5 +1,6 @@
 #pragma once
-// What chosen files and those that a folder's scan finds have in common. Included by the façade's sources only.
+// Which local files and folders can't go up, and why, and how many are too much. It holds for what a person has chosen and for
+// what a folder's scan finds. Included by the façade's sources only.
 #include <QVector>
 #include <functional>
 

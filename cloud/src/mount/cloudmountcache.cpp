@@ -80,13 +80,10 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
     for (const Direction direction : {Direction::Up, Direction::Down})
         m_book.awaitRuns(direction,
                          std::chrono::duration_cast<std::chrono::milliseconds>(end - std::chrono::steady_clock::now()));
-    const bool areWritten = m_rows.flush();  // else what has just been changed would come back as it was
+    m_rows.flush();  // else what has just been changed would come back as it was
+    keepUnwritten();
     {
         QMutexLocker lock(&m_mutex);
-        if (areWritten)
-            m_unwritten.clear();
-        else
-            m_unwritten[this->accountId()] = m_book.all();
         m_batchesUnderWay.clear();
     }
     setAccount(accountId, accountName);  // first: whoever has the new era has the new account, too
@@ -97,15 +94,9 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
     return 0;
 }
 
-QVector<CloudMountCache::FilePtr> CloudMountCache::tasksOf(int accountId) {
-    QMutexLocker lock(&m_mutex);
-    if (m_unwritten.contains(accountId)) return m_unwritten.value(accountId);
-    lock.unlock();
-    return db().getMountDownUpTaskList(accountId);
-}
-
 void CloudMountCache::load(int accountId) {
-    QVector<FilePtr> rows = tasksOf(accountId);
+    QVector<FilePtr> rows;
+    if (!findUnwritten(accountId, rows)) rows = db().getMountDownUpTaskList(accountId);
     // Folders before what lies in them: without one above it a folder that is there would be opened again. The newest may have
     // no row yet, and -1.
     std::stable_sort(rows.begin(), rows.end(),
@@ -256,7 +247,7 @@ bool CloudMountCache::addCache(QSharedPointer<CloudFileBase> task) {
     if (!task || task->id == -1) return false;
     if (const QString known = m_book.lsidById(task->id); !known.isEmpty() && known != task->getlsid())
         m_book.remove({known});
-    return TaskBook::isIn(m_book.add(task));
+    return m_book.add(task);
 }
 
 // ---- lists ----

@@ -13,7 +13,6 @@ PdsDisk::Client CloudMountPDSManager::makeClient(const QString& account, int bus
 
 PdsDisk::Client CloudMountPDSManager::getCloudNetEx(QSharedPointer<CloudFileBase> task, qint64& code,
                                                     int businessType) {
-    constexpr int TypeOfTask = 20;
     code = net::Failed;
     if (!task) {
         CLOUD_LOG(level::critical) << " Parameter to input is empty.";

@@ -17,7 +17,6 @@
 #include "schedule/transferfacade.h"
 #include "schedule/transfernotices.h"
 #include "transfer/quicksend.h"
-#include "transfer/targetfolder.h"
 
 namespace {
 
@@ -201,12 +200,9 @@ int TaskMountProcessThread::download(QSharedPointer<CloudFileBase> task) {
     if (!run) return file ? int(task::StopRequested) : int(task::Failed);
 
     drive().goOnWithBatch(file->getseqNo());
-    const bool isKnown = takesSmallFiles(QFileInfo(file->getlocalPath()).absolutePath());
-    qint64 code = isKnown ? qint64(task::Ok) : preparePlace(drive(), *file);
-    if (code == task::Ok)
-        code = CloudMountPDSManager::instance()->download(file->id, [](unsigned int, unsigned int) {});
-    if (code == result::NoRoomForFile)
-        if (const qint64 reason = preparePlace(drive(), *file)) code = reason;
+    const qint64 code = downloadToPlace(drive(), *file, [&file] {
+        return CloudMountPDSManager::instance()->download(file->id, [](unsigned int, unsigned int) {});
+    });
     if (code == task::Ok && !run->isMine()) return task::Ok;  // handed over to those who see it through to the disk
     const Ending ending = drive().end(run, code);
     tellMountedDownloads({run}, {ending}, code);

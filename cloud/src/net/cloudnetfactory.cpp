@@ -32,7 +32,7 @@ QSharedPointer<CloudNetBase> CloudNetFactory::create(const QString& account, int
         return loggedIn<CloudNetBase>(QSharedPointer<CloudGroupNet>::create(account), account, "shareGroup", loginCode);
     if (businessType == SafeBoxSpace)
         return loggedIn<CloudNetBase>(QSharedPointer<CloudSafeBoxNet>::create(account), account, "personal", loginCode);
-    if (businessType == FamilySpace || businessType == FamilyAlbumSpace) {
+    if (isFamilySpace(businessType)) {
         const auto family = QSharedPointer<CloudFamilyNet>::create(account);
         family->setBusinessType(businessType);
         return loggedIn<CloudNetBase>(family, account, "family", loginCode);

@@ -126,13 +126,11 @@ Call askForSpecialToken(const QString& sourceId, QString& token) {
     const NetConfigValues config = AccountNetConfig::instance()->values();
     return Call(QJsonObject{{"toSourceId", sourceId}})
         .to(net::Endpoint::parse(config.userServiceUrl, config.accountPort))
-        .reading([&](const Reply& reply) { return readSpecialToken(reply, token); });
-}
-
-qint64 readSpecialToken(const Reply& reply, QString& token) {
-    if (reply.data["resultCode"].toString() != TokenIssued) return net::Failed;
-    token = reply.data["token"].toString();
-    return token.isEmpty() ? qint64(net::Failed) : qint64(net::Success);
+        .reading([&token](const Reply& reply) -> qint64 {
+            if (reply.data["resultCode"].toString() != TokenIssued) return net::Failed;
+            token = reply.data["token"].toString();
+            return token.isEmpty() ? net::Failed : net::Success;
+        });
 }
 
 Call askForPublicKey(Pages pages, const QString& nonce, QString& key) {

@@ -4,7 +4,6 @@
 
 #include "base/host/hooks.h"
 #include "base/log.h"
-#include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "schedule/queues.h"
 #include "schedule/retrytaskregistry.h"

@@ -10,6 +10,7 @@
 #include "cache/taskcodes.h"
 #include "platform/systemerror.h"
 #include "transfer/targetfolder.h"
+#include "transfer/transferresult.h"
 
 static constexpr int MostTries = 3;
 
@@ -49,7 +50,7 @@ qint64 makeFolderOf(const TaskStore& store, const CloudFile& file) {
     return makeBelowChosen(store, file, QFileInfo(file.getlocalPath()).absolutePath());
 }
 
-qint64 preparePlace(const TaskStore& store, const CloudFile& file) {
+static qint64 preparePlace(const TaskStore& store, const CloudFile& file) {
     const qint64 code = makeFolderOf(store, file);
     if (code != task::Ok) return code == task::Failed ? qint64(task::LocalParentMissing) : code;
     const QString path = file.getlocalPath();
@@ -57,6 +58,15 @@ qint64 preparePlace(const TaskStore& store, const CloudFile& file) {
     CLOUD_LOG(level::critical) << "No access permission for download path, path = " << path << " |id=" << file.id
                                << " |lsid=" << file.getlsid();
     return task::NoPermission;
+}
+
+qint64 downloadToPlace(const TaskStore& store, const CloudFile& file, const std::function<qint64()>& download) {
+    const bool isKnown = takesSmallFiles(QFileInfo(file.getlocalPath()).absolutePath());
+    qint64 code = isKnown ? qint64(task::Ok) : preparePlace(store, file);
+    if (code == task::Ok) code = download();
+    if (code == TransferResult::NoRoomForFile)
+        if (const qint64 reason = preparePlace(store, file)) code = reason;
+    return code;
 }
 
 qint64 makeFolder(const TaskStore& store, const CloudFileBase& folderTask) {

@@ -31,8 +31,8 @@ WorkerLoop::Duty TaskProcessThread::duty() {
             return work(&TaskProcessThread::scanHandle, bells.scans, [] { return !queues().isScanQueueEmpty(); });
         case FolderRepairs:  // nobody pauses them
             return {[this] { runBlockRepairPass(); }, bells.repairs,
-                    [] { return queues().hasBlockRepairRequests() || cache().book().hasParked(); }, PauseBetweenRepairs,
-                    [] { return queues().hasBlockRepairRequests(); }};
+                    [] { return queues().hasBlockRepairRequests() || cache().book().hasParked(); },
+                    PauseBetweenRepairs};
         default: return {[] {}, bells.repairs, [] { return false; }};
     }
 }

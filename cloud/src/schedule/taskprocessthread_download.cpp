@@ -1,5 +1,3 @@
-#include <QFileInfo>
-
 #include "base/refused.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
@@ -8,8 +6,6 @@
 #include "schedule/downloadends.h"
 #include "schedule/downloadplace.h"
 #include "schedule/taskprocessthread.h"
-#include "transfer/targetfolder.h"
-#include "transfer/transferresult.h"
 
 static DiskManager& managerFor(int space) {
     const bool isPds = space == PersonalSpace || space == SafeBoxSpace || space == PersonalPds || space == SafeBoxPds;
@@ -30,11 +26,9 @@ int TaskProcessThread::download(QSharedPointer<CloudFileBase> task) {
 
     CLOUD_LOG(level::info) << "start |id=" << file->id << "|lsid=" << lsid << "|name" << file->getname()
                            << "|businessType=" << file->businessType << "|notifyFlag=" << file->notifyFlag;
-    const bool isKnown = takesSmallFiles(QFileInfo(file->getlocalPath()).absolutePath());
-    qint64 code = isKnown ? qint64(task::Ok) : preparePlace(cache(), *file);
-    if (code == task::Ok) code = managerFor(file->businessType).download(lsid, [](unsigned int, unsigned int) {});
-    if (code == TransferResult::NoRoomForFile)
-        if (const qint64 reason = preparePlace(cache(), *file)) code = reason;
+    const qint64 code = downloadToPlace(cache(), *file, [&] {
+        return managerFor(file->businessType).download(lsid, [](unsigned int, unsigned int) {});
+    });
     if (code == task::Ok && !run->isMine()) {  // handed over to those who see it through to the disk
         m_hasNoResult = true;
         return task::Ok;

@@ -16,7 +16,16 @@ namespace {
 using FolderPtr = QSharedPointer<CloudFolder>;
 
 constexpr int PauseAfterCreationMs = 1000;
-constexpr int ParkedTestMs = 1000;
+
+// Separators are "/", single except for the two that begin a network path.
+QString normalizeLocalPath(QString path) {
+    path = path.trimmed().replace('\\', '/');
+    const bool isOnNetwork = path.startsWith("//") && path.length() > 2;
+    while (path.contains("//")) path.replace("//", "/");
+    if (isOnNetwork) path.prepend('/');
+    while (path.length() > 1 && path.endsWith('/')) path.chop(1);
+    return path;
+}
 
 bool isPathUnderRoot(const QString& path, const QString& root) {
     if (path.isEmpty() || root.isEmpty()) return false;
@@ -91,13 +100,11 @@ void TaskProcessThread::settleOrphans(const QVector<QString>& keys) {
 }
 
 void TaskProcessThread::runBlockRepairPass() {
+    for (const TaskBook::Keys& orphans : cache().book().lookAfterParked()) settleOrphans(orphans);
     for (const BlockData& block : queues().takeBlockRepairRequests()) {
         if (isStopRequested() || queues().isClearUp()) return;  // an open gate calls the files, and they ask again
         generateFolderTask(block.folderPath, block.seqNo, block.plsid);
     }
-    if (m_sinceParkedTest.isValid() && m_sinceParkedTest.elapsed() < ParkedTestMs) return;
-    m_sinceParkedTest.start();
-    for (const TaskBook::Keys& orphans : cache().book().lookAfterParked()) settleOrphans(orphans);
 }
 
 void TaskProcessThread::generateFolderTask(QString blockLocalPath, QString seqNo, QString parentLsid) {
@@ -157,16 +164,6 @@ bool TaskProcessThread::requestBlockFolderRepair(QSharedPointer<CloudFileBase> t
                                << " | name = " << task->getname() << " | localPath = " << task->getlocalPath()
                                << " | blockLocalPath = " << folder << " | psid = " << task->getpsid();
     return true;
-}
-
-// Separators are "/", single except for the two that begin a network path.
-QString normalizeLocalPath(QString path) {
-    path = path.trimmed().replace('\\', '/');
-    const bool isOnNetwork = path.startsWith("//") && path.length() > 2;
-    while (path.contains("//")) path.replace("//", "/");
-    if (isOnNetwork) path.prepend('/');
-    while (path.length() > 1 && path.endsWith('/')) path.chop(1);
-    return path;
 }
 
 QString TaskProcessThread::parentLocalPath(const QString& path) {

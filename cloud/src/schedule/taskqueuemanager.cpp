@@ -19,13 +19,7 @@ TaskQueueManager::TaskQueueManager()
     : m_uploads("uploadThread", {10, 10, 4}, kindOf,
                 [](const QString& key) { TaskProcessThread(TaskProcessThread::Uploads).beginUpload(key); }),
       m_downloads("downloadThread", {MostLargeDownloads, 5}, kindOf,
-                  [](const QString& key) { TaskProcessThread(TaskProcessThread::Downloads).beginDownload(key); }),
-      m_collectorCompletePool(std::make_shared<TaskThreadPool<UploadCompletePtr>>(1, 1, 0, "collectorCompleteThread")),
-      m_batchCompletePool(std::make_shared<TaskThreadPool<UploadCompleteBatch>>(0, 5, 60000, "batchCompleteThread")),
-      m_arrivalPool(std::make_shared<TaskThreadPool<ArrivalPtr>>(0, 2, 60000, "arrivalThread")),
-      m_placedPool(std::make_shared<TaskThreadPool<std::shared_ptr<Arrivals>>>(0, 1, 60000, "placedThread")),
-      m_genericTaskPool(std::make_shared<ThreadPool>(0, 10, 60000, "genericTaskThread")),
-      m_genericNonUpDownPool(std::make_shared<ThreadPool>(0, 10, 60000, "genericNonUpDownThread")) {
+                  [](const QString& key) { TaskProcessThread(TaskProcessThread::Downloads).beginDownload(key); }) {
     installRunners();
     // Hosts that call the disk managers themselves have no façade that ends the pools. Where there is one, its loops end
     // first: they register earlier than a step that comes into being only now.
@@ -40,13 +34,13 @@ TaskQueueManager::TaskQueueManager()
 TaskQueueManager::~TaskQueueManager() = default;
 
 void TaskQueueManager::installRunners() {
-    m_collectorCompletePool->setRunner([this](UploadCompletePtr entry) {
+    m_collectorCompletePool.setRunner([this](UploadCompletePtr entry) {
         std::vector<UploadCompletePtr> entries{std::move(entry)};
         preBatchUploadComplete(entries);
     });
-    m_arrivalPool->setRunner([this](const ArrivalPtr& arrival) { placeWaiting(arrival); });
-    m_placedPool->setRunner([this](const std::shared_ptr<Arrivals>& placed) { endPlaced(*placed); });
-    m_batchCompletePool->setRunner([this](UploadCompleteBatch batch) {
+    m_arrivalPool.setRunner([this](const ArrivalPtr& arrival) { placeWaiting(arrival); });
+    m_placedPool.setRunner([this](const std::shared_ptr<Arrivals>& placed) { endPlaced(*placed); });
+    m_batchCompletePool.setRunner([this](UploadCompleteBatch batch) {
         const Patience patience = untilTransfersEnd();
         handleBatchUploadComplete(batch);
     });
@@ -185,11 +179,7 @@ bool TaskQueueManager::isWaitingForDir(const QString& key) const { return book()
 
 // ---- jobs ----
 
-void TaskQueueManager::scheduleNamed(ThreadPool& pool, const char* name, std::function<void()> job,
-                                     const QString& source) {
-    const QString text =
-        QString("[ThreadPool:%1] %2 ")
-            .arg(name, &pool == m_genericTaskPool.get() ? "scheduleGenericTask" : "scheduleGenericNonUpDownTask");
+static void schedule(ThreadPool& pool, const char* text, std::function<void()> job, const QString& source) {
     const QString counts = QString("waitingSize=%1 runningThreadSize=%2 source=%3")
                                .arg(pool.waitingCount())
                                .arg(pool.threadCount())
@@ -204,10 +194,11 @@ void TaskQueueManager::scheduleNamed(ThreadPool& pool, const char* name, std::fu
     CLOUD_LOG_PLAIN(level::info) << text << "end: " << counts;
 }
 void TaskQueueManager::scheduleGenericTask(std::function<void()> job, const QString& source) {
-    scheduleNamed(*m_genericTaskPool, "genericTaskThread", std::move(job), source);
+    schedule(m_genericTaskPool, "[ThreadPool:genericTaskThread] scheduleGenericTask ", std::move(job), source);
 }
 void TaskQueueManager::scheduleGenericNonUpDownTask(std::function<void()> job, const QString& source) {
-    scheduleNamed(*m_genericNonUpDownPool, "scheduleGenericNonUpDownTask", std::move(job), source);
+    schedule(m_genericNonUpDownPool, "[ThreadPool:scheduleGenericNonUpDownTask] scheduleGenericNonUpDownTask ",
+             std::move(job), source);
 }
 
 // ---- what earlier rooms ask ----

@@ -3,7 +3,6 @@
 
 #include "base/async/processend.h"
 #include "base/mapped.h"
-#include "cache/cache.h"
 #include "cache/taskcodes.h"
 #include "schedule/downloadplace.h"
 #include "schedule/taskqueuemanager.h"
@@ -74,9 +73,9 @@ void end(Arrivals arrivals, qint64 code) {
 
 void TaskQueueManager::scheduleDownloadEnd(const ArrivalPtr& arrival) {
     arrival->run->handOver();
-    if (m_arrivalPool->waitingCount() < MostWaiting) {
-        m_arrivalPool->enqueue(arrival);
-        if (m_arrivalPool->isStopped()) returnArrivals();
+    if (m_arrivalPool.waitingCount() < MostWaiting) {
+        m_arrivalPool.enqueue(arrival);
+        if (m_arrivalPool.isStopped()) returnArrivals();
         return;
     }
     // The worker helps with some of the same folder. One by one all workers would wait there for each other, and those of
@@ -87,13 +86,13 @@ void TaskQueueManager::scheduleDownloadEnd(const ArrivalPtr& arrival) {
         open += is;
         return is;
     };
-    Arrivals arrivals = m_arrivalPool->takeWaiting(isShared);
+    Arrivals arrivals = m_arrivalPool.takeWaiting(isShared);
     arrivals.push_back(arrival);
     placeArrivals(std::move(arrivals));
 }
 
 void TaskQueueManager::placeWaiting(const ArrivalPtr& first) {
-    Arrivals arrivals = m_arrivalPool->takeWaiting();
+    Arrivals arrivals = m_arrivalPool.takeWaiting();
     arrivals.push_back(first);
     placeArrivals(std::move(arrivals));
 }
@@ -135,16 +134,16 @@ Arrivals TaskQueueManager::placeOnce(const Arrivals& arrivals, bool isRepeated) 
             end({arrival}, taskResult(code));
         }
     }
-    if (!placed->empty()) m_placedPool->enqueue(placed);
-    if (m_placedPool->isStopped()) endPlaced({});
+    if (!placed->empty()) m_placedPool.enqueue(placed);
+    if (m_placedPool.isStopped()) endPlaced({});
     return blocked;
 }
 
 void TaskQueueManager::endPlaced(Arrivals all) {
-    for (const auto& more : m_placedPool->takeWaiting()) all.insert(all.end(), more->begin(), more->end());
+    for (const auto& more : m_placedPool.takeWaiting()) all.insert(all.end(), more->begin(), more->end());
     if (!all.empty()) end(all, task::Ok);
 }
 
 void TaskQueueManager::returnArrivals() {
-    for (const ArrivalPtr& arrival : m_arrivalPool->takeWaiting()) beginAgain(*arrival);
+    for (const ArrivalPtr& arrival : m_arrivalPool.takeWaiting()) beginAgain(*arrival);
 }

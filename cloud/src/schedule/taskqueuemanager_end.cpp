@@ -7,12 +7,12 @@ template <class Visit>
 bool TaskQueueManager::visitPools(Visit visit) {
     bool isWell = visit(m_uploads);
     isWell = visit(m_downloads) && isWell;
-    isWell = visit(*m_arrivalPool) && isWell;
-    isWell = visit(*m_placedPool) && isWell;
-    isWell = visit(*m_collectorCompletePool) && isWell;
-    isWell = visit(*m_batchCompletePool) && isWell;
-    isWell = visit(*m_genericTaskPool) && isWell;
-    return visit(*m_genericNonUpDownPool) && isWell;
+    isWell = visit(m_arrivalPool) && isWell;
+    isWell = visit(m_placedPool) && isWell;
+    isWell = visit(m_collectorCompletePool) && isWell;
+    isWell = visit(m_batchCompletePool) && isWell;
+    isWell = visit(m_genericTaskPool) && isWell;
+    return visit(m_genericNonUpDownPool) && isWell;
 }
 
 // Called once, when both clear flags are set. Nothing that is queued from now on will run.

@@ -103,7 +103,7 @@ void reportTogether(const Entries& entries, UploadEnds& ends) {
             continue;
         }
         // Only its own report can fail it. Else one that is paused before that would be held with an error.
-        CloudDiskCache::instance()->book().setError({entry->task->getlsid()}, 0);
+        CloudDiskCache::instance()->book().setError(entry->task->getlsid(), 0);
         reportLater(entry, code != 0 ? "singleUploadComplete<fallback-fix>" : "singleUploadComplete<batch>");
     }
     if (!complete.isEmpty()) ends.endSent(complete);
@@ -153,12 +153,12 @@ void TaskQueueManager::scheduleReportPdsUploadComplete(QSharedPointer<CloudFileB
     }
     const auto entry = std::make_shared<UploadCompleteParams>(UploadCompleteParams{task, net, response, params, run});
     run->handOver();
-    m_collectorCompletePool->enqueue(entry);
+    m_collectorCompletePool.enqueue(entry);
 }
 
 void TaskQueueManager::preBatchUploadComplete(std::vector<UploadCompletePtr>& entries) {
     for (;;) {
-        const Entries more = m_collectorCompletePool->takeWaiting();
+        const Entries more = m_collectorCompletePool.takeWaiting();
         entries.insert(entries.end(), more.begin(), more.end());
         if (entries.empty()) return;
         const size_t all = entries.size(), count = std::min(all, LargestBatch);

@@ -33,7 +33,6 @@ void WorkerLoop::run() {
         if (isStopRequested()) return;
         const bool isWell = task::codeOf([&] { return work.pass(), task::Ok; }) == task::Ok;
         const std::chrono::milliseconds pause = isWell ? work.pause : PauseAfterThrow;
-        if (pause.count() > 0)
-            work.bell.await([&] { return isStopRequested() || (isWell && work.mustHurry()); }, pause);
+        if (pause.count() > 0) work.bell.await([this] { return isStopRequested(); }, pause);
     }
 }

@@ -58,16 +58,15 @@ bool isProtected(DownloadHddDiskState& state, qint64 now, int busy, int diskNumb
     return state.protectionActive;
 }
 
-// What the log lines tell of a decision. They have other limits beside these, so it names them apart.
+// What the log lines tell of a decision.
 QString describe(const DownloadHddAdmission& a) {
-    const auto name = [](QString text) { return "hdd" + text.replace(0, 1, text[0].toUpper()); };
     const bool hasSample = a.diskBusyPercent >= 0;
     QString text;
     const auto add = [&text](const QString& field, const auto& value) {
         text += QString("|%1=%2").arg(field).arg(value);
     };
-    add(name("pressure"), a.pressure);
-    add(name("backlog"), a.backlog);
+    add("hddPressure", a.pressure);
+    add("hddBacklog", a.backlog);
     add("diskBusyPercent", a.diskBusyPercent);
     add("diskNumber", a.diskNumber);
     add("diskQueueDepth", a.diskQueueDepth);
@@ -79,16 +78,16 @@ QString describe(const DownloadHddAdmission& a) {
     add("diskSustainedHigh", a.diskSustainedHigh);
     add("writerCritical", a.writerCritical);
     add("fallbackPressure", a.fallbackPressure);
-    add(name("activeWriteMs"), a.activeWriteMs);
+    add("hddActiveWriteMs", a.activeWriteMs);
     add("hddTarget", a.targetHdd);
-    add(name("baseLimit"), a.baseLimit);
-    add(name("adaptiveExpanded"), a.adaptiveExpanded);
-    add(name("smallPolicy"), a.smallPolicy);
-    add(name("rampElapsedMs"), a.rampElapsedMs);
-    add(name("limitReason"), downloadHddLimitReasonName(a.limitReason));
-    add(name("active"), a.active);
-    add(name("limit"), a.limit);
-    add(name("throttleAll"), a.throttleAll);
+    add("hddBaseLimit", a.baseLimit);
+    add("hddAdaptiveExpanded", a.adaptiveExpanded);
+    add("hddSmallPolicy", a.smallPolicy);
+    add("hddRampElapsedMs", a.rampElapsedMs);
+    add("hddLimitReason", downloadHddLimitReasonName(a.limitReason));
+    add("hddActive", a.active);
+    add("hddLimit", a.limit);
+    add("hddThrottleAll", a.throttleAll);
     return text;
 }
 
@@ -224,10 +223,9 @@ DownloadHddAdmission evaluateDownloadHddAdmission(const FilePtr& task, unsigned 
     result.limitReason = adaptive.reason;
 
     result.baseLimit = adaptive.limit < base;  // a file of this size always counts against the limit
-    result.throttleAll = adaptive.diskHighProtection || adaptive.writerCritical ||
-                         (!adaptive.diskSampleValid && result.pressure >= HighPressure);
+    result.throttleAll = adaptive.diskHighProtection || adaptive.writerCritical || adaptive.fallbackPressure;
     if (!result.throttleAll && !result.baseLimit) return result;
-    result.limit = result.throttleAll ? 1 : qMax(1u, adaptive.limit);
+    result.limit = adaptive.limit;
     result.active = result.throttleAll ? activeTotal : activeLimited;
     result.defer = result.active >= result.limit && ofItsSize > 0;
     return result;

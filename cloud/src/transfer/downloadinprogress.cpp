@@ -164,7 +164,7 @@ QByteArray DownloadInProgress::note() const {
 }
 
 // Where the file system keeps no notes, or an older version left the file, only the content's hash can tell
-// whether the earlier bytes belong to this source; finish() then asks it, however large the file.
+// whether the earlier bytes belong to this source; check() then asks it, however large the file.
 bool DownloadInProgress::mayResume() {
     const QByteArray found = readNote(file, sourceNote);
     isVouchedFor = !found.isEmpty();

@@ -17,7 +17,6 @@ public:
     bool cutTo(qint64 size) { return file.resize(size); }
     qint64 size() const { return file.size(); }
     bool isInPlace() const;  // the path still leads to it
-    int handle() const { return file.handle(); }
 
 private:
     QFile file;

@@ -24,7 +24,8 @@ static SSL_CTX* newContext(const QString& extraCa) {
     return context;
 }
 
-std::shared_ptr<SSL_CTX> tlsContext() {
+// What new connections trust, by the settings of this moment. Null when the library has no memory for it.
+static std::shared_ptr<SSL_CTX> tlsContext() {
     // Never destroyed: a transfer may still run when the statics go.
     static QBasicMutex mutex;  // guards the rest
     static auto& context = *new std::shared_ptr<SSL_CTX>;

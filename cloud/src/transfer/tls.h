@@ -7,9 +7,6 @@
 #include <openssl/err.h>
 #include <openssl/ssl.h>
 
-// What new connections trust, by the settings of this moment. Null when the library has no memory for it.
-std::shared_ptr<SSL_CTX> tlsContext();
-
 struct SslDeleter {
     void operator()(SSL* ssl) const { SSL_free(ssl); }
 };

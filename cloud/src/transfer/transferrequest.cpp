@@ -1,5 +1,8 @@
 #include "transferrequest.h"
 
+#include <initializer_list>
+#include <utility>
+
 #include "base/http/cproxywrapper.h"
 
 // A value from outside must not be able to start a field of its own.
@@ -26,13 +29,15 @@ Origin originOf(const QUrl& target) {
     return origin;
 }
 
-QString hostField(const QUrl& target) {
+static QString hostField(const QUrl& target) {
     const QString host = target.host(QUrl::FullyEncoded);
     return host.contains(':') ? '[' + host + ']' : host;
 }
 
-QString requestHead(const char* method, const QUrl& target, const RequestFields& defaults,
-                    const QMap<QString, QString>& headers) {
+using RequestFields = std::initializer_list<std::pair<const char*, QString>>;
+
+static QString requestHead(const char* method, const QUrl& target, const RequestFields& defaults,
+                           const QMap<QString, QString>& headers) {
     QString path = target.path(QUrl::FullyEncoded);
     if (path.isEmpty()) path = "/";
     if (target.hasQuery())

@@ -99,8 +99,7 @@ public:
     void fillUploadFileHeadEx(Headers&, const CloudNetUploadFileRequest&, CloudUploadHeaderEx) const;
     qint64 checkFileNet(QString& errorText, QString& host, int& port, int kind);
 
-    // Facts about a local file, as they are offered to the service.
-    // To the second; unchanged on failure.
+    // Of a local file, to the second; unchanged on failure.
     static void getFileModifyTime(const wchar_t* path, QDateTime& time);
 
 protected:

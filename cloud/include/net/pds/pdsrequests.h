@@ -26,12 +26,7 @@ QString parentId(const QString& folderId);
 // on.
 QJsonObject buildPartInfosJson(const SliceUploadInfo& part, int hashAlgorithm);
 
-// Why a local file could not be read, as a result.
-enum UnreadableFile : qint64 {
-    InUse = result::FileInUse,
-    NotFound = result::FileMissing,
-    NoPermission = result::NoPermission,
-};
+// Why a local file could not be read.
 qint64 checkLocalFileReadable(const QString& path);
 
 }  // namespace pds

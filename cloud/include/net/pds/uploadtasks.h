@@ -1,6 +1,6 @@
 #pragma once
-// How requests tell what happened to an upload's task. The task cache, a later room, installs its own; until
-// then the facts go into the record alone.
+// What requests for uploads ask of the tasks, which a later room keeps: it installs its own. What the service answers
+// goes into the record that the request was given.
 #include <QDateTime>
 #include <QHash>
 #include <QSharedPointer>

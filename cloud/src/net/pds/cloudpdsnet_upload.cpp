@@ -280,8 +280,6 @@ qint64 CloudPDSNet::batchUploadComplete(FileList& files) {
     return code;
 }
 
-// ---- addresses of parts ----
-
 // ---- the end of an upload ----
 
 qint64 CloudPDSNet::uploadComplete(int, const Params& params, CloudNetUploadPDSResponse& response) {

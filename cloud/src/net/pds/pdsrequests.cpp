@@ -46,13 +46,13 @@ QJsonObject buildPartInfosJson(const SliceUploadInfo& part, int hashAlgorithm) {
 }
 
 qint64 checkLocalFileReadable(const QString& path) {
-    if (IsFileInUse(path)) return InUse;
+    if (IsFileInUse(path)) return result::FileInUse;
     QFile file(path);
     errno = 0;  // a folder, for one, fails without a number of the system's
     if (CXFileInfo::CXOpenFile(file, QIODevice::ReadOnly)) return net::Failed;
     const int error = lastSystemError();
-    if (error == EACCES || error == EPERM) return NoPermission;
-    return error == ENOENT || error == ENOTDIR ? qint64(NotFound) : qint64(net::Failed);
+    if (error == EACCES || error == EPERM) return result::NoPermission;
+    return error == ENOENT || error == ENOTDIR ? qint64(result::FileMissing) : qint64(net::Failed);
 }
 
 }  // namespace pds

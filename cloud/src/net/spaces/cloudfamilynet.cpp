@@ -98,9 +98,7 @@ void addPhotoFacts(const QString& path, QJsonObject& item, bool (*normalise)(QSt
 }
 
 // A batch task's word for the kind of space that an end of it lies in.
-QString batchSide(int typeFlag) {
-    return typeFlag == FamilySpace || typeFlag == FamilyAlbumSpace ? QStringLiteral("1") : QStringLiteral("3");
-}
+QString batchSide(int space) { return isFamilySpace(space) ? QStringLiteral("1") : QStringLiteral("3"); }
 
 // One list of a copy's answer. Ends at the first entry that failed, with the code for its reason.
 qint64 readCopies(const QJsonValue& list, QStringList& done, QStringList& made, QStringList& failed) {

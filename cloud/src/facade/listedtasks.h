@@ -1,10 +1,10 @@
 #pragma once
-// What the transfer list's rows, totals and buttons ask of a task's record. All are pure looks at the record and at the
-// set of uploads under way; a null record gives false or 0.
+// What the transfer list's rows, totals and buttons ask of a task. All are pure looks at its record and at the task book; a
+// null record gives false or 0.
 #include "cache/pagerank.h"
 #include "pages/transferlists.h"
 
-namespace listtests {
+namespace listedtasks {
 
 using FilePtr = QSharedPointer<CloudFileBase>;
 
@@ -34,4 +34,4 @@ bool isDownloadFolderComplete(const FilePtr& task);  // stopped, when everything
 bool isDownloadFolderPartial(const FilePtr& task);
 bool isUploadFolderPartial(const FilePtr& folder);
 
-}  // namespace listtests
+}  // namespace listedtasks

@@ -1,4 +1,4 @@
-
+// What is asked for again while it is on its way: it goes on, with what is there by now.
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/sameness.h"
@@ -8,16 +8,6 @@
 #include "mountedcommands.h"
 #include "net/businesstype.h"
 #include "transferbatch.h"
-#include "uploadadmission.h"
-
-bool ICloudDiskBase::checkLimit(const QString& localPath, int& count, int limit) {
-    return upload::countFiles("checkLimit", localPath, count, limit, Links::LeftOut);
-}
-bool ICloudDiskBase::checkLimitNt(const std::wstring& localPath, int& count, int limit) {
-    return upload::countFiles("checkLimitNt", QString::fromStdWString(localPath), count, limit, Links::LeftOut);
-}
-
-// ---- what is asked for again ----
 
 // Whoever asks for a folder again gets what is there by now: also what has been added since, or was stopped. False: it has
 // just ended without that.
@@ -52,14 +42,13 @@ bool ICloudDiskBase::goOnWith(const FilePtr& known, int notifyFlag) {
         cache().rows().later({{known, {CloudDiskDb::notifyFlag}}});
     }
     const QVector<QString> lsid{known->getlsid()};  // its row, and with it the id, may come later
-    const task::State state = task::state(known->status);
-    const bool isHeld = state == task::State::Held || state == task::State::Pausing;
+    const bool isPaused = task::isPaused(known->status);
     // Before its rest goes, which may take but a moment.
     if (known->nodeType == NodeFolder) {
         if (!lookThroughAgain(cache(), known)) return false;
         cache().book().askScan(known->getlsid());
     }
-    if (isHeld) known->operType == OperUpload ? startUpload(lsid, false) : startDown(lsid, false);
+    if (isPaused) known->operType == OperUpload ? startUpload(lsid, false) : startDown(lsid, false);
     return true;
 }
 

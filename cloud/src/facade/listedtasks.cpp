@@ -1,12 +1,11 @@
-#include "listtests.h"
+#include "listedtasks.h"
 
 #include "cache/cache.h"
-#include "cache/taskidsets.h"
 #include "mount/cloudmountcache.h"
 #include "net/businesstype.h"
 #include "schedule/taskqueuemanager.h"
 
-namespace listtests {
+namespace listedtasks {
 
 namespace {
 const QString MountPrefix = QStringLiteral("mount-");
@@ -38,7 +37,7 @@ bool isUploadInFlight(const FilePtr& task) {
     if (status == STATUS_UP_PAUSE || status == STATUS_UP_FINISH || status == STATUS_UP_STOP ||
         status == STATUS_UP_PAUSING)
         return false;
-    return UploadingTaskCache::instance()->find(task->getlsid());
+    return cache().book().hasRun(task->getlsid());
 }
 
 bool holdsPausedUpload(const FilePtr& task) {
@@ -95,4 +94,4 @@ bool isUploadFolderPartial(const FilePtr& folder) {
     return folder->status == STATUS_UP_STOP && (folder->status2 == STAGE_PARTLY || folder->status2 == STAGE_FAILED);
 }
 
-}  // namespace listtests
+}  // namespace listedtasks

@@ -21,12 +21,12 @@ QVector<ClassicDrive::Item> ClassicDrive::list(const Item& folder) const {
     page.pageSize = 200;
     QVector<Item> items;
     int total = 1;
-    for (page.toPage = 1; items.size() < total; ++page.toPage) {
+    for (page.toPage = 1; page.begin() <= total; ++page.toPage) {
         if (isInterrupted()) require(net::StopRequested, folder->getname());
         QList<Item> listed;
         QString unused;
         require(CloudDiskManager::instance()->requestList(page, listed, total, unused), folder->getname());
-        if (listed.isEmpty()) break;
+        if (listed.isEmpty() && page.begin() <= total) require(net::Unusable, folder->getname());
         items += listed.toVector();
     }
     return items;

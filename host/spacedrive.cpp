@@ -65,7 +65,7 @@ QVector<RemoteDrive::Item> SpaceDrive::list(const Item& folder) const {
     request.path = folder->getserverFilePath();
     request.range.pageSize = PageSize;
     QVector<Item> items;
-    for (int total = 1; items.size() < total; ++request.range.toPage) {
+    for (int total = 1; request.range.begin() <= total; ++request.range.toPage) {
         if (isInterrupted()) require(net::StopRequested, folder->getname());
         request.startNumber = request.range.begin();
         request.endNumber = request.range.end();
@@ -74,7 +74,8 @@ QVector<RemoteDrive::Item> SpaceDrive::list(const Item& folder) const {
         const int before = items.size();
         for (const Item& item : qAsConst(page))
             if (item->type != FamilyMusic) items += item;
-        if (items.size() == before) break;
+        // Who gets all of it would miss the rest unheard.
+        if (items.size() == before && request.range.begin() <= total) require(net::Unusable, folder->getname());
     }
     return items;
 }

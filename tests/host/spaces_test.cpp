@@ -324,6 +324,30 @@ TEST_F(HostTest, ASpaceThatIsNotThereIsNamed) {
     EXPECT_EQ(run({"--space", "family", "ls"}, config).code, Failure::BadUsage);
 }
 
+// Who gets all that a space holds would miss the rest unheard.
+TEST_F(HostAtWork, AListThatLacksAPageIsNoSuccess) {
+    service.family("Miller").put("file", "text");
+    service.group("Miller").put("file", "text");
+    const struct {
+        const char *space, *list, *answer;
+        int first;
+    } cases[] = {
+        {"family:Miller", "queryContentList", R"({"result":{"resultCode":"0"},"totalCount":1})", 2},
+        {"group:Miller", "queryGroupContentList",
+         R"({"result":{"resultCode":"0"},"getGroupContentResult":{"nodeCount":1}})", 2},
+        {"classic", "ICatalog",
+         R"(<result resultCode="0"><getDiskResult><nodeCount>1</nodeCount></getDiskResult></result>)", 1},
+    };
+    for (const auto& [space, list, answer, first] : cases) {
+        service.clearFaults();
+        service.replaceAnswer(200, answer, {list, {}, first});
+        const Outcome outcome = run({"--space", space, "ls"}, config);
+        EXPECT_EQ(outcome.code, Failure::General) << space;
+        EXPECT_TRUE(outcome.problems.contains("no usable answer")) << outcome.problems.toStdString();
+        EXPECT_EQ(run({"--space", space, "ls"}, config).code, 0) << space;
+    }
+}
+
 TEST_F(HostAtWork, WhatKeepsItsNameStaysWhereItIsWhenItIsToHaveAnother) {
     for (Drive drive : {service.mounted(), service.safeBox()}) drive.put("folder/file", "text");
     for (const char* space : {"mount", "safe"}) {

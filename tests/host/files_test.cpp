@@ -263,6 +263,13 @@ TEST_F(HostFiles, WhatHasFailedOnTheMountedDriveStartsAgainOrIsCleared) {
     EXPECT_EQ(host({"--space", "mount", "put", "b"}).code, Failure::General);
     succeed({"clear"});
     succeed({"tasks"}, "no transfers");
+
+    QDir().mkpath(path("here"));
+    service.before({"/download/"}, [&] { service.mounted().remove("a"); });
+    EXPECT_EQ(host({"--space", "mount", "get", "a", "here"}).code, Failure::General);
+    EXPECT_EQ(localTree(path("here")).size(), 1u) << "what has come of it";
+    succeed({"clear"});
+    EXPECT_TRUE(localTree(path("here")).empty());
 }
 
 // What it had in hand is in no other place.

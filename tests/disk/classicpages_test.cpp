@@ -123,6 +123,24 @@ TEST_F(ClassicPagesTest, PagesHearWhatBecameOfTheirRequests) {
     EXPECT_TRUE(names(folder(FamilySpace, service.familyId("Home"))).contains("New"));
 }
 
+TEST_F(ClassicPagesTest, TheNextPersonsPageHearsNothingOfThem) {
+    static constexpr char Other[] = "13900005678";
+    service.addAccount(Other, Cloud::Password);
+    std::atomic<int> told{0};
+    HostHooks hooks;
+    hooks.execNotify = [&told](NotifyType, int event, void*) { told += event == EventOperationDone; };
+    installHostHooks(hooks);
+    H5CreateDirParam create;
+    create.account = Cloud::Account;
+    create.parentId = Root;
+    create.name = "New";
+    service.after({"atalog"}, [] { AccountManager::instance()->setCurrentAccount(Other); });
+    EXPECT_EQ(classic().h5CreateDir(create), 0);
+    EXPECT_EQ(service.tree().count("New/"), 1u);
+    EXPECT_EQ(told, 0);
+    installHostHooks({});
+}
+
 // Whoever deletes the originals after a copy relies on the code: it is 0 only when everything that was named is done.
 TEST_F(ClassicPagesTest, WhatIsCopiedAndDeletedSaysWhetherAllOfItWas) {
     const QString unknown = "00000000000000000000000000000000";

@@ -321,26 +321,34 @@ TEST_F(FoldersTest, OneThatIsDeletedDuringARepairEndsIt) {
     EXPECT_EQ(FolderRepair::makeWithParents(folder, deleteParent), task::ParentNotRepaired);
 }
 
+// And it isn't taken for one that is called nearly the same.
 TEST_F(FoldersTest, AFolderWhoseRecordIsMissingIsRepairedForItsFiles) {
-    put("up/new/er/c.txt", "text");
-    const auto file = QSharedPointer<CloudFile>::create();
-    file->setlsid(newTaskLsid());
-    file->setplsid("lost-folder");
-    file->setsourceLsid(root->getlsid());
-    file->setlocalPath(dir.filePath("up/new/er/c.txt"));
-    file->setname("c.txt");
-    file->setseqNo("batch");
-    file->accountId = User;
-    file->operType = OperUpload;
-    file->status = STATUS_UP_WAIT;
-    cache().book().add(file);
-    loop.excUpHandle(file);  // parks it
-    EXPECT_TRUE(queues().isWaitingForDir(file->getlsid()));
-    TaskProcessThread(TaskProcessThread::FolderRepairs).runBlockRepairPass();
-    EXPECT_FALSE(queues().isWaitingForDir(file->getlsid()));
-    EXPECT_EQ(upload(file), 0);
-    EXPECT_TRUE(isFinished(file));
-    EXPECT_EQ(service.read("up/new/er/c.txt"), "text");
+    const char* const folders[] = {"up/new/er", "up/new/er ", "UP/new/er", "up/new/ER"};
+    QDir(dir.path()).mkpath("UP");
+    const CloudFileBasePtr other = addFolder("UP", {});
+    for (const QString folder : folders) {
+        SCOPED_TRACE(folder.toStdString());
+        const QString path = folder + "/c.txt";
+        put(path, folder.toUtf8());
+        const auto file = QSharedPointer<CloudFile>::create();
+        file->setlsid(newTaskLsid());
+        file->setplsid("lost " + folder);
+        file->setsourceLsid((folder.startsWith("UP") ? other : root)->getlsid());
+        file->setlocalPath(dir.filePath(path));
+        file->setname("c.txt");
+        file->setseqNo("batch");
+        file->accountId = User;
+        file->operType = OperUpload;
+        file->status = STATUS_UP_WAIT;
+        cache().book().add(file);
+        loop.excUpHandle(file);  // parks it
+        EXPECT_TRUE(queues().isWaitingForDir(file->getlsid()));
+        TaskProcessThread(TaskProcessThread::FolderRepairs).runBlockRepairPass();
+        EXPECT_FALSE(queues().isWaitingForDir(file->getlsid()));
+        EXPECT_EQ(upload(file), 0);
+        EXPECT_TRUE(isFinished(file));
+        EXPECT_EQ(service.read(path), folder.toUtf8());
+    }
 }
 
 TEST(LocalPaths, KnowTheirParents) {

@@ -252,17 +252,30 @@ TEST_P(LostAnswers, LeaveEachFolderOnce) {
     EXPECT_EQ(space.tree(), localTree(path("up")));
 }
 
-// Each card has its pictures at the same path, under the same names.
+// Each card has its pictures at the same path, under the same names, and those of a camera without a clock have one date.
 TEST_P(LostAnswers, OfOneMemoryCardAreNotMadeUpForByTheNext) {
-    for (const QString asked : {"card/DCIM", "card/DCIM/1.jpg"}) {
-        SCOPED_TRACE(asked.toStdString());
-        const QByteArray kind = asked.endsWith("jpg") ? " alone" : " in its folder";
-        put("card/DCIM/1.jpg", "first" + kind);
+    const struct {
+        QString asked;
+        QByteArray kind;
+        bool hasClock;
+    } cases[] = {{"card/DCIM", " in its folder", true},
+                 {"card/DCIM/1.jpg", " alone", true},
+                 {"card/DCIM/1.jpg", " without a clock", false}};
+    for (const auto& [asked, kind, hasClock] : cases) {
+        SCOPED_TRACE(kind.toStdString());
+        const auto take = [&, kind = kind, hasClock = hasClock](const QByteArray& picture) {
+            put("card/DCIM/1.jpg", picture + kind);
+            QFile file(path("card/DCIM/1.jpg"));
+            const QDateTime begin = QDateTime::fromSecsSinceEpoch(315532800);
+            ASSERT_TRUE(hasClock ||
+                        (file.open(QFile::Append) && file.setFileTime(begin, QFileDevice::FileModificationTime)));
+        };
+        take("first");
         service.fail(503, {"/upload/", {}, 1, Requests::Always});
         ASSERT_EQ(upload(asked), 0);
         ASSERT_TRUE(eventually([&] { return isHeld(); }));
         ASSERT_TRUE(QDir().rename(path("card"), path("first")));
-        put("card/DCIM/1.jpg", "other" + kind);
+        take("other");
         service.clearFaults();
         ASSERT_EQ(upload(asked), 0);
         EXPECT_TRUE(eventually([&] { return count(path("card/DCIM/1.jpg")) == 1 && isQuiet(); }));

@@ -25,6 +25,7 @@
 #include "net/classic/records.h"
 #include "net/pds/records.h"
 
+class AccountWatch;
 class DownloadOrigin;
 class TaskRun;
 
@@ -190,7 +191,8 @@ private:
     qint64 listPlace(const CloudFile& file, const QString& sid, const QString& path, Files& nodes);
     using SignIn = qint64 (CloudNet::*)(QString& address);
     int signedInPage(const QString& account, SignIn, const QString& page, QString& url);
-    static void tellDone(int operation, qint64 code, int requestSeq, const QString& requestTag, const CloudFolder&);
+    static void tellDone(const AccountWatch&, int operation, qint64 code, int requestSeq, const QString& requestTag,
+                         const CloudFolder&);
     qint64 createDir(const H5CreateDirParam&, QSharedPointer<CloudFolder>&);
     qint64 deleteContent(const H5DeleteContentsParam&);
     qint64 moveContent(const H5MoveContentsParam&);

@@ -69,6 +69,7 @@ private:
     void takeOverStopped();
     qint64 attempt();
     qint64 measure();
+    bool liesElsewhere();
     bool isThereAlready();
     bool isOnlyTouched();
 

@@ -53,8 +53,9 @@ bool landsOnOwnDrive(int client, const opCloudContentReq& request) {
 
 }  // namespace
 
-void ClassicManager::tellDone(int operation, qint64 code, int requestSeq, const QString& requestTag,
-                              const CloudFolder& folder) {
+void ClassicManager::tellDone(const AccountWatch& watch, int operation, qint64 code, int requestSeq,
+                              const QString& requestTag, const CloudFolder& folder) {
+    if (watch.hasLeft()) return;  // the page is the next person's by now
     H5ResponseCommon answer;
     answer.requestTag = requestTag;
     answer.requestSeq = requestSeq;
@@ -83,9 +84,10 @@ qint64 ClassicManager::createDir(const H5CreateDirParam& param, QSharedPointer<C
 }
 
 qint64 ClassicManager::h5CreateDir(const H5CreateDirParam& param) {
+    const AccountWatch watch(param.account);
     auto folder = QSharedPointer<CloudFolder>::create();
     const qint64 code = createDir(param, folder);
-    tellDone(H5ResponseCommon::CreateFolder, code, param.requestSeq, param.requestTag,
+    tellDone(watch, H5ResponseCommon::CreateFolder, code, param.requestSeq, param.requestTag,
              folder ? *folder : CloudFolder());
     if (code != net::Success)
         CLOUD_LOG(level::critical) << " type = " << param.type << ", parentId = " << param.parentId
@@ -131,8 +133,9 @@ qint64 ClassicManager::deleteContent(const H5DeleteContentsParam& param) {
 }
 
 qint64 ClassicManager::h5DeleteContent(const H5DeleteContentsParam& param) {
+    const AccountWatch watch(param.account);
     const qint64 code = deleteContent(param);
-    tellDone(H5ResponseCommon::Delete, code, param.requestSeq, param.requestTag, CloudFolder());
+    tellDone(watch, H5ResponseCommon::Delete, code, param.requestSeq, param.requestTag, CloudFolder());
     if (code != net::Success)
         CLOUD_LOG(level::critical) << " businessType = " << param.businessType << ", fileIds = " << param.fileIds
                                    << ", directoryIds = " << param.directoryIds << ", err = " << code;
@@ -153,8 +156,9 @@ qint64 ClassicManager::moveContent(const H5MoveContentsParam& param) {
 }
 
 qint64 ClassicManager::h5MoveContent(const H5MoveContentsParam& param) {
+    const AccountWatch watch(param.account);
     const qint64 code = moveContent(param);
-    tellDone(H5ResponseCommon::Move, code, param.requestSeq, param.requestTag, CloudFolder());
+    tellDone(watch, H5ResponseCommon::Move, code, param.requestSeq, param.requestTag, CloudFolder());
     if (code != net::Success)
         CLOUD_LOG(level::critical) << " businessType = " << param.businessType << ", fileIds = " << param.fileIds
                                    << ", directoryIds = " << param.directoryIds << ", dstDirId = " << param.dstDirId

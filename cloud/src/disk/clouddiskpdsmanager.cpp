@@ -1,6 +1,7 @@
 #include <QJsonDocument>
 
 #include "account/accountmanager.h"
+#include "account/mailaccount.h"
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "base/text/redact.h"
@@ -35,7 +36,9 @@ CloudFileBasePtr pendingTransfer() {
 
 void pushSafeBoxSessionToH5() {
     const CloudFileBasePtr task = pendingTransfer();
-    const QString session = task ? boxSessionFor(*task, CloudDiskCache::instance()->accountOf(*task)) : QString();
+    const QString account = task ? CloudDiskCache::instance()->accountOf(*task) : QString();
+    if (MailAccount::hasLeft(account)) return;  // the page is the next person's by now
+    const QString session = task ? boxSessionFor(*task, account) : QString();
     if (session.isEmpty()) {
         CLOUD_LOG(level::critical) << "|info=safe box sessionId is empty.";
         return;

@@ -165,13 +165,24 @@ qint64 UploadRun::measure() {
         const qint64 code = pds::checkLocalFileReadable(m_path);
         return code == task::Ok ? qint64(result::FileMissing) : code;
     }
-    if (same::isOfOtherFolder(*m_file, m_stamp)) return result::FileMissing;  // it lies on another memory card
+    if (liesElsewhere()) return result::FileMissing;
     noteFolder(store(), *m_file);  // which may have moved to a new disk, or be missing in a row of an older version
     if (m_file->size != m_stamp.size) {
         keepFacts(store(), m_file, {{CloudDiskDb::size, m_stamp.size}});
         m_isStale = true;
     }
     return task::Ok;
+}
+
+// It lies on another memory card. What has come to a new disk is of the same date; but so are all pictures of a camera without a
+// clock, and then the content tells, as far as it's known.
+bool UploadRun::liesElsewhere() {
+    if (same::isOfOtherFolder(*m_file, m_stamp)) return true;
+    const bool isKnown = !m_file->getHASH().isEmpty() || !m_file->getMD5().isEmpty();
+    if (!isKnown || !same::hasOtherFolder(*m_file)) return false;
+    if (!same::isUnwritten(*m_file, m_stamp, [this] { return isStopped(); })) return true;
+    same::noteStamp(*m_file, m_stamp);  // else it would be read once more
+    return false;
 }
 
 // It had arrived and has been asked for again, as something about it has changed. An encrypted container keeps its size and date

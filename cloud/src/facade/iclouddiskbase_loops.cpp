@@ -67,7 +67,6 @@ void ICloudDiskBase::init() {
     if (std::exchange(isDone, true)) return;
     CloudDiskDb::instance()->deDuplicateSubTask();
     repairFolderSizesOnce();
-    startPacing();
 
     createAndStartTransTaskProcess(TaskProcessThread::Uploads, 1, m_transThreadPool, m_transTaskProcess, false);
     createAndStartTransTaskProcess(TaskProcessThread::Downloads, 1, m_transThreadPool, m_transTaskProcess, false);
@@ -78,6 +77,7 @@ void ICloudDiskBase::init() {
     QThreadPool::globalInstance()->setMaxThreadCount(24);
     // One of each kind always works. The pacing's first tick would come too late for the user's first click.
     for (const auto* loops : {&m_nonUpDownTaskProcess, &m_scanTaskProcess}) loops->front()->setPaused(false);
+    startPacing();  // which reads the lists of loops each second
 
     std::lock_guard<std::mutex> lock(running().mutex);
     running().facade = this;

@@ -17,9 +17,10 @@ using FolderPtr = QSharedPointer<CloudFolder>;
 
 constexpr int PauseAfterCreationMs = 1000;
 
-// Separators are "/", single except for the two that begin a network path.
+// Separators are "/", single except for the two that begin a network path. On this system a name may hold a "\" or end
+// in a space.
 QString normalizeLocalPath(QString path) {
-    path = path.trimmed().replace('\\', '/');
+    if (!path.startsWith('/')) path = path.trimmed().replace('\\', '/');
     const bool isOnNetwork = path.startsWith("//") && path.length() > 2;
     while (path.contains("//")) path.replace("//", "/");
     if (isOnNetwork) path.prepend('/');
@@ -29,8 +30,7 @@ QString normalizeLocalPath(QString path) {
 
 bool isPathUnderRoot(const QString& path, const QString& root) {
     if (path.isEmpty() || root.isEmpty()) return false;
-    if (path.compare(root, Qt::CaseInsensitive) == 0) return true;
-    return path.startsWith(root.endsWith('/') ? root : root + '/', Qt::CaseInsensitive);
+    return path == root || path.startsWith(root.endsWith('/') ? root : root + '/');
 }
 
 bool isUploadRootCandidate(const FilePtr& folder, const BlockData& block) {
@@ -130,7 +130,7 @@ void TaskProcessThread::generateFolderTask(QString blockLocalPath, QString seqNo
         FolderPtr level = findLevel(path, above, root, era);
         if (!level) {
             // The files of the block name their folder by a key already.
-            const bool isBlock = path.compare(blockLocalPath, Qt::CaseInsensitive) == 0 && !parentLsid.isEmpty();
+            const bool isBlock = path == blockLocalPath && !parentLsid.isEmpty();
             const QString parentPath = above->getserverFilePath().isEmpty()
                                            ? above->getserverParentPath() + '/' + above->getsid()
                                            : above->getserverFilePath();

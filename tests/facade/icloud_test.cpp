@@ -1102,7 +1102,7 @@ TEST_F(ClassicFacade, WhatHasOneIdButIsntTheSameAllArrives) {
     const auto send = [&](int type, const QString& space) {
         return classic().h5UploadEx(Root, account, {file}, type, 0, {}, space, 0, "batch");
     };
-    service.slow(1);  // they are all on their way at once
+    service.slow(20);  // they are all on their way at once
     for (const char* family : {"Home", "Away"}) EXPECT_EQ(send(FamilySpace, service.familyId(family)), 0);
     EXPECT_EQ(send(PersonalSpace, {}), 0);
     EXPECT_EQ(uploads().size(), 3);

@@ -201,6 +201,13 @@ TEST_F(Commands, AHookMayStopEverything) {
     EXPECT_LT(elapsed, InVainMs);
 }
 
+TEST_F(Commands, AHookMayStopEverythingInTheMiddleOfARequest) {
+    qint64 longest = 0;
+    whenAResultComes = [&] { longest = qMax(longest, timeToStopAll()); };
+    EXPECT_EQ(uploadAll({path("missing"), put("a.txt", "text")}), task::StopRequested);
+    EXPECT_LT(longest, InVainMs);
+}
+
 TEST_F(Commands, AHookMayStopTheRequestThatItHearsOf) {
     std::atomic<bool> isFirst{true};
     std::atomic<qint64> elapsed{-1};

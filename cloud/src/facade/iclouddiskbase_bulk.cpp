@@ -155,23 +155,18 @@ private:
     const bool m_isUp;
 };
 
-// Requests that began before and transfers, but not what the calling thread itself is in the middle of. What is left when
-// the process ends doesn't end any more.
+// Transfers and scans, but not what the calling thread itself is in the middle of. What is left when the process ends
+// doesn't end any more.
 void awaitEnd(Direction direction) {
     using Clock = std::chrono::steady_clock;
     constexpr std::chrono::milliseconds Turn(200), TimeBetweenTests(10);
     const auto end = Clock::now() + std::chrono::seconds(10);
-    const auto hasBatch = [direction] {
-        return direction == Direction::Up ? cache().hasUploadTaskSeqNo() : cache().hasDownloadTaskSeqNo();
-    };
-    bool isIdle = false;
     do {
-        isIdle =
-            cache().book().awaitRuns(direction, Turn) && CloudMountCache::instance()->book().awaitRuns(direction, Turn);
-        if (isIdle && !hasBatch()) return;
+        if (cache().book().awaitRuns(direction, Turn) && CloudMountCache::instance()->book().awaitRuns(direction, Turn))
+            return;
     } while (Clock::now() < end && ProcessEnd::sleep(TimeBetweenTests));
     CLOUD_LOG(level::critical) << " timeout waiting for " << (direction == Direction::Up ? "upload" : "download")
-                               << " tasks to stop, hasSeqNo=" << hasBatch() << ", hasInFlight=" << !isIdle;
+                               << " tasks to stop";
 }
 
 }  // namespace

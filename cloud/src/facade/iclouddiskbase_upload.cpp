@@ -1,6 +1,5 @@
 #include <QDir>
 #include <QFileInfo>
-#include <optional>
 
 #include "base/host/hooks.h"
 #include "base/log.h"
@@ -42,17 +41,6 @@ struct ICloudDiskBase::UploadRequest {
 namespace {
 
 enum PublishMode { PostWithKinds = 1 };
-
-// A stop of everything waits for requests that are still making tasks.
-class OpenBatch {
-public:
-    explicit OpenBatch(const QString& seqNo) : m_seqNo(seqNo) { cache().addUploadTaskSeqNo(seqNo); }
-    ~OpenBatch() { cache().removeUploadTaskSeqNo(m_seqNo); }
-    Q_DISABLE_COPY(OpenBatch)
-
-private:
-    const QString m_seqNo;
-};
 
 // A backslash parts folders on some systems only; elsewhere it belongs to the name.
 QString normalized(const QString& chosen) {
@@ -150,7 +138,6 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
 
     queues().setPauseUploadAll(false);
     queues().setClearUp(false);
-    std::optional<OpenBatch> batch(std::in_place, seqNo);
     CLOUD_LOG_PLAIN(level::info) << "generate task start, paths = " << request.paths.size()
                                  << ",notifyFlag=" << notifyFlag;
     if (const int code = postToGroup(request)) {
@@ -188,7 +175,6 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
     for (const FilePtr& folder : qAsConst(folders)) queues().addScanTask(folder->getlsid());
     CLOUD_LOG_PLAIN(level::info) << "generate task end, paths = " << request.paths.size();
 
-    batch.reset();  // whoever hears of it may stop everything there and then
     if (!results.isEmpty()) return 1;
     h5PushTransferCount();
     return reason;

@@ -149,6 +149,20 @@ TEST_F(Commands, ASingleCommandTakesThePlaceOfAClickForAll) {
     EXPECT_TRUE(eventually([&] { return status("a.txt") == STATUS_UP_FINISH; }));
 }
 
+TEST_F(Commands, WhoPausesAllAndThenPausesOrStopsOneHasAllOthersPaused) {
+    transfers.hold();
+    ASSERT_EQ(uploadAll({put("a.txt", "text"), put("b.txt", "text")}), 0);
+    for (const auto& [operation, outcome] : {std::pair(Pause, STATUS_UP_PAUSE), std::pair(Stop, STATUS_UP_STOP)}) {
+        ASSERT_TRUE(eventually([&] { return transfers.inWork() == 2; }));
+        click(PauseAll);
+        click(operation, {lsid("a.txt")});
+        EXPECT_TRUE(eventually([&] { return status("b.txt") == STATUS_UP_PAUSE; })) << states().toStdString();
+        EXPECT_EQ(status("a.txt"), outcome);
+        click(Start, {lsid("a.txt"), lsid("b.txt")});
+    }
+    transfers.letGo();
+}
+
 TEST_F(Commands, AClickForAllMeansWhatIsThereThen) {
     beginUpload("a.txt");
     click(PauseAll);

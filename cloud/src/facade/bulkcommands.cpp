@@ -81,9 +81,9 @@ void BulkCommands::request(int type, int operation) {
     });
 }
 
-void BulkCommands::cancel(int type) {
+void BulkCommands::cancel(int type, Waiting what) {
     std::lock_guard<std::mutex> lock(m_state->mutex);
-    m_state->waiting.remove(type);
+    if (what == Waiting::All || m_state->waiting.value(type).operation == StartAll) m_state->waiting.remove(type);
 }
 
 void BulkCommands::settle(std::chrono::milliseconds limit) {

@@ -20,7 +20,8 @@ public:
     BulkCommands& operator=(const BulkCommands&) = delete;
 
     void request(int type, int operation);
-    void cancel(int type);  // what hasn't begun yet
+    enum class Waiting { All, Starts };
+    void cancel(int type, Waiting what);  // which hasn't begun yet
     // Does at once what still waits for its turn: the tasks that it means are about to go, or others to come, which it doesn't
     // mean. Returns when all is done, or time is up; a job doesn't wait for itself. Somebody else may log in meanwhile: whoever
     // has a request asks afterwards whose it is.

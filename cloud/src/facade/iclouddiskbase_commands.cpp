@@ -117,7 +117,9 @@ static void operate(ICloudDiskBase& disk, BulkCommands& bulk, int userId, int ty
                     const QVector<int>& mountIds) {
     const bool isForAll = operation >= PauseAll && operation <= StopAll;
     if (isForAll && pages::isOfAnother(userId, disk.getH5CurrentUserId())) return;  // he means his own
-    if (operation >= Pause && operation <= StopAll && operation != PauseAll && operation != StartAll) bulk.cancel(type);
+    // Who pauses or stops some of them as well still wants all others paused.
+    if (operation == Pause || operation == Stop) bulk.cancel(type, BulkCommands::Waiting::Starts);
+    if (operation == Start || operation == StopAll) bulk.cancel(type, BulkCommands::Waiting::All);
     const auto forTheseTasks = [=, &disk, era = cache().book().era(directionOf(type))] {
         if (!(cache().book().era(directionOf(type)) == era))
             return;  // they have gone, and their numbers may be others'

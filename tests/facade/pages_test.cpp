@@ -102,6 +102,16 @@ TEST_F(Pages, SayThatOnlyPartOfAGivenUpFolderWentUp) {
     EXPECT_EQ(row(page(3), "folder")["errorStr"], "Only part of the folder was transferred.");
 }
 
+TEST_F(Pages, ShowAFolderAsFailedOfWhichOnlyAFolderIsMissing) {
+    FakeDisk transfers;
+    transfers.answer("closed", task::NoPermission);
+    put("folder/good.txt", "text");
+    ASSERT_TRUE(QDir().mkpath(path("folder/closed")));
+    uploadAll({path("folder")});
+    ASSERT_TRUE(eventually([&] { return row(page(1), "folder")["status"] == 2; }));
+    EXPECT_EQ(row(page(1), "folder")["errorStr"], "Only part of the folder was transferred.");
+}
+
 TEST_F(Pages, HearOfCountsAndChangedListings) {
     uploadAll({put("a.txt", "a")});
     ASSERT_TRUE(eventually([&] {

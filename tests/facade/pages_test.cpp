@@ -36,9 +36,10 @@ TEST_F(Pages, ShowWhatIsUnderWayAndWhatIsDone) {
     EXPECT_FALSE(uploads["speedSum"].toString().isEmpty());
 
     disk().pauseAll(1);
-    ASSERT_TRUE(eventually([&] { return row(page(1), "large.bin")["status"] == 2; }));
-    uploads = page(1);
-    EXPECT_TRUE(uploads["enableStartAll"].toBool());
+    ASSERT_TRUE(eventually([&] {
+        uploads = page(1);
+        return row(uploads, "large.bin")["status"] == 2 && uploads["enableStartAll"].toBool();
+    })) << "the click has ended, too";
     EXPECT_FALSE(uploads["enablePauseAll"].toBool());
     EXPECT_EQ(uploads["speedSum"].toString(), "");
 

@@ -1,5 +1,6 @@
 #include "host/classicdrive.h"
 
+#include "base/results.h"
 #include "disk/clouddiskmanager.h"
 #include "facade/icloud.h"
 #include "host/classictasks.h"
@@ -38,11 +39,16 @@ QString ClassicDrive::nameAtService(const CloudFileBase& sent, const Item& folde
     return sent.getpsid() == folder->getsid() ? RemoteDrive::nameAtService(sent, folder) : sent.getname();
 }
 
+// The login makes the lists for them, if the disk has room.
+static bool canKeepTransfers() { return classictasks::user() != -1; }
+
 int ClassicDrive::upload(QVector<QString>& paths, const Item& folder) const {
+    if (!canKeepTransfers()) return result::DiskWriteFailed;
     return ICloud::instance()->h5UploadEx(folder->getsid(), classictasks::user(), paths, businessType, 0, {}, {}, 0,
                                           newBatch());
 }
 
 int ClassicDrive::download(const QVector<CloudH5DownloadRequest>& requests, const QString& folder) const {
+    if (!canKeepTransfers()) return result::DiskWriteFailed;
     return ICloud::instance()->downloadEx(requests, classictasks::user(), folder);
 }

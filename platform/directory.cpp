@@ -60,3 +60,8 @@ bool isDamaged(const QString& path) {
     if (stat(QFile::encodeName(path).constData(), &facts) == 0 || isNothing(errno)) return false;
     return errno != EACCES && errno != EPERM && errno != ELOOP && errno != ENAMETOOLONG;
 }
+
+bool isTooLong(const QString& path) {
+    struct stat facts {};
+    return stat(QFile::encodeName(path).constData(), &facts) != 0 && errno == ENAMETOOLONG;
+}

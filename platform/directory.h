@@ -20,3 +20,4 @@ bool listDirectory(const QString& path, std::vector<DirectoryEntry>& entries, Li
 
 CLOUD_API bool isGone(const QString& path);  // false also if the disk can't tell
 bool isDamaged(const QString& path);         // the disk can't tell, though one may ask
+bool isTooLong(const QString& path);         // the system takes no path of this length

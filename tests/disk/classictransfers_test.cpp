@@ -1,4 +1,6 @@
 // Files and folders of families and groups whose files go by the classic API.
+#include <sys/fsuid.h>
+#include <unistd.h>
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <future>
@@ -101,6 +103,18 @@ TEST_P(ClassicTransfersTest, AStopIsNoticedWhileAFileIsRead) {
     cache().book().pause({task->getlsid()});
     EXPECT_EQ(code.get(), task::StopRequested);
     EXPECT_EQ(service.requests("Upload"), 0);
+}
+
+TEST_P(ClassicTransfersTest, AFileThatIsClosedToThePersonIsNotCalledDamaged) {
+    const QString path = put("closed.txt", "text");
+    const auto task = addShared(path);
+    ASSERT_TRUE(QFile::setPermissions(path, {}));
+    const QString folder = QFileInfo(path).path();  // can be entered, so that the file is seen
+    ASSERT_TRUE(QFile::setPermissions(folder, QFile::permissions(folder) | QFile::ExeGroup));
+    if (geteuid() == 0) setfsuid(65534);  // permissions don't hold for the superuser
+    const qint64 code = upload(task);
+    setfsuid(geteuid());
+    EXPECT_EQ(code, task::NoPermission);
 }
 
 // The answer to its last byte got lost, and the process ended before anybody could ask; maybe even before its row named the

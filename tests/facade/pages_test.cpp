@@ -36,9 +36,10 @@ TEST_F(Pages, ShowWhatIsUnderWayAndWhatIsDone) {
     EXPECT_FALSE(uploads["speedSum"].toString().isEmpty());
 
     disk().pauseAll(1);
-    ASSERT_TRUE(eventually([&] { return row(page(1), "large.bin")["status"] == 2; }));
-    uploads = page(1);
-    EXPECT_TRUE(uploads["enableStartAll"].toBool());
+    ASSERT_TRUE(eventually([&] {
+        uploads = page(1);
+        return row(uploads, "large.bin")["status"] == 2 && uploads["enableStartAll"].toBool();
+    })) << "the click has ended, too";
     EXPECT_FALSE(uploads["enablePauseAll"].toBool());
     EXPECT_EQ(uploads["speedSum"].toString(), "");
 
@@ -100,6 +101,16 @@ TEST_F(Pages, SayThatOnlyPartOfAGivenUpFolderWentUp) {
     EXPECT_EQ(row(page(3), "folder")["errorStr"], "1 files could not be uploaded.");
     disk().stop(QVector<QString>{row(page(1), "folder")["LSID"].toString()}, 1, false);
     EXPECT_EQ(row(page(3), "folder")["errorStr"], "Only part of the folder was transferred.");
+}
+
+TEST_F(Pages, ShowAFolderAsFailedOfWhichOnlyAFolderIsMissing) {
+    FakeDisk transfers;
+    transfers.answer("closed", task::NoPermission);
+    put("folder/good.txt", "text");
+    ASSERT_TRUE(QDir().mkpath(path("folder/closed")));
+    uploadAll({path("folder")});
+    ASSERT_TRUE(eventually([&] { return row(page(1), "folder")["status"] == 2; }));
+    EXPECT_EQ(row(page(1), "folder")["errorStr"], "Only part of the folder was transferred.");
 }
 
 TEST_F(Pages, HearOfCountsAndChangedListings) {

@@ -3,6 +3,7 @@
 #include "cache/taskkeys.h"
 #include "cache/uploadrecord.h"
 #include "cloud/src/facade/folderscan.h"
+#include "cloud/src/facade/uploadadmission.h"
 #include "damageddisk.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "tests/facade/facadetest.h"
@@ -118,4 +119,8 @@ TEST_F(UploadScan, DoesntTakeAnotherFolderForItsOwn) {
     put("a/strange", "2");
     EXPECT_EQ(scan().code, task::LocalFileMissing);
     EXPECT_TRUE(found->isEmpty());
+}
+
+TEST_F(UploadScan, NamesALongPathAsTheReasonAndNotThePersonsRights) {
+    EXPECT_EQ(upload::whyUnreadable(path("a") + QString("/folder").repeated(1000)), upload::PathTooLong);
 }

@@ -12,6 +12,7 @@
 #include "disk/clouddiskpdsmanager.h"
 #include "mount/cloudmountcache.h"
 #include "net/patience.h"
+#include "schedule/downloadplace.h"
 #include "schedule/queues.h"
 #include "service/drive.h"
 #include "tests/facade/facadetest.h"
@@ -411,6 +412,13 @@ TEST_F(WayDown, NothingComesBeneathADiskThatHasGone) {
     disk().start(lsidsOf(roots), 2, false);
     EXPECT_TRUE(eventually([&] { return areAll([](const auto& one) { return one.status == STATUS_DOWN_FINISH; }); }));
     EXPECT_EQ(localTree(path("down")), service.tree());
+}
+
+TEST_F(WayDown, AFolderThatLiesTooDeepForTheSystemIsRefusedForThat) {
+    CloudFolder folder;
+    folder.setdownRootDir(dir.path());
+    folder.setlocalPath(dir.path() + QString("/folder").repeated(1000));
+    EXPECT_EQ(makeFolder(cache(), folder), task::LocalPathTooLong);
 }
 
 // A folder may have been left there, and the chosen one may be named from where the program runs.

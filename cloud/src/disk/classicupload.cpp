@@ -13,6 +13,7 @@
 #include "disk/foldersearch.h"
 #include "disk/taskfacts.h"
 #include "net/endpoint.h"
+#include "net/pds/pdsrequests.h"
 #include "net/serviceclock.h"
 #include "transfer/quicksend.h"
 
@@ -85,6 +86,8 @@ qint64 ClassicUpload::create() {
     CloudNetUploadResponse response;
     qint64 code = ask(response);
     if (code == result::FileUnreadable && fileStamp(m_path) != m_stamp) code = result::FileChanged;
+    if (code == result::FileUnreadable && pds::checkLocalFileReadable(m_path) == result::NoPermission)
+        code = result::NoPermission;
     if (!m_copy.isEmpty()) {
         finishWithoutTransfer(STAGE_RAPID, m_copy);
         return task::RapidUpload;

@@ -95,15 +95,18 @@ void insertFolderError(QJsonObject& row, const QSharedPointer<CloudFolder>& fold
     const int failed = folder->errorChildCount;
     row["errorCode"] = error;
     const auto describe = [&](qint64 code) { return CloudErrorDescription(code, kind, folder->nodeType); };
+    const bool isPartlyUp = int(kind) == OperUpload && folder->scanFinished == 1 && folder->status2 == STAGE_PARTLY;
     if (error != 0) {
         row["errorStr"] = describe(error);
     } else if (!folder->getsourceLsid().isEmpty()) {
         return;
-    } else if (int(kind) == OperUpload && folder->scanFinished == 1 && folder->status2 == STAGE_PARTLY && failed > 0) {
+    } else if (isPartlyUp && failed > 0) {
         row["errorStr"] = describe(task::FilesFailedUp).arg(failed);
     } else if (type == FinishedList && (isUploadFolderPartial(folder) || isDownloadFolderPartial(folder))) {
         row["errorStr"] = describe(task::OnlyPartDone);
         row["errorCode"] = task::OnlyPartDone;
+    } else if (isPartlyUp) {  // no file has failed, but a folder: it would pass for one that a person has paused
+        row["errorStr"] = describe(task::OnlyPartDone);
     } else if (int(kind) == OperDownload && folder->scanFinished == 1) {
         const int missing = folder->totalChildCount - folder->finishedChildCount;
         if (folder->status2 == STAGE_FAILED) row["errorStr"] = describe(task::FolderNotDownloaded);

@@ -57,6 +57,7 @@ upload::Code upload::whyUnreadable(const QString& path) {
     const bool isBlank = path.mid(path.lastIndexOf('/') + 1).trimmed().isEmpty();  // the service takes none
     if (isUploadPathReadable(path)) return isBlank ? NameInvalid : NoCode;
     if (path.contains(QChar::ReplacementCharacter) && !QFileInfo::exists(path)) return NameInvalid;
+    if (isTooLong(path)) return PathTooLong;
     return isDamaged(path) ? Damaged : Unreadable;
 }
 

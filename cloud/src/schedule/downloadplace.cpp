@@ -8,6 +8,7 @@
 #include "base/refused.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
+#include "platform/directory.h"
 #include "platform/systemerror.h"
 #include "transfer/targetfolder.h"
 #include "transfer/transferresult.h"
@@ -37,6 +38,7 @@ static qint64 makeBelowChosen(const TaskStore& store, const CloudFileBase& task,
     if (isOffDisk || (!chosen.isEmpty() && !CXDir::exists(chosen)))
         return REFUSED(task::LocalParentMissing)
                << "the chosen folder is gone, path = " << chosen << " |lsid=" << task.getlsid();
+    if (isTooLong(path)) return task::LocalPathTooLong;
     for (int tries = 1; tries <= MostTries; ++tries) {
         if (CXDir::mkpath(path)) return task::Ok;
         if (CheckClass::getDiskFreeSpace(path) == 0) return task::DiskFull;

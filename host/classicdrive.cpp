@@ -5,7 +5,6 @@
 #include "facade/icloud.h"
 #include "host/classictasks.h"
 #include "host/failure.h"
-#include "host/interruption.h"
 #include "host/login.h"
 
 ClassicDrive::Item ClassicDrive::root() const {
@@ -15,22 +14,18 @@ ClassicDrive::Item ClassicDrive::root() const {
 }
 
 QVector<ClassicDrive::Item> ClassicDrive::list(const Item& folder) const {
-    H5fileListParam page;
-    page.account = currentAccount();
-    page.type = businessType;
-    page.catalogID = folder->getsid();
-    page.pageSize = 200;
-    QVector<Item> items;
-    int total = 1;
-    for (page.toPage = 1; page.begin() <= total; ++page.toPage) {
-        if (isInterrupted()) require(net::StopRequested, folder->getname());
-        QList<Item> listed;
+    H5fileListParam request;
+    request.account = currentAccount();
+    request.type = businessType;
+    request.catalogID = folder->getsid();
+    return listInPages(folder, 200, [&](const CloudRange& range, int& total) {
+        request.toPage = range.toPage;
+        request.pageSize = range.pageSize;
+        QList<Item> page;
         QString unused;
-        require(CloudDiskManager::instance()->requestList(page, listed, total, unused), folder->getname());
-        if (listed.isEmpty() && page.begin() <= total) require(net::Unusable, folder->getname());
-        items += listed.toVector();
-    }
-    return items;
+        require(CloudDiskManager::instance()->requestList(request, page, total, unused), folder->getname());
+        return page.toVector();
+    });
 }
 
 // The record has the name that the service gave it.

@@ -20,6 +20,29 @@ RemoteDrive::Item RemoteDrive::child(const Item& folder, const QString& name) co
     return named(name, list(folder));
 }
 
+// Who gets all of it would miss unheard what isn't told. What others add or take away meanwhile moves the rest over the edge
+// of a page, where it is seen twice or never: then all pages are asked for again, a few times.
+QVector<RemoteDrive::Item> RemoteDrive::listInPages(const Item& folder, int pageSize, const Page& tell) {
+    CloudRange range;
+    range.pageSize = pageSize;
+    QVector<Item> items;
+    int triesLeft = 3;
+    for (int total = 1, before = 1; range.begin() <= total; ++range.toPage) {
+        if (isInterrupted()) require(net::StopRequested, folder->getname());
+        const QVector<Item> page = tell(range, total);
+        const bool hasMoved = range.toPage > 1 && total != before;
+        before = total;
+        if (hasMoved && --triesLeft > 0) {
+            items.clear();
+            range.toPage = 0;
+            continue;
+        }
+        if (page.isEmpty() && range.begin() <= total) require(net::Unusable, folder->getname());
+        items += page;
+    }
+    return items;
+}
+
 RemoteDrive::Item RemoteDrive::lookUp(const QString& path, Item* parent) const {
     Item item = root();
     for (const QString& name : namesIn(path)) {

@@ -56,6 +56,10 @@ protected:
     static QString newBatch();
     Item child(const Item& folder, const QString& name) const;  // null: there is none
 
+    // For a service that lists a folder in numbered pages: tells one of them, and how many entries there are in all.
+    using Page = std::function<QVector<Item>(const CloudRange& range, int& total)>;
+    static QVector<Item> listInPages(const Item& folder, int pageSize, const Page& tell);
+
     // The service does copies, moves and the like in a task of its own, which others ask after. It goes on while they
     // get no answer; who gave up at once would be told that it failed, do it again and have everything twice.
     enum class Progress { Unknown, Running, Ended };

@@ -1,7 +1,6 @@
 #include "host/spacedrive.h"
 
 #include "host/failure.h"
-#include "host/interruption.h"
 #include "host/login.h"
 
 namespace {
@@ -63,21 +62,16 @@ QVector<RemoteDrive::Item> SpaceDrive::list(const Item& folder) const {
     request.cloudID = top->getsid();
     request.catalogID = folder->getsid();
     request.path = folder->getserverFilePath();
-    request.range.pageSize = PageSize;
-    QVector<Item> items;
-    for (int total = 1; request.range.begin() <= total; ++request.range.toPage) {
-        if (isInterrupted()) require(net::StopRequested, folder->getname());
-        request.startNumber = request.range.begin();
-        request.endNumber = request.range.end();
+    return listInPages(folder, PageSize, [&](const CloudRange& range, int& total) {
+        request.range = range;
+        request.startNumber = range.begin();
+        request.endNumber = range.end();
         CloudNetBase::FileList page;
         require(net->queryContentList(request, page, total, nullptr), folder->getname());
-        const int before = items.size();
-        for (const Item& item : qAsConst(page))
-            if (item->type != FamilyMusic) items += item;
-        // Who gets all of it would miss the rest unheard.
-        if (items.size() == before && request.range.begin() <= total) require(net::Unusable, folder->getname());
-    }
-    return items;
+        const auto isMusic = [](const Item& item) { return item->type == FamilyMusic; };
+        page.erase(std::remove_if(page.begin(), page.end(), isMusic), page.end());
+        return page;
+    });
 }
 
 // ---- Changing

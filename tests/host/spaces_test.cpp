@@ -326,25 +326,31 @@ TEST_F(HostTest, ASpaceThatIsNotThereIsNamed) {
 
 // Who gets all that a space holds would miss the rest unheard.
 TEST_F(HostAtWork, AListThatLacksAPageIsNoSuccess) {
-    service.family("Miller").put("file", "text");
-    service.group("Miller").put("file", "text");
     const struct {
+        Drive drive;
         const char *space, *list, *answer;
         int first;
     } cases[] = {
-        {"family:Miller", "queryContentList", R"({"result":{"resultCode":"0"},"totalCount":1})", 2},
-        {"group:Miller", "queryGroupContentList",
+        {service.family("Miller"), "family:Miller", "queryContentList",
+         R"({"result":{"resultCode":"0"},"totalCount":1})", 2},
+        {service.group("Miller"), "group:Miller", "queryGroupContentList",
          R"({"result":{"resultCode":"0"},"getGroupContentResult":{"nodeCount":1}})", 2},
-        {"classic", "ICatalog",
+        {service.drive(), "classic", "ICatalog",
          R"(<result resultCode="0"><getDiskResult><nodeCount>1</nodeCount></getDiskResult></result>)", 1},
     };
-    for (const auto& [space, list, answer, first] : cases) {
+    for (auto [drive, space, list, answer, first] : cases) {
+        for (int i = 0; i < 201; ++i) drive.put(QString::number(1000 + i), "text");
         service.clearFaults();
         service.replaceAnswer(200, answer, {list, {}, first});
         const Outcome outcome = run({"--space", space, "ls"}, config);
         EXPECT_EQ(outcome.code, Failure::General) << space;
         EXPECT_TRUE(outcome.problems.contains("no usable answer")) << outcome.problems.toStdString();
-        EXPECT_EQ(run({"--space", space, "ls"}, config).code, 0) << space;
+
+        // What is deleted meanwhile moves others over the edge of a page.
+        service.before({list, {}, first + 1}, [&drive = drive] { drive.remove("1100"), drive.remove("1000"); });
+        const QString all = run({"--space", space, "ls"}, config).output;
+        for (int i = 1; i < 201; ++i)
+            EXPECT_EQ(all.count(QString::number(1000 + i)), i == 100 ? 0 : 1) << space << " " << i;
     }
 }
 

@@ -179,10 +179,9 @@ qint64 UploadRun::measure() {
 bool UploadRun::liesElsewhere() {
     if (same::isOfOtherFolder(*m_file, m_stamp)) return true;
     const bool isKnown = !m_file->getHASH().isEmpty() || !m_file->getMD5().isEmpty();
-    if (!isKnown || !same::hasOtherFolder(*m_file)) return false;
-    if (!same::isUnwritten(*m_file, m_stamp, [this] { return isStopped(); })) return true;
-    same::noteStamp(*m_file, m_stamp);  // else it would be read once more
-    return false;
+    if (!isKnown || same::isStampOf(*m_file, m_stamp) || !same::hasOtherFolder(*m_file)) return false;
+    // Reading it may take minutes: the former shows how far it is, the latter also knows by an MD5 alone.
+    return !isOnlyTouched() && !same::isUnwritten(*m_file, m_stamp, [this] { return isStopped(); });
 }
 
 // It had arrived and has been asked for again, as something about it has changed. An encrypted container keeps its size and date

@@ -11,6 +11,8 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "platform/privacy.h"
+
 namespace {
 constexpr int maxPieces = 64;
 }
@@ -29,10 +31,9 @@ qint64 readFileAt(int file, char* data, qint64 size, qint64 offset) {
 
 bool readFile(const QString& path, char* data, qint64 size) {
     constexpr int mode = O_RDONLY | O_CLOEXEC | O_NOCTTY;
-    const QByteArray name = QFile::encodeName(path);
-    int file = ::open(name.constData(), mode | O_NONBLOCK);
+    int file = openByOwnLinks(path, mode | O_NONBLOCK);
     // Another program has a lease on it, as file servers do, and has just been asked to give it back.
-    if (file < 0 && errno == EWOULDBLOCK && QFileInfo(path).isFile()) file = ::open(name.constData(), mode);
+    if (file < 0 && errno == EWOULDBLOCK && QFileInfo(path).isFile()) file = openByOwnLinks(path, mode);
     if (file < 0) return false;
     struct stat facts;
     const bool isRead = ::fstat(file, &facts) == 0 && S_ISREG(facts.st_mode) && readFileAt(file, data, size, 0) == size;

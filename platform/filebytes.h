@@ -10,7 +10,7 @@ struct FileBytes {
 
 qint64 readFileAt(int file, char* data, qint64 size,
                   qint64 offset);  // less only at the file's end; -1: error
-// A file's first bytes, all of them or false. Waits for no pipe, and takes nothing of a device.
+// A file's first bytes, all of them or false. Waits for no pipe, takes nothing of a device, and follows no link of others.
 bool readFile(const QString& path, char* data, qint64 size);
 // One piece behind the other from offset on. All of it or false.
 bool writeFileAt(int file, const FileBytes* pieces, int count, qint64 offset);

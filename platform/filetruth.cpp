@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "platform/privacy.h"
 #include "platform/systemfiles.h"
 
 namespace {
@@ -58,6 +59,13 @@ FileStamp fileStamp(const QString& path) {
 FileStamp fileStamp(int open) {
     struct stat facts;
     return ::fstat(open, &facts) == 0 ? stampOf(facts) : FileStamp();
+}
+FileStamp stampByOwnLinks(const QString& path) {
+    const int file = openByOwnLinks(path, O_PATH);
+    if (file < 0) return {};  // the system's error says why
+    const FileStamp stamp = fileStamp(file);
+    ::close(file);
+    return stamp;
 }
 
 std::optional<qint64> modifiedMs(const QString& path) {

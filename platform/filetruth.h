@@ -25,6 +25,7 @@ struct CLOUD_API FileStamp {
 };
 CLOUD_API FileStamp fileStamp(const QString& path);
 FileStamp fileStamp(int open);
+FileStamp stampByOwnLinks(const QString& path);  // none where somebody else's link leads (platform/privacy.h)
 // When somebody last wrote to the file or folder, in any year: nanoseconds end in 2262. Nothing without one.
 CLOUD_API std::optional<qint64> modifiedMs(const QString& path);
 CLOUD_API qint64 createdNs(const QString& path);  // when the file was made; 0 where its file system can't tell

@@ -1,7 +1,9 @@
 #include "platform/privacy.h"
 
 #include <fcntl.h>
+#include <linux/openat2.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -66,6 +68,24 @@ bool isSomebodyElses(const QString& path) {
     const QByteArray name = QFile::encodeName(QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
     struct stat facts {};
     return look(name, facts) && isSomebodyElses(name, facts);
+}
+
+// Most paths have no link, and cost one call; an older system, or a sandbox, doesn't know that one.
+int openByOwnLinks(const QString& path, int flags) {
+    const QByteArray name = QFile::encodeName(path);
+    open_how how{quint64(flags | O_CLOEXEC), 0, RESOLVE_NO_SYMLINKS};
+    const int direct = int(syscall(SYS_openat2, AT_FDCWD, name.constData(), &how, sizeof(how)));
+    if (direct >= 0 || (errno != ELOOP && errno != ENOSYS && errno != EPERM)) return direct;
+    struct stat facts {};
+    for (int end = 0; end >= 0;) {
+        end = name.indexOf('/', end + 1);
+        const QByteArray part = name.mid(0, end);
+        const bool isOthersLink =
+            look(part, facts) && S_ISLNK(facts.st_mode) && facts.st_uid != 0 && isSomebodyElses(part, facts);
+        if (isOthersLink) errno = EACCES;
+        if (isOthersLink) return -1;
+    }
+    return ::open(name.constData(), flags | O_CLOEXEC | (S_ISLNK(facts.st_mode) ? 0 : O_NOFOLLOW));
 }
 
 bool hasSameOwner(const QFile& own, const QString& path) {

@@ -144,7 +144,7 @@ private:
         if (isStopped()) return FileDigest::Stopped;
         QByteArray bytes(int(size), Qt::Uninitialized);
         if (!timed(result.times.read, [&] { return readFile(request.path, bytes.data(), size); }))
-            return FileDigest::Failed;
+            return request.staysHere ? hashLarge() : FileDigest::Failed;
         if (size > 0) take(bytes.constData(), size);
         if (request.withMd5) {
             ChainedHash md5(QCryptographicHash::Md5);
@@ -157,7 +157,8 @@ private:
     FileDigest::Outcome hashLarge() {
         // A pipe or a device would be opened, and wait for ever.
         const bool isOpen = timed(result.times.open, [&] {
-            return QFileInfo(request.path).isFile() && file.open(QIODevice::ReadOnly | QIODevice::Unbuffered);
+            return QFileInfo(request.path).isFile() && file.open(QIODevice::ReadOnly | QIODevice::Unbuffered) &&
+                   (request.staysHere || fileStamp(file.handle()) == stampByOwnLinks(request.path));
         });
         if (!isOpen) return FileDigest::Failed;
         std::optional<ReadAhead> source;

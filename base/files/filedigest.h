@@ -21,6 +21,7 @@ struct CLOUD_API FileDigestRequest {
     qint64 partSize = 0;  // keeps the hash's words at each part's start; a multiple of ChainedHash::BlockSize
     bool withMd5 = false;
     bool isOwnFile = false;  // only the caller writes to it, and doesn't now
+    bool staysHere = false;  // nothing of it is sent: then it may lie behind somebody else's link
     // Both are called on the calling thread, after each block of 1 MiB. Stop is also asked while the disk is
     // slow.
     std::function<bool()> stop{};

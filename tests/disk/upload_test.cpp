@@ -1,3 +1,5 @@
+#include <unistd.h>
+
 #include <future>
 #include <optional>
 
@@ -453,6 +455,37 @@ TEST_F(UploadTest, FailuresTellTheirCode) {
     cache().book().pause({held->getlsid()});
     EXPECT_EQ(upload(held), task::StopRequested);
     EXPECT_EQ(service.requests("/file/create"), 0);
+}
+
+// Who may write in a folder from which others send files could have them send what he can't read himself.
+TEST_F(UploadTest, NoneFollowsALinkThatSomebodyElseHasPutThere) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can give links away";
+    constexpr uid_t Somebody = 12345;
+    const struct {
+        const char *link, *file;
+        qint64 size;
+        bool isOwn;
+    } cases[] = {{"a/small", "a/small", 100, false},
+                 {"b/large", "b/large", 2_MiB, false},
+                 {"c/folder", "c/folder/small", 100, false},
+                 {"d/folder", "d/folder/large", 2_MiB, false},
+                 {"e/own", "e/own", 100, true},
+                 {"f/folder", "f/folder/its", 2_MiB, true}};
+    for (const auto& [link, file, size, isOwn] : cases) {
+        const auto task = addUpload(put(file, bytes(size)));
+        const QByteArray secret = bytes(size, 2);
+        put(QString("secret/") + file, secret);
+        const QString place = dir.filePath(link);
+        ASSERT_TRUE(QDir().rename(place, place + " before") &&
+                    QFile::link(dir.filePath(QString("secret/") + link), place));
+        ASSERT_EQ(lchown(QFile::encodeName(place).constData(), isOwn ? geteuid() : Somebody, gid_t(-1)), 0);
+        service.forgetRequests();
+        const qint64 code = isOwn ? qint64(0) : result::NoPermission;
+        EXPECT_EQ(upload(task), code) << file;
+        EXPECT_EQ(task->error, code) << file;
+        EXPECT_EQ(service.requests("/file/create"), int(isOwn)) << file;
+        EXPECT_TRUE(!isOwn || (isFinished(task) && service.read(task->getname()) == secret)) << file;
+    }
 }
 
 // ---- several at once ----

@@ -66,6 +66,7 @@ bool hasKnownContent(const CloudFile& task, const std::function<bool()>& isStopp
         FileDigestRequest request;
         request.path = task.getlocalPath();
         request.algorithm = each.algorithm;
+        request.staysHere = true;
         request.stop = isStopped;
         const FileDigest now = digestFile(request);
         return now.outcome == FileDigest::Made && now.text.compare(each.digest, Qt::CaseInsensitive) == 0;

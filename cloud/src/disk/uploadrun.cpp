@@ -1,6 +1,7 @@
 #include "disk/uploadrun.h"
 
 #include <QTimer>
+#include <cerrno>
 
 #include "base/log.h"
 #include "base/text/errorcodemanagement.h"
@@ -14,6 +15,7 @@
 #include "platform/directory.h"
 #include "platform/freefiles.h"
 #include "platform/lasting.h"
+#include "platform/systemerror.h"
 #include "transfer/outcomeloop.h"
 #include "transfer/quicksend.h"
 #include "transfer/taskresult.h"
@@ -99,6 +101,10 @@ qint64 UploadRun::go() {
         m_file->speed = 0;
         code = attempt();
         if (code == task::Ok || code == task::RapidUpload || isStopped()) break;
+        if (!stampByOwnLinks(m_path).exists() && lastSystemError() == EACCES) {
+            code = result::NoPermission;
+            break;
+        }
         if (m_isStale && saysForgotten(code)) continue;
         if (m_hasAskedInVain || code == task::ParentNotRepaired || ErrorCodeManagement::isNoRetryErrorCode(code)) break;
         if (!repeatsCreation()) NetClient::pause(PauseMs);

@@ -299,7 +299,7 @@ int DownloadInProgress::compareHash(const std::function<bool()>& isStopped) {
         FileDigestRequest request;
         request.path = file.fileName();
         request.algorithm = algorithmOf(source);
-        request.isOwnFile = true;
+        request.isOwnFile = request.staysHere = true;
         request.stop = isStopped;
         digest = digestFile(request);
     }

@@ -88,6 +88,7 @@ private:
         const auto digestOf = [](const QString& path) {
             FileDigestRequest request;
             request.path = path;
+            request.staysHere = true;
             return digestFile(request).text;
         };
         if (there.size != m_arrived.size || !hasThisName(path)) return false;

@@ -94,8 +94,8 @@ int FileUploader::openLocalFile() {
         CLOUD_LOG(level::critical) << describe() << ", can't open the file: " << file.errorString();
         return IsFileInUse(filePath) ? TransferResult::FileInUse : TransferResult::Failed;
     }
-    const FileStamp now = fileStamp(filePath);
-    const bool isSameAsBefore = isInPlace(file) && (!stamp || *stamp == now);
+    const FileStamp now = stampByOwnLinks(filePath);
+    const bool isSameAsBefore = now.exists() && fileStamp(file.handle()) == now && (!stamp || *stamp == now);
     if (!isSameAsBefore || (!part.isRange && now.size != part.size)) return TransferResult::LocalFileChanged;
     stamp = std::make_unique<FileStamp>(now);
     return TransferResult::Success;

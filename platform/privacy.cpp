@@ -46,6 +46,16 @@ bool isSomebodyElses(const QByteArray& path, const struct stat& facts) {
     return !isOfFoldersOwner && !wouldOwnNewFiles(facts.st_uid, above);
 }
 
+// What lies beside the link is as open to its owner. In a container root may be "nobody", as all may be on a network disk.
+bool isOthersLinkAway(const QByteArray& path) {
+    constexpr uid_t Root = 0, Nobody = 65534;
+    struct stat facts {};
+    const bool isLink = look(path, facts) && S_ISLNK(facts.st_mode);
+    if (!isLink || facts.st_uid == geteuid() || facts.st_uid == Root || facts.st_uid == Nobody) return false;
+    const auto placeOf = [](const QByteArray& name) { return QFileInfo(QFile::decodeName(name)).canonicalFilePath(); };
+    return !placeOf(path).startsWith(placeOf(folderOf(path)) + '/');
+}
+
 mode_t usualPermissions() {
     static const mode_t permissions = [] {
         const QByteArray status = readSystemFile("/proc/self/status"), name = "\nUmask:";
@@ -70,22 +80,23 @@ bool isSomebodyElses(const QString& path) {
     return look(name, facts) && isSomebodyElses(name, facts);
 }
 
-// Most paths have no link, and cost one call; an older system, or a sandbox, doesn't know that one.
+// Most paths have no link, and cost one call; an older system, or a sandbox, refuses that one.
 int openByOwnLinks(const QString& path, int flags) {
     const QByteArray name = QFile::encodeName(path);
     open_how how{quint64(flags | O_CLOEXEC), 0, RESOLVE_NO_SYMLINKS};
     const int direct = int(syscall(SYS_openat2, AT_FDCWD, name.constData(), &how, sizeof(how)));
-    if (direct >= 0 || (errno != ELOOP && errno != ENOSYS && errno != EPERM)) return direct;
-    struct stat facts {};
-    for (int end = 0; end >= 0;) {
+    if (direct >= 0) return direct;
+    bool isLedAway = false;
+    for (int end = 0; end >= 0 && !isLedAway;) {
         end = name.indexOf('/', end + 1);
-        const QByteArray part = name.mid(0, end);
-        const bool isOthersLink =
-            look(part, facts) && S_ISLNK(facts.st_mode) && facts.st_uid != 0 && isSomebodyElses(part, facts);
-        if (isOthersLink) errno = EACCES;
-        if (isOthersLink) return -1;
+        isLedAway = isOthersLinkAway(name.mid(0, end));
     }
-    return ::open(name.constData(), flags | O_CLOEXEC | (S_ISLNK(facts.st_mode) ? 0 : O_NOFOLLOW));
+    const int file = ::open(name.constData(), flags | O_CLOEXEC);
+    struct stat facts {};
+    if (!isLedAway || file < 0 || (fstat(file, &facts) == 0 && facts.st_uid != geteuid())) return file;
+    close(file);
+    errno = EACCES;
+    return -1;
 }
 
 bool hasSameOwner(const QFile& own, const QString& path) {

@@ -1,5 +1,6 @@
 #include "platform/privacy.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
 #include <unistd.h>
@@ -7,6 +8,7 @@
 #include <QDir>
 #include <QTemporaryDir>
 #include <algorithm>
+#include <cerrno>
 
 #include "platform/namelessfile.h"
 #include "wholefiles.h"
@@ -74,6 +76,36 @@ TEST(Privacy, WhoOwnsAFolderKeepsHisFilesInIt) {
     EXPECT_FALSE(hasSameOwner(own, other));
     giveAway(mine);  // as a network disk does
     EXPECT_TRUE(hasSameOwner(own, other));
+}
+
+// In a folder that several write in, one person's link may be the way to everybody's files, or a trap.
+TEST(Privacy, NoLinkOfOthersLeadsOutOfItsFolderToAFileOfOurs) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can give links away";
+    constexpr uid_t Own = 0, Somebody = 12345, Nobody = 65534;
+    QTemporaryDir dir;
+    ASSERT_TRUE(QDir(dir.path()).mkpath("team/his") && QDir(dir.path()).mkpath("home"));
+    for (const char* file : {"home/secret", "home/his", "team/new"}) writeFile(dir.filePath(file), "text");
+    giveAway(dir.filePath("home/his"));
+    giveAway(dir.filePath("team/his"));
+    const struct {
+        const char *link, *target, *file;
+        uid_t owner;
+        bool isOpened;
+    } cases[] = {{"team/a", "home/secret", "team/a", Somebody, false},
+                 {"team/his/b", "home/secret", "team/his/b", Somebody, false},
+                 {"team/c", "home", "team/c/secret", Somebody, false},
+                 {"team/d", "home", "team/d/his", Somebody, true},
+                 {"team/latest", "team/new", "team/latest", Somebody, true},
+                 {"team/e", "home/secret", "team/e", Own, true},
+                 {"team/f", "home", "team/f/secret", Nobody, true}};
+    for (const auto& [link, target, file, owner, isOpened] : cases) {
+        const QString place = dir.filePath(link);
+        ASSERT_TRUE(QFile::link(dir.filePath(target), place));
+        ASSERT_EQ(lchown(QFile::encodeName(place).constData(), owner, gid_t(-1)), 0);
+        const int opened = openByOwnLinks(dir.filePath(file), O_RDONLY);
+        EXPECT_EQ(opened >= 0 ? 0 : errno, isOpened ? 0 : EACCES) << file;
+        if (opened >= 0) close(opened);
+    }
 }
 
 TEST(Privacy, AFolderThatIsSharedSaysWhoMayUseItsFiles) {

@@ -4,7 +4,6 @@
 #include "base/text/errorcodemanagement.h"
 #include "cache/cloudcache.h"
 #include "facade/icloud.h"
-#include "facade/icloudfolder.h"
 #include "mount/cloudmountcache.h"
 #include "service/drive.h"
 #include "tests/facade/facadetest.h"
@@ -73,9 +72,7 @@ TEST_F(DamagedDisk, IsNamedInTheClassicTreeToo) {
     expectReasons(CloudCache::instance()->entries().book(), service.drive(), [&] {
         ICloud::instance()->h5UploadEx(Root, account, {path("up/a")}, PersonalSpace, 0, {}, {}, 0, "up");
     });
-    ICloud::destroy();
-    ICloudFolder::destroy();
-    CloudCache::destroy();
+    endClassicTree();
     CloudDb::destroy();
 }
 

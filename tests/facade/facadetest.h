@@ -10,8 +10,12 @@
 #include "base/async/asynctaskqueue.h"
 #include "base/async/guarded.h"
 #include "base/host/hooks.h"
+#include "cache/cloudcache.h"
 #include "cache/clouddiskcache.h"
+#include "cache/cloudfoldercache.h"
+#include "facade/icloud.h"
 #include "facade/iclouddisk.h"
+#include "facade/icloudfolder.h"
 #include "mount/mounttaskqueuemanager.h"
 #include "schedule/taskqueuemanager.h"
 #include "tests/base/application.h"
@@ -57,6 +61,19 @@ protected:
         for (Turns* line : {&mounted.uploads, &mounted.downloads})
             EXPECT_TRUE(eventually([line] { return line->inWork().isEmpty(); }));
         CloudDiskDb::destroy();
+    }
+
+    // The classic façade and its tree, as when the process ends. On a busy machine the façade may leave workers behind, and
+    // they use the tree.
+    static void endClassicTree() {
+        constexpr std::chrono::minutes Limit(1);
+        ICloud::destroy();
+        for (const Direction direction : {Direction::Up, Direction::Down})
+            EXPECT_TRUE(TreeEntries::queueOf(direction)->waitUntilIdle(Limit));
+        EXPECT_TRUE(TaskQueueManager::instance()->awaitPools(Limit));
+        ICloudFolder::destroy();
+        CloudFolderCache::destroy();
+        CloudCache::destroy();
     }
 
     static ICloudDisk& disk() { return *ICloudDisk::instance(); }

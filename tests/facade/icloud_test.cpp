@@ -14,10 +14,8 @@
 #include "account/mailaccount.h"
 #include "base/limits.h"
 #include "cache/cloudcache.h"
-#include "cache/cloudfoldercache.h"
 #include "cache/taskcodes.h"
 #include "disk/cloudmanager.h"
-#include "facade/icloudfolder.h"
 #include "facadetest.h"
 #include "net/netclient.h"
 #include "tests/platform/fulldisk.h"
@@ -42,12 +40,7 @@ protected:
 
     static ICloud& classic() { return *ICloud::instance(); }
     static CloudCache& tree() { return *CloudCache::instance(); }
-    static void restart() {
-        ICloud::destroy();
-        ICloudFolder::destroy();
-        CloudFolderCache::destroy();
-        CloudCache::destroy();
-    }
+    static void restart() { endClassicTree(); }
 
     void makeFolder(int files) {
         for (int i = 0; i < files; i++) put(QString("up/a/%1/f%2").arg(i % 3).arg(i), QByteArray::number(i));

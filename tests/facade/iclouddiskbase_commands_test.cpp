@@ -282,7 +282,8 @@ TEST_F(Commands, ClearingRemovesWhatIsOverWithAllBelow) {
     put("running/b.txt", "text");
     transfers.hold();
     ASSERT_EQ(uploadAll({path("running")}), 0);
-    ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1; }));
+    // Its file may begin a moment before the folder is shown as made.
+    ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1 && task("running")->showInFinishList == 1; }));
 
     click(Stop, {lsid("done"), lsid("running")}, Finished);
     EXPECT_FALSE(task("done"));

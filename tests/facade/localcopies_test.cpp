@@ -8,10 +8,8 @@
 
 #include "account/mailaccount.h"
 #include "cache/cloudcache.h"
-#include "cache/cloudfoldercache.h"
 #include "cache/taskkeys.h"
 #include "facade/icloud.h"
-#include "facade/icloudfolder.h"
 #include "facadetest.h"
 #include "mount/cloudmountcache.h"
 #include "service/drive.h"
@@ -35,10 +33,7 @@ protected:
     }
     void TearDown() override {
         if (GetParam() == OfClassicTree) {
-            ICloud::destroy();
-            ICloudFolder::destroy();
-            CloudFolderCache::destroy();
-            CloudCache::destroy();
+            endClassicTree();
             CloudDb::destroy();
         }
         FacadeTest::TearDown();

@@ -37,8 +37,7 @@ protected:
     }
     void TearDown() override {
         if (GetParam() == Road::ClassicTree) {
-            ICloud::destroy();
-            CloudCache::destroy();
+            endClassicTree();
             CloudDb::destroy();
         }
         FacadeTest::TearDown();

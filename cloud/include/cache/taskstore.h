@@ -23,8 +23,8 @@
 //    among the finished ones.
 //
 // All tables of tasks lie in the file of the CloudDiskDb and share its lock, transactions and deferred writes. A store
-// outlives its runs and its deferred writes, which would otherwise call what is gone: before it is destroyed, its gates are
-// shut, its runs awaited and its rows flushed, by the destructor of the class that has the table at the latest.
+// outlives its runs and its deferred writes, which would otherwise call what is gone: whoever destroys it shuts its gates and
+// awaits its runs before. The destructor of the class that has the table flushes its rows.
 #include <QSet>
 
 #include "base/api.h"

@@ -523,6 +523,28 @@ TEST_F(TaskBookTest, WhatFailedForWantOfALoginGoesOnAfterTheNextOne) {
     EXPECT_EQ(queued.take(), QStringList()) << "a person holds it";
 }
 
+// Whatever else has become of what is in it.
+TEST_F(TaskBookTest, AFolderThatCouldntBeMadeForWantOfALoginIsMadeAfterTheNextOne) {
+    addScannedFolder();
+    const auto others = {add("stopped", "root"), add("paused", "root")};
+    book().stop({"stopped"});
+    book().pause({"paused"});
+    queued.take();
+    for (const bool isAfterARestart : {false, true}) {
+        EXPECT_EQ(TaskRun::take("root")->end(task::LoginEnded), Ending::Failed);
+        EXPECT_EQ(root->status, STATUS_UP_PAUSE);
+        if (isAfterARestart) {
+            const auto tasks = book().all();
+            book().clear();
+            book().load(tasks);
+        }
+        queued.take();
+        book().hasLoggedIn();
+        EXPECT_EQ(queued.take().count("root"), 1);
+        EXPECT_EQ(root->status, STATUS_UP_WAIT);
+    }
+}
+
 TEST_F(TaskBookTest, WhatAScanHadFoundWhenItsLoginEndedGoesOnAfterTheNextOne) {
     for (const bool isAfterARestart : {false, true}) {
         root = add<CloudFolder>("root", {}, OperDownload);

@@ -551,7 +551,9 @@ void TaskBook::Step::hold(Entry& named, qint64 reason) {
 }
 
 void TaskBook::Step::wake(Entry& e, bool isMeant) {
-    const bool isHeld = !s.isHidden(e) && (e.isHeldByPerson || (e.state() == State::Held && !e.record->error));
+    const bool isPaused =
+        !e.isRoot() && e.state() == State::Held && !e.record->error;  // a root only shows what is in it
+    const bool isHeld = !s.isHidden(e) && (e.isHeldByPerson || isPaused);
     const Entry* const above = s.blocker(e);
     // In a list of files each of them has failed by itself, and not because of its folder.
     const bool isLasting = s.hidesFolders() && e.hasFailed() && task::isFinalOwnError(e.record->error);

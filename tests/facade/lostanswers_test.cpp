@@ -128,6 +128,11 @@ protected:
         else
             disk().stop(lsids, 1, false);
     }
+    void putWithOldDate(const QString& name, const QByteArray& content) {
+        QFile file(put(name, content));
+        EXPECT_TRUE(file.open(QFile::ReadWrite));
+        EXPECT_TRUE(file.setFileTime(QDateTime({2021, 3, 4}, {17, 6, 7}), QFile::FileModificationTime));
+    }
     int count(const QString& local) {
         int number = 0;
         for (const auto& [name, content] : space.tree()) number += content == localContent(local);
@@ -424,13 +429,8 @@ TEST_P(LostAnswers, AFolderThatIsAskedForRightAfterItsPauseGoesUp) {
 
 // An encrypted container keeps its size and date when it is written. A backup that links a file changes as much of it.
 TEST_P(LostAnswers, AFileOfWhichOnlyTheLastChangeTellsGoesUpIfItWasWritten) {
-    const auto fill = [this](const QString& name, const QByteArray& content) {
-        QFile file(put(name, content));
-        EXPECT_TRUE(file.open(QFile::ReadWrite));
-        EXPECT_TRUE(file.setFileTime(QDateTime({2021, 3, 4}, {17, 6, 7}), QFile::FileModificationTime));
-    };
     const QStringList names{"a/written", "a/linked"};
-    for (const QString& name : names) fill(name, "old " + name.toUtf8());
+    for (const QString& name : names) putWithOldDate(name, "old " + name.toUtf8());
     put("a/large", QByteArray(4 << 20, 'x'));
     service.slow(1 << 20);
     ASSERT_EQ(upload("a"), 0);
@@ -441,12 +441,35 @@ TEST_P(LostAnswers, AFileOfWhichOnlyTheLastChangeTellsGoesUpIfItWasWritten) {
                });
     };
     ASSERT_TRUE(eventually([&] { return std::all_of(names.begin(), names.end(), hasArrived); }));
-    fill("a/written", "new a/written");
+    putWithOldDate("a/written", "new a/written");
     ASSERT_EQ(::link(qPrintable(path("a/linked")), qPrintable(path("backup"))), 0);
     ASSERT_EQ(upload("a"), 0);
     service.clearFaults();
     ASSERT_TRUE(eventually([&] { return haveAllEnded(); }));
     for (const QString& name : names) EXPECT_EQ(count(path(name)), 1) << name.toStdString();
+}
+
+// Those that the classic API has sent end together, a moment later.
+TEST_P(LostAnswers, AFileThatIsWrittenBetweenItsLastByteAndItsEndGoesUpWhenItIsAskedForAgain) {
+    for (const QString asked : {"file", "a"}) {
+        SCOPED_TRACE(asked.toStdString());
+        const QString name = asked == "a" ? "a/file" : asked;
+        std::atomic<bool> mayEnd{false};
+        std::atomic<int> atWork{0};
+        const auto holdUp = [&] {
+            ++atWork;
+            eventually([&] { return bool(mayEnd); });
+            --atWork;
+        };
+        for (int i = 0; i < 10; i++) TaskQueueManager::instance()->scheduleGenericTask(holdUp, "test");
+        putWithOldDate(name, "old " + name.toUtf8());
+        EXPECT_EQ(upload(asked), 0);
+        EXPECT_TRUE(eventually([&] { return space.has(name); }));
+        putWithOldDate(name, "new " + name.toUtf8());
+        EXPECT_EQ(upload(asked), 0);
+        mayEnd = true;
+        EXPECT_TRUE(eventually([&] { return atWork == 0 && haveAllEnded() && count(path(name)) == 1; }));
+    }
 }
 
 // Each file is there once, and as it was in the end.

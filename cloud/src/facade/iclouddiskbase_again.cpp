@@ -9,6 +9,14 @@
 #include "net/businesstype.h"
 #include "transferbatch.h"
 
+// Whoever sends it may have looked at it for the last time before it was written.
+static bool isWrittenWhileSent(const CloudFileBase& task) {
+    const auto* const file = dynamic_cast<const CloudFile*>(&task);
+    const task::State state = task::state(task.status);
+    const bool isSending = task.operType == OperUpload && (state == task::State::Running || state == task::State::Sent);
+    return file && isSending && !same::isStillThere(*file, fileStamp(file->getlocalPath()));
+}
+
 // Whoever asks for a folder again gets what is there by now: also what has been added since, or was stopped. False: it has
 // just ended without that.
 bool ICloudDiskBase::lookThroughAgain(TaskStore& tasks, const FilePtr& folder) {
@@ -21,6 +29,7 @@ bool ICloudDiskBase::lookThroughAgain(TaskStore& tasks, const FilePtr& folder) {
     }
     QVector<QString> leftOut, changed;
     for (const FilePtr& task : tasks.book().below(folder->getlsid(), true)) {
+        if (isWrittenWhileSent(*task)) changed.append(task->getlsid());
         if (!task::isOver(task->status)) continue;
         const auto file = task.dynamicCast<CloudFile>();
         const bool hasArrived = task::state(task->status) == task::State::Finished ||
@@ -47,6 +56,8 @@ bool ICloudDiskBase::goOnWith(const FilePtr& known, int notifyFlag) {
     if (known->nodeType == NodeFolder) {
         if (!lookThroughAgain(cache(), known)) return false;
         cache().book().askScan(known->getlsid());
+    } else if (isWrittenWhileSent(*known)) {
+        cache().book().bringAnew(lsid);
     }
     if (isPaused) known->operType == OperUpload ? startUpload(lsid, false) : startDown(lsid, false);
     return true;

@@ -432,7 +432,7 @@ TEST_F(ClassicFacade, ALogoutThatALoginHasPassedHoldsNothing) {
     for (int i = 0; i < 6; ++i) {
         SCOPED_TRACE(i);
         for (int file = 0; file < 10; ++file)
-            put(QString("up/%1/%2/f").arg(i).arg(file), QByteArray(5000, char('a' + i)));
+            put(QString("up/%1/%2/f").arg(i).arg(file), QByteArray(40000, char('a' + i)));
         service.slow(20'000);
         auto request = std::async(std::launch::async, [&] { return upload({path("up/" + QString::number(i))}); });
         ASSERT_TRUE(eventually([&] { return uploads().size() > i; }));

@@ -472,6 +472,31 @@ TEST_P(LostAnswers, AFileThatIsWrittenBetweenItsLastByteAndItsEndGoesUpWhenItIsA
     }
 }
 
+// What is known of the older content doesn't stand for the new one before that has been hashed.
+TEST_P(LostAnswers, AFileThatIsWrittenAndPausedWhileItIsHashedGoesUpAsItIsByNow) {
+    constexpr int Size = 20 << 20;
+    put("a/other", QByteArray(Size, 'o'));  // keeps the folder open
+    putWithOldDate("a/file", QByteArray(Size, 'a'));
+    service.slow(Size);
+    ASSERT_EQ(upload("a"), 0);
+    ASSERT_TRUE(eventually([&] { return count(path("a/file")) == 1; }));
+    putWithOldDate("a/file", QByteArray(Size, 'b'));
+    ASSERT_EQ(upload("a"), 0);
+    const auto isAskedAnew = [&] {
+        for (const CloudFileBasePtr& task : tasks().book().all()) {
+            const bool isNew = task->getsid().isEmpty() && task::state(task->status) == task::State::Running;
+            if (task->getlocalPath() != path("a/file") || !isNew) continue;
+            tasks().book().pause({task->getlsid()});
+            return true;
+        }
+        return count(path("a/file")) == 1;
+    };
+    ASSERT_TRUE(eventually(isAskedAnew));
+    service.clearFaults();
+    for (const CloudFileBasePtr& task : tasks().book().all()) tasks().book().start({task->getlsid()});
+    EXPECT_TRUE(eventually([&] { return haveAllEnded() && count(path("a/file")) == 1; }));
+}
+
 // Each file is there once, and as it was in the end.
 TEST_P(LostAnswers, AFolderThatIsAskedForAgainBringsWhatIsThereByNow) {
     const QStringList small{"a/same", "a/edited", "a/b/same"};

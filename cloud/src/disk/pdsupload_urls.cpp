@@ -240,8 +240,13 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
     const FolderStatsHold hold(m_file);
     if (const qint64 unknown = findFormer(request)) return unknown;
     if (m_response.m_bExist) return task::Ok;
-    // For this content; one that it gets while it is hashed has to be looked for anew (keepAnnounced()).
-    if (m_file->getsid().isEmpty()) same::noteStamp(*m_file, m_stamp);
+    if (m_file->getsid().isEmpty()) {
+        // Those of an older content would pass for this one's if it is stopped before it is hashed.
+        if (!same::isStampOf(*m_file, m_stamp))
+            keepFacts(store(), m_file, {{CloudDiskDb::HASH, QString()}, {CloudDiskDb::MD5, QString()}});
+        // For this content; one that it gets while it is hashed has to be looked for anew (keepAnnounced()).
+        same::noteStamp(*m_file, m_stamp);
+    }
     qint64 looked = task::Ok;
     bool isFound = false;
     request.mayRepeatFunc = [&] {

@@ -207,7 +207,8 @@ void TaskBook::Step::load(const Tasks& tasks) {
     for (Entry* e : qAsConst(loaded)) {
         Entry* const root = s.rootOf(*e);
         // A person's pause leaves nothing that waits for a login: the folder only shows that the rest is paused.
-        if (root && !s.hidesFolders() && e->hasFailed() && task::isOfLogin(e->record->error)) root->isHeldByPerson = false;
+        if (root && !s.hidesFolders() && e->hasFailed() && task::isOfLogin(e->record->error))
+            root->isHeldByPerson = false;
         if (!e->folder && e->direction == Direction::Up && root && root->state() != task::State::Stopped &&
             e->state() == task::State::Stopped) {
             e->isLeftOut = true;

@@ -526,7 +526,8 @@ TEST_F(TaskBookTest, WhatFailedForWantOfALoginGoesOnAfterTheNextOne) {
 // Whatever else has become of what is in it.
 TEST_F(TaskBookTest, AFolderThatCouldntBeMadeForWantOfALoginIsMadeAfterTheNextOne) {
     addScannedFolder();
-    const auto others = {add("stopped", "root"), add("paused", "root")};
+    add("stopped", "root");
+    const auto paused = add("paused", "root");
     book().stop({"stopped"});
     book().pause({"paused"});
     queued.take();
@@ -542,7 +543,23 @@ TEST_F(TaskBookTest, AFolderThatCouldntBeMadeForWantOfALoginIsMadeAfterTheNextOn
         book().hasLoggedIn();
         EXPECT_EQ(queued.take().count("root"), 1);
         EXPECT_EQ(root->status, STATUS_UP_WAIT);
+        EXPECT_EQ(paused->status, STATUS_UP_PAUSE) << "a person holds it";
     }
+}
+
+TEST_F(TaskBookTest, AFileThatFailedForWantOfALoginBesideAPausedOneGoesOnAfterARestart) {
+    addScannedFolder();
+    const auto paused = add("paused", "root");
+    book().folderExists("root", "sid");
+    book().pause({"paused"});
+    EXPECT_EQ(TaskRun::take("file")->end(task::LoginEnded), Ending::Failed);
+    EXPECT_EQ(root->status, STATUS_UP_PAUSE);
+    const auto tasks = book().all();
+    book().clear();
+    book().load(tasks);
+    book().hasLoggedIn();
+    EXPECT_EQ(file->status, STATUS_UP_WAIT);
+    EXPECT_EQ(paused->status, STATUS_UP_PAUSE);
 }
 
 TEST_F(TaskBookTest, WhatAScanHadFoundWhenItsLoginEndedGoesOnAfterTheNextOne) {
@@ -579,6 +596,7 @@ TEST_F(TaskBookTest, WhatAPersonPausesWaitsForNoLogin) {
             if (isBeforeTheFailure) book().pause({paused});
             book().endScan(scan, task::LoginEnded);
             if (!isBeforeTheFailure) book().pause({paused});
+            book().hasLoggedIn();  // also while its worker still lets go of it
             run.reset();
             book().hasLoggedIn();
             EXPECT_EQ(busy->status, STATUS_DOWN_PAUSE) << paused << isBeforeTheFailure;

@@ -451,6 +451,12 @@ TEST_P(LostAnswers, AFileOfWhichOnlyTheLastChangeTellsGoesUpIfItWasWritten) {
 
 // Those that the classic API has sent end together, a moment later.
 TEST_P(LostAnswers, AFileThatIsWrittenBetweenItsLastByteAndItsEndGoesUpWhenItIsAskedForAgain) {
+    const auto isToldEarly = std::make_shared<std::atomic<bool>>(false);
+    if (GetParam() == Road::OldFamily || GetParam() == Road::OldGroup)
+        whenAResultComes = [this, isToldEarly] {
+            const auto [told, code] = results().last();
+            if (told == path("file") && code == 0 && count(told) == 0) *isToldEarly = true;
+        };
     for (const QString asked : {"file", "a"}) {
         SCOPED_TRACE(asked.toStdString());
         const QString name = asked == "a" ? "a/file" : asked;
@@ -470,6 +476,7 @@ TEST_P(LostAnswers, AFileThatIsWrittenBetweenItsLastByteAndItsEndGoesUpWhenItIsA
         mayEnd = true;
         EXPECT_TRUE(eventually([&] { return atWork == 0 && haveAllEnded() && count(path(name)) == 1; }));
     }
+    EXPECT_FALSE(*isToldEarly) << "the host hears of an end that is none";
 }
 
 // What is known of the older content doesn't stand for the new one before that has been hashed.

@@ -205,7 +205,10 @@ void TaskBook::Step::load(const Tasks& tasks) {
         e->isAsleep = e->isAtTop && !e->isOver();
     }
     for (Entry* e : qAsConst(loaded)) {
-        const Entry* root = s.rootOf(*e);
+        Entry* const root = s.rootOf(*e);
+        // A person's pause leaves nothing that waits for a login: the folder only shows that the rest is paused.
+        if (root && !s.hidesFolders() && e->hasFailed() && task::isOfLogin(e->record->error))
+            root->isHeldByPerson = false;
         if (!e->folder && e->direction == Direction::Up && root && root->state() != task::State::Stopped &&
             e->state() == task::State::Stopped) {
             e->isLeftOut = true;
@@ -379,8 +382,10 @@ void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
     set(e, State::Held, error, stage);
     e.isCalled = false;
     if (!e.folder || e.direction != Direction::Up) return;
+    const bool waitsForLogin = task::isOfLogin(error);  // which goes on with all that it had failed for
     for (Entry* child : s.below(e)) {
-        const bool isHeldAlone = s.hidesFolders() && child->state() == State::Held && !child->hasFailed();
+        const bool isHeldAlone =
+            (s.hidesFolders() || waitsForLogin) && child->state() == State::Held && !child->hasFailed();
         if (child->isOver() || isHeldAlone) continue;
         revoke(child->lsid);
         set(*child, State::Held, error);
@@ -552,7 +557,7 @@ void TaskBook::Step::hold(Entry& named, qint64 reason) {
 
 void TaskBook::Step::wake(Entry& e, bool isMeant) {
     const bool isPaused =
-        !e.isRoot() && e.state() == State::Held && !e.record->error;  // a root only shows what is in it
+        !e.isRoot() && task::isPaused(e.record->status) && !e.record->error;  // a root only shows what is in it
     const bool isHeld = !s.isHidden(e) && (e.isHeldByPerson || isPaused);
     const Entry* const above = s.blocker(e);
     // In a list of files each of them has failed by itself, and not because of its folder.

@@ -243,8 +243,9 @@ void TaskBook::hasLoggedIn(int accountId) {
     for (TaskRun* run : qAsConst(step.s.runs)) run->m_hasNewLogin |= isMeant(run->task());
     for (const TaskScanPtr& scan : qAsConst(step.s.scans)) scan->m_hasNewLogin |= isMeant(scan->folder());
     Keys failed;
-    for (const auto& [lsid, e] : step.s.entries)
-        if (e->hasFailed() && task::isOfLogin(e->record->error) && isMeant(e->record)) failed << lsid;
+    for (const auto& [lsid, e] : step.s.entries)  // also while a worker still lets go of it
+        if (task::isPaused(e->record->status) && task::isOfLogin(e->record->error) && isMeant(e->record))
+            failed << lsid;
     step.each(failed, [&step](Entry& e) {
         // A scan that fails holds its folder as a person does, unless that is hidden from him.
         for (Entry* each = &e; each; each = step.s.parentOf(*each))

@@ -140,7 +140,9 @@ void TaskProcessThread::afterUploadComplete(QSharedPointer<CloudFileBase> task, 
                                             std::function<bool(QString, QString, int)>) {
     cache().modify(task->getlsid(), CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, false);
     const TaskRunPtr run = TaskRun::take(task->getlsid());
-    tellEndedUpload(task, error, run ? run->end(error, STAGE_BEGUN) : Ending::Over, skipH5Push);
+    const Ending ending = run ? run->end(error, STAGE_BEGUN) : Ending::Over;
+    m_hasNoResult = error == task::Ok && ending == Ending::Released;  // it has been asked for again
+    tellEndedUpload(task, error, ending, skipH5Push);
     cache().updateUploadStatus(task);
 }
 

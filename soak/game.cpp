@@ -370,13 +370,16 @@ void Game::logOut() {
 // ---- what happens to them ----
 
 void Game::kill() {
+    constexpr int MsForRows = 5000;
     note("kill");
     m_player.mustRun("kill");
     m_player.kill();
     m_firstKib = 0;
-    // Without room for its row nobody knows any more that a folder is the own one: it is made once more, with a number.
+    // Without room for its row nobody knows any more that a folder is the own one: it is made once more, with a number. Rows
+    // come a moment after there is room again.
+    const bool lacksRows = m_isDiskFull || (m_sinceRoom.isValid() && !m_sinceRoom.hasExpired(MsForRows));
     for (const auto& wish : m_wishes) {
-        if (!m_isDiskFull || wish->list != Uploads) continue;
+        if (!lacksRows || wish->list != Uploads) continue;
         wish->hasNamesakes = true;
         expectedOf(*wish).allowCopies();  // of what had arrived unnoted, and of folders in it
         for (const QString& name : wish->names)
@@ -406,9 +409,9 @@ void Game::changeFile() {
         const QString path = folder(*wish) + name;
         if (!QFile::exists(path)) return;
         writeFile(path, size, seed);
-        std::vector<std::string> names = namesOf(wish->place + name.toStdString());
-        if (!wish->space->keepsBoth()) names.resize(1);
-        for (const std::string& either : names) expectedOf(*wish).allow(either, localContent(path));
+        // After a kill or a login in the middle nobody knows any more what it was to replace: then it comes beside that.
+        for (const std::string& either : namesOf(wish->place + name.toStdString()))
+            expectedOf(*wish).allow(either, localContent(path));
         return;
     }
     auto& [title, drive, expected] = shelfOf(*wish);
@@ -522,6 +525,7 @@ void Game::fillDisk() {
     const bool isFull = m_random.percent(60);
     note(isFull ? "the disk is full" : "the disk has room");
     leaveRoom();  // it may have been full before
+    if (m_isDiskFull && !isFull) m_sinceRoom.start();
     m_isDiskFull = isFull;
     if (!isFull) return;
     const int room = m_random.below(m_random.percent(30) ? 64 << 10 : 8 << 20);

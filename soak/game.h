@@ -2,6 +2,7 @@
 // A user without patience and with bad luck, and the judge of what comes of it. A game is played in rounds:
 // things are asked for, taken back, changed and disturbed; then everything is left in peace, and must be as
 // it was asked for.
+#include <QElapsedTimer>
 #include <QJsonArray>
 #include <QMap>
 #include <QStringList>
@@ -149,6 +150,7 @@ private:
     std::unique_ptr<companion::Program> m_syncFolder;
     std::optional<companion::Remote> m_backupDisk;
     bool m_isDiskFull = false;
+    QElapsedTimer m_sinceRoom;  // after it was full
     int m_account = 0;
     int m_number = 0;  // of the latest wish
     std::vector<std::unique_ptr<Wish>> m_wishes;

@@ -241,7 +241,7 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
     if (const qint64 unknown = findFormer(request)) return unknown;
     if (m_response.m_bExist) return task::Ok;
     if (m_file->getsid().isEmpty()) {
-        // Those of an older content would pass for this one's if it is stopped before it is hashed.
+        // Digests of an older content would pass for this one's if it is stopped before it is hashed.
         if (!same::isStampOf(*m_file, m_stamp))
             keepFacts(store(), m_file, {{CloudDiskDb::HASH, QString()}, {CloudDiskDb::MD5, QString()}});
         // For this content; one that it gets while it is hashed has to be looked for anew (keepAnnounced()).

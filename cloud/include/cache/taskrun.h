@@ -13,6 +13,7 @@
 
 #include "base/api.h"
 #include "base/records/cloudfilebase.h"
+#include "cache/taskcodes.h"
 #include "cache/taskstatus.h"
 
 class TaskBook;
@@ -27,6 +28,9 @@ enum class Ending {
     Released,  // somebody had taken it away: the task is what the command made of it
     Over,      // the task had ended before, or is no longer known
 };
+
+// All of it has arrived, but it has been missed or asked for again meanwhile: its result is still to come.
+inline bool goesOn(Ending ending, qint64 code) { return ending == Ending::Released && code == task::Ok; }
 
 class CLOUD_API TaskRun : public std::enable_shared_from_this<TaskRun> {
 public:

@@ -100,7 +100,7 @@ QVector<Ending> TaskStore::endDownloads(const QVector<TaskRunPtr>& runs, qint64 
     const QVector<Ending> endings = endAll(runs, code);
     // That one waits once more has no write of its own. After a kill its file would be a stranger's, and get a second one.
     for (int i = 0; i < runs.size(); i++)
-        if (code == task::Ok && endings[i] == Ending::Released) m_rows.later({{runs[i]->task(), {}}});
+        if (goesOn(endings[i], code)) m_rows.later({{runs[i]->task(), {}}});
     return endings;
 }
 

@@ -38,7 +38,7 @@ int TaskProcessThread::download(QSharedPointer<CloudFileBase> task) {
     const int result = code == int(code) ? int(code) : int(task::Failed);  // never cut to a success
 
     const QVector<Ending> endings = cache().endDownloads({run}, code);
-    m_hasNoResult = code == task::Ok && endings.first() == Ending::Released;  // it has been asked for again
+    m_hasNoResult = goesOn(endings.first(), code);
     tellDownloadEnds({run}, endings, code);
     return result;
 }

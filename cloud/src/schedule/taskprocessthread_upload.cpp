@@ -141,7 +141,7 @@ void TaskProcessThread::afterUploadComplete(QSharedPointer<CloudFileBase> task, 
     cache().modify(task->getlsid(), CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, false);
     const TaskRunPtr run = TaskRun::take(task->getlsid());
     const Ending ending = run ? run->end(error, STAGE_BEGUN) : Ending::Over;
-    m_hasNoResult = error == task::Ok && ending == Ending::Released;  // it has been asked for again
+    m_hasNoResult = goesOn(ending, error);
     tellEndedUpload(task, error, ending, skipH5Push);
     cache().updateUploadStatus(task);
 }

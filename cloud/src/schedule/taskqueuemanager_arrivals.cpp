@@ -50,10 +50,8 @@ void endOfOneDrive(const Arrivals& arrivals, qint64 code) {
     const auto tell = [arrivals, endings, code] {
         const QVector<TaskRunPtr> runs = runsOf(arrivals);
         arrivals.front()->tell(runs, endings, code);
-        for (int i = 0; i < runs.size(); i++) {
-            const bool goesOn = code == task::Ok && endings[i] == Ending::Released;  // it has been asked for again
-            if (!goesOn) tellResult(*runs[i]->task(), int(code));
-        }
+        for (int i = 0; i < runs.size(); i++)
+            if (!goesOn(endings[i], code)) tellResult(*runs[i]->task(), int(code));
     };
     TaskQueueManager::instance()->scheduleGenericTask(tell, "endDownloads");
 }

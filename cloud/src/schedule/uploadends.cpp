@@ -78,8 +78,7 @@ UploadEnds::~UploadEnds() {
         task.recordTimestamp("afterUploadComplete<af>");
         CLOUD_LOG_PLAIN(level::info) << task.stageTimeToString();
         task.clearStageTimestamp();
-        const bool goesOn = ended.code == 0 && ended.ending == Ending::Released;  // it has been asked for again
-        if (!goesOn) tellResult(task, ended.code);
+        if (!goesOn(ended.ending, ended.code)) tellResult(task, ended.code);
         ofRoot[TaskProcessThread::uploadRootKey(ended.task)] = ended.task;
     }
     for (const CloudFileBasePtr& task : qAsConst(ofRoot)) cache().updateUploadStatus(task);

@@ -67,7 +67,7 @@ Companion::~Companion() {
 
 size_t Companion::messagesMet() const {
     const std::lock_guard lock(mutex);
-    return told.size();
+    return met;
 }
 
 void Companion::serve(const wire::Socket& socket) {
@@ -85,6 +85,7 @@ void Companion::serveHost(const wire::Socket& socket, const Told& heard, const Q
     {
         const std::lock_guard lock(mutex);
         told.push_back(heard);
+        ++met;
     }
     hasNews.notify_all();
     const Manner manner = mannerFor(heard.word).value_or(Manner{{}, Manner::Says, answerTo(heard, message)});

@@ -40,7 +40,7 @@ public:
     explicit Companion(const Link& link, const QJsonArray& manners = {}, std::function<void()> close = {});
     ~Companion();
     quint16 port() const { return listener->port(); }
-    size_t messagesMet() const;
+    size_t messagesMet() const;  // also those that it has forgotten
 
 private:
     struct Told {
@@ -62,6 +62,7 @@ private:
     mutable std::mutex mutex;  // guards what follows
     std::condition_variable hasNews;
     std::vector<Told> told;
+    size_t met = 0;
     std::vector<Manner> manners;  // the latest counts
     QByteArray account;
     quint16 toldHostPort = 0;

@@ -419,11 +419,15 @@ struct HostWithoutFiles : HostSpaces {
     static rlim_t filesOf(const QProcess& process) {
         return QDir(QString("/proc/%1/fd").arg(process.processId())).entryList(QDir::System | QDir::Files).size();
     }
-    static bool hasThread(const QProcess& process, const QByteArray& name) {
+    // A thread that is just being started when the files run out would end the process.
+    bool hasAllThreads(const QProcess& process) {
+        const int classicWorkers = std::string(GetParam()) == "classic" ? 40 : 0, pacing = 1;
         const QDir threads(QString("/proc/%1/task").arg(process.processId()));
+        QByteArrayList names;
         for (const QString& id : threads.entryList(QDir::Dirs | QDir::NoDotAndDotDot))
-            if (readFile(threads.filePath(id + "/comm")) == name + '\n') return true;
-        return false;
+            names << readFile(threads.filePath(id + "/comm")).trimmed();
+        return names.contains("presence") && names.contains("links") &&
+               names.count("QThread") >= classicWorkers + pacing;
     }
     // The files are told where to go when there are too few for the threads that would take them there.
     void transfer(const QStringList& arguments) {
@@ -438,9 +442,7 @@ struct HostWithoutFiles : HostSpaces {
             });
         QProcess process;
         start(process, call(arguments), config);
-        EXPECT_TRUE(eventually([&] {  // what a login begins is there as well
-            return hasBegun && hasThread(process, "presence") && hasThread(process, "links");
-        }));
+        EXPECT_TRUE(eventually([&] { return hasBegun && hasAllThreads(process); }));
         limitFiles(process, filesOf(process));
         limited.set_value();
         const QString problems = finish(process).problems;

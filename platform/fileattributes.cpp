@@ -10,8 +10,6 @@
 #include <condition_variable>
 #include <mutex>
 
-#include "platform/systemfiles.h"
-
 namespace {
 // The files that other processes have locked for writing, as the system's list names them. The system lets nobody lock
 // anything while it lists all locks of the machine, which takes milliseconds. Threads that ask at the same time share one
@@ -32,7 +30,7 @@ public:
             ++m_begun;
             lock.unlock();
             const Clock::time_point begin = Clock::now();
-            QSet<QByteArray> places = lockedPlaces(readSystemFile("/proc/locks"));
+            QSet<QByteArray> places = lockedPlaces(readList());
             lock.lock();
             m_places.swap(places);
             m_readAt = begin;
@@ -43,6 +41,11 @@ public:
     }
 
 private:
+    QByteArray readList() {
+        const bool isOpen = m_list.isOpen() || m_list.open(QIODevice::ReadOnly | QIODevice::Unbuffered);
+        return isOpen && m_list.seek(0) ? m_list.readAll() : QByteArray();
+    }
+
     static QSet<QByteArray> lockedPlaces(const QByteArray& locks) {
         const QByteArray ownId = QByteArray::number(getpid());
         QSet<QByteArray> places;
@@ -56,6 +59,7 @@ private:
         return places;
     }
 
+    QFile m_list{"/proc/locks"};  // stays open: while no file is free, nobody would seem to have locked any
     std::mutex m_mutex;
     std::condition_variable m_hasEnded;
     quint64 m_begun = 0, m_ended = 0;  // readings

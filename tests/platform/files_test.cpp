@@ -1,6 +1,7 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/inotify.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -166,6 +167,12 @@ TEST(FileAttributes, ALockOfAnotherProcessIsSeen) {
         Peer peer("HoldsALock", (exclusive ? "exclusive|" : "shared|") + path);
         ASSERT_TRUE(peer.waitForOutput("locked"));
         EXPECT_EQ(isLockedByOther(path), exclusive);
+        rlimit usual{};
+        getrlimit(RLIMIT_NOFILE, &usual);
+        const rlimit none{0, usual.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &none);
+        EXPECT_EQ(isLockedByOther(path), exclusive) << "while no file is free";
+        setrlimit(RLIMIT_NOFILE, &usual);
     }
 }
 

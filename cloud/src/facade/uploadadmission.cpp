@@ -7,6 +7,7 @@
 #include "base/files/uploadable.h"
 #include "base/limits.h"
 #include "base/log.h"
+#include "cache/taskcodes.h"
 #include "disk/catalogtypes.h"
 #include "net/businesstype.h"
 #include "net/netclient.h"
@@ -63,7 +64,7 @@ upload::Code upload::whyUnreadable(const QString& path) {
 
 upload::Code upload::whyUnlisted(const QString& folder) {
     const Code reason = whyUnreadable(folder);
-    return reason == NoCode ? Damaged : reason;
+    return reason == NoCode ? Code(task::causeOf(Damaged)) : reason;
 }
 
 bool upload::hasGone(const QString& path) { return !path.contains(QChar::ReplacementCharacter) && isGone(path); }

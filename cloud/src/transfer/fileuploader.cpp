@@ -95,7 +95,7 @@ int FileUploader::openLocalFile() {
         return IsFileInUse(filePath) ? TransferResult::FileInUse : TransferResult::Failed;
     }
     const FileStamp now = stampByOwnLinks(filePath);
-    if (!now.exists() && fileStamp(filePath).exists()) return TransferResult::Failed;  // no file free to look?
+    if (!now.exists() && fileStamp(filePath).exists()) return TransferResult::Failed;  // maybe no file is free to look
     const bool isSameAsBefore = now.exists() && fileStamp(file.handle()) == now && (!stamp || *stamp == now);
     if (!isSameAsBefore || (!part.isRange && now.size != part.size)) return TransferResult::LocalFileChanged;
     stamp = std::make_unique<FileStamp>(now);

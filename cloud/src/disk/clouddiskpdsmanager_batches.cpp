@@ -296,13 +296,15 @@ qint64 CloudDiskPDSManager::queryCloudDetail(int businessType, const QString& cl
     static SpaceDetails& known = *new SpaceDetails;
     const QStringList key{account, QString::number(login.loginId), cloudId, userId};
     if (known.find(key, detail)) return task::Ok;
+    QMap<QString, QString> told;
     // The caller names the current account, which may be another one by now.
     const auto ask = [&](auto client) -> qint64 {
         if (const qint64 failure = client.login()) return failure;
         AccountManager::instance()->getAccountInfo(account, login);
-        return client.queryCloudDetail(cloudId, login.userDomainId.isEmpty() ? userId : login.userDomainId, detail);
+        return client.queryCloudDetail(cloudId, login.userDomainId.isEmpty() ? userId : login.userDomainId, told);
     };
     const qint64 code = businessType == GroupSpace ? ask(CloudGroupNet(account)) : ask(CloudFamilyNet(account));
-    if (code == task::Ok) known.keep(key, detail);
+    if (!told.isEmpty()) known.keep(key, told);
+    detail.insert(told);
     return code;
 }

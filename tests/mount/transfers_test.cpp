@@ -151,7 +151,7 @@ TEST_F(MountTransfers, WhatWasPausedGoesOnWhereItStood) {
         const QByteArray content = noise(7 * Part, isRestarted);
         CloudFileBasePtr up = addUpload(put(name, content));
         service.slow(8_MiB);
-        EXPECT_EQ(pauseAt(2 * Part, up, [&] { return disk().uploadEx(up->id); }), task::StopRequested);
+        EXPECT_EQ(pauseAt(2 * Part, up, [&] { return disk().uploadEx(up->id); }), 0);
         EXPECT_EQ(up->status, STATUS_UP_PAUSE);
         const int confirmed = int(up->currentSize / Part);
         EXPECT_GE(confirmed, 1);
@@ -166,7 +166,7 @@ TEST_F(MountTransfers, WhatWasPausedGoesOnWhereItStood) {
 
         CloudFileBasePtr down = want(name);
         service.slow(20_MiB);
-        EXPECT_EQ(pauseAt(2 * Part, down, [&] { return disk().download(down->id, {}); }), task::StopRequested);
+        EXPECT_EQ(pauseAt(2 * Part, down, [&] { return disk().download(down->id, {}); }), 0);
         EXPECT_EQ(down->status, STATUS_DOWN_PAUSE);
         service.clearFaults();
         if (isRestarted) {  // its row hasn't heard of it
@@ -266,7 +266,7 @@ TEST_F(MountTransfers, WhatWentWhileTheDiskWasFullDoesntGoAgain) {
 TEST_F(MountTransfers, AFileThatChangesOnItsWayIsSentAnew) {
     const auto task = addUpload(put("a.bin", noise(6 * Part)));
     service.slow(8_MiB);
-    EXPECT_EQ(pauseAt(Part, task, [&] { return disk().uploadEx(task->id); }), task::StopRequested);
+    EXPECT_EQ(pauseAt(Part, task, [&] { return disk().uploadEx(task->id); }), 0);
     service.clearFaults();
     const QByteArray other = noise(6 * Part + 3, 2);
     writeFile(dir.filePath("a.bin"), other);
@@ -417,6 +417,17 @@ TEST_F(MountTransfers, AFileThatHadBegunInADeletedFolderFindsTheNewOne) {
     EXPECT_EQ(service.mounted().read("up/a.txt"), "text");
 }
 
+// To a host that is no failure. But a run that its loop ends with 0 counts as finished.
+TEST_F(MountTransfers, ALoopHearsThatItsTaskIsPaused) {
+    service.mounted().put("there", "text");
+    for (const CloudFileBasePtr& task : {addUpload(put("new", "text")), CloudFileBasePtr(want("there"))}) {
+        const TaskRunPtr run = TaskRun::take(cache(), task->getlsid());
+        cache().book().pause({task->getlsid()});
+        const bool isUpload = task->operType == OperUpload;
+        EXPECT_EQ(isUpload ? disk().uploadEx(task->id) : disk().download(task->id, {}), task::StopRequested);
+    }
+}
+
 TEST_F(MountTransfers, ADeletedTaskSaysSo) {
     const auto task = addUpload(put("a.bin", noise(6 * Part)));
     service.slow(8_MiB);
@@ -479,7 +490,7 @@ TEST_F(MountTransfers, ADamagedFileNeverTakesAnothersPlace) {
         service.damage({{}, {}, 1, isPaused ? 1 : Requests::Always});
         if (isPaused) {  // behind the wrong byte
             service.slow(200_MiB);
-            EXPECT_EQ(pauseAt(60_MiB, task, [&] { return disk().download(task->id, {}); }), task::StopRequested);
+            EXPECT_EQ(pauseAt(60_MiB, task, [&] { return disk().download(task->id, {}); }), 0);
         } else {
             EXPECT_NE(disk().download(task->id, {}), 0);
         }

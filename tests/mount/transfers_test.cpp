@@ -399,6 +399,39 @@ TEST_F(MountTransfers, AFileFollowsWhateverBecomesOfItsFolder) {
     EXPECT_EQ(service.mounted().read("up/b.txt"), "other");
 }
 
+// Nobody has started it before.
+TEST_F(MountTransfers, AHostMakesAFolderByItsCallAlone) {
+    TaskMountProcessThread loop(TaskMountProcessThread::Folders);
+    const auto queue = [&](const CloudFileBasePtr& folder) {
+        MountTaskQueueManager::instance()->pushNonUpDownTask(folder->id);
+        loop.nonUpDownHandle();
+        return 0;
+    };
+    const auto make = [&](const CloudFileBasePtr& folder) {
+        return folder->operType == OperUpload ? loop.createCloudDir(folder) : loop.createLocalDir(folder);
+    };
+    const auto makeRunning = [&](const CloudFileBasePtr& folder) {
+        const bool isUpload = folder->operType == OperUpload;
+        cache().modify(folder->id, CloudDiskDb::status, isUpload ? STATUS_UP_RUN : STATUS_DOWN_RUN, true, true);
+        return make(folder);
+    };
+    const std::pair<QString, std::function<int(const CloudFileBasePtr&)>> calls[] = {
+        {"queued", queue}, {"direct", make}, {"running", makeRunning}};
+    QDir(dir.path()).mkpath("down");
+    for (const auto& [name, call] : calls) {
+        SCOPED_TRACE(name.toStdString());
+        QDir(dir.path()).mkpath(name);
+        const auto up = addUpload(dir.filePath(name));
+        EXPECT_EQ(call(up), 0);
+        EXPECT_EQ(up->status, STATUS_UP_FINISH);
+        EXPECT_EQ(up->getsid(), service.mounted().id(name));
+        const auto down = want<CloudFolder>(up->getsid(), name, dir.filePath("down"));
+        EXPECT_EQ(call(down), 0);
+        EXPECT_EQ(down->status, STATUS_DOWN_FINISH);
+        EXPECT_TRUE(QDir(dir.filePath("down/" + name)).exists());
+    }
+}
+
 TEST_F(MountTransfers, AFileThatHadBegunInADeletedFolderFindsTheNewOne) {
     TaskMountProcessThread folders(TaskMountProcessThread::Folders), uploads(TaskMountProcessThread::Uploads);
     put("up/a.txt", "text");

@@ -432,6 +432,28 @@ TEST_F(MountTransfers, AHostMakesAFolderByItsCallAlone) {
     }
 }
 
+// Also one that is found later.
+TEST_F(MountTransfers, AFileBelowARefusedFolderDoesntBlameItsOwnName) {
+    TaskMountProcessThread loop(TaskMountProcessThread::Folders);
+    put("up/in/a", "text");
+    put("up/in/b", "text");
+    for (const auto& [code, below] : {std::pair(9470, task::ParentNameForbidden),
+                                      {task::NameInvalid, task::ParentNameInvalid},
+                                      {1809011800, task::TooDeep}}) {
+        SCOPED_TRACE(code);
+        const auto top = addUpload(dir.filePath("up")), in = addUpload(dir.filePath("up/in"), top),
+                   file = addUpload(dir.filePath("up/in/a"), in);
+        service.refuse(QString::number(code), {"/file/create", {}, 1, Requests::Always});
+        loop.createCloudDir(top);
+        service.clearFaults();
+        const auto late = addUpload(dir.filePath("up/in/b"), in);
+        EXPECT_EQ(top->error, code);
+        EXPECT_EQ(in->error, code);
+        EXPECT_EQ(file->error, below);
+        EXPECT_EQ(late->error, below);
+    }
+}
+
 TEST_F(MountTransfers, AFileThatHadBegunInADeletedFolderFindsTheNewOne) {
     TaskMountProcessThread folders(TaskMountProcessThread::Folders), uploads(TaskMountProcessThread::Uploads);
     put("up/a.txt", "text");

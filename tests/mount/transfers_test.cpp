@@ -454,6 +454,24 @@ TEST_F(MountTransfers, AFileBelowARefusedFolderDoesntBlameItsOwnName) {
     }
 }
 
+// A host may make the folder's task last. After two minutes nobody expects it any more.
+TEST_F(MountTransfers, AFileWaitsForTheTaskOfItsFolder) {
+    constexpr int Looks = 121;  // one a second
+    TaskMountProcessThread uploads(TaskMountProcessThread::Uploads), repairs(TaskMountProcessThread::FolderRepairs);
+    const auto folder = QSharedPointer<CloudFolder>::create();
+    folder->setlsid("folder");
+    const auto file = addUpload(put("up/a", "text"), folder);
+    startAgain(file);
+    uploads.upHandle();
+    for (int i = 1; i < Looks; i++) repairs.blockRepairHandle();
+    EXPECT_TRUE(MountTaskQueueManager::instance()->blockRepairRequests().isEmpty());
+    repairs.blockRepairHandle();
+    EXPECT_EQ(MountTaskQueueManager::instance()->blockRepairRequests().size(), 1);
+    EXPECT_EQ(file->status, STATUS_UP_WAIT);
+    repairs.blockRepairHandle();
+    EXPECT_EQ(file->error, task::Failed) << "nobody knows where the folder belongs";
+}
+
 TEST_F(MountTransfers, AFileThatHadBegunInADeletedFolderFindsTheNewOne) {
     TaskMountProcessThread folders(TaskMountProcessThread::Folders), uploads(TaskMountProcessThread::Uploads);
     put("up/a.txt", "text");

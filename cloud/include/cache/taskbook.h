@@ -182,7 +182,7 @@ public:
 
     // ---- uploads and the folder above them ----
     // An upload begins when the service has its folder, and then notes where that is. Until then it is parked: on no
-    // queue, and called by whatever becomes of the folder. Below one that can't be made it fails with the same code.
+    // queue, and called by whatever becomes of the folder. Below one that can't be made it fails for the same reason.
     enum class Way { Open, Waits, Closed };        // closed: for good, or until somebody starts it again
     Way wayOf(const QString& lsid, qint64& code);  // the code tells why it is closed
     void park(const QString& lsid);                // who has its run: TaskRun::park()

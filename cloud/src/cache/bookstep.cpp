@@ -176,7 +176,7 @@ bool TaskBook::Step::add(const CloudFileBasePtr& task, Era era) {
     if (!above && parent && !parent->isRoot() && parent->state() == State::Held) above = parent;
     if (above && e.state() == State::Waiting) {
         e.record->status = task::status(State::Held, direction);
-        e.record->error = above->record->error.loadAcquire();
+        e.record->error = s.errorBelow(e, above->record->error);
         s.count(e);
     }
     changed(e);
@@ -333,7 +333,7 @@ TaskBook::Way TaskBook::Step::wayOf(Entry& e, qint64& code) {
     if (!above) return Way::Waits;
     const QString sid = above->record->getsid(), path = above->record->getserverFilePath();
     if (sid.isEmpty()) {
-        code = above->record->error;
+        code = s.errorBelow(e, above->record->error);
         return code == task::Ok ? Way::Waits : Way::Closed;
     }
     const int space = e.record->businessType;
@@ -388,7 +388,7 @@ void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
             (s.hidesFolders() || waitsForLogin) && child->state() == State::Held && !child->hasFailed();
         if (child->isOver() || isHeldAlone) continue;
         revoke(child->lsid);
-        set(*child, State::Held, error);
+        set(*child, State::Held, s.errorBelow(*child, error));
     }
     callParked(e.lsid);
 }

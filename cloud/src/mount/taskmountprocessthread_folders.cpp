@@ -59,10 +59,18 @@ void TaskMountProcessThread::blockRepairHandle() {
         if (isStopRequested() || queues().isUploadStopped()) return;  // an open gate calls the files again
         generateFolderTask(block.folderPath, block.seqNo, block.plsid);
     }
-    for (const TaskBook::Keys& orphans : drive().book().lookAfterParked())
-        if (const FilePtr first = drive().at(orphans.first()))
-            queues().addBlockRepairRequest(
-                {parentFolderPath(first->getlocalPath()), first->getseqNo(), first->getplsid()});
+    constexpr int MostLooks = 120;  // one a second: a host may make the folder's task after those of its files
+    QHash<QString, int> looks;
+    for (const TaskBook::Keys& orphans : drive().book().lookAfterParked()) {
+        const FilePtr first = drive().at(orphans.first());
+        if (!first) continue;
+        const QString folder = first->getplsid();
+        looks[folder] = m_looksForFolders.value(folder) + 1;
+        if (looks[folder] <= MostLooks) continue;
+        looks[folder] = 0;
+        queues().addBlockRepairRequest({parentFolderPath(first->getlocalPath()), first->getseqNo(), folder});
+    }
+    m_looksForFolders = looks;
 }
 
 // Starts the nearest folder above that has a task, and makes tasks for those below it. Without one nobody knows where

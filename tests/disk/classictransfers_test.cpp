@@ -338,21 +338,31 @@ TEST_P(ClassicTransfersTest, FilesComeDownByEitherAddress) {
     EXPECT_TRUE(fetch(replaced) == bytes(2_MiB, 3));
 }
 
+// Also a small one, which is tried first over a connection that an earlier one has left.
 TEST_P(ClassicTransfersTest, AFileIsFetchedAFewTimesByEachAddress) {
     LinkReports reports;
-    service.put("a.bin", bytes(1_MiB));
-    space().put("a.bin", bytes(1_MiB));
-    service.fail(500, {"/download/", {}, 1, Requests::Always});
-    const auto task = want("a.bin", 1_MiB);
-    for (const bool hasBoth : {true, false}) {
-        const QByteArray one =
-            R"({"result":{"resultCode":"0"},"downloadURL":")" + service.downloadAddress("a.bin").toUtf8() + R"("})";
-        if (!hasBoth) service.replaceAnswer(200, one, {"ownLoadURL", {}, 1, Requests::Always});
-        service.forgetRequests();
-        EXPECT_NE(classic().download(task->getlsid(), {}), 0);
-        EXPECT_EQ(service.requests("/download/"), hasBoth ? 5 : 3);
-        EXPECT_EQ(reports.take(), hasBoth ? QStringList({"10", "12", "00", "02"}) : QStringList({"00", "02"}));
-        startAgain(task);
+    for (const qint64 size : {qint64(1000), 1_MiB}) {
+        const QString name = QString::number(size);
+        service.put(name, bytes(size));
+        space().put(name, bytes(size));
+        const auto task = want(name, size);
+        for (const bool hasBoth : {true, false}) {
+            SCOPED_TRACE(QString("%1 %2").arg(size).arg(hasBoth).toStdString());
+            const QString earlier = name + (hasBoth ? "a" : "b");
+            space().put(earlier, "text");
+            EXPECT_EQ(classic().download(want(earlier, 4)->getlsid(), {}), 0);
+            reports.take();
+            service.forgetRequests();
+            service.fail(500, {"/download/", {}, 1, Requests::Always});
+            const QByteArray one = R"({"result":{"resultCode":"0"},"downloadURL":")" +
+                                   service.downloadAddress(name, Cloud::Https).toUtf8() + R"("})";
+            if (!hasBoth) service.replaceAnswer(200, one, {"ownLoadURL", {}, 1, Requests::Always});
+            EXPECT_NE(classic().download(task->getlsid(), {}), 0);
+            EXPECT_EQ(service.requests("/download/"), hasBoth ? 5 : 3);
+            EXPECT_EQ(reports.take(), hasBoth ? QStringList({"10", "12", "00", "02"}) : QStringList({"00", "02"}));
+            service.clearFaults();
+            startAgain(task);
+        }
     }
 }
 

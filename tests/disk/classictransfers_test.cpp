@@ -185,6 +185,7 @@ TEST_P(ClassicTransfersTest, WhatTheServiceStillHasOpenIsNotDone) {
     EXPECT_NE(upload(task), 0);
     service.clearFaults();
     startAgain(task);
+    task->askedAt = 1;  // so that it isn't awaited as a request of just now
     keepOpen(task, Requests::Always);
     EXPECT_EQ(upload(task), 0);
     EXPECT_EQ(space().read("a.txt"), "text");

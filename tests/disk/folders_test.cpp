@@ -29,7 +29,7 @@ protected:
     }
     qint64 upload(const CloudFileBasePtr& task) { return disk().uploadEx(task->getlsid(), {}); }
     // A file that waits for its folder, whose record is missing.
-    CloudFileBasePtr addOrphan(const QString& path, const CloudFileBasePtr& above) {
+    CloudFileBasePtr addOrphan(const QString& path, const CloudFileBasePtr& above, int space = 0) {
         const auto file = QSharedPointer<CloudFile>::create();
         file->setlsid(newTaskLsid());
         file->setplsid("lost " + QFileInfo(path).path());
@@ -38,6 +38,7 @@ protected:
         file->setname(QFileInfo(path).fileName());
         file->setseqNo("batch");
         file->accountId = User;
+        file->businessType = space;
         file->operType = OperUpload;
         file->status = STATUS_UP_WAIT;
         cache().book().add(file);
@@ -378,6 +379,32 @@ TEST_F(FoldersTest, ThatIsTheFormerOneIfThisIsRemembered) {
         ASSERT_TRUE(folder);
         EXPECT_EQ(folder->status, STATUS_UP_FINISH);
     }
+}
+
+// Where a folder's id alone tells nobody where it is.
+TEST_F(FoldersTest, AndSoItIsInAFamily) {
+    put("home/in/a.txt", "text");
+    const auto make = [&](const QString& path, const QString& sid, const QString& above) {
+        const auto folder = QSharedPointer<CloudFolder>::create();
+        folder->setlsid(newTaskLsid());
+        folder->setsid(sid);
+        folder->setpsid(above);
+        folder->setserverFilePath("top/" + sid);
+        folder->setlocalPath(dir.filePath(path));
+        folder->setseqNo("batch");
+        folder->nodeType = NodeFolder;
+        folder->operType = OperUpload;
+        folder->accountId = User;
+        folder->businessType = FamilySpace;
+        return folder;
+    };
+    const auto home = make("home", "home", "top");
+    EXPECT_EQ(cache().add(home, true, true), 0);
+    EXPECT_NE(CloudDiskDb::instance()->addDelHistory(make("home/in", "in", "home"), false), -1);
+    const CloudFileBasePtr file = addOrphan("home/in/a.txt", home, FamilySpace);
+    TaskProcessThread(TaskProcessThread::FolderRepairs).runBlockRepairPass();
+    EXPECT_EQ(file->getpsid(), "in");
+    EXPECT_EQ(file->getserverParentPath(), "top/in");
 }
 
 TEST(LocalPaths, KnowTheirParents) {

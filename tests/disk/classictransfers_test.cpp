@@ -18,6 +18,8 @@ namespace {
 
 class ClassicTransfersTest : public DiskTest, public ::testing::WithParamInterface<int> {
 protected:
+    ClassicTransfersTest() { SocketExchange::setTiming({60000, 1}); }
+
     static CloudDiskManager& classic() { return *CloudDiskManager::instance(); }
 
     Drive space() { return GetParam() == FamilySpace ? service.family("Home") : service.group("Hikers"); }
@@ -45,6 +47,14 @@ protected:
         return task;
     }
     qint64 upload(const CloudFileBasePtr& task) { return classic().uploadEx(task->getlsid(), {}); }
+    // The service says so many times that it has all bytes, and still waits for the upload's end.
+    void keepOpen(const CloudFileBasePtr& task, int answers) {
+        const QByteArray open = R"({"result":{"resultCode":"0"},"uploadTaskInfos":[{"taskID":")" +
+                                task.staticCast<CloudFile>()->gettaskId().toUtf8() +
+                                R"(","uploadURL":"https://127.0.0.1/","fileUploadInfos":[{"pgs":")" +
+                                QByteArray::number(task->size) + R"("}]}]})";
+        service.replaceAnswer(200, open, {"getSyncUploadTaskInfo", {}, 1, answers});
+    }
 
     static QByteArray bytes(qint64 size, quint32 state = 1) {
         QByteArray made(int(size), Qt::Uninitialized);
@@ -148,6 +158,29 @@ TEST_P(ClassicTransfersTest, WhatHasArrivedIsNotSentTwice) {
     EXPECT_EQ(space().tree().size(), 2u);
 }
 
+// Nor while the service is still at work on it, or says so although the file is there.
+TEST_P(ClassicTransfersTest, NorWhatTheServiceHasYetToPutTogether) {
+    for (const bool isListed : {false, true}) {
+        const QString name = isListed ? "listed.txt" : "late.txt";
+        SCOPED_TRACE(name.toStdString());
+        const auto task = addShared(put(name, "text of " + name.toUtf8()));
+        service.loseAnswer({"/upload/", "POST", 1, 1});
+        service.fail(500, {"getSyncUploadTaskInfo", {}, 1, Requests::Always});
+        EXPECT_NE(upload(task), 0);
+        service.clearFaults();
+        // So that none is found, nor awaited as one that was asked for just now.
+        if (!isListed) keepFacts(cache(), task, {{CloudDiskDb::MD5, "that of no file"}, {CloudDiskDb::askedAt, 1}});
+        keepOpen(task, isListed ? int(Requests::Always) : 2);
+        startAgain(task);
+        service.forgetRequests();
+        EXPECT_EQ(upload(task), task::RapidUpload);
+        EXPECT_EQ(task->getsid(), space().id(name));
+        EXPECT_EQ(service.requests("/upload/"), 0);
+        service.clearFaults();
+    }
+    EXPECT_EQ(space().tree().size(), 2u);
+}
+
 // All bytes are there, but the service still waits for the upload's end: there is no file yet.
 TEST_P(ClassicTransfersTest, WhatTheServiceStillHasOpenIsNotDone) {
     const auto task = addShared(put("a.txt", "text"));
@@ -155,10 +188,8 @@ TEST_P(ClassicTransfersTest, WhatTheServiceStillHasOpenIsNotDone) {
     EXPECT_NE(upload(task), 0);
     service.clearFaults();
     startAgain(task);
-    const QByteArray open = R"({"result":{"resultCode":"0"},"uploadTaskInfos":[{"taskID":")" +
-                            task.staticCast<CloudFile>()->gettaskId().toUtf8() +
-                            R"(","uploadURL":"https://127.0.0.1/","fileUploadInfos":[{"pgs":"4"}]}]})";
-    service.replaceAnswer(200, open, {"getSyncUploadTaskInfo", {}, 1, 1});
+    task->askedAt = 1;  // so that it isn't awaited as a request of just now
+    keepOpen(task, Requests::Always);
     EXPECT_EQ(upload(task), 0);
     EXPECT_EQ(space().read("a.txt"), "text");
 }

@@ -277,7 +277,7 @@ TEST_F(ClassicTreeTest, AnUploadThatIsHeldGoesOnAndOneThatIsRemovedLeavesNothing
     forgetTree();
     tree().entries().load(account);
     const auto after = tree().getCloudFileById(entry->id);
-    tree().entries().book().start(key);
+    EXPECT_EQ(manager().sendOnly(entry->id, {}), 1) << "workers leave it alone";
     EXPECT_EQ(manager().uploadEx(entry->id), 0);
     EXPECT_GT(after->transferStartSize, 0) << "it began anew";
     EXPECT_EQ(service.drive().has("a.txt"), true);

@@ -78,6 +78,7 @@ public:
                             const QString& parent = {}) const;
     Tasks byPaths(int accountId, const QStringList& localPaths, const QString& seqNo,
                   const QString& parent) const;                // each its own or null
+    void showByPath(const QString& lsid, bool isShown);        // hidden, it isn't found by these two; a newer one is
     Tasks all() const;                                         // in lsid order
     Tasks roots(Direction direction) const;                    // all that lists may show, in order of their ids
     Tasks tops(Direction direction) const;                     // without a folder above them, in the same order

@@ -31,6 +31,7 @@ public:
     int callCloudSyncDiskExe();    // anew, in the place of one that runs
     int resumeCloudSyncDiskExe();  // unless one runs
     int stopCloudSyncDiskExe();    // by force; -1 also when none runs
+    bool isRunning() const;
     int closeCloudSyncDiskExe() { return askPlain(QStringLiteral("closeBackupDisk")).result(); }  // asks it to
 
     // 0: done. -1: the process refused. Else why it didn't answer (base/http/transportresult.h).

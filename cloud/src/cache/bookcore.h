@@ -87,6 +87,7 @@ struct TaskBook::Entry {
     bool isAtTop = true;     // no folder is above it
     bool isLeftOut = false;  // stopped by itself: its folder is smaller without it
     bool isParked = false;
+    bool isHiddenByPath = false;
     QString parkedBelow;
     Counted counted;
     pages::Standing standing;  // at the top

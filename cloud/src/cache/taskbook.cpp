@@ -44,6 +44,11 @@ TaskBook::Tasks TaskBook::byPaths(int accountId, const QStringList& localPaths, 
     });
 }
 
+void TaskBook::showByPath(const QString& lsid, bool isShown) {
+    std::lock_guard lock(m_core->mutex);
+    if (Entry* e = m_core->find(lsid)) e->isHiddenByPath = !isShown;
+}
+
 // Part by part, as others use the book meanwhile; from the beginning when another account's tasks have come.
 TaskBook::Tasks TaskBook::all() const {
     constexpr int AtOnce = 10'000;

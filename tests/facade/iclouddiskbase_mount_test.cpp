@@ -358,7 +358,8 @@ TEST_F(MountedTransfers, ASilentServiceIsNotAskedForEachFolder) {
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
 }
 
-// Nobody waits for what isn't wanted any more, and a logout is no failure of the folder; nor is one that is called off.
+// Nobody waits for what isn't wanted any more, and a logout is no failure of the folder; nor is one that is called off. Until
+// the next login nothing goes on, also if a request has held the session all the time.
 TEST_F(MountedTransfers, AFolderGoesOnAfterALogoutThatComesWhileItIsListed) {
     QDir().mkpath(path("down"));
     for (const bool isCalledOff : {false, true}) {
@@ -383,7 +384,9 @@ TEST_F(MountedTransfers, AFolderGoesOnAfterALogoutThatComesWhileItIsListed) {
         if (isCalledOff) ICloudDisk::m_isHaveNewAccountLogin = 1;
         EXPECT_EQ(logout.get(), isCalledOff ? -1 : 0);
         busy.reset();
-        if (!isCalledOff) disk().loadListData();
+        EXPECT_TRUE(MountTaskQueueManager::instance()->isDownloadStopped());
+        EXPECT_TRUE(TaskQueueManager::instance()->isClearUp());
+        disk().loadListData();
         EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
     }
 }
@@ -505,6 +508,25 @@ TEST_F(MountedTransfers, WhatIsOnItsWayGoesUpOnceHoweverOftenItIsAskedFor) {
     EXPECT_TRUE(eventually(haveAllEnded));
     QFile::remove(path("up/a/loop"));
     EXPECT_EQ(drive.tree(), localTree(path("up")));
+}
+
+TEST_F(MountedTransfers, AnUploadIsFoundByItsFolderAndName) {
+    service.slow(2000);
+    ASSERT_EQ(upload({put("a.txt", QByteArray(1 << 20, 'a'))}), 0);
+    const CloudFileBasePtr task = all(Direction::Up).first();
+    disk().pause(QVector<int>{task->id}, 1, true);
+    EXPECT_FALSE(disk().hasUploadingTaskByDirectoryAndName(Root, "a.txt", {}, PersonalSpace));
+    EXPECT_EQ(task->status, STATUS_UP_PAUSE);
+    for (const int asked : {int(MountedPds), ICloudDisk::AnySpace}) {
+        disk().pause(QVector<int>{task->id}, 1, true);
+        EXPECT_TRUE(disk().hasUploadingTaskByDirectoryAndName(Root, "a.txt", {}, asked)) << asked;
+        EXPECT_NE(task->status, STATUS_UP_PAUSE) << "it goes on";
+    }
+    service.clearFaults();
+    service.dropConnections();
+    EXPECT_TRUE(eventually(haveAllEnded));
+    EXPECT_EQ(drive.tree().size(), 1u);
+    EXPECT_FALSE(disk().hasUploadingTaskByDirectoryAndName(Root, "a.txt"));
 }
 
 // Something in it is still to come, so it is the same request; before and after a login.

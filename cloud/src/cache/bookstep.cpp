@@ -610,7 +610,8 @@ void TaskBook::Step::cancel(Entry& named) {
     });
     Entry* root = now ? s.rootOf(*now) : nullptr;  // a root of which nothing remains is closed, too
     if (!root || root->isOver() || !root->isScanned()) return;
-    const bool endsByItself = s.hidesFolders() && root->isMade;  // with what has arrived
+    const bool hasArrived = root->direction == Direction::Down && root->own->tally.files[Kind::Finished] > 0;
+    const bool endsByItself = root->isMade && (s.hidesFolders() || hasArrived);  // with what has arrived
     if (!root->own->tally.unfinished() && !endsByItself) cancel(*root);
 }
 

@@ -5,6 +5,8 @@
 
 #include "base/files/filedigest.h"
 #include "cache/taskstatus.h"
+#include "net/businesstype.h"
+#include "net/pds/pdsrequests.h"
 
 namespace same {
 
@@ -120,6 +122,11 @@ bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked) {
     return known.getlocalPath() == asked.getlocalPath() && !isOtherFolder(known, asked) &&
            known.businessType == asked.businessType && known.getbusinessRootSid() == asked.getbusinessRootSid() &&
            haveOneTarget(known, asked);
+}
+
+bool isNamed(const CloudFileBase& upload, const QString& psid, const QString& name) {
+    const bool isTop = pds::parentId(psid) == "/";
+    return upload.getname() == name && upload.getpsid() == psid && (!isTop || upload.businessType == PersonalSpace);
 }
 
 bool isStillThere(const CloudFile& arrived, const FileStamp& now) {

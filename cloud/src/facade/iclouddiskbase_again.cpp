@@ -5,8 +5,10 @@
 #include "cache/taskkeys.h"
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
+#include "mount/mounttaskqueuemanager.h"
 #include "mountedcommands.h"
 #include "net/businesstype.h"
+#include "session.h"
 #include "transferbatch.h"
 
 // Whoever sends it may have looked at it for the last time before it was written.
@@ -100,21 +102,29 @@ bool ICloudDiskBase::hasUploadingTaskByDirectoryAndName(const QString& psid, con
                                                         const QString& localPath, int businessType,
                                                         const QString& businessRootSid) {
     if (psid.isEmpty() || name.isEmpty()) return false;
-    const FilePtr known = findUpload(cache(), psid, name, [&](const CloudFileBase& task) {
+    const bool isAnywhere = businessType == AnySpace, isMounted = businessType == MountedPds;
+    const auto isMeant = [&](const CloudFileBase& task) {
         const bool isInSpace = task.businessType == businessType && task.getbusinessRootSid() == businessRootSid;
         const bool isFile = localPath.isEmpty() || (task.getlocalPath() == localPath && !same::hasOtherFolder(task));
-        return !task::isOver(task.status) && isFile && (businessType == AnySpace || isInSpace);
-    });
-    return known && goOnWith(known, 0);
+        return !task::isOver(task.status) && isFile && (isAnywhere || isMounted || isInSpace);
+    };
+    const FilePtr known = isMounted ? FilePtr() : findUpload(cache(), psid, name, isMeant);
+    if (known && goOnWith(known, 0)) return true;
+
+    const bool isMountedMeant = isAnywhere || isMounted;
+    const FilePtr mounted = isMountedMeant ? findUpload(*CloudMountCache::instance(), psid, name, isMeant) : FilePtr();
+    const Sessions::Held session = mounted ? diskSessions().hold() : nullptr;
+    if (!session) return false;
+    if (task::isPaused(mounted->status)) MountTaskQueueManager::instance()->setUploadStopped(false);
+    qint64 code = task::Ok;
+    return goOnWithMounted(mounted, code);
 }
 
-// An office program saves a document of the own drive again and again: only the last one is to go up.
+// An office program saves a document again and again: only the last one is to go up.
 bool ICloudDiskBase::delOfficeSameUploadTask(const QString& psid, const QString& name) {
     for (int id : cache().uploadList(m_h5currentUserId, false, false)) {
         const auto task = cache().getCloudFileById(id);
-        const bool isOfDrive =
-            task && task->businessType == PersonalSpace;  // the tops of other spaces have the same id
-        if (!isOfDrive || task->getname() != name || task->getpsid() != psid) continue;
+        if (!task || !same::isNamed(*task, psid, name)) continue;
         const int status = task->status;
         if (status != STATUS_UP_RUN && status != STATUS_UP_WAIT && status != STATUS_UP_PAUSE) continue;
         stopUpload(QVector<int>{id}, false);

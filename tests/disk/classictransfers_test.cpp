@@ -11,7 +11,9 @@
 #include "disk/clouddiskmanager.h"
 #include "disk/taskfacts.h"
 #include "disktest.h"
+#include "platform/filetruth.h"
 #include "tests/platform/fulldisk.h"
+#include "transfer/sliceplan.h"
 #include "transfer/socketexchange.h"
 
 namespace {
@@ -394,6 +396,43 @@ TEST_P(ClassicTransfersTest, AFileIsFetchedAFewTimesByEachAddress) {
             service.clearFaults();
             startAgain(task);
         }
+    }
+}
+
+// One of a person's own disk can't have slices, each of which would have tries of its own.
+TEST_P(ClassicTransfersTest, ALargeFileIsNotGivenUpAsEarlyAsASmallOne) {
+    for (const bool isLarge : {false, true}) {
+        const qint64 size = isLarge ? defaultDownloadSliceSize : defaultDownloadSliceSize - 1;
+        const QString name = QString::number(size);
+        service.put(name, size);
+        const auto task = newDownload(service.drive().id(name), name);
+        task->size = size;
+        EXPECT_EQ(cache().add(task, true, true), 0);
+        service.forgetRequests();
+        service.fail(500, {"/download/", {}, 1, 6});
+        EXPECT_EQ(classic().download(task->getlsid(), {}) == 0, isLarge);
+        EXPECT_EQ(service.requests("/download/"), isLarge ? 7 : 5);
+        service.clearFaults();
+    }
+}
+
+// Another download of it that was stopped may hold the partial file for a moment.
+TEST_P(ClassicTransfersTest, TheFasterAddressIsStillFirstAfterAWaitForTheLocalFile) {
+    LinkReports reports;
+    ASSERT_TRUE(QDir().mkpath(dir.filePath("down")));
+    for (const qint64 size : {qint64(1000), 1_MiB}) {
+        const QString name = QString::number(size);
+        space().put(name, bytes(size));
+        const auto task = want(name, size);
+        QFile taken(task->getlocalPath());
+        ASSERT_TRUE(taken.open(QIODevice::ReadWrite) && takeForMyself(taken));
+        service.before({"ownLoadURL", {}, 2, 1}, [&] {
+            taken.remove();
+            taken.close();
+        });
+        EXPECT_EQ(classic().download(task->getlsid(), {}), 0);
+        EXPECT_EQ(reports.take(), QStringList({"10", "11"}));
+        service.clearFaults();
     }
 }
 

@@ -26,6 +26,7 @@ public:
     bool allowsSlices() const override { return m_isShared && m_drive.isOfDisk; }
     int mostFetches() const override;
     bool hasOtherAddress() const override { return m_hasBoth && m_link.isCdn; }
+    void hasFailed(qint64 code) override;
     void begins(const CloudFile& file) override;
     void hasArrived(const CloudFile& file) override;
     void end(const CloudFile& file, qint64 code) override;
@@ -46,8 +47,10 @@ private:
     const QString m_ownRevision;
     QSharedPointer<CloudNetBase> m_client;
     int m_attempt = 0;
+    bool m_isLarge = false;
     bool m_hasBoth = false;  // addresses
-    Link m_link;             // the last one that was given
-    Link m_toldLink;         // of which the host has heard last
+    bool m_hasLinkFailed = false;
+    Link m_link;      // the last one that was given
+    Link m_toldLink;  // of which the host has heard last
     bool m_hasArrived = false;
 };

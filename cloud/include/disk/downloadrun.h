@@ -26,6 +26,7 @@ public:
     // How often the service may be asked for the bytes of a file that isn't cut into slices, in all attempts together.
     virtual int mostFetches() const { return std::numeric_limits<int>::max(); }
     virtual bool hasOtherAddress() const { return false; }  // which may know a file that the last one doesn't
+    virtual void hasFailed(qint64 /*code*/) {}              // an attempt; another follows
 
     // What a host may want to hear. The local file is ready for the bytes from the last address:
     virtual void begins(const CloudFile& /*file*/) {}

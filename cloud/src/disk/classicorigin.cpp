@@ -81,7 +81,8 @@ qint64 ClassicOrigin::find(const CloudFile& file, QString& url, DownloadSource& 
         if (const qint64 unclear = lookAnew(file, source)) return unclear;
     source.contentHashAlgorithm = source.contentHash.isEmpty() ? QString() : QString("md5");
 
-    const bool isCdn = !cdn.isEmpty() && (m_attempt == 1 || common.isEmpty());
+    m_isLarge = source.size >= defaultDownloadSliceSize;
+    const bool isCdn = !cdn.isEmpty() && (!m_hasLinkFailed || common.isEmpty());
     url = isCdn ? cdn : common;
     m_link = {url, isCdn};
     m_hasBoth |= !cdn.isEmpty() && !common.isEmpty();
@@ -96,9 +97,10 @@ QMap<QString, QString> ClassicOrigin::headers(const QString& url) const {
     return headers;
 }
 
-// Three by the first address and two by the other. For files of the tree there is no limit beside that of attempts.
+// Three by the first address and two by the other. For files of the tree there is no limit beside that of attempts, nor for
+// large ones that can't have slices: those would have tries of their own.
 int ClassicOrigin::mostFetches() const {
-    if (!m_drive.isOfDisk) return DownloadOrigin::mostFetches();
+    if (!m_drive.isOfDisk || m_isLarge) return DownloadOrigin::mostFetches();
     return m_hasBoth ? 5 : 3;
 }
 
@@ -128,6 +130,8 @@ static bool isOfLink(qint64 code) {
         default: return true;
     }
 }
+
+void ClassicOrigin::hasFailed(qint64 code) { m_hasLinkFailed |= isOfLink(code); }
 
 void ClassicOrigin::end(const CloudFile& file, qint64 code) {
     if (!m_toldLink.url.isEmpty() && !m_hasArrived && isOfLink(code)) tell(file, State::Failed);

@@ -69,6 +69,7 @@ qint64 DownloadRun::tryAll() {
         code = attempt();
         const bool isFinal = code == TransferResult::NotFound ? !m_origin.hasOtherAddress() : task::isLasting(code);
         if (code == task::Ok || isFinal || !m_hasAddress) return code;
+        m_origin.hasFailed(code);
         if (code == task::FileInUse && waits++ < MostWaits) {
             NetClient::pause(1000);
             tries = m_fetches = 0;

@@ -40,9 +40,9 @@ protected:
         return request;
     }
     // What a page shows of one of the lists.
-    static QJsonArray rows(int list) {
+    static QJsonArray rows(int list, int start = 1, int count = 100) {
         QJsonValue page;
-        disk().h5transferListNew(user(), list, {}, 1, 100, page, 0, {}, 0);
+        disk().h5transferListNew(user(), list, {}, start, count, page, 0, {}, 0);
         return page.toObject()["records"].toArray();
     }
     static void stopListed(int list) {
@@ -154,7 +154,7 @@ TEST_F(MountedTransfers, WhatCantGoUpStandsInTheListUntilSomebodyClearsIt) {
     const std::string odd = path("up/a/").toStdString() + '\xff';
     std::ofstream(odd) << "text";
     put("up/a/ ", "text");
-    EXPECT_NE(upload({path("up/a"), path("up/missing")}), 0);
+    EXPECT_EQ(upload({path("up/a"), path("up/missing")}), 0);
     const auto failed = [] {
         QVector<int> ids;
         for (const int id : tasks().uploadList(user(), false, false))
@@ -168,6 +168,24 @@ TEST_F(MountedTransfers, WhatCantGoUpStandsInTheListUntilSomebodyClearsIt) {
     disk().stop(failed(), 1, true);
     EXPECT_TRUE(eventually(haveAllEnded));
     std::remove(odd.c_str());  // Qt couldn't
+}
+
+TEST_F(MountedTransfers, TheFirstTenThatRunStandFirst) {
+    QVector<int> running, others;
+    for (int i = 0; i < 30; i++) {
+        const auto task =
+            tasks().makeUploadNode(-1, {}, put(QString("up/%1").arg(i), "text"), Root, space, "up", {}, {}, {}, true);
+        const bool runs = i % 5 > 2;
+        tasks().modify(task->id, CloudDiskDb::status, runs ? STATUS_UP_RUN : STATUS_UP_PAUSE, true, true);
+        (runs && running.size() < 10 ? running : others).append(task->id);
+    }
+    const QVector<int> expected = running + others;
+    EXPECT_EQ(disk().mountUploadList(user(), false), expected);
+    for (const int count : {1, 7, 100})
+        for (int start = 1; start <= expected.size() + 1; start++)
+            EXPECT_EQ(mapped<QVector<int>>(rows(1, start, count), [](const auto& row) { return row["ID"].toInt(); }),
+                      expected.mid(start - 1, count))
+                << count << " from " << start;
 }
 
 // Both drives call their top by the same id.
@@ -249,7 +267,7 @@ TEST_F(MountedTransfers, FoldersThatCantBeHadStandInTheListUntilSomebodyStopsThe
     drive.put("gone/file", "text");
     const CloudH5DownloadRequest gone = request(CloudH5DownloadRequest::Folder, "gone");
     drive.remove("gone");
-    EXPECT_NE(disk().mountDownloadEx({gone}, user(), path("down"), "down"), 0);
+    EXPECT_EQ(disk().mountDownloadEx({gone}, user(), path("down"), "down"), 0);
     for (const bool isNextLogin : {false, true}) {
         SCOPED_TRACE(isNextLogin);
         if (isNextLogin) {
@@ -348,7 +366,7 @@ TEST_F(MountedTransfers, ASilentServiceIsNotAskedForEachFolder) {
     for (int i = 0; i < 20; i++) drive.put(QString("a/%1/file").arg(i), QByteArray::number(i));
     disk().h5SetCurrentUserId(user());
     service.loseAnswer({"/file/list", {}, 4, Requests::Always});
-    EXPECT_NE(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
     EXPECT_LT(service.requests("/file/list"), 20);
     const QJsonArray listed = rows(2);
     const auto hasFailed = [](const QJsonValue& row) { return !row.toObject()["errorStr"].toString().isEmpty(); };
@@ -412,7 +430,7 @@ TEST_F(MountedTransfers, TheEndOfABatchIsToldOnceAndTruly) {
     };
     service.before({"/file/list", {}, 2}, isFirstThere);
     service.fail(503, {"/file/list", {}, 4, Requests::Always});
-    EXPECT_NE(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
     EXPECT_TRUE(eventually([&] { return told() == QVector<int>{1006}; }));
     service.clearFaults();
     disk().startAll(2);
@@ -421,7 +439,7 @@ TEST_F(MountedTransfers, TheEndOfABatchIsToldOnceAndTruly) {
     drive.put("b/file", "text");
     drive.remove("b/file");
     service.fail(503, {"/file/list", {}, 1, Requests::Always});
-    EXPECT_NE(download(CloudH5DownloadRequest::Folder, "b", "down"), 0);
+    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "b", "down"), 0);
     ASSERT_TRUE(eventually([&] { return told().size() == 3; }));
     service.clearFaults();
     disk().startAll(2);
@@ -633,10 +651,10 @@ TEST_F(MountedTransfers, NothingGoesToTheSafeBoxTwiceWhenItsFolderIsLookedIntoAg
     session = service.openSafeBox();
     put("up/a/file", "text");
     put("up/a/ ", "text");  // it can't, so the folder isn't over
-    EXPECT_NE(upload({path("up/a")}), 0);
+    EXPECT_EQ(upload({path("up/a")}), 0);
     ASSERT_TRUE(eventually([&] { return drive.has("a/file") && tasks().book().inWork(Direction::Up).isEmpty(); }));
     put("up/a/new", "new");
-    EXPECT_NE(upload({path("up/a")}), 0);
+    EXPECT_EQ(upload({path("up/a")}), 0);
     EXPECT_TRUE(eventually([&] { return drive.has("a/new") && tasks().book().inWork(Direction::Up).isEmpty(); }));
     EXPECT_EQ(drive.tree().size(), 3u);
 }
@@ -660,7 +678,7 @@ TEST_F(MountedTransfers, TheHostHearsOnceOfAFolderThatCantGoUp) {
     put("up/a/ /file", "text");
     std::atomic<int> notices{0};
     whenTold.set([&](int event, void*) { notices += event == EventTransferNotice; });
-    EXPECT_NE(upload({path("up/a")}), 0);
+    EXPECT_EQ(upload({path("up/a")}), 0);
     EXPECT_EQ(notices, 1);
     whenTold.set({});
 }
@@ -980,7 +998,7 @@ TEST_F(MountedTransfers, APausedFolderMayWaitForALogin) {
             service.mounted();
             service.endLogins();
         });
-        EXPECT_NE(download(CloudH5DownloadRequest::Folder, name, "down"), 0);
+        EXPECT_EQ(download(CloudH5DownloadRequest::Folder, name, "down"), 0);
         EXPECT_EQ(tasks().book().tops(Direction::Down).last()->scanFinished, 2) << "nobody is at it";
         disk().pauseAll(2);
         AccountLogin::AccountData record;
@@ -1031,7 +1049,7 @@ TEST_F(MountedTransfers, AFolderThatCouldntBeListedGoesOnWithTheNextStart) {
     for (int i = 0; i < 120; i++) drive.put(QString("a/%1").arg(i), QByteArray::number(i));
     disk().h5SetCurrentUserId(user());
     service.fail(503, {"/file/list", {}, 2, Requests::Always});
-    EXPECT_NE(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
     EXPECT_NE(all(Direction::Down).first()->error, 0) << "half a folder would look like a whole one";
     service.clearFaults();
     disk().startAll(2);
@@ -1096,7 +1114,7 @@ TEST_F(MountedTransfers, AFoldersNewFilesGoUpWhenThereIsRoomForTheirTasks) {
         const auto known = all(Direction::Up);
         return std::count_if(known.begin(), known.end(), isUnfinished) == 1;
     };
-    EXPECT_NE(upload({path("up/a")}), 0);
+    EXPECT_EQ(upload({path("up/a")}), 0);
     ASSERT_TRUE(eventually(hasTheRestEnded));
     for (int i = 0; i < 1000; i++) put("up/a/" + QString(100, 'n') + QString::number(i), {});
     {
@@ -1120,8 +1138,13 @@ TEST_F(MountedTransfers, AFolderForAFullListComesWhenThereIsRoom) {
     }
     tasks().addNodetoDB(held);
     drive.put("a/b", "text");
-    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 500);
-    EXPECT_EQ(download(CloudH5DownloadRequest::File, "a/b", "down"), 500);
+    std::atomic<int> refusals{0};
+    whenTold.set([&](int event, void*) { refusals += event == EventTransferListError; });
+    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    EXPECT_EQ(refusals, 0) << "it stands in the list";
+    EXPECT_EQ(download(CloudH5DownloadRequest::File, "a/b", "down"), 0);
+    EXPECT_EQ(refusals, 1);
+    whenTold.set({});
     tasks().deleteDB(held.first()->id);
     disk().loadListData();
     EXPECT_TRUE(eventually([&] { return QFile::exists(path("down/a/b")); }));

@@ -622,13 +622,12 @@ TEST_F(WayDown, AFolderThatCantBeListedMayFailAloneUntilItIsListedAgain) {
     const auto failed = [&] {
         return filtered(cache().book().children(root->getlsid()), [](const auto& task) { return task->error != 0; });
     };
-    const ScanEnd first = scanDownload(rules, root, {});
-    EXPECT_EQ(first.code, task::Ok);
-    EXPECT_EQ(first.leftOut, 7007);
+    EXPECT_EQ(scanDownload(rules, root, {}), task::Ok);
     EXPECT_EQ(found, 5);
     ASSERT_EQ(failed().size(), 1);
     const CloudFileBasePtr left = failed().first();
     EXPECT_EQ(left->scanFinished, 2);
+    EXPECT_EQ(left->error, 7007);
     EXPECT_TRUE(eventually([&] {
         const auto files = cache().book().below(root->getlsid(), false);
         return std::all_of(files.begin(), files.end(),
@@ -636,15 +635,13 @@ TEST_F(WayDown, AFolderThatCantBeListedMayFailAloneUntilItIsListedAgain) {
     }));
     EXPECT_EQ(left->status, STATUS_DOWN_PAUSE);
 
-    const ScanEnd second = scanDownload(rules, root, {});
-    EXPECT_EQ(second.code, task::Ok);
-    EXPECT_EQ(second.leftOut, task::Ok);
+    EXPECT_EQ(scanDownload(rules, root, {}), task::Ok);
     EXPECT_EQ(left->scanFinished, 0);
     EXPECT_TRUE(eventually([&] { return localTree(path("down")) == service.tree(); }));
     EXPECT_TRUE(failed().isEmpty());
 
     service.loseAnswer({"/file/list", {}, 2, Requests::Always});
-    EXPECT_TRUE(task::isUnreachable(scanDownload(rules, root, {}).code)) << "the others would fail, too";
+    EXPECT_TRUE(task::isUnreachable(scanDownload(rules, root, {}))) << "the others would fail, too";
     EXPECT_TRUE(failed().isEmpty());
 }
 

@@ -108,7 +108,8 @@ public:
     Keys page(const QString& folder, int start, int count, int& total);
     // What has been finished of an upload or a download, the newest task first.
     Keys finishedPage(const QString& root, int start, int count, int& total) const;
-    // The same at the top: the tasks that the list of a direction shows, by their ids, and those that have ended.
+    // The same at the top: the tasks that the list of a direction shows, by their ids, and those that have ended. Of the mounted
+    // drive's the first few that run come before all others.
     struct TopSums {  // of the first
         int tasks = 0, busy = 0, pausing = 0, startable = 0, pausable = 0;
         int limited = 0;  // files on their way up

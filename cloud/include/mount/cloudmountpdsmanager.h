@@ -43,6 +43,7 @@ public:
     qint64 h5MountRecyclebinClear(const batchTrashData& request, QString& taskId);
     qint64 h5MountMoveContentsAsync(const batchTrashData& request, QString& taskId, OutAsyncTaskPDSParam& answer);
     qint64 h5MountFileGetTask(const InAsyncTaskPDSParam& request, OutAsyncTaskPDSParam& answer);
+    qint64 h5MgtFileVer(const CloudContentReqBase& request) override;
 
 protected:
     CloudMountPDSManager() = default;

@@ -183,6 +183,7 @@ struct TaskBook::Core {
         std::set<Entry*, ById> shown[2];
         TopSums sums[2];  // of those
         std::set<const Entry*, Family::NewestFirst> ended;
+        std::set<Entry*, ById> running[2];  // of those that are shown
     };
     QHash<int, Lists> lists;
     std::map<QString, Entry*> roots;  // folders at the top

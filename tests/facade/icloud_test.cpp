@@ -121,6 +121,44 @@ TEST_F(ClassicFacade, WhoeverGetsOnlyAPartOfAFolderIsTold) {
     EXPECT_EQ(localTree(path("down")), service.tree());
 }
 
+// Nobody will ever know what was in it. The tree forgets it when the folder above is listed anew.
+TEST_F(ClassicFacade, AFolderThatHasGoneBeforeItWasListedStandsAsFailed) {
+    const auto remove = [&](const QString& folder) {
+        const int asked = tree().getVirtualListFolder(account)->id;
+        const auto node = tree().atBySid(service.drive().id(folder), asked, true, CloudDb::sid, true);
+        service.drive().remove(folder);
+        if (node) tree().deleteDB(node->id, true, true, true);
+        return node && !tree().at(node->id);
+    };
+    const auto standsAsFailed = [&] {
+        const auto left = tree().at(tree().downloadList(account).value(0, -1));
+        return left && left->getname() == "b" && left->error == task::UnknownToClassic &&
+               left->status == STATUS_DOWN_PAUSE;
+    };
+    service.put("a/b/f", "text");
+    service.fail(503, {"ICatalog", {}, 2, Requests::Always});
+    EXPECT_NE(download({"a"}), 0);
+    service.clearFaults();
+    ASSERT_TRUE(remove("a/b"));
+    classic().startAll(2);
+    EXPECT_TRUE(eventually(standsAsFailed));
+    EXPECT_FALSE(QFileInfo::exists(path("down/a/b")));
+    classic().stopAll(2, {});
+
+    service.put("a/b/f", "text");
+    std::atomic<int> left{-1};
+    service.before({"/ICatalog", {}, 2}, [&] { left = classic().accountLoginOut(); });
+    EXPECT_NE(download({"a"}), 0);
+    ASSERT_TRUE(eventually([&] { return left == 0; }));
+    service.clearFaults();
+    ASSERT_TRUE(remove("a/b"));
+    for (int start = 0; start < 2; ++start) {
+        classic().refreshAccount(Cloud::Account);
+        EXPECT_TRUE(eventually(standsAsFailed)) << start;
+        restart();
+    }
+}
+
 TEST_F(ClassicFacade, AFolderThatContainsItselfEnds) {
     service.put("a/f", "text");
     const QByteArray content =

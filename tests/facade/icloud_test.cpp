@@ -388,12 +388,17 @@ TEST_F(ClassicFacade, TransfersGoOnAfterALogoutAndARestart) {
     service.slow(1 << 20);
     ASSERT_EQ(upload({path("up/a")}), 0);
     ASSERT_TRUE(eventually([&] { return service.tree().size() > 10; }));
+    const QVector<int> before = uploads();
     EXPECT_EQ(classic().accountLoginOut(), 0);
     EXPECT_TRUE(tree().entries().book().all().isEmpty());
-    const size_t arrived = service.tree().size();
+    QVector<int> held;
+    for (const int id : before)
+        if (CloudDb::instance()->fetchField(id, CloudDb::status) == STATUS_UP_PAUSE) held << id;
+    EXPECT_FALSE(held.isEmpty()) << "what was running waits for a person";
     classic().refreshAccount(Cloud::Account);
+    EXPECT_TRUE(eventually([&] { return uploads() == held; })) << "all else goes on by itself";
     classic().startAll(1);
-    ASSERT_TRUE(eventually([&] { return service.tree().size() > arrived; }));
+    ASSERT_TRUE(eventually([&] { return !tree().entries().book().inWork(Direction::Up).isEmpty(); }));
     restart();
     service.clearFaults();
     EXPECT_EQ(classic().getCurrentAccount(), Cloud::Account);
@@ -409,7 +414,7 @@ TEST_F(ClassicFacade, TransfersGoOnAfterALogoutAndARestart) {
     EXPECT_EQ(localTree(path("down")), localTree(path("up")));
 }
 
-// The library can't log in again by itself. Whatever has failed until a person does so goes on, but for what he holds.
+// The library can't log in again by itself. Whatever has failed for that goes on once a person does so; all else waits for him.
 TEST_F(ClassicFacade, APasswordThatWasChangedElsewhereFailsNothingForGood) {
     const auto isHeld = [](int id, bool hasFailed) {
         const auto entry = tree().at(id);
@@ -428,9 +433,11 @@ TEST_F(ClassicFacade, APasswordThatWasChangedElsewhereFailsNothingForGood) {
             service.put("there/" + login + name, "text");
         }
         service.before({"/IUploadAndDownload"}, [&] { classic().pause(uploads()); });
-        ASSERT_EQ(upload({put("paused", login.toUtf8())}), 0);  // else the service had its content already
-        const int paused = uploads().value(0);
-        ASSERT_TRUE(eventually([&] { return isHeld(paused, false); }));
+        // Else the service had their content already.
+        ASSERT_EQ(upload({put("paused", login.toUtf8()), put("failed", "before, " + login.toUtf8())}), 0);
+        const int paused = uploads().value(0), failed = uploads().value(1);
+        ASSERT_TRUE(eventually([&] { return isHeld(paused, false) && isHeld(failed, false); }));
+        ASSERT_EQ(tree().modify(failed, CloudDb::error, task::FileChanged, true, true, true), 0);
 
         const QStringList asked{"there/" + login + "/folder", "there/" + login + "/f"};
         service.addAccount(Cloud::Account, "another password");
@@ -440,7 +447,7 @@ TEST_F(ClassicFacade, APasswordThatWasChangedElsewhereFailsNothingForGood) {
         ASSERT_TRUE(eventually([&] {
             const QVector<int> ids = uploads() + tree().downloadList(account);
             const auto isAsItShould = [&](int id) { return isHeld(id, id != paused); };
-            return ids.size() == 5 && std::all_of(ids.begin(), ids.end(), isAsItShould);
+            return ids.size() == 6 && std::all_of(ids.begin(), ids.end(), isAsItShould);
         }));
 
         before();
@@ -448,23 +455,24 @@ TEST_F(ClassicFacade, APasswordThatWasChangedElsewhereFailsNothingForGood) {
         logIn();
         classic().refreshAccount(Cloud::Account);
         EXPECT_TRUE(eventually([&] {
-            return !tree().openScanNumber(account) && uploads() == QVector<int>{paused} &&
+            return !tree().openScanNumber(account) && uploads() == QVector<int>{paused, failed} &&
                    !tree().downloadNumber(account);
         }));
         EXPECT_TRUE(isHeld(paused, false));
+        EXPECT_TRUE(isHeld(failed, true));
         for (const char* name : {"/folder/f", "/f"}) {
             EXPECT_EQ(service.read(name + 1), "text");
             EXPECT_EQ(readFile(path("down") + name), "text");
         }
-        EXPECT_EQ(classic().stop(paused), 0);
+        EXPECT_EQ(classic().stop(QVector<int>{paused, failed}), 0);
         EXPECT_TRUE(eventually([&] { return tree().setAsideOf(account).isEmpty(); }));
         for (const char* name : {"folder", "f"}) service.drive().remove(name);
         QDir(path("down")).removeRecursively();
     }
 }
 
-// Whenever it comes: whoever has logged in meanwhile finds all on its way.
-TEST_F(ClassicFacade, ALogoutThatALoginHasPassedHoldsNothing) {
+// Whenever it comes: whoever has logged in meanwhile finds all in his list.
+TEST_F(ClassicFacade, ALogoutThatALoginHasPassedLosesNothing) {
     const std::function<void()> logins[] = {[] { classic().refreshAccount(Cloud::Account); },
                                             [] { classic().haveAccountLogin(); }};
     for (int i = 0; i < 6; ++i) {
@@ -487,7 +495,7 @@ TEST_F(ClassicFacade, ALogoutThatALoginHasPassedHoldsNothing) {
         run.reset();
         service.clearFaults();
         EXPECT_EQ(request.get(), 0);
-        ASSERT_TRUE(eventually([&] { return hasArrived(); }));
+        ASSERT_TRUE(eventually([&] { return classic().startAll(1), hasArrived(); }));
     }
 }
 

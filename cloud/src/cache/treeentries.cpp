@@ -121,18 +121,6 @@ bool TreeEntries::loadPart() {
     return true;
 }
 
-// All else has been called when it came.
-void TreeEntries::goOn(int account) {
-    book().hasLoggedIn(account);
-    TaskBook::Keys failed;
-    for (const CloudFileBasePtr& entry : book().all()) {
-        const bool hasFailed = task::state(entry->status) == task::State::Held && entry->error;
-        if (hasFailed && entry->accountId == account && !task::isFinalOwnError(entry->error))
-            failed << entry->getlsid();
-    }
-    book().goOn(failed);
-}
-
 void TreeEntries::clear() {
     const bool areWritten = rows().flush();  // without the lock, for which another thread's write may be waiting
     std::shared_ptr<void> entries;           // go when others have the lock again

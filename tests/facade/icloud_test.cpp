@@ -1275,6 +1275,7 @@ TEST_F(ClassicFacade, AStopLeavesNoPartialFile) {
 
 TEST_F(ClassicFacade, ASmallFilePassesLargeOnesThatWait) {
     constexpr int large = 30;
+    const TaskBook& book = tree().entries().book();
     QVector<QString> here;
     QStringList there;
     for (int i = 0; i <= large; ++i) {
@@ -1287,9 +1288,11 @@ TEST_F(ClassicFacade, ASmallFilePassesLargeOnesThatWait) {
     ASSERT_EQ(upload(here), 0);
     EXPECT_TRUE(eventually([&] { return service.tree().count("f30"); }));
     EXPECT_TRUE(eventually([&] { return uploads().size() == large; }));
+    EXPECT_LE(book.inWork(Direction::Up).size(), 10);
     classic().stopAll(1, {});
     ASSERT_EQ(download(there), 0);
     EXPECT_TRUE(eventually([&] { return tree().downloadNumber(account) == large; }));
+    EXPECT_LE(book.inWork(Direction::Down).size(), 5);
     EXPECT_EQ(readFile(path("down/f30")), "text");
     classic().stopAll(2, {});
 }

@@ -41,8 +41,8 @@ QSharedPointer<ProduceQueue> TreeEntries::queueOf(Direction direction) {
         const CloudFileBasePtr task = CloudCache::instance()->entries().book().at(key(id));
         return task && task->size > limits::LargestFreeFile;
     };
-    static const auto* const uploads = new Queue(Queue::create(Turns::Places{10, 20}, isLarge));
-    static const auto* const downloads = new Queue(Queue::create(Turns::Places{5, 5}, isLarge));
+    static const auto* const uploads = new Queue(Queue::create(Turns::Places{8, 2}, isLarge));
+    static const auto* const downloads = new Queue(Queue::create(Turns::Places{4, 1}, isLarge));
     return direction == Direction::Up ? *uploads : *downloads;
 }
 

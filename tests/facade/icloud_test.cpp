@@ -433,11 +433,13 @@ TEST_F(ClassicFacade, APasswordThatWasChangedElsewhereFailsNothingForGood) {
             service.put("there/" + login + name, "text");
         }
         service.before({"/IUploadAndDownload"}, [&] { classic().pause(uploads()); });
-        // Else the service had their content already.
-        ASSERT_EQ(upload({put("paused", login.toUtf8()), put("failed", "before, " + login.toUtf8())}), 0);
-        const int paused = uploads().value(0), failed = uploads().value(1);
-        ASSERT_TRUE(eventually([&] { return isHeld(paused, false) && isHeld(failed, false); }));
-        ASSERT_EQ(tree().modify(failed, CloudDb::error, task::FileChanged, true, true, true), 0);
+        ASSERT_EQ(upload({put("paused", login.toUtf8())}), 0);  // else the service had its content already
+        const int paused = uploads().value(0);
+        ASSERT_TRUE(eventually([&] { return isHeld(paused, false); }));
+        const int drive = tree().find(account, -1, false);
+        const auto changed = tree().makeUploadNode(drive, put("changed", "text"), {}, task::FileChanged);
+        ASSERT_EQ(tree().addUploadNode({changed}), 0);
+        const int failed = changed->id;
 
         const QStringList asked{"there/" + login + "/folder", "there/" + login + "/f"};
         service.addAccount(Cloud::Account, "another password");

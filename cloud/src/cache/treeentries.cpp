@@ -41,8 +41,8 @@ QSharedPointer<ProduceQueue> TreeEntries::queueOf(Direction direction) {
         const CloudFileBasePtr task = CloudCache::instance()->entries().book().at(key(id));
         return task && task->size > limits::LargestFreeFile;
     };
-    static const auto* const uploads = new Queue(Queue::create(Turns::Places{10, 20}, isLarge));
-    static const auto* const downloads = new Queue(Queue::create(Turns::Places{5, 5}, isLarge));
+    static const auto* const uploads = new Queue(Queue::create(Turns::Places{8, 2}, isLarge));
+    static const auto* const downloads = new Queue(Queue::create(Turns::Places{4, 1}, isLarge));
     return direction == Direction::Up ? *uploads : *downloads;
 }
 
@@ -119,18 +119,6 @@ bool TreeEntries::loadPart() {
     book().load(tasks);
     book().start(toStart);
     return true;
-}
-
-// All else has been called when it came.
-void TreeEntries::goOn(int account) {
-    book().hasLoggedIn(account);
-    TaskBook::Keys failed;
-    for (const CloudFileBasePtr& entry : book().all()) {
-        const bool hasFailed = task::state(entry->status) == task::State::Held && entry->error;
-        if (hasFailed && entry->accountId == account && !task::isFinalOwnError(entry->error))
-            failed << entry->getlsid();
-    }
-    book().goOn(failed);
 }
 
 void TreeEntries::clear() {

@@ -228,7 +228,11 @@ int ICloudBase::h5OperateTransfer(int userId, int type, int ope, const QVector<i
     if (ope >= PauseAll && pages::isOfAnother(userId, m_h5currentUserId)) return 0;  // he means his own
     const bool isOfFinished = type == pages::FinishedList;  // nothing else is touched from there
     if (isOfFinished && (ope == Pause || ope == Start)) return refuse("h5OperateTransfer", ids);
-    if (isOfFinished && ope == Stop) return stopFinish(ids);
+    if (isOfFinished && ope == Stop) {
+        const int code = stopFinish(ids);
+        h5PushTransferCount();
+        return code;
+    }
     switch (ope) {
         case Pause: return pause(ids);
         case Start: return start(ids);

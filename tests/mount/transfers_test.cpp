@@ -429,6 +429,7 @@ TEST_F(MountTransfers, AHostMakesAFolderByItsCallAlone) {
         EXPECT_EQ(call(down), 0);
         EXPECT_EQ(down->status, STATUS_DOWN_FINISH);
         EXPECT_TRUE(QDir(dir.filePath("down/" + name)).exists());
+        for (const CloudFileBasePtr& made : {up, CloudFileBasePtr(down)}) EXPECT_EQ(make(made), 0) << "it is there";
     }
 }
 

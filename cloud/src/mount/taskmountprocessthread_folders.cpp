@@ -21,7 +21,7 @@ void TaskMountProcessThread::nonUpDownHandle() {
 
 int TaskMountProcessThread::createLocalDir(QSharedPointer<CloudFileBase> task) {
     const TaskRunPtr run = task ? TaskRun::take(drive(), task->getlsid()) : nullptr;
-    if (!run) return task::StopRequested;
+    if (!run) return task && CXDir::exists(task->getlocalPath()) ? task::Ok : task::StopRequested;
     const qint64 code = makeFolder(drive(), *task);
     if (code == task::Ok) drive().book().folderExists(task->getlsid(), task->getsid());
     if (run->end(code, STAGE_FAILED) != Ending::Released) tellOfBatch(task->getseqNo());
@@ -34,7 +34,7 @@ int TaskMountProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
     const TaskRunPtr run = TaskRun::take(drive(), folder->getlsid());
     qint64 code;
     const bool isKnown = drive().book().wayOf(folder->getlsid(), code) == TaskBook::Way::Closed;
-    if (!run || !run->begin()) return task::StopRequested;
+    if (!run || !run->begin()) return int(code);  // without one the task tells whether it is there
     const int id = folder->id;
     if (!isKnown && !CXDir::exists(folder->getlocalPath())) code = task::LocalFileMissing;
     if (code == task::Ok && folder->getsid().isEmpty())

@@ -1299,6 +1299,17 @@ TEST_F(ClassicFacade, ASmallFilePassesLargeOnesThatWait) {
     classic().stopAll(2, {});
 }
 
+TEST_F(ClassicFacade, ADocumentWaitsForNoFolder) {
+    constexpr int Files = 300;
+    for (int i = 0; i < Files; ++i) put(QString("up/a/b/%1").arg(i), QByteArray(20'000, 'x'));
+    service.slow(10'000, {"/upload/", {}, 1, Requests::Always});
+    ASSERT_EQ(upload({path("up/a")}), 0);
+    ASSERT_EQ(upload({put("up/document", "text")}), 0);
+    EXPECT_TRUE(eventually([&] { return service.tree().count("document"); }));
+    EXPECT_LT(int(service.tree().size()), Files / 2);
+    classic().stopAll(1, {});
+}
+
 // Its worker has left it to those who see small files through to the disk, and they can't place it yet.
 TEST_F(ClassicFacade, WhatHappensToASmallFileThatHasNoPlaceYetHolds) {
     service.put("f", "text");

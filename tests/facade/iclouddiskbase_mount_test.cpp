@@ -343,6 +343,16 @@ TEST_F(MountedTransfers, ASmallFilePassesLargeOnesThatWait) {
     EXPECT_EQ(drive.tree().size(), 3u) << "the large ones are still on their way";
 }
 
+TEST_F(MountedTransfers, ADocumentWaitsForNoFolder) {
+    constexpr int Files = 300;
+    for (int i = 0; i < Files; i++) put(QString("up/a/b/%1").arg(i), QByteArray(20'000, 'x'));
+    service.slow(10'000, {"/upload/", {}, 1, Requests::Always});
+    ASSERT_EQ(upload({path("up/a")}), 0);
+    ASSERT_EQ(upload({put("up/document", "text")}), 0);
+    EXPECT_TRUE(eventually([&] { return drive.has("document"); }));
+    EXPECT_LT(int(drive.tree().size()), Files / 2);
+}
+
 // They use what a host destroys.
 TEST_F(MountedTransfers, NoWorkerThatHearsNothingOutlivesTheDisk) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";

@@ -87,6 +87,7 @@ public:
     Tasks below(const QString& folder, bool withFolders) const;
     Tasks children(const QString& folder) const;  // directly below
     Tasks foldersBelow(const QString& folder) const;
+    CloudFileBasePtr rootAbove(const QString& lsid) const;  // which was asked for with this task in it, or null
     // Downloads of this file at the service, in lsid order.
     Tasks downloadsOf(const QString& sid) const;
     Tasks downloadsOf(const QString& name, const QString& sid) const;

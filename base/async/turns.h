@@ -45,8 +45,7 @@ public:
 
     // ---- the line ----
     enum At { Back, Front };
-    void put(const QStringList& keys,
-             At at = Back);  // one that waits already keeps its place, unless it is to be opened
+    void put(const QStringList& keys, At at = Back);  // one that waits keeps its place, unless it is to be opened now
     void remove(const QStringList& keys);
     void clear();
     bool contains(const QString& key) const;
@@ -76,13 +75,8 @@ private:
     using Lock = std::lock_guard<std::mutex>;
     using Place = std::pair<qint64, qint64>;  // group and number in it
     using Line = std::map<Place, QString>;
-    using Next = const Line::value_type*;  // null: none
-    enum Group : qint64 {
-        ToOpen,
-        Alone,
-        BackInFront,
-        Folders
-    };  // the last one and those behind it: one for each folder
+    using Next = const Line::value_type*;                         // null: none
+    enum Group : qint64 { ToOpen, Alone, BackInFront, Folders };  // from the last one on one for each folder
     using Sizes = std::bitset<3>;
     enum Size { Gathering, Small, Large };
     static Size sizeOf(const Kind& kind) { return kind.isLarge ? Large : kind.isGathering ? Gathering : Small; }

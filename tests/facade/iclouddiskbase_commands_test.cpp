@@ -543,9 +543,11 @@ TEST_F(Commands, AnOfficeDocumentThatIsSavedAgainGoesUpOnceInEachSpace) {
         int space;
         const char* folder;
         bool isMeant;
-    } cases[] = {{PersonalSpace, Root, true},     {FamilySpace, Root, false},    {SafeBoxSpace, Root, false},
-                 {PersonalSpace, "folder", true}, {FamilySpace, "folder", true}, {GroupSpace, "folder", true},
-                 {SafeBoxSpace, "folder", true}};
+    } cases[] = {{PersonalSpace, Root, true},    {FamilySpace, Root, false},
+                 {SafeBoxSpace, Root, false},    {PersonalSpace, "folder", true},
+                 {FamilySpace, "folder", true},  {GroupSpace, "folder", true},
+                 {SafeBoxSpace, "folder", true}, {FamilySpace, "00019700101000000212", false},
+                 {FamilySpace, "/", false}};
     for (const auto& test : cases) {
         const auto task = cache().makeUploadNode({}, put("a.doc", "text"), test.folder, test.space, "batch", {}, {}, {},
                                                  {}, true, 0, {});

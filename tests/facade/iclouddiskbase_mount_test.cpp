@@ -1278,3 +1278,48 @@ TEST_F(MountedTransfers, ADocumentOpensAfterALoginThatOnlyTakesTheAccountOver) {
     };
     EXPECT_TRUE(eventually(isOpened));
 }
+
+TEST_F(MountedTransfers, ARequestIsTakenAsAWholeWhenALogoutIsGivenUpInItsMiddle) {
+    constexpr int Files = 1000;
+    QVector<QString> paths;
+    for (int i = 0; i < Files; i++) paths << put(QString("up/%1").arg(i), "text");
+    const Sessions::Held busy = diskSessions().hold();  // until the logout has been given up, however late it comes
+    auto logout = std::async(std::launch::async, [] {
+        eventually([] { return tasks().book().all().size() > 10; });
+        return disk().accountLoginOut();
+    });
+    const auto host = std::async(std::launch::async, [] {
+        eventually([] { return tasks().book().isShut(Gate::Loading); });
+        disk().haveAccountLogin();
+    });
+    EXPECT_EQ(upload(paths), 0);
+    EXPECT_EQ(logout.get(), -1);
+    EXPECT_EQ(tasks().book().all().size(), Files);
+}
+
+// Whoever hears that it is on its way doesn't bring it again.
+TEST_F(MountedTransfers, WhatIsAskedForAgainGoesOnAfterALogoutThatWasGivenUp) {
+    service.slow(2000);
+    const QString mounted = put("mounted.txt", QByteArray(1 << 20, 'm')),
+                  own = put("own.txt", QByteArray(1 << 20, 'o'));
+    ASSERT_EQ(upload({mounted}), 0);
+    ASSERT_EQ(uploadAll({own}), 0);
+    const auto giveUpALogout = [] {
+        const Sessions::Held busy = diskSessions().hold();
+        auto logout = std::async(std::launch::async, [] { return disk().accountLoginOut(); });
+        eventually([] { return tasks().book().isShut(Gate::Loading); });
+        disk().haveAccountLogin();
+        EXPECT_EQ(logout.get(), -1);
+    };
+    giveUpALogout();
+    EXPECT_TRUE(disk().hasUploadingTaskByDirectoryAndName(Root, "own.txt"));
+    EXPECT_FALSE(TaskQueueManager::instance()->isClearUp());
+    EXPECT_TRUE(disk().hasUploadingTaskByDirectoryAndName(Root, "mounted.txt"));
+    EXPECT_FALSE(MountTaskQueueManager::instance()->isUploadStopped());
+    giveUpALogout();
+    EXPECT_EQ(upload({mounted}), 0);
+    EXPECT_EQ(uploadAll({own}), 0);
+    service.clearFaults();
+    service.dropConnections();
+    EXPECT_TRUE(eventually([&] { return drive.tree().size() == 1 && service.tree().size() == 1; }));
+}

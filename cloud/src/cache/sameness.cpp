@@ -6,7 +6,6 @@
 #include "base/files/filedigest.h"
 #include "cache/taskstatus.h"
 #include "net/businesstype.h"
-#include "net/pds/pdsrequests.h"
 
 namespace same {
 
@@ -125,7 +124,8 @@ bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked) {
 }
 
 bool isNamed(const CloudFileBase& upload, const QString& psid, const QString& name) {
-    const bool isTop = pds::parentId(psid) == "/";
+    // Those that the service has made itself, for each drive, family and kind of files; pages also say "", "/" or "0".
+    const bool isTop = psid.size() <= 1 || psid.startsWith("00019700101");
     return upload.getname() == name && upload.getpsid() == psid && (!isTop || upload.businessType == PersonalSpace);
 }
 

@@ -8,6 +8,7 @@
 #include "mount/mounttaskqueuemanager.h"
 #include "mountedcommands.h"
 #include "net/businesstype.h"
+#include "schedule/queues.h"
 #include "session.h"
 #include "transferbatch.h"
 
@@ -54,6 +55,8 @@ bool ICloudDiskBase::goOnWith(const FilePtr& known, int notifyFlag) {
     }
     const QVector<QString> lsid{known->getlsid()};  // its row, and with it the id, may come later
     const bool isPaused = task::isPaused(known->status);
+    // Since a logout that was given up nothing may have gone on.
+    if (known->operType == OperUpload && queues().isClearUp()) queues().setClearUp(false);
     // Before its rest goes, which may take but a moment.
     if (known->nodeType == NodeFolder) {
         if (!lookThroughAgain(cache(), known)) return false;
@@ -111,11 +114,13 @@ bool ICloudDiskBase::hasUploadingTaskByDirectoryAndName(const QString& psid, con
     const FilePtr known = isMounted ? FilePtr() : findUpload(cache(), psid, name, isMeant);
     if (known && goOnWith(known, 0)) return true;
 
-    const bool isMountedMeant = isAnywhere || isMounted;
-    const FilePtr mounted = isMountedMeant ? findUpload(*CloudMountCache::instance(), psid, name, isMeant) : FilePtr();
-    const Sessions::Held session = mounted ? diskSessions().hold() : nullptr;
-    if (!session) return false;
-    if (task::isPaused(mounted->status)) MountTaskQueueManager::instance()->setUploadStopped(false);
+    const auto findMounted = [&] {
+        return isAnywhere || isMounted ? findUpload(*CloudMountCache::instance(), psid, name, isMeant) : FilePtr();
+    };
+    const Sessions::Held session = findMounted() ? diskSessions().hold() : nullptr;
+    const FilePtr mounted = session ? findMounted() : FilePtr();  // it may have gone with its owner meanwhile
+    if (!mounted) return false;
+    MountTaskQueueManager::instance()->setUploadStopped(false);
     qint64 code = task::Ok;
     return goOnWithMounted(mounted, code);
 }

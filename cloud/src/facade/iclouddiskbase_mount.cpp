@@ -72,7 +72,8 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
     bool isAnyAdmitted = false;
     for (const QString& path : paths) {
         int code = task::StopRequested;
-        if (!session->isOver && !driveQueues().isUploadStopped())
+        // Not the queues: a logout may have stopped them and been given up since. What comes now waits there.
+        if (!session->isOver && drive().book().era(Direction::Up) == era)
             code =
                 mountUploadCreateDirEx(-1, {}, psid, path, outPaths, seqNo, businessType, h5CatalogType,
                                        serverParentPath, businessRootSid, upSrvFilePath, isOfficeFile, sessionId, era);

@@ -50,6 +50,7 @@ QVector<int> TableSchema::worthWriting(DbBase& db, const QVector<int>& places, c
     QVector<int> found, indexed;
     QString text = "SELECT ";
     for (int i = 0; i < places.size(); ++i) {
+        if (places.lastIndexOf(places[i]) > i) continue;  // a later value of the column counts
         (indexedPlaces.contains(places[i]) ? indexed : found).append(i);
         if (indexedPlaces.contains(places[i])) text += names[places[i]] + ',';
     }

@@ -513,6 +513,12 @@ TEST_F(CloudDiskCacheTest, OfTasksWithOnePathTheNewestIsFoundAlsoAfterARestart) 
     EXPECT_EQ(cache().findCacheByPath(1, "/d/s.CloudDownload", {})->getlsid(), "open");
     cache().refreshAccount(1, "somebody");
     EXPECT_EQ(cache().findCacheByPath(1, "/d/s.CloudDownload", {})->getlsid(), "open");
+    cache().deleteCacheByPath(cache().at("stopped"));
+    EXPECT_EQ(cache().findCacheByPath(1, "/d/s.CloudDownload", {})->getlsid(), "open");
+    cache().deleteCacheByPath(cache().at("open"));
+    EXPECT_FALSE(cache().findCacheByPath(1, "/d/s.CloudDownload", {}));
+    cache().updateCacheByPath(cache().at("open"));
+    EXPECT_EQ(cache().findCacheByPath(1, "/d/s.CloudDownload", {})->getlsid(), "open");
 }
 
 TEST_F(CloudDiskCacheTest, TasksMayGoWhileAllOfThemAreChanged) {

@@ -100,6 +100,9 @@ TEST_F(Tasks, ChangesReachTheNamedColumnsOnly) {
     EXPECT_TRUE(db().modify(id, CloudDiskDb::taskStartTime, time));
     EXPECT_TRUE(db().modify("a", CloudDiskDb::sid, "it's"));
     EXPECT_TRUE(db().modify("a", {{CloudDiskDb::pid, 5}, {CloudDiskDb::pid, 6}}));
+    // Also when the row has the later value already, of a column that an index has.
+    for (int i = 0; i < 2; ++i)
+        EXPECT_TRUE(db().modify("a", {{CloudDiskDb::seqNo, "earlier"}, {CloudDiskDb::seqNo, "later"}}));
     EXPECT_TRUE(db().modify("nobody", CloudDiskDb::pid, 7));
     for (const int wrong : {0, 34, -1}) {
         EXPECT_FALSE(db().modify(id, wrong, 1));
@@ -110,8 +113,8 @@ TEST_F(Tasks, ChangesReachTheNamedColumnsOnly) {
     }
     EXPECT_FALSE(db().modify("", {{CloudDiskDb::pid, 8}}));
     EXPECT_FALSE(db().modify("a", {}));
-    EXPECT_EQ(answer("SELECT status, taskStartTime, sid, pid FROM DownUpTasks ORDER BY lsid"),
-              "3,1600000000,it's,6;0,1700000000,,-1");
+    EXPECT_EQ(answer("SELECT status, taskStartTime, sid, pid, seqNo FROM DownUpTasks ORDER BY lsid"),
+              "3,1600000000,it's,6,later;0,1700000000,,-1,");
 
     auto held = task("b");
     held->status = 16;

@@ -28,6 +28,24 @@ protected:
         return TaskProcessThread(TaskProcessThread::OtherTasks).createCloudDirThenUpload(folder);
     }
     qint64 upload(const CloudFileBasePtr& task) { return disk().uploadEx(task->getlsid(), {}); }
+    // A file that waits for its folder, whose record is missing.
+    CloudFileBasePtr addOrphan(const QString& path, const CloudFileBasePtr& above, int space = 0) {
+        const auto file = QSharedPointer<CloudFile>::create();
+        file->setlsid(newTaskLsid());
+        file->setplsid("lost " + QFileInfo(path).path());
+        file->setsourceLsid(above->getlsid());
+        file->setlocalPath(dir.filePath(path));
+        file->setname(QFileInfo(path).fileName());
+        file->setseqNo("batch");
+        file->accountId = User;
+        file->businessType = space;
+        file->operType = OperUpload;
+        file->status = STATUS_UP_WAIT;
+        cache().book().add(file);
+        loop.excUpHandle(file);  // parks it
+        EXPECT_TRUE(queues().isWaitingForDir(file->getlsid()));
+        return file;
+    }
 
     TaskProcessThread loop{TaskProcessThread::OtherTasks};
     CloudFileBasePtr root, in, deep;
@@ -330,25 +348,63 @@ TEST_F(FoldersTest, AFolderWhoseRecordIsMissingIsRepairedForItsFiles) {
         SCOPED_TRACE(folder.toStdString());
         const QString path = folder + "/c.txt";
         put(path, folder.toUtf8());
-        const auto file = QSharedPointer<CloudFile>::create();
-        file->setlsid(newTaskLsid());
-        file->setplsid("lost " + folder);
-        file->setsourceLsid((folder.startsWith("UP") ? other : root)->getlsid());
-        file->setlocalPath(dir.filePath(path));
-        file->setname("c.txt");
-        file->setseqNo("batch");
-        file->accountId = User;
-        file->operType = OperUpload;
-        file->status = STATUS_UP_WAIT;
-        cache().book().add(file);
-        loop.excUpHandle(file);  // parks it
-        EXPECT_TRUE(queues().isWaitingForDir(file->getlsid()));
+        const CloudFileBasePtr file = addOrphan(path, folder.startsWith("UP") ? other : root);
         TaskProcessThread(TaskProcessThread::FolderRepairs).runBlockRepairPass();
         EXPECT_FALSE(queues().isWaitingForDir(file->getlsid()));
         EXPECT_EQ(upload(file), 0);
         EXPECT_TRUE(isFinished(file));
         EXPECT_EQ(service.read(path), folder.toUtf8());
     }
+}
+
+// An earlier upload had made it, whose tasks are done and cleared away. One that is made anew beside it gets a number.
+TEST_F(FoldersTest, ThatIsTheFormerOneIfThisIsRemembered) {
+    service.drive().makeOlder("up/in/deep", 60);
+    const auto former = QSharedPointer<CloudFolder>::create();
+    former->setsid(deep->getsid());
+    former->setlocalPath(deep->getlocalPath());
+    former->nodeType = NodeFolder;
+    former->operType = OperUpload;
+    former->accountId = User;
+    for (const bool isInPlace : {false, true}) {
+        SCOPED_TRACE(isInPlace);
+        cache().deleteDB(cache().book().byPath(User, deep->getlocalPath(), "batch")->getlsid());
+        former->setpsid(isInPlace ? in->getsid() : "elsewhere");
+        EXPECT_NE(CloudDiskDb::instance()->addDelHistory(former, false), -1);
+        const CloudFileBasePtr file = addOrphan("up/in/deep/a.txt", root);
+        TaskProcessThread(TaskProcessThread::FolderRepairs).runBlockRepairPass();
+        EXPECT_FALSE(queues().isWaitingForDir(file->getlsid()));
+        EXPECT_EQ(file->getpsid() == deep->getsid(), isInPlace);
+        const auto folder = cache().at(file->getplsid());
+        ASSERT_TRUE(folder);
+        EXPECT_EQ(folder->status, STATUS_UP_FINISH);
+    }
+}
+
+// Where a folder's id alone tells nobody where it is.
+TEST_F(FoldersTest, AndSoItIsInAFamily) {
+    put("home/in/a.txt", "text");
+    const auto make = [&](const QString& path, const QString& sid, const QString& above) {
+        const auto folder = QSharedPointer<CloudFolder>::create();
+        folder->setlsid(newTaskLsid());
+        folder->setsid(sid);
+        folder->setpsid(above);
+        folder->setserverFilePath("top/" + sid);
+        folder->setlocalPath(dir.filePath(path));
+        folder->setseqNo("batch");
+        folder->nodeType = NodeFolder;
+        folder->operType = OperUpload;
+        folder->accountId = User;
+        folder->businessType = FamilySpace;
+        return folder;
+    };
+    const auto home = make("home", "home", "top");
+    EXPECT_EQ(cache().add(home, true, true), 0);
+    EXPECT_NE(CloudDiskDb::instance()->addDelHistory(make("home/in", "in", "home"), false), -1);
+    const CloudFileBasePtr file = addOrphan("home/in/a.txt", home, FamilySpace);
+    TaskProcessThread(TaskProcessThread::FolderRepairs).runBlockRepairPass();
+    EXPECT_EQ(file->getpsid(), "in");
+    EXPECT_EQ(file->getserverParentPath(), "top/in");
 }
 
 TEST(LocalPaths, KnowTheirParents) {

@@ -158,6 +158,21 @@ TEST_P(Faults, LeaveAWholeFileRightOrRefused) {
     }
 }
 
+// A host may have an older copy there.
+TEST_P(Faults, WhatWasThereStaysUntilSomethingTakesItsPlace) {
+    kit.cloud.put("a.bin", "new");
+    const QString url = kit.cloud.downloadAddress("a.bin", scheme);
+    writeFile(kit.path("a"), "an older copy");
+    kit.cloud.fail(404, {});
+    EXPECT_EQ(531, downloadWhole(url, kit.path("a")).code);
+    kit.cloud.changeHeader("Content-Length", {}, {});
+    EXPECT_EQ(-1, downloadWhole(url, kit.path("a")).code);
+    EXPECT_EQ(6, downloadWhole("http://127.0.0.1:1/a.bin", kit.path("a")).code);
+    EXPECT_EQ("an older copy", readFile(kit.path("a")));
+    EXPECT_EQ(0, downloadWhole(url, kit.path("a")).code);
+    EXPECT_EQ("new", readFile(kit.path("a")));
+}
+
 // A network that wants a login first answers everything with its own page.
 TEST_P(Faults, APageInPlaceOfTheRestLeavesWhatHasArrived) {
     const QByteArray remote = noise(fileSize);

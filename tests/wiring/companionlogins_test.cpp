@@ -98,6 +98,15 @@ TEST_F(CompanionLogins, TheSyncFolderEndsWithTheHostUnlessItIsSilent) {
     CompanionLink::setPace({});
 }
 
+TEST_F(CompanionLogins, OneThatDoesntRunIsClosed) {
+    EXPECT_TRUE(CloudDiskManager::instance()->closeCloudSyncDiskExe());
+    EXPECT_TRUE(CloudDiskManager::instance()->closeBackupDiskExe());
+    const Program sync("syncDisk.exe");
+    EXPECT_TRUE(eventually([] { return CCloudSyncZone::instance()->isConnectToSync(); }));
+    sync.refuse("closeSyncDisk", "17", "no");
+    EXPECT_FALSE(CloudDiskManager::instance()->closeCloudSyncDiskExe());
+}
+
 PEER(LogsIn) {
     qputenv("XDG_CONFIG_HOME", peerArgument().toUtf8());
     struct Host : LinkTest {

@@ -78,6 +78,7 @@ public:
                             const QString& parent = {}) const;
     Tasks byPaths(int accountId, const QStringList& localPaths, const QString& seqNo,
                   const QString& parent) const;                // each its own or null
+    void showByPath(const QString& lsid, bool isShown);        // hidden, it isn't found by these two; a newer one is
     Tasks all() const;                                         // in lsid order
     Tasks roots(Direction direction) const;                    // all that lists may show, in order of their ids
     Tasks tops(Direction direction) const;                     // without a folder above them, in the same order
@@ -86,6 +87,7 @@ public:
     Tasks below(const QString& folder, bool withFolders) const;
     Tasks children(const QString& folder) const;  // directly below
     Tasks foldersBelow(const QString& folder) const;
+    CloudFileBasePtr rootAbove(const QString& lsid) const;  // which was asked for with this task in it, or null
     // Downloads of this file at the service, in lsid order.
     Tasks downloadsOf(const QString& sid) const;
     Tasks downloadsOf(const QString& name, const QString& sid) const;
@@ -107,7 +109,8 @@ public:
     Keys page(const QString& folder, int start, int count, int& total);
     // What has been finished of an upload or a download, the newest task first.
     Keys finishedPage(const QString& root, int start, int count, int& total) const;
-    // The same at the top: the tasks that the list of a direction shows, by their ids, and those that have ended.
+    // The same at the top: the tasks that the list of a direction shows, by their ids, and those that have ended. Of the mounted
+    // drive's the first few that run come before all others.
     struct TopSums {  // of the first
         int tasks = 0, busy = 0, pausing = 0, startable = 0, pausable = 0;
         int limited = 0;  // files on their way up
@@ -182,7 +185,7 @@ public:
 
     // ---- uploads and the folder above them ----
     // An upload begins when the service has its folder, and then notes where that is. Until then it is parked: on no
-    // queue, and called by whatever becomes of the folder. Below one that can't be made it fails with the same code.
+    // queue, and called by whatever becomes of the folder. Below one that can't be made it fails for the same reason.
     enum class Way { Open, Waits, Closed };        // closed: for good, or until somebody starts it again
     Way wayOf(const QString& lsid, qint64& code);  // the code tells why it is closed
     void park(const QString& lsid);                // who has its run: TaskRun::park()

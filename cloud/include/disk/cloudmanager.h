@@ -16,7 +16,7 @@ public:
     void initAccount(const QString& account);  // after a login, in the background
 
     // ---- transfers ----
-    qint64 uploadEx(int id);  // ends when the service lists the file
+    qint64 uploadEx(int id);  // also one that is held; ends when the service lists the file
     // For a worker, who needn't wait for the end of each task: whoever gets the run of a file that is at the service ends
     // it. isSent: bytes had to go.
     using PassOn = std::function<void(const TaskRunPtr& run, bool isSent)>;

@@ -31,9 +31,8 @@ public:
     int callCloudSyncDiskExe();    // anew, in the place of one that runs
     int resumeCloudSyncDiskExe();  // unless one runs
     int stopCloudSyncDiskExe();    // by force; -1 also when none runs
-    int closeCloudSyncDiskExe() {
-        return askPlain(QStringLiteral("closeBackupDisk"), HeardOut).result();
-    }  // asks it to
+    bool isRunning() const;
+    int closeCloudSyncDiskExe();  // asks it to
 
     // 0: done. -1: the process refused. Else why it didn't answer (base/http/transportresult.h).
     int getMacroStatus(const H5NSDBase& base, H5MacroStatusVar& status);

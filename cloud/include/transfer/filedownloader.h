@@ -30,7 +30,8 @@ public:
     // file has to exist: one that was deleted would come back with nothing but this range in it.
     FileDownloader(const QString& url, const QString& filePath, qint64 start, qint64 end, qint64 downloaded,
                    QMutex* mutex, StopTest stopTest, QObject* parent = nullptr);
-    // The remote file from offset on, to the same place of the local one, which ends there until then.
+    // The remote file from offset on, to the same place of the local one, which ends there once the server has answered
+    // with just that. Until then what was there stays whole.
     FileDownloader(const QString& url, const QString& filePath, qint64 offset, QMutex* mutex, StopTest stopTest,
                    QObject* parent = nullptr);
     ~FileDownloader() override;

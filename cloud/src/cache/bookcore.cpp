@@ -69,7 +69,7 @@ const TaskBook::Entry* TaskBook::Core::newest(int accountId, const QString& loca
                              task.getseqNo() == seqNo && (parent.isEmpty() || task.getplsid() == parent);
         if (isMeant && (!found || uint((*it)->id) > uint(found->id))) found = *it;  // without a row it has -1
     }
-    return found;
+    return found && !found->isHiddenByPath ? found : nullptr;
 }
 
 void TaskBook::Core::erase(Entry& e) {
@@ -328,6 +328,7 @@ void TaskBook::Core::sumUpList(Entry& e, int sign) {
     if (standing.isEnded) put(of.ended);
     if (!standing.isShown) return;
     put(of.shown[int(e.direction)]);
+    if (standing.isBusy) put(of.running[int(e.direction)]);
     TopSums& sums = of.sums[int(e.direction)];
     sums.tasks += sign;
     sums.busy += standing.isBusy * sign;

@@ -54,9 +54,13 @@ QSharedPointer<CloudFileBase> CloudDiskCache::getDownTaskInCache(const QString& 
 }
 
 void CloudDiskCache::updateCacheByPath(QSharedPointer<CloudFileBase> task) {
-    if (task) m_book.touched(task->getlsid());
+    if (!task) return;
+    m_book.touched(task->getlsid());
+    m_book.showByPath(task->getlsid(), true);
 }
-void CloudDiskCache::deleteCacheByPath(QSharedPointer<CloudFileBase>) {}
+void CloudDiskCache::deleteCacheByPath(QSharedPointer<CloudFileBase> task) {
+    if (task) m_book.showByPath(task->getlsid(), false);
+}
 
 QSharedPointer<CloudFileBase> CloudDiskCache::findCacheByPath(int accountId, const QString& localPath,
                                                               const QString& seqNo) const {

@@ -44,6 +44,11 @@ TaskBook::Tasks TaskBook::byPaths(int accountId, const QStringList& localPaths, 
     });
 }
 
+void TaskBook::showByPath(const QString& lsid, bool isShown) {
+    std::lock_guard lock(m_core->mutex);
+    if (Entry* e = m_core->find(lsid)) e->isHiddenByPath = !isShown;
+}
+
 // Part by part, as others use the book meanwhile; from the beginning when another account's tasks have come.
 TaskBook::Tasks TaskBook::all() const {
     constexpr int AtOnce = 10'000;
@@ -119,6 +124,13 @@ bool TaskBook::hasRun(const QString& lsid) const {
 
 static bool isOf(Direction direction, const CloudFileBasePtr& task) {
     return (task->operType == OperDownload) == (direction == Direction::Down);
+}
+
+CloudFileBasePtr TaskBook::rootAbove(const QString& lsid) const {
+    std::lock_guard lock(m_core->mutex);
+    const Entry* e = m_core->find(lsid);
+    const Entry* root = e ? m_core->rootOf(*e) : nullptr;
+    return root ? root->record : CloudFileBasePtr();
 }
 
 TaskBook::Tasks TaskBook::inWork(Direction direction) const {

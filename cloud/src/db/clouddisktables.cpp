@@ -86,13 +86,14 @@ const TaskTable& mountTasks() {
 }
 
 const TaskTable& deletedTasks() {
-    static const auto& table = *new TaskTable("DownUpTasksDelHistory", firstTaskColumns(),
-                                              {
-                                                  {"idx_delhistory_pid_name", "pid, name"},
-                                                  {"idx_delhistory_path", "localPath, seqNo"},
-                                                  {"idx_delhistory_update", "localUpdateTime"},
-                                              },
-                                              {sideFolderInsert(), sideFileInsert(), {}, {}, sideLookup()});
+    static const auto& table =
+        *new TaskTable("DownUpTasksDelHistory", firstTaskColumns(),
+                       {
+                           {"idx_delhistory_pid_name", "pid, name"},
+                           {"idx_delhistory_path", "localPath, seqNo"},
+                           {"idx_delhistory_update", "localUpdateTime"},
+                       },
+                       {sideFolderInsert(), sideFileInsert(), {}, {}, sideLookup() + QStringList{"serverFilePath"}});
     return table;
 }
 

@@ -1,4 +1,5 @@
 // The processes that run beside the host. Their own codes pass unchanged.
+#include "base/http/transportresult.h"
 #include "base/log.h"
 #include "disk/classicmanager.h"
 #include "links/cloudbackupzone.h"
@@ -56,7 +57,11 @@ int ClassicManager::checkSyncTask(const QString& account, const int& optType, in
     return sync().getSyncTaskStatus(account, optType, taskStatus);
 }
 
-bool ClassicManager::closeCloudSyncDiskExe() { return sync().closeCloudSyncDiskExe() == 0; }
+// One that doesn't run needn't be closed.
+bool ClassicManager::closeCloudSyncDiskExe() {
+    const int code = sync().closeCloudSyncDiskExe();
+    return code == 0 || code == transport::NotConnected;
+}
 bool ClassicManager::callCloudSyncDiskExe() { return sync().callCloudSyncDiskExe() == 0; }
 bool ClassicManager::immediatelySync() { return sync().immediatelySync(); }
 int ClassicManager::sendLogoutToSyncDisk(const QString& account) { return sync().logoutAccount(account); }
@@ -65,7 +70,7 @@ int ClassicManager::clearSyncTaskRec(const QString& account) { return sync().cle
 bool ClassicManager::closeBackupDiskExe() {
     if (backup().closeCloudSyncDiskExe() == 0) return true;
     CLOUD_LOG_BAR(level::warning, "BACKUP", "Setting") << "close backupdisk fail by rpc,will terminate";
-    return backup().stopCloudSyncDiskExe() == 0;
+    return backup().stopCloudSyncDiskExe() == 0 || !backup().isRunning();
 }
 bool ClassicManager::callBackupDiskExe() { return backup().callCloudSyncDiskExe() == 0; }
 int ClassicManager::getBackupTransListCount() {

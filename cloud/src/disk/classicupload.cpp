@@ -30,6 +30,13 @@ bool ClassicUpload::saysForgotten(qint64 code) const { return code == task::Pare
 qint64 ClassicUpload::resume() {
     QSharedPointer<CloudNetUploadInfo> state;
     if (const qint64 code = askForState(state)) return code;
+    if (isWholeButOpen(state)) {
+        if (const qint64 code = awaitFile(state)) return code;
+        if (!m_copy.isEmpty()) {
+            finishWithoutTransfer(STAGE_DONE, m_copy);
+            return task::Ok;
+        }
+    }
     const qint64 arrived = state ? state->recvSize : 0;
     const bool isOpen = state && !state->url.isEmpty();  // a finished one has no address any more
     if (arrived > 0 && arrived == m_stamp.size && !isOpen) {
@@ -43,6 +50,26 @@ qint64 ClassicUpload::resume() {
     reach(arrived);
     keepFacts(store(), m_file, {{CloudDiskDb::transferUrl, state->url}});
     return task::Ok;
+}
+
+bool ClassicUpload::isWholeButOpen(const QSharedPointer<CloudNetUploadInfo>& state) const {
+    return state && !state->url.isEmpty() && state->recvSize > 0 && state->recvSize == m_stamp.size;
+}
+
+// The service may still be putting the file together, or have it already. A new upload would do away with that and send
+// everything again, which takes longer than to wait a little for each hundred megabytes.
+qint64 ClassicUpload::awaitFile(QSharedPointer<CloudNetUploadInfo>& state) {
+    const qint64 longest = 3 + m_stamp.size / 100'000'000;  // seconds
+    for (qint64 waited = 0, next = 1;; next *= 2) {
+        if (const qint64 code = findCopy(m_file->getMD5())) return code;
+        if (!m_copy.isEmpty() || waited >= longest) return task::Ok;
+        for (; waited < next; ++waited) {
+            if (isStopped()) return task::StopRequested;
+            NetClient::pause(1000);
+        }
+        if (const qint64 code = askForState(state)) return code;
+        if (!isWholeButOpen(state)) return task::Ok;
+    }
 }
 
 qint64 ClassicUpload::askForState(QSharedPointer<CloudNetUploadInfo>& state) {

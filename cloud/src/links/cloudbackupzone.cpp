@@ -70,3 +70,4 @@ void CCloudBackupZone::noteLogin(const QString& account, bool isLogon) {
 int CCloudBackupZone::callCloudSyncDiskExe() { return m_process->startAnew() ? 0 : -1; }
 int CCloudBackupZone::resumeCloudSyncDiskExe() { return m_process->startUnlessRunning() ? 0 : -1; }
 int CCloudBackupZone::stopCloudSyncDiskExe() { return m_process->stop() ? 0 : -1; }
+bool CCloudBackupZone::isRunning() const { return bool(m_process->running()); }

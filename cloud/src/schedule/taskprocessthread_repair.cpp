@@ -54,15 +54,18 @@ FolderPtr findUploadRoot(const BlockData& block) {
     return deepest;
 }
 
-// The record of a level: the upload's own, or one that only its row remembers. Rows of other accounts,
-// spaces, directions and places name other folders.
+// Rows of other accounts, spaces, directions and places name other folders.
+bool isOfPlace(const CloudFolder& row, const CloudFolder& above, const CloudFolder& root) {
+    return row.id != -1 && row.nodeType == NodeFolder && row.operType == OperUpload &&
+           row.accountId == root.accountId && row.businessType == root.businessType && row.getpsid() == above.getsid();
+}
+
+// The record of a level: the upload's own, or one that only its row remembers.
 FolderPtr findLevel(const QString& path, const FolderPtr& above, const FolderPtr& root, Era era) {
     const auto known = cache().getUpTaskInCache(root->accountId, path, root->getseqNo()).dynamicCast<CloudFolder>();
     if (known && known->operType == OperUpload && known->getsourceLsid() == root->getlsid()) return known;
     const FolderPtr row = CloudDiskDb::instance()->getFolderByLocalePath(path, root->getseqNo());
-    const bool isOurs = row && row->id != -1 && row->nodeType == NodeFolder && row->operType == OperUpload &&
-                        row->accountId == root->accountId && row->businessType == root->businessType &&
-                        row->getseqNo() == root->getseqNo() && row->getpsid() == above->getsid() &&
+    const bool isOurs = isOfPlace(*row, *above, *root) && row->getseqNo() == root->getseqNo() &&
                         row->getplsid() == above->getlsid() && !cache().at(row->getlsid());
     if (!isOurs) return {};
     row->setsourceLsid(root->getlsid());
@@ -79,6 +82,16 @@ FolderPtr findLevel(const QString& path, const FolderPtr& above, const FolderPtr
                                    << "| path=" << path << "| sid=" << row->getsid() << "| psid=" << row->getpsid();
     }
     return row;
+}
+
+// An earlier upload may have made the folder, and its tasks be done and cleared away. Asked for anew, it would get a number.
+bool recallFolder(const FolderPtr& level, const FolderPtr& above, const FolderPtr& root) {
+    const FolderPtr row = CloudDiskDb::instance()->getFolderByDelHistoryLocalePath(level->getlocalPath());
+    if (row->getsid().isEmpty() || !isOfPlace(*row, *above, *root)) return false;
+    level->setsid(row->getsid());
+    level->setserverFilePath(row->getserverFilePath());
+    cache().rows().now({{level, {CloudDiskDb::sid, CloudDiskDb::serverFilePath}}});
+    return true;
 }
 
 // Why the folder of a parked task, whose record is gone, will never be made; 0: it can be.
@@ -139,6 +152,8 @@ void TaskProcessThread::generateFolderTask(QString blockLocalPath, QString seqNo
                                              above->getsid(), root->businessType, root->getseqNo(), parentPath,
                                              root->getbusinessRootSid(), root->getlsid(), era)
                         .dynamicCast<CloudFolder>();
+            if (level && recallFolder(level, above, root))
+                createCloudDirThenUpload(level);  // ends its task, and calls what lies below
         }
         if (!level) {
             CLOUD_LOG(level::critical) << "skip block folder path, local folder missing| relativePath=" << path

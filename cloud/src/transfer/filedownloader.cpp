@@ -86,9 +86,6 @@ int FileDownloader::openLocalFile() {
     if ((received > 0 || !isRange) && file->size() < begin + received)
         return REFUSED(TransferResult::Failed)
                << describe() << ", the file is shorter than what it is said to hold: " << file->size();
-    // What lies behind the offset of an unfinished file is nothing that can be relied on, and the file's
-    // length is what tells a later attempt where to go on.
-    if (!isRange && file->size() > begin && !file->cutTo(begin)) return TransferResult::DiskWriteFailed;
     if (isRange && received == partSize) closeSocket(End::Complete);
     return TransferResult::Success;
 }
@@ -151,7 +148,10 @@ void FileDownloader::onHeader() {
                                << "|responseTotal=" << totalSize;
     partSize = received + match.size;
     if (match.size == answer().bodySize()) keepConnection();
-    if (match.size >= worthReserving && !file->reserve(begin + received, match.size)) {
+    // Not before, as there may be nothing to take the place of what was there. From now on the file's length is what tells a
+    // later attempt where to go on.
+    const bool isCut = isRange || received > 0 || file->size() <= begin || file->cutTo(begin);
+    if (!isCut || (match.size >= worthReserving && !file->reserve(begin + received, match.size))) {
         diskFailed = true;
         return closeSocket(End::Given, TransferResult::DiskWriteFailed);
     }

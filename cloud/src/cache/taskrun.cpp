@@ -14,7 +14,7 @@ static bool isAskedAgain(const CloudFileBase& task) {
 
 TaskRunPtr TaskRun::take(const QString& lsid, bool* isOurs) { return take(*CloudDiskCache::instance(), lsid, isOurs); }
 
-TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs) {
+TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs, bool alsoHeld) {
     if (isOurs) *isOurs = false;
     TaskBook::Step step(store.book());
     TaskBook::Core& s = step.s;
@@ -23,7 +23,8 @@ TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs) {
     TaskBook::Entry* e = s.find(key);
     if (!e || !s.isOpen(*e) || (e->direction == Direction::Up && s.uploadsArePaused)) return nullptr;
     // A host that uploads by itself may have written "running" first.
-    if (!s.waits(*e) && (e->folder || e->record->status != STATUS_UP_RUN)) return nullptr;
+    const bool isMeant = e->record->status == STATUS_UP_RUN || (alsoHeld && e->state() == task::State::Held);
+    if (!s.waits(*e) && (e->folder || !isMeant)) return nullptr;
     TaskRunPtr run;
     try {
         run.reset(new TaskRun(store, e->record));

@@ -62,6 +62,7 @@ public:
     QString message;
     bool unreachable = false;  // the service didn't answer
     bool undecided = false;    // it has said neither yes nor no: asked again, it may
+    bool needsPerson = false;  // nobody else can log the account in
 
 private:
     qint64 code = LoginFailed;

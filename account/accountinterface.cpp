@@ -70,7 +70,7 @@ QJsonObject askService(const QString& loginName, const QString& password, const 
     }
     const qint64 number = code.toLongLong();
     // Else it may be the page of a gateway, or half of an answer.
-    const bool isRefused = envelope.contains("code") && code != SuccessCode && number != AccountLogin::ServiceFault;
+    const bool isRefused = !code.isEmpty() && code != SuccessCode && number != AccountLogin::ServiceFault;
     result.undecided = !isRefused;
     if (number != 0) return fail(number, envelope["message"].toString());
     return fail(AccountLogin::LoginFailed, "unreadable answer: " + head.section("\r\n", 0, 0));
@@ -110,6 +110,7 @@ struct AccountInterface::Outcome {
         Outcome outcome;
         outcome.result.setNumCode(code);
         outcome.result.message = message;
+        outcome.result.needsPerson = code == AccountLogin::PasswordNeeded;
         return outcome;
     }
 };
@@ -172,6 +173,7 @@ AccountInterface::Outcome AccountInterface::logIn(const QString& loginName, cons
         const qint64 code = outcome.result.getNumCode();
         const bool refused = code == AccountLogin::WrongPassword || code == AccountLogin::AccountLocked;
         if (refused) manager->forgetPassword(loginName, password);
+        outcome.result.needsPerson = !outcome.result.undecided;
         return outcome;
     }
     AccountManager::Known known;

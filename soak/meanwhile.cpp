@@ -1,5 +1,5 @@
 // Logins and logouts in the middle of requests and clicks. All that was taken goes on after its person's next login, by
-// itself; what he had paused stays so, and nobody else gets any of it.
+// itself; what he had paused stays so, and nobody else gets any of it. The classic tree also holds what it works on at a logout.
 #include <QDir>
 #include <QDirIterator>
 #include <QElapsedTimer>
@@ -171,6 +171,7 @@ void Game::Meanwhile::playRequest() {
     const Order order = fill(manyThings());
     const int code = disturb(requestFor(order))["code"].toInt();
     m_game.note(QString("it ends with %1").arg(code), order.wish.get());
+    if (code == 0 && order.wish->space->entry == ClassicEntry) start(order, m_game.folder(*order.wish));
     if (code == 0)
         judge(order);
     else

@@ -8,10 +8,10 @@
 static QString keyOf(int id) { return QString::number(id); }
 static int idOf(const QString& key) { return key.toInt(); }
 
-ProduceQueue::ProduceQueue() : ProduceQueue({0, std::numeric_limits<int>::max()}, [](int) { return false; }) {}
+ProduceQueue::ProduceQueue() : ProduceQueue({0, std::numeric_limits<int>::max()}, [](int) { return Turns::Kind(); }) {}
 
-ProduceQueue::ProduceQueue(Turns::Places places, const std::function<bool(int id)>& isLarge)
-    : turns("consumer", places, [isLarge](const QString& key) { return Turns::Kind{isLarge(idOf(key))}; }) {}
+ProduceQueue::ProduceQueue(Turns::Places places, const std::function<Turns::Kind(int id)>& kindOf)
+    : turns("consumer", places, [kindOf](const QString& key) { return kindOf(idOf(key)); }) {}
 
 QList<int> ProduceQueue::getBufferList() const {
     std::lock_guard lock(mutex);

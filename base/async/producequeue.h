@@ -16,7 +16,7 @@ class Consumer;
 class CLOUD_API ProduceQueue {
 public:
     ProduceQueue();  // first in first out, whatever they are
-    ProduceQueue(Turns::Places places, const std::function<bool(int id)>& isLarge);
+    ProduceQueue(Turns::Places places, const std::function<Turns::Kind(int id)>& kindOf);
 
     // The ids that still wait, in any order. Read it before Consumer::consuming() to miss none: an id that has left the
     // queue is already reported there.

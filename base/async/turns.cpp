@@ -8,6 +8,7 @@
 constexpr unsigned AnySize = 7, UpToSmall = 3;
 constexpr int IdleMs = 60'000;
 constexpr std::chrono::milliseconds PauseAfterThrow{1000};  // there may be memory again
+constexpr std::chrono::seconds TimeForMore{5};  // until the next files of a folder come, while its sub-folders are made
 
 Turns::Turns(const char* threads, Places places, KindOf kindOf, Work work)
     : m_kindOf(std::move(kindOf)),
@@ -16,6 +17,13 @@ Turns::Turns(const char* threads, Places places, KindOf kindOf, Work work)
       m_threads(0, unsigned(places.all()), IdleMs, threads) {}
 
 // ---- the line ----
+
+// What comes back in front has been prepared for its turn, and its folder may not be the next one any more.
+qint64 Turns::groupOf(const Kind& kind, At at) {
+    if (kind.isToOpen) return ToOpen;
+    if (kind.folder == NoFolder) return Alone;
+    return at == Front ? qint64(BackInFront) : Folders + kind.folder;
+}
 
 void Turns::put(const QStringList& keys, At at) {
     if (keys.isEmpty()) return;
@@ -26,11 +34,13 @@ void Turns::put(const QStringList& keys, At at) {
         if (at == Front) m_front -= keys.size();
         qint64 place = at == Front ? m_front : m_back;
         for (int i = 0; i < keys.size(); ++i, ++place) {
-            if (m_waiting.contains(keys[i])) continue;
             const Kind& kind = kinds[size_t(i)];
-            m_folders[kind.folder][sizeOf(kind)].emplace(place, keys[i]);
-            m_waiting.insert(keys[i], {kind, place});
-            m_largeWaiting += kind.isLarge;
+            const auto known = m_waiting.constFind(keys[i]);
+            if (known != m_waiting.constEnd() && (known->kind.isToOpen || !kind.isToOpen)) continue;
+            leave(keys[i]);
+            const Place itsPlace{groupOf(kind, at), place};
+            m_lines[sizeOf(kind)].emplace(itsPlace, keys[i]);
+            m_waiting.insert(keys[i], {kind, itsPlace});
         }
         if (at == Back) m_back = place;
     }
@@ -49,9 +59,9 @@ void Turns::remove(const QStringList& keys) {
 void Turns::clear() {
     {
         Lock lock(m_mutex);
-        m_folders.clear();
+        m_lines = {};
         m_waiting.clear();
-        m_largeWaiting = 0;
+        m_folder = NoFolder;
     }
     bell.ring();
 }
@@ -59,41 +69,62 @@ void Turns::clear() {
 void Turns::leave(const QString& key) {
     const auto found = m_waiting.constFind(key);
     if (found == m_waiting.constEnd()) return;
-    const auto folder = m_folders.find(found->kind.folder);
-    folder->second[sizeOf(found->kind)].erase(found->place);
-    if (folder->second == Folder()) m_folders.erase(folder);
-    m_largeWaiting -= found->kind.isLarge;
+    m_lines[sizeOf(found->kind)].erase(found->place);
     m_waiting.erase(found);
 }
 
 bool Turns::contains(const QString& key) const { return Lock(m_mutex), m_waiting.contains(key); }
 int Turns::size() const { return Lock(m_mutex), m_waiting.size(); }
-Turns::Places Turns::waiting() const {
-    Lock lock(m_mutex);
-    return {m_largeWaiting, m_waiting.size() - m_largeWaiting};
-}
 QStringList Turns::keys() const { return Lock(m_mutex), m_waiting.keys(); }
 
-const QString* Turns::next(const Sizes& sizes) const {
-    const Line::value_type* next = nullptr;
-    for (const auto& [number, folder] : m_folders) {
-        bool hasAny = false;
-        for (size_t size = 0; size < folder.size(); ++size) {
-            if (!sizes[size] || folder[size].empty()) continue;
-            hasAny = true;
-            if (!next || folder[size].begin()->first < next->first) next = &*folder[size].begin();
-        }
-        if (hasAny && number != NoFolder) break;
+Turns::Next Turns::first(const Sizes& sizes, qint64 group, qint64 lastGroup) const {
+    Next first = nullptr;
+    for (size_t size = 0; size < m_lines.size(); ++size) {
+        if (!sizes[size]) continue;
+        const auto found = m_lines[size].lower_bound({group, std::numeric_limits<qint64>::min()});
+        if (found == m_lines[size].end() || found->first.first > lastGroup) continue;
+        if (!first || found->first < first->first) first = &*found;
     }
-    return next ? &next->second : nullptr;
+    return first;
 }
 
-QString Turns::take(const Sizes& sizes) {
-    const QString* const first = next(sizes);
-    if (!first) return {};
-    const QString key = *first;
+Turns::Next Turns::nextInFolders(const Sizes& sizes) const {
+    if (const Next back = first(sizes, BackInFront, BackInFront)) return back;
+    if (const Next next = firstOf(m_folder, sizes)) return next;
+    for (const Turn& turn : m_turns)
+        if (const Next next = firstOf(turn.folder, sizes)) return next;
+    return first(sizes, Folders, std::numeric_limits<qint64>::max());
+}
+
+Turns::Next Turns::next(const Sizes& sizes) const {
+    const Next alone = first(sizes, ToOpen, Alone);
+    if (alone && (alone->first.first == ToOpen || !m_isFoldersTurn)) return alone;
+    const Next inFolder = nextInFolders(sizes);
+    return inFolder ? inFolder : alone;
+}
+
+QString Turns::take(const Sizes& sizes, bool hasTurn) {
+    const Next next = this->next(sizes);
+    if (!next) return {};
+    const QString key = next->second;
+    const Kind kind = m_waiting[key].kind;
+    const bool isAlone = kind.folder == NoFolder;
+    // Whoever begins because no other one may doesn't lose his turn.
+    const bool isChosen = !kind.isToOpen && (isAlone ? nextInFolders(sizes) : first(sizes, Alone, Alone));
+    if (isChosen) m_isFoldersTurn = isAlone;
+    if (!isAlone) goOnWith(kind.folder);
+    if (hasTurn) m_turns.push_back({key, sizeOf(kind), kind.folder});
     leave(key);
     return key;
+}
+
+void Turns::goOnWith(qint64 folder) {
+    const auto now = std::chrono::steady_clock::now();
+    const auto isOfFirst = [this](const Turn& turn) { return turn.folder == m_folder; };
+    const bool isOver = !firstOf(m_folder, AnySize) && std::none_of(m_turns.begin(), m_turns.end(), isOfFirst) &&
+                        now - m_folderSeen > TimeForMore;
+    if (m_folder == NoFolder || isOver) m_folder = folder;
+    if (m_folder == folder) m_folderSeen = now;
 }
 
 QStringList Turns::takeSmall(int most) {
@@ -116,12 +147,12 @@ QString Turns::take() {
 
 // ---- who works ----
 
-const QString* Turns::nextThatMay() const {
-    if (int(m_turns.size()) >= m_places.all()) return nullptr;
+Turns::Sizes Turns::sizesThatMay() const {
+    if (int(m_turns.size()) >= m_places.all()) return {};
     Sizes sizes = AnySize;
     sizes[Large] = atWork(Large) < m_places.large;
     sizes[Gathering] = atWork(Gathering) < m_places.gathering;
-    return next(sizes);
+    return sizes;
 }
 
 int Turns::atWork(Size size) const {
@@ -133,19 +164,15 @@ QString Turns::begin() {
     return takeTurn();
 }
 
-QString Turns::takeTurn() {
-    const QString* const next = m_isStopped ? nullptr : nextThatMay();
-    if (!next) return {};
-    const QString key = *next;
-    m_turns.push_back({key, sizeOf(m_waiting[key].kind)});
-    leave(key);
-    return key;
-}
+QString Turns::takeTurn() { return m_isStopped ? QString() : take(sizesThatMay(), true); }
 
 void Turns::ended(const QString& key) {
     {
         Lock lock(m_mutex);
-        m_turns.erase(std::find_if(m_turns.begin(), m_turns.end(), [&](const Turn& turn) { return turn.key == key; }));
+        const auto turn =
+            std::find_if(m_turns.begin(), m_turns.end(), [&](const Turn& turn) { return turn.key == key; });
+        if (turn->folder == m_folder) m_folderSeen = std::chrono::steady_clock::now();
+        m_turns.erase(turn);
     }
     bell.ring();
 }
@@ -158,7 +185,7 @@ void Turns::end(const QString& key) {
 void Turns::callThread() {
     {
         Lock lock(m_mutex);
-        if (m_openers == 0 || !m_work || !nextThatMay()) return;
+        if (m_openers == 0 || !m_work || !next(sizesThatMay())) return;
     }
     if (m_threads.waitingCount() == 0) m_threads.enqueue([this] { work(); });  // else one is on its way
 }

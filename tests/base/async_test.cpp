@@ -310,7 +310,7 @@ TEST_F(Queue, AnEndingConsumerFinishesItsIdAndLeavesTheRest) {
 // Who doesn't hear that he is to stop leaves the place for a large one to those who come after him.
 TEST_F(Queue, ASmallOnePassesLargeOnesWhoeverHasTheirPlaces) {
     constexpr int small = 1, large = 100;
-    ids = QSharedPointer<ProduceQueue>::create(Turns::Places{1, 1}, [](int id) { return id >= large; });
+    ids = QSharedPointer<ProduceQueue>::create(Turns::Places{1, 1}, [](int id) { return Turns::Kind{id >= large}; });
     std::promise<void> mayEnd;
     std::atomic<int> smallOnes{0};
     const auto work = [&, end = mayEnd.get_future().share()](int id) { id < large ? void(++smallOnes) : end.wait(); };

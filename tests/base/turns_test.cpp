@@ -22,22 +22,72 @@ QStringList begun(Turns& turns) {
     return keys;
 }
 
-TEST(TurnsTest, SmallFilesPassLargeOnesAndTheFilesOfAFolderGoTogether) {
-    Turns turns("test", {2, 2}, kindOf);
-    turns.put({"L0.a", "L0.b", "L0.c", "S0.a", "S2.a", "S1.a", "L1.b", "S0.b", "S1.b"});
-    turns.put({"S0.a"}, Turns::Front);  // it waits already
-    EXPECT_EQ(begun(turns), (QStringList{"L0.a", "L0.b", "S0.a", "S1.a"}));
-    turns.end("S0.a");
-    EXPECT_EQ(turns.begin(), "S0.b");
-    EXPECT_EQ(turns.takeSmall(1), QStringList("S1.b"));
-    turns.put({"S1.b"}, Turns::Front);
-    turns.end("S0.b");
-    EXPECT_EQ(turns.begin(), "S1.b");
-    turns.end("L0.a");
-    EXPECT_EQ(begun(turns), QStringList("L0.c"));
-    for (const char* key : {"L0.b", "S1.a", "S1.b"}) turns.end(key);
-    EXPECT_EQ(begun(turns), (QStringList{"L1.b", "S2.a"})) << "none but small ones may take its place";
+// One after the other, whatever there is room for at a time.
+QStringList takenInTurn(Turns& turns) {
+    QStringList keys;
+    for (QString key = turns.begin(); !key.isEmpty(); key = turns.begin()) {
+        keys << key;
+        turns.end(key);
+    }
+    return keys;
+}
+
+TEST(TurnsTest, FilesByThemselvesAndThoseOfFoldersTakeTurnsAndTheOldestFolderIsFirst) {
+    Turns turns("test", {1, 1}, kindOf);
+    turns.put({"S2.a", "S2.b", "L1.a", "S1.b", "S1.c", "S0.a", "L0.b"});
+    EXPECT_EQ(takenInTurn(turns), (QStringList{"S0.a", "L1.a", "L0.b", "S1.b", "S1.c", "S2.a", "S2.b"}));
     EXPECT_EQ(turns.size(), 0);
+}
+
+TEST(TurnsTest, AFolderThatHasBegunGoesOnBeforeAnOlderOne) {
+    Turns turns("test", {1, 1}, kindOf);
+    turns.put({"S2.a"});
+    EXPECT_EQ(turns.begin(), "S2.a");
+    turns.put({"S1.a", "S2.b"});  // the older one was started again
+    EXPECT_EQ(turns.begin(), "S2.b");
+    turns.end("S2.a");
+    turns.end("S2.b");  // its next files come when their sub-folder has been made; meanwhile nobody waits
+    EXPECT_EQ(turns.begin(), "S1.a");
+    turns.put({"S1.b", "S2.c"});
+    EXPECT_EQ(takenInTurn(turns), (QStringList{"S2.c", "S1.b"}));
+}
+
+TEST(TurnsTest, WhoMayNotBeginHoldsUpNobodyAndKeepsHisTurn) {
+    Turns turns("test", {1, 4}, kindOf);
+    turns.put({"L1.a", "L1.b", "S2.a"});
+    EXPECT_EQ(begun(turns), (QStringList{"L1.a", "S2.a"}));
+    turns.put({"L0.a", "S0.b", "S0.c"});
+    EXPECT_EQ(begun(turns), (QStringList{"S0.b", "S0.c"}));
+    turns.end("L1.a");
+    EXPECT_EQ(begun(turns), QStringList("L0.a"));
+    turns.end("L0.a");
+    EXPECT_EQ(begun(turns), QStringList("L1.b"));
+}
+
+TEST(TurnsTest, WhatIsToBeOpenedComesFirstAlsoIfItWaitsAlready) {
+    QStringList toOpen;
+    Turns turns("test", {1, 1}, [&toOpen](const QString& key) {
+        Turns::Kind kind = kindOf(key);
+        kind.isToOpen = toOpen.contains(key);
+        return kind;
+    });
+    turns.put({"S0.a", "S0.b", "S1.a", "S1.b"});
+    turns.put({"S0.b"}, Turns::Front);  // which it doesn't need
+    toOpen << "S1.b";
+    turns.put(toOpen);
+    EXPECT_EQ(takenInTurn(turns), (QStringList{"S1.b", "S0.a", "S1.a", "S0.b"}));
+}
+
+// Their addresses grow old.
+TEST(TurnsTest, WhatWasTakenAlongAndPreparedGoesOnBeforeItsFolderIsTheNext) {
+    Turns turns("test", {1, 1}, kindOf);
+    turns.put({"S1.a", "S2.a", "S3.a"});
+    EXPECT_EQ(turns.begin(), "S1.a");
+    EXPECT_EQ(turns.takeSmall(1), QStringList("S2.a"));
+    turns.put({"S1.b"});
+    turns.put({"S2.a"}, Turns::Front);
+    turns.end("S1.a");
+    EXPECT_EQ(takenInTurn(turns), (QStringList{"S2.a", "S1.b", "S3.a"}));
 }
 
 TEST(TurnsTest, FewSeeToTinyFilesSinceEachTakesOthersAlong) {

@@ -192,6 +192,44 @@ TEST_F(ClassicPagesTest, WhatIsCopiedAndDeletedSaysWhetherAllOfItWas) {
     }
 }
 
+// Everything else is for the service to decide.
+TEST_F(ClassicPagesTest, OnlyWhatWouldLandOnTheOwnDriveIsntSent) {
+    enum Way { CopyNow, Copy, Move };
+    const struct {
+        Way way;
+        int from, to;
+        QString folder;
+        bool isSent;
+    } cases[] = {
+        {CopyNow, FamilySpace, GroupSpace, Root, true},   {Copy, PersonalSpace, SafeBoxSpace, "folder", true},
+        {Copy, PersonalSpace, SafeBoxSpace, Root, false}, {Copy, PersonalSpace, SafeBoxSpace, {}, false},
+        {Copy, FamilySpace, GroupSpace, "folder", false}, {Copy, FamilySpace, SafeBoxSpace, "folder", false},
+        {Copy, GroupSpace, FamilySpace, "folder", false}, {Move, PersonalSpace, FamilySpace, "folder", true},
+        {Move, PersonalSpace, FamilySpace, Root, false},  {Move, GroupSpace, SafeBoxSpace, "folder", false},
+    };
+    for (const auto& test : cases) {
+        const auto fill = [&test](auto request) {
+            request.account = Cloud::Account;
+            request.dstBusinessType = test.to;
+            request.fileIds = request.filePaths = QStringList{"file"};
+            request.dstDirId = request.toDirectoryPath = test.folder;
+            return request;
+        };
+        H5TransferContentsParam copy = fill(H5TransferContentsParam());
+        copy.srcBusinessType = test.from;
+        H5MoveContentsParam move = fill(H5MoveContentsParam());
+        move.businessType = test.from;
+        service.forgetRequests();
+        QString task;
+        const qint64 code = test.way == CopyNow ? classic().h5CopyContents(copy)
+                            : test.way == Copy  ? classic().h5TransferContentsAsync(copy, task)
+                                                : classic().h5MoveContentsAsync(move, task);
+        EXPECT_NE(code, 0) << "there is no such file";
+        EXPECT_EQ(service.requests("copyContentCatalog") + service.requests("BatchOprTask") > 0, test.isSent)
+            << test.way << ", from " << test.from << " to " << test.to << ", " << test.folder.toStdString();
+    }
+}
+
 TEST_F(ClassicPagesTest, ACapturedVideoArrives) {
     EXPECT_EQ(classic().uploadCapVideo(Cloud::Account, put("video.mp4", "moving pictures")), 0);
     EXPECT_TRUE(service.tree().size() == 2) << "its folder and itself";

@@ -4,11 +4,16 @@
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <future>
+#include <optional>
 
+#include "account/accountnetconfig.h"
 #include "base/host/hooks.h"
 #include "disk/clouddiskmanager.h"
 #include "disk/taskfacts.h"
 #include "disktest.h"
+#include "platform/filetruth.h"
+#include "tests/platform/fulldisk.h"
+#include "transfer/sliceplan.h"
 #include "transfer/socketexchange.h"
 
 namespace {
@@ -317,36 +322,169 @@ TEST_P(ClassicTransfersTest, ADownloadGoesOnOnlyWithTheContentThatWasBegun) {
     }
 }
 
+// Of each report about an address that is in use: whether it is the faster one, and its state.
+class LinkReports {
+public:
+    explicit LinkReports(const std::function<void(int state)>& onState = {}) {
+        HostHooks hooks;
+        hooks.execNotify = [=](NotifyType, int event, void* payload) {
+            if (event != EventPageMessage) return;
+            const QJsonObject message = QJsonDocument::fromJson(static_cast<QString*>(payload)->toUtf8()).object();
+            const QJsonObject report = message["CDNDonwloadReport"].toObject();
+            if (report.isEmpty()) return;
+            reports += QString("%1%2").arg(report["linkType"].toInt()).arg(report["state"].toInt());
+            if (onState) onState(report["state"].toInt());
+        };
+        installHostHooks(hooks);
+    }
+    ~LinkReports() { installHostHooks({}); }
+    QStringList take() { return std::exchange(reports, {}); }
+
+private:
+    QStringList reports;
+};
+
 // The host hears which address is in use. The faster one is tried first.
 TEST_P(ClassicTransfersTest, FilesComeDownByEitherAddress) {
-    QStringList reports;
-    HostHooks hooks;
-    hooks.execNotify = [&](NotifyType, int event, void* payload) {
-        if (event != EventPageMessage) return;
-        const QJsonObject message = QJsonDocument::fromJson(static_cast<QString*>(payload)->toUtf8()).object();
-        if (const QJsonObject report = message["CDNDonwloadReport"].toObject(); !report.isEmpty())
-            reports += QString("%1%2").arg(report["linkType"].toInt()).arg(report["state"].toInt());
-    };
-    installHostHooks(hooks);
+    LinkReports reports;
     const auto fetch = [&](const CloudFileBasePtr& task) {
-        reports.clear();
+        service.forgetRequests();
         EXPECT_EQ(classic().download(task->getlsid(), {}), 0);
         EXPECT_EQ(task->status, STATUS_DOWN_FINISH);
         return readFile(task->getlocalPath());
     };
     space().put("a.bin", bytes(1_MiB));
     EXPECT_TRUE(fetch(want("a.bin", 1_MiB)) == bytes(1_MiB));
-    EXPECT_EQ(reports, QStringList({"10", "11"}));
+    EXPECT_EQ(reports.take(), QStringList({"10", "11"}));
 
-    space().put("b.bin", bytes(1_MiB, 2));
-    service.fail(500, {"/download/", {}, 1, 3});
-    EXPECT_TRUE(fetch(want("b.bin", 1_MiB)) == bytes(1_MiB, 2));
-    EXPECT_EQ(reports, QStringList({"10", "12", "00", "01"}));
+    for (const int status : {500, 404}) {
+        const QString name = QString::number(status);
+        space().put(name, bytes(1_MiB, quint32(status)));
+        service.fail(status, {"/download/", {}, 1, 3});
+        EXPECT_TRUE(fetch(want(name, 1_MiB)) == bytes(1_MiB, quint32(status)));
+        EXPECT_EQ(reports.take(), QStringList({"10", "12", "00", "01"}));
+        EXPECT_EQ(service.requests("/download/"), 4);
+    }
 
-    const auto replaced = want("b.bin", 1_MiB);  // since it was listed
-    space().put("b.bin", bytes(2_MiB, 3));
+    const auto replaced = want("a.bin", 1_MiB);  // since it was listed
+    space().put("a.bin", bytes(2_MiB, 3));
     EXPECT_TRUE(fetch(replaced) == bytes(2_MiB, 3));
-    installHostHooks({});
+}
+
+// Also a small one, which is tried first over a connection that an earlier one has left.
+TEST_P(ClassicTransfersTest, AFileIsFetchedAFewTimesByEachAddress) {
+    LinkReports reports;
+    for (const qint64 size : {qint64(1000), 1_MiB}) {
+        const QString name = QString::number(size);
+        service.put(name, bytes(size));
+        space().put(name, bytes(size));
+        const auto task = want(name, size);
+        for (const bool hasBoth : {true, false}) {
+            SCOPED_TRACE(QString("%1 %2").arg(size).arg(hasBoth).toStdString());
+            const QString earlier = name + (hasBoth ? "a" : "b");
+            space().put(earlier, "text");
+            EXPECT_EQ(classic().download(want(earlier, 4)->getlsid(), {}), 0);
+            reports.take();
+            service.forgetRequests();
+            service.fail(500, {"/download/", {}, 1, Requests::Always});
+            const QByteArray one = R"({"result":{"resultCode":"0"},"downloadURL":")" +
+                                   service.downloadAddress(name, Cloud::Https).toUtf8() + R"("})";
+            if (!hasBoth) service.replaceAnswer(200, one, {"ownLoadURL", {}, 1, Requests::Always});
+            EXPECT_NE(classic().download(task->getlsid(), {}), 0);
+            EXPECT_EQ(service.requests("/download/"), hasBoth ? 5 : 3);
+            EXPECT_EQ(reports.take(), hasBoth ? QStringList({"10", "12", "00", "02"}) : QStringList({"00", "02"}));
+            service.clearFaults();
+            startAgain(task);
+        }
+    }
+}
+
+// One of a person's own disk can't have slices, each of which would have tries of its own.
+TEST_P(ClassicTransfersTest, ALargeFileIsNotGivenUpAsEarlyAsASmallOne) {
+    for (const bool isLarge : {false, true}) {
+        const qint64 size = isLarge ? defaultDownloadSliceSize : defaultDownloadSliceSize - 1;
+        const QString name = QString::number(size);
+        service.put(name, size);
+        const auto task = newDownload(service.drive().id(name), name);
+        task->size = size;
+        EXPECT_EQ(cache().add(task, true, true), 0);
+        service.forgetRequests();
+        service.fail(500, {"/download/", {}, 1, 6});
+        EXPECT_EQ(classic().download(task->getlsid(), {}) == 0, isLarge);
+        EXPECT_EQ(service.requests("/download/"), isLarge ? 7 : 5);
+        service.clearFaults();
+    }
+}
+
+// Another download of it that was stopped may hold the partial file for a moment.
+TEST_P(ClassicTransfersTest, TheFasterAddressIsStillFirstAfterAWaitForTheLocalFile) {
+    LinkReports reports;
+    ASSERT_TRUE(QDir().mkpath(dir.filePath("down")));
+    for (const qint64 size : {qint64(1000), 1_MiB}) {
+        const QString name = QString::number(size);
+        space().put(name, bytes(size));
+        const auto task = want(name, size);
+        QFile taken(task->getlocalPath());
+        ASSERT_TRUE(taken.open(QIODevice::ReadWrite) && takeForMyself(taken));
+        service.before({"ownLoadURL", {}, 2, 1}, [&] {
+            taken.remove();
+            taken.close();
+        });
+        EXPECT_EQ(classic().download(task->getlsid(), {}), 0);
+        EXPECT_EQ(reports.take(), QStringList({"10", "11"}));
+        service.clearFaults();
+    }
+}
+
+TEST_P(ClassicTransfersTest, NoAddressIsBlamedForTheLocalDisk) {
+    space().put("a.bin", bytes(1_MiB));
+    const QString folder = dir.filePath("down");
+    const auto loseFolder = [&] {
+        QDir(folder).removeRecursively();
+        writeFile(folder, "another thing");
+    };
+    std::optional<FullDisk> full;
+    const struct {
+        std::function<void(int)> onState;
+        QStringList reports;
+    } cases[] = {
+        {[&](int) { full.emplace(1_MiB - 1); }, {"10"}},
+        {[&](int state) { state == 1 ? loseFolder() : void(); }, {"10", "11"}},  // all of it has come
+        {{}, {}},                                                                // the folder is still lost
+    };
+    const auto task = want("a.bin", 1_MiB);
+    for (const auto& test : cases) {
+        LinkReports reports(test.onState);
+        EXPECT_NE(classic().download(task->getlsid(), {}), 0);
+        full.reset();
+        EXPECT_EQ(reports.take(), test.reports);
+        startAgain(task);
+    }
+}
+
+// Each request says who asks, and twice from where on. What belongs to many wants no login.
+TEST_P(ClassicTransfersTest, ADownloadSaysWhoAsks) {
+    SocketExchange::setTiming({60000, 1});
+    NetConfigValues config = AccountNetConfig::instance()->values();
+    config.channelSource = "channel";
+    config.deviceInfo = "device";
+    config.source = "source";
+    AccountNetConfig::instance()->set(config);
+    space().put("a.bin", bytes(1_MiB));
+    service.cutAfter(300 << 10);
+    EXPECT_EQ(classic().download(want("a.bin", 1_MiB)->getlsid(), {}), 0);
+    const QList<Cloud::Seen> seen = service.seen("/download/");
+    ASSERT_EQ(seen.size(), 2);
+    for (const Cloud::Seen& request : seen) {
+        EXPECT_EQ(request.headers["x-zuzedi-channelsrc"], "channel");
+        EXPECT_EQ(request.headers["x-deviceinfo"], "device");
+        EXPECT_EQ(request.headers["x-mm-source"], "source");
+        EXPECT_FALSE(request.headers["x-yun-uni"].isEmpty());
+        EXPECT_EQ(request.headers["x-range"], request.headers["range"]);
+        EXPECT_EQ(request.headers.contains("range"), &request != &seen.first());
+        EXPECT_FALSE(request.headers.contains("authorization"));
+    }
+    SocketExchange::setTiming({});
 }
 
 INSTANTIATE_TEST_SUITE_P(Spaces, ClassicTransfersTest, ::testing::Values(int(FamilySpace), int(GroupSpace)));

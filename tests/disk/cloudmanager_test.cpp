@@ -324,6 +324,32 @@ TEST_F(ClassicTreeTest, AFileThatWasListedAnewComesDownAtOnce) {
     EXPECT_EQ(service.requests("/IUploadAndDownload"), 1) << "it came twice";
 }
 
+// The service may keep the bytes elsewhere, and who runs a plain connection reads what goes over it.
+TEST_F(ClassicTreeTest, ADownloadTakesTheLoginOnlyWhereItIsSafe) {
+    NetConfigValues config = AccountNetConfig::instance()->values();
+    config.deviceInfo = "device";
+    AccountNetConfig::instance()->set(config);
+    service.put("a.txt", "text");
+    ASSERT_EQ(manager().refreshDirInfo(drive), 0);
+    const auto listed = tree().getCloudFileById(child(drive, "a.txt"));
+    EXPECT_EQ(download(*listed), "text");
+
+    Cloud stranger;
+    stranger.put("a.txt", "text");
+    const QString plain = stranger.downloadAddress("a.txt").replace("127.0.0.1", "localhost");
+    const QString answer = "<result resultCode=\"0\"><downloadURL>" + plain.toHtmlEscaped() + "</downloadURL></result>";
+    service.replaceAnswer(200, answer.toUtf8(), {"/IUploadAndDownload", {}, 1, 1});
+    EXPECT_TRUE(QFile::remove(dir.filePath("down/a.txt")));
+    EXPECT_EQ(download(*listed), "text");
+
+    for (const Cloud* const asked : {&service, &stranger}) {
+        const QList<Cloud::Seen> seen = asked->seen("/download/");
+        ASSERT_EQ(seen.size(), 1);
+        EXPECT_EQ(seen.first().headers["x-deviceinfo"], "device");
+        EXPECT_EQ(seen.first().headers.contains("authorization"), asked == &service);
+    }
+}
+
 // The service tells of a single file only outside the box, and a page doesn't name its folder.
 TEST_F(ClassicTreeTest, AFileOfTheSafeBoxComesDownAsItIsNowOrAsItWasListed) {
     ASSERT_EQ(manager().refreshDirInfo(drive), 0);  // logs in

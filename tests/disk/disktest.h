@@ -94,6 +94,9 @@ protected:
 
 private:
     struct Uploads : UploadTasks {
+        void created(const QSharedPointer<CloudFile>& file, const CreatedUpload& facts) override {
+            if (!disk().keepCreated(file, facts)) UploadTasks::created(file, facts);
+        }
         QStringList announcing(const QHash<QString, AnnouncedUpload>& uploads) override {
             return disk().keepAnnounced(uploads);
         }

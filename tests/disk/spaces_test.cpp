@@ -71,6 +71,16 @@ TEST_F(SpacesTest, ARefusedLoginIsRenewed) {
     }
 }
 
+TEST_F(SpacesTest, AnAnswerWithoutDetailsIsNotRemembered) {
+    service.group("Hikers");
+    service.replaceAnswer(200, R"({"code":"0000","data":{}})", {"queryGroupDetail"});
+    for (const bool hasDetails : {false, true}) {
+        QMap<QString, QString> detail;
+        EXPECT_EQ(disk().queryCloudDetail(GroupSpace, service.groupId("Hikers"), "user", detail), 0);
+        EXPECT_EQ(detail.contains("belongsPlatform"), hasDetails);
+    }
+}
+
 TEST_F(SpacesTest, SafeBoxSessionServesOnlyItsAccount) {
     const QString session = service.openSafeBox();
     const auto task = addUpload(put("a.txt", "text"));

@@ -1,5 +1,6 @@
 #include <unistd.h>
 
+#include <QJsonDocument>
 #include <future>
 #include <optional>
 
@@ -516,6 +517,34 @@ TEST_F(UploadTest, BatchTellsFoundFromLeftOut) {
     EXPECT_EQ(service.requests("/file/create"), 1);  // the batch had opened the other's upload
     EXPECT_EQ(service.requests("/file/getUploadUrl"), 0);
     EXPECT_EQ(service.read("a.txt") + service.read("b.txt"), "aabb");
+}
+
+// With a client of its own, instead of the disk's manager.
+TEST_F(UploadTest, WhatAHostCreatesForTheTasksThemselvesIsStillKnownAfterARestart) {
+    service.put("there.txt", "known");
+    service.put("old.txt", "old");
+    const auto fresh = addUpload(put("new.txt", "new")), known = addUpload(put("copy.txt", "known")),
+               newer = addUpload(put("old.txt", "newer"));
+    newer->setsid(service.drive().id("old.txt"));
+    CloudDiskPDSManager::Files files{fresh, known, newer}, created, failed;
+    ASSERT_EQ(CloudPDSNet(Cloud::Account).uploadBatchCreateFiles(files, created, failed), 0);
+    EXPECT_EQ(created, files);
+    const QJsonDocument asked = QJsonDocument::fromJson(service.seen("/file/batchCreate").last().body);
+    EXPECT_FALSE(asked["subRequestList"][0]["body"].toObject().contains("fileId"));
+    EXPECT_EQ(asked["subRequestList"][2]["body"]["fileId"], newer->getsid()) << "it replaces that one";
+
+    cache().rows().flush();
+    cache().clearAll();
+    cache().refreshAccount(User, Cloud::Account);
+    for (const CloudFileBasePtr& before : qAsConst(files)) {
+        const auto now = cache().at(before->getlsid()).dynamicCast<CloudFile>();
+        ASSERT_TRUE(now && now != before);
+        const auto was = before.staticCast<CloudFile>();
+        EXPECT_FALSE(now->getsid().isEmpty());
+        EXPECT_EQ(now->getsid() + now->gettaskId() + now->gettransferUrl() + now->getHASH(),
+                  was->getsid() + was->gettaskId() + was->gettransferUrl() + was->getHASH());
+        EXPECT_EQ(now->status == STATUS_UP_FINISH, before == known) << "its content was there";
+    }
 }
 
 }  // namespace

@@ -121,6 +121,44 @@ TEST_F(ClassicFacade, WhoeverGetsOnlyAPartOfAFolderIsTold) {
     EXPECT_EQ(localTree(path("down")), service.tree());
 }
 
+// Nobody will ever know what was in it. The tree forgets it when the folder above is listed anew.
+TEST_F(ClassicFacade, AFolderThatHasGoneBeforeItWasListedStandsAsFailed) {
+    const auto remove = [&](const QString& folder) {
+        const int asked = tree().getVirtualListFolder(account)->id;
+        const auto node = tree().atBySid(service.drive().id(folder), asked, true, CloudDb::sid, true);
+        service.drive().remove(folder);
+        if (node) tree().deleteDB(node->id, true, true, true);
+        return node && !tree().at(node->id);
+    };
+    const auto standsAsFailed = [&] {
+        const auto left = tree().at(tree().downloadList(account).value(0, -1));
+        return left && left->getname() == "b" && left->error == task::UnknownToClassic &&
+               left->status == STATUS_DOWN_PAUSE;
+    };
+    service.put("a/b/f", "text");
+    service.fail(503, {"ICatalog", {}, 2, Requests::Always});
+    EXPECT_NE(download({"a"}), 0);
+    service.clearFaults();
+    ASSERT_TRUE(remove("a/b"));
+    classic().startAll(2);
+    EXPECT_TRUE(eventually(standsAsFailed));
+    EXPECT_FALSE(QFileInfo::exists(path("down/a/b")));
+    classic().stopAll(2, {});
+
+    service.put("a/b/f", "text");
+    std::atomic<int> left{-1};
+    service.before({"/ICatalog", {}, 2}, [&] { left = classic().accountLoginOut(); });
+    EXPECT_NE(download({"a"}), 0);
+    ASSERT_TRUE(eventually([&] { return left == 0; }));
+    service.clearFaults();
+    ASSERT_TRUE(remove("a/b"));
+    for (int start = 0; start < 2; ++start) {
+        classic().refreshAccount(Cloud::Account);
+        EXPECT_TRUE(eventually(standsAsFailed)) << start;
+        restart();
+    }
+}
+
 TEST_F(ClassicFacade, AFolderThatContainsItselfEnds) {
     service.put("a/f", "text");
     const QByteArray content =
@@ -350,12 +388,17 @@ TEST_F(ClassicFacade, TransfersGoOnAfterALogoutAndARestart) {
     service.slow(1 << 20);
     ASSERT_EQ(upload({path("up/a")}), 0);
     ASSERT_TRUE(eventually([&] { return service.tree().size() > 10; }));
+    const QVector<int> before = uploads();
     EXPECT_EQ(classic().accountLoginOut(), 0);
     EXPECT_TRUE(tree().entries().book().all().isEmpty());
-    const size_t arrived = service.tree().size();
+    QVector<int> held;
+    for (const int id : before)
+        if (CloudDb::instance()->fetchField(id, CloudDb::status) == STATUS_UP_PAUSE) held << id;
+    EXPECT_FALSE(held.isEmpty()) << "what was running waits for a person";
     classic().refreshAccount(Cloud::Account);
+    EXPECT_TRUE(eventually([&] { return uploads() == held; })) << "all else goes on by itself";
     classic().startAll(1);
-    ASSERT_TRUE(eventually([&] { return service.tree().size() > arrived; }));
+    ASSERT_TRUE(eventually([&] { return !tree().entries().book().inWork(Direction::Up).isEmpty(); }));
     restart();
     service.clearFaults();
     EXPECT_EQ(classic().getCurrentAccount(), Cloud::Account);
@@ -371,7 +414,7 @@ TEST_F(ClassicFacade, TransfersGoOnAfterALogoutAndARestart) {
     EXPECT_EQ(localTree(path("down")), localTree(path("up")));
 }
 
-// The library can't log in again by itself. Whatever has failed until a person does so goes on, but for what he holds.
+// The library can't log in again by itself. Whatever has failed for that goes on once a person does so; all else waits for him.
 TEST_F(ClassicFacade, APasswordThatWasChangedElsewhereFailsNothingForGood) {
     const auto isHeld = [](int id, bool hasFailed) {
         const auto entry = tree().at(id);
@@ -393,6 +436,10 @@ TEST_F(ClassicFacade, APasswordThatWasChangedElsewhereFailsNothingForGood) {
         ASSERT_EQ(upload({put("paused", login.toUtf8())}), 0);  // else the service had its content already
         const int paused = uploads().value(0);
         ASSERT_TRUE(eventually([&] { return isHeld(paused, false); }));
+        const int drive = tree().find(account, -1, false);
+        const auto changed = tree().makeUploadNode(drive, put("changed", "text"), {}, task::FileChanged);
+        ASSERT_EQ(tree().addUploadNode({changed}), 0);
+        const int failed = changed->id;
 
         const QStringList asked{"there/" + login + "/folder", "there/" + login + "/f"};
         service.addAccount(Cloud::Account, "another password");
@@ -402,7 +449,7 @@ TEST_F(ClassicFacade, APasswordThatWasChangedElsewhereFailsNothingForGood) {
         ASSERT_TRUE(eventually([&] {
             const QVector<int> ids = uploads() + tree().downloadList(account);
             const auto isAsItShould = [&](int id) { return isHeld(id, id != paused); };
-            return ids.size() == 5 && std::all_of(ids.begin(), ids.end(), isAsItShould);
+            return ids.size() == 6 && std::all_of(ids.begin(), ids.end(), isAsItShould);
         }));
 
         before();
@@ -410,23 +457,24 @@ TEST_F(ClassicFacade, APasswordThatWasChangedElsewhereFailsNothingForGood) {
         logIn();
         classic().refreshAccount(Cloud::Account);
         EXPECT_TRUE(eventually([&] {
-            return !tree().openScanNumber(account) && uploads() == QVector<int>{paused} &&
+            return !tree().openScanNumber(account) && uploads() == QVector<int>{paused, failed} &&
                    !tree().downloadNumber(account);
         }));
         EXPECT_TRUE(isHeld(paused, false));
+        EXPECT_TRUE(isHeld(failed, true));
         for (const char* name : {"/folder/f", "/f"}) {
             EXPECT_EQ(service.read(name + 1), "text");
             EXPECT_EQ(readFile(path("down") + name), "text");
         }
-        EXPECT_EQ(classic().stop(paused), 0);
+        EXPECT_EQ(classic().stop(QVector<int>{paused, failed}), 0);
         EXPECT_TRUE(eventually([&] { return tree().setAsideOf(account).isEmpty(); }));
         for (const char* name : {"folder", "f"}) service.drive().remove(name);
         QDir(path("down")).removeRecursively();
     }
 }
 
-// Whenever it comes: whoever has logged in meanwhile finds all on its way.
-TEST_F(ClassicFacade, ALogoutThatALoginHasPassedHoldsNothing) {
+// Whenever it comes: whoever has logged in meanwhile finds all in his list.
+TEST_F(ClassicFacade, ALogoutThatALoginHasPassedLosesNothing) {
     const std::function<void()> logins[] = {[] { classic().refreshAccount(Cloud::Account); },
                                             [] { classic().haveAccountLogin(); }};
     for (int i = 0; i < 6; ++i) {
@@ -449,7 +497,7 @@ TEST_F(ClassicFacade, ALogoutThatALoginHasPassedHoldsNothing) {
         run.reset();
         service.clearFaults();
         EXPECT_EQ(request.get(), 0);
-        ASSERT_TRUE(eventually([&] { return hasArrived(); }));
+        ASSERT_TRUE(eventually([&] { return classic().startAll(1), hasArrived(); }));
     }
 }
 
@@ -1229,6 +1277,7 @@ TEST_F(ClassicFacade, AStopLeavesNoPartialFile) {
 
 TEST_F(ClassicFacade, ASmallFilePassesLargeOnesThatWait) {
     constexpr int large = 30;
+    const TaskBook& book = tree().entries().book();
     QVector<QString> here;
     QStringList there;
     for (int i = 0; i <= large; ++i) {
@@ -1241,11 +1290,24 @@ TEST_F(ClassicFacade, ASmallFilePassesLargeOnesThatWait) {
     ASSERT_EQ(upload(here), 0);
     EXPECT_TRUE(eventually([&] { return service.tree().count("f30"); }));
     EXPECT_TRUE(eventually([&] { return uploads().size() == large; }));
+    EXPECT_LE(book.inWork(Direction::Up).size(), 10);
     classic().stopAll(1, {});
     ASSERT_EQ(download(there), 0);
     EXPECT_TRUE(eventually([&] { return tree().downloadNumber(account) == large; }));
+    EXPECT_LE(book.inWork(Direction::Down).size(), 5);
     EXPECT_EQ(readFile(path("down/f30")), "text");
     classic().stopAll(2, {});
+}
+
+TEST_F(ClassicFacade, ADocumentWaitsForNoFolder) {
+    constexpr int Files = 300;
+    for (int i = 0; i < Files; ++i) put(QString("up/a/b/%1").arg(i), QByteArray(20'000, 'x'));
+    service.slow(10'000, {"/upload/", {}, 1, Requests::Always});
+    ASSERT_EQ(upload({path("up/a")}), 0);
+    ASSERT_EQ(upload({put("up/document", "text")}), 0);
+    EXPECT_TRUE(eventually([&] { return service.tree().count("document"); }));
+    EXPECT_LT(int(service.tree().size()), Files / 2);
+    classic().stopAll(1, {});
 }
 
 // Its worker has left it to those who see small files through to the disk, and they can't place it yet.

@@ -220,14 +220,15 @@ TEST_F(ClassicPages, GroupTheListOfTheSynchronisedFolder) {
 }
 
 TEST_F(ClassicPages, HearOfCountsAndRefusals) {
-    addUploads(3);
+    tree().addFinishList(addUploads(4)[0], STATUS_UP_FINISH);
+    tree().delUploadList(tree().uploadList(account)[0]);
     QJsonValue counts = "as before";
     EXPECT_EQ(facade->onH5GetTransferCount(User, 4, counts), 1);
     EXPECT_EQ(facade->onH5GetTransferCount(-1, 0, counts), 1);
     EXPECT_EQ(facade->onH5GetTransferCount(User + 1, 0, counts), 1);
     EXPECT_EQ(counts, "as before");
     EXPECT_EQ(facade->onH5GetTransferCount(User, 0, counts), 0);
-    EXPECT_EQ(counts.toObject(), (QJsonObject{{"userId", User}, {"upload", 3}, {"download", 0}, {"finish", 0}}));
+    EXPECT_EQ(counts.toObject(), (QJsonObject{{"userId", User}, {"upload", 3}, {"download", 0}, {"finish", 1}}));
     EXPECT_EQ(facade->onH5GetTransferCountEx(User, 4, counts, 1, "tag"), 0);
     EXPECT_EQ(answers.last().data.toObject(), (QJsonObject{{"userId", User}, {"sync", 0}}));
 
@@ -236,8 +237,11 @@ TEST_F(ClassicPages, HearOfCountsAndRefusals) {
               "pushErrorMessage\r\n"
               R"({"errorCode":"S_SINGLE_DOWN_EXCEED_LIMIT","newAddCnt":3,"uploadIngCnt":2})");
     EXPECT_EQ(facade->pushTransferListError(6, 0, 0), 1);
-    EXPECT_EQ(facade->h5PushTransferCount(), 0);
+    enum { FinishedList = 3, Clear = 3 };
+    EXPECT_EQ(facade->h5OperateTransfer(User, FinishedList, Clear, tree().finishList(account)), 0);
+    EXPECT_TRUE(tree().finishList(account).isEmpty());
     EXPECT_EQ(messages.last(), R"({"messageType":1,"userId":7})");
+    EXPECT_EQ(facade->h5PushTransferCount(), 0);
     Classic::h5SetCurrentUserId(-1);
     EXPECT_EQ(facade->h5PushTransferCount(), 1);
 }

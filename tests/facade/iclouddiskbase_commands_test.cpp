@@ -534,3 +534,26 @@ TEST_F(Commands, UploadsWhoseReportIsntAnsweredAreInTheirRows) {
     EXPECT_GT(unheard.kept, 0);
     EXPECT_EQ(unheard.lacking, 0);
 }
+
+// The program tells no more than folder and name, and the tops of all spaces have one id.
+TEST_F(Commands, AnOfficeDocumentThatIsSavedAgainGoesUpOnceInEachSpace) {
+    transfers.hold();
+    disk().h5SetCurrentUserId(user());
+    const struct {
+        int space;
+        const char* folder;
+        bool isMeant;
+    } cases[] = {{PersonalSpace, Root, true},    {FamilySpace, Root, false},
+                 {SafeBoxSpace, Root, false},    {PersonalSpace, "folder", true},
+                 {FamilySpace, "folder", true},  {GroupSpace, "folder", true},
+                 {SafeBoxSpace, "folder", true}, {FamilySpace, "00019700101000000212", false},
+                 {FamilySpace, "/", false}};
+    for (const auto& test : cases) {
+        const auto task = cache().makeUploadNode({}, put("a.doc", "text"), test.folder, test.space, "batch", {}, {}, {},
+                                                 {}, true, 0, {});
+        ASSERT_TRUE(writeRows());  // which give it the id
+        EXPECT_TRUE(disk().delOfficeSameUploadTask(test.folder, "a.doc"));
+        EXPECT_EQ(task->status == STATUS_UP_STOP, test.isMeant) << test.space << test.folder;
+        click(Stop, {task->getlsid()});
+    }
+}

@@ -40,9 +40,9 @@ protected:
         return request;
     }
     // What a page shows of one of the lists.
-    static QJsonArray rows(int list) {
+    static QJsonArray rows(int list, int start = 1, int count = 100) {
         QJsonValue page;
-        disk().h5transferListNew(user(), list, {}, 1, 100, page, 0, {}, 0);
+        disk().h5transferListNew(user(), list, {}, start, count, page, 0, {}, 0);
         return page.toObject()["records"].toArray();
     }
     static void stopListed(int list) {
@@ -154,7 +154,7 @@ TEST_F(MountedTransfers, WhatCantGoUpStandsInTheListUntilSomebodyClearsIt) {
     const std::string odd = path("up/a/").toStdString() + '\xff';
     std::ofstream(odd) << "text";
     put("up/a/ ", "text");
-    EXPECT_NE(upload({path("up/a"), path("up/missing")}), 0);
+    EXPECT_EQ(upload({path("up/a"), path("up/missing")}), 0);
     const auto failed = [] {
         QVector<int> ids;
         for (const int id : tasks().uploadList(user(), false, false))
@@ -168,6 +168,24 @@ TEST_F(MountedTransfers, WhatCantGoUpStandsInTheListUntilSomebodyClearsIt) {
     disk().stop(failed(), 1, true);
     EXPECT_TRUE(eventually(haveAllEnded));
     std::remove(odd.c_str());  // Qt couldn't
+}
+
+TEST_F(MountedTransfers, TheFirstTenThatRunStandFirst) {
+    QVector<int> running, others;
+    for (int i = 0; i < 30; i++) {
+        const auto task =
+            tasks().makeUploadNode(-1, {}, put(QString("up/%1").arg(i), "text"), Root, space, "up", {}, {}, {}, true);
+        const bool runs = i % 5 > 2;
+        tasks().modify(task->id, CloudDiskDb::status, runs ? STATUS_UP_RUN : STATUS_UP_PAUSE, true, true);
+        (runs && running.size() < 10 ? running : others).append(task->id);
+    }
+    const QVector<int> expected = running + others;
+    EXPECT_EQ(disk().mountUploadList(user(), false), expected);
+    for (const int count : {1, 7, 100})
+        for (int start = 1; start <= expected.size() + 1; start++)
+            EXPECT_EQ(mapped<QVector<int>>(rows(1, start, count), [](const auto& row) { return row["ID"].toInt(); }),
+                      expected.mid(start - 1, count))
+                << count << " from " << start;
 }
 
 // Both drives call their top by the same id.
@@ -249,7 +267,7 @@ TEST_F(MountedTransfers, FoldersThatCantBeHadStandInTheListUntilSomebodyStopsThe
     drive.put("gone/file", "text");
     const CloudH5DownloadRequest gone = request(CloudH5DownloadRequest::Folder, "gone");
     drive.remove("gone");
-    EXPECT_NE(disk().mountDownloadEx({gone}, user(), path("down"), "down"), 0);
+    EXPECT_EQ(disk().mountDownloadEx({gone}, user(), path("down"), "down"), 0);
     for (const bool isNextLogin : {false, true}) {
         SCOPED_TRACE(isNextLogin);
         if (isNextLogin) {
@@ -325,6 +343,16 @@ TEST_F(MountedTransfers, ASmallFilePassesLargeOnesThatWait) {
     EXPECT_EQ(drive.tree().size(), 3u) << "the large ones are still on their way";
 }
 
+TEST_F(MountedTransfers, ADocumentWaitsForNoFolder) {
+    constexpr int Files = 300;
+    for (int i = 0; i < Files; i++) put(QString("up/a/b/%1").arg(i), QByteArray(20'000, 'x'));
+    service.slow(10'000, {"/upload/", {}, 1, Requests::Always});
+    ASSERT_EQ(upload({path("up/a")}), 0);
+    ASSERT_EQ(upload({put("up/document", "text")}), 0);
+    EXPECT_TRUE(eventually([&] { return drive.has("document"); }));
+    EXPECT_LT(int(drive.tree().size()), Files / 2);
+}
+
 // They use what a host destroys.
 TEST_F(MountedTransfers, NoWorkerThatHearsNothingOutlivesTheDisk) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
@@ -348,7 +376,7 @@ TEST_F(MountedTransfers, ASilentServiceIsNotAskedForEachFolder) {
     for (int i = 0; i < 20; i++) drive.put(QString("a/%1/file").arg(i), QByteArray::number(i));
     disk().h5SetCurrentUserId(user());
     service.loseAnswer({"/file/list", {}, 4, Requests::Always});
-    EXPECT_NE(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
     EXPECT_LT(service.requests("/file/list"), 20);
     const QJsonArray listed = rows(2);
     const auto hasFailed = [](const QJsonValue& row) { return !row.toObject()["errorStr"].toString().isEmpty(); };
@@ -358,7 +386,8 @@ TEST_F(MountedTransfers, ASilentServiceIsNotAskedForEachFolder) {
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
 }
 
-// Nobody waits for what isn't wanted any more, and a logout is no failure of the folder; nor is one that is called off.
+// Nobody waits for what isn't wanted any more, and a logout is no failure of the folder; nor is one that is called off. Until
+// the next login nothing goes on, also if a request has held the session all the time.
 TEST_F(MountedTransfers, AFolderGoesOnAfterALogoutThatComesWhileItIsListed) {
     QDir().mkpath(path("down"));
     for (const bool isCalledOff : {false, true}) {
@@ -383,7 +412,9 @@ TEST_F(MountedTransfers, AFolderGoesOnAfterALogoutThatComesWhileItIsListed) {
         if (isCalledOff) ICloudDisk::m_isHaveNewAccountLogin = 1;
         EXPECT_EQ(logout.get(), isCalledOff ? -1 : 0);
         busy.reset();
-        if (!isCalledOff) disk().loadListData();
+        EXPECT_TRUE(MountTaskQueueManager::instance()->isDownloadStopped());
+        EXPECT_TRUE(TaskQueueManager::instance()->isClearUp());
+        disk().loadListData();
         EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
     }
 }
@@ -409,7 +440,7 @@ TEST_F(MountedTransfers, TheEndOfABatchIsToldOnceAndTruly) {
     };
     service.before({"/file/list", {}, 2}, isFirstThere);
     service.fail(503, {"/file/list", {}, 4, Requests::Always});
-    EXPECT_NE(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
     EXPECT_TRUE(eventually([&] { return told() == QVector<int>{1006}; }));
     service.clearFaults();
     disk().startAll(2);
@@ -418,7 +449,7 @@ TEST_F(MountedTransfers, TheEndOfABatchIsToldOnceAndTruly) {
     drive.put("b/file", "text");
     drive.remove("b/file");
     service.fail(503, {"/file/list", {}, 1, Requests::Always});
-    EXPECT_NE(download(CloudH5DownloadRequest::Folder, "b", "down"), 0);
+    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "b", "down"), 0);
     ASSERT_TRUE(eventually([&] { return told().size() == 3; }));
     service.clearFaults();
     disk().startAll(2);
@@ -505,6 +536,25 @@ TEST_F(MountedTransfers, WhatIsOnItsWayGoesUpOnceHoweverOftenItIsAskedFor) {
     EXPECT_TRUE(eventually(haveAllEnded));
     QFile::remove(path("up/a/loop"));
     EXPECT_EQ(drive.tree(), localTree(path("up")));
+}
+
+TEST_F(MountedTransfers, AnUploadIsFoundByItsFolderAndName) {
+    service.slow(2000);
+    ASSERT_EQ(upload({put("a.txt", QByteArray(1 << 20, 'a'))}), 0);
+    const CloudFileBasePtr task = all(Direction::Up).first();
+    disk().pause(QVector<int>{task->id}, 1, true);
+    EXPECT_FALSE(disk().hasUploadingTaskByDirectoryAndName(Root, "a.txt", {}, PersonalSpace));
+    EXPECT_EQ(task->status, STATUS_UP_PAUSE);
+    for (const int asked : {int(MountedPds), ICloudDisk::AnySpace}) {
+        disk().pause(QVector<int>{task->id}, 1, true);
+        EXPECT_TRUE(disk().hasUploadingTaskByDirectoryAndName(Root, "a.txt", {}, asked)) << asked;
+        EXPECT_NE(task->status, STATUS_UP_PAUSE) << "it goes on";
+    }
+    service.clearFaults();
+    service.dropConnections();
+    EXPECT_TRUE(eventually(haveAllEnded));
+    EXPECT_EQ(drive.tree().size(), 1u);
+    EXPECT_FALSE(disk().hasUploadingTaskByDirectoryAndName(Root, "a.txt"));
 }
 
 // Something in it is still to come, so it is the same request; before and after a login.
@@ -611,10 +661,10 @@ TEST_F(MountedTransfers, NothingGoesToTheSafeBoxTwiceWhenItsFolderIsLookedIntoAg
     session = service.openSafeBox();
     put("up/a/file", "text");
     put("up/a/ ", "text");  // it can't, so the folder isn't over
-    EXPECT_NE(upload({path("up/a")}), 0);
+    EXPECT_EQ(upload({path("up/a")}), 0);
     ASSERT_TRUE(eventually([&] { return drive.has("a/file") && tasks().book().inWork(Direction::Up).isEmpty(); }));
     put("up/a/new", "new");
-    EXPECT_NE(upload({path("up/a")}), 0);
+    EXPECT_EQ(upload({path("up/a")}), 0);
     EXPECT_TRUE(eventually([&] { return drive.has("a/new") && tasks().book().inWork(Direction::Up).isEmpty(); }));
     EXPECT_EQ(drive.tree().size(), 3u);
 }
@@ -638,7 +688,7 @@ TEST_F(MountedTransfers, TheHostHearsOnceOfAFolderThatCantGoUp) {
     put("up/a/ /file", "text");
     std::atomic<int> notices{0};
     whenTold.set([&](int event, void*) { notices += event == EventTransferNotice; });
-    EXPECT_NE(upload({path("up/a")}), 0);
+    EXPECT_EQ(upload({path("up/a")}), 0);
     EXPECT_EQ(notices, 1);
     whenTold.set({});
 }
@@ -958,7 +1008,7 @@ TEST_F(MountedTransfers, APausedFolderMayWaitForALogin) {
             service.mounted();
             service.endLogins();
         });
-        EXPECT_NE(download(CloudH5DownloadRequest::Folder, name, "down"), 0);
+        EXPECT_EQ(download(CloudH5DownloadRequest::Folder, name, "down"), 0);
         EXPECT_EQ(tasks().book().tops(Direction::Down).last()->scanFinished, 2) << "nobody is at it";
         disk().pauseAll(2);
         AccountLogin::AccountData record;
@@ -1009,7 +1059,7 @@ TEST_F(MountedTransfers, AFolderThatCouldntBeListedGoesOnWithTheNextStart) {
     for (int i = 0; i < 120; i++) drive.put(QString("a/%1").arg(i), QByteArray::number(i));
     disk().h5SetCurrentUserId(user());
     service.fail(503, {"/file/list", {}, 2, Requests::Always});
-    EXPECT_NE(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
     EXPECT_NE(all(Direction::Down).first()->error, 0) << "half a folder would look like a whole one";
     service.clearFaults();
     disk().startAll(2);
@@ -1074,7 +1124,7 @@ TEST_F(MountedTransfers, AFoldersNewFilesGoUpWhenThereIsRoomForTheirTasks) {
         const auto known = all(Direction::Up);
         return std::count_if(known.begin(), known.end(), isUnfinished) == 1;
     };
-    EXPECT_NE(upload({path("up/a")}), 0);
+    EXPECT_EQ(upload({path("up/a")}), 0);
     ASSERT_TRUE(eventually(hasTheRestEnded));
     for (int i = 0; i < 1000; i++) put("up/a/" + QString(100, 'n') + QString::number(i), {});
     {
@@ -1098,8 +1148,13 @@ TEST_F(MountedTransfers, AFolderForAFullListComesWhenThereIsRoom) {
     }
     tasks().addNodetoDB(held);
     drive.put("a/b", "text");
-    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 500);
-    EXPECT_EQ(download(CloudH5DownloadRequest::File, "a/b", "down"), 500);
+    std::atomic<int> refusals{0};
+    whenTold.set([&](int event, void*) { refusals += event == EventTransferListError; });
+    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    EXPECT_EQ(refusals, 0) << "it stands in the list";
+    EXPECT_EQ(download(CloudH5DownloadRequest::File, "a/b", "down"), 0);
+    EXPECT_EQ(refusals, 1);
+    whenTold.set({});
     tasks().deleteDB(held.first()->id);
     disk().loadListData();
     EXPECT_TRUE(eventually([&] { return QFile::exists(path("down/a/b")); }));
@@ -1222,4 +1277,49 @@ TEST_F(MountedTransfers, ADocumentOpensAfterALoginThatOnlyTakesTheAccountOver) {
         return std::any_of(events.begin(), events.end(), [](const Told& one) { return one.event == EventOpenFile; });
     };
     EXPECT_TRUE(eventually(isOpened));
+}
+
+TEST_F(MountedTransfers, ARequestIsTakenAsAWholeWhenALogoutIsGivenUpInItsMiddle) {
+    constexpr int Files = 1000;
+    QVector<QString> paths;
+    for (int i = 0; i < Files; i++) paths << put(QString("up/%1").arg(i), "text");
+    const Sessions::Held busy = diskSessions().hold();  // until the logout has been given up, however late it comes
+    auto logout = std::async(std::launch::async, [] {
+        eventually([] { return tasks().book().all().size() > 10; });
+        return disk().accountLoginOut();
+    });
+    const auto host = std::async(std::launch::async, [] {
+        eventually([] { return tasks().book().isShut(Gate::Loading); });
+        disk().haveAccountLogin();
+    });
+    EXPECT_EQ(upload(paths), 0);
+    EXPECT_EQ(logout.get(), -1);
+    EXPECT_EQ(tasks().book().all().size(), Files);
+}
+
+// Whoever hears that it is on its way doesn't bring it again.
+TEST_F(MountedTransfers, WhatIsAskedForAgainGoesOnAfterALogoutThatWasGivenUp) {
+    service.slow(2000);
+    const QString mounted = put("mounted.txt", QByteArray(1 << 20, 'm')),
+                  own = put("own.txt", QByteArray(1 << 20, 'o'));
+    ASSERT_EQ(upload({mounted}), 0);
+    ASSERT_EQ(uploadAll({own}), 0);
+    const auto giveUpALogout = [] {
+        const Sessions::Held busy = diskSessions().hold();
+        auto logout = std::async(std::launch::async, [] { return disk().accountLoginOut(); });
+        eventually([] { return tasks().book().isShut(Gate::Loading); });
+        disk().haveAccountLogin();
+        EXPECT_EQ(logout.get(), -1);
+    };
+    giveUpALogout();
+    EXPECT_TRUE(disk().hasUploadingTaskByDirectoryAndName(Root, "own.txt"));
+    EXPECT_FALSE(TaskQueueManager::instance()->isClearUp());
+    EXPECT_TRUE(disk().hasUploadingTaskByDirectoryAndName(Root, "mounted.txt"));
+    EXPECT_FALSE(MountTaskQueueManager::instance()->isUploadStopped());
+    giveUpALogout();
+    EXPECT_EQ(upload({mounted}), 0);
+    EXPECT_EQ(uploadAll({own}), 0);
+    service.clearFaults();
+    service.dropConnections();
+    EXPECT_TRUE(eventually([&] { return drive.tree().size() == 1 && service.tree().size() == 1; }));
 }

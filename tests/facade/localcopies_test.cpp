@@ -509,5 +509,38 @@ TEST_P(LocalCopies, WithoutAListAnEditedFileGetsOneNeighbourNotMore) {
     EXPECT_EQ(localTree(path("down")).size(), 2u);
 }
 
+TEST_P(LocalCopies, ADocumentWaitsForNoFolderAndWhatIsOpenedForNobody) {
+    constexpr int Files = 300;
+    const QByteArray content(20'000, 'x');
+    QVector<CloudH5DownloadRequest> single;
+    drive.put("document", "text");
+    for (int i = 0; i < Files; i++) {
+        drive.put(QString("a/%1").arg(i), content);
+        drive.put(QString("b%1").arg(i), content + QByteArray::number(i));
+        single << request(QString("b%1").arg(i));
+    }
+    service.slow(content.size() / 2, {"/download", {}, 1, Requests::Always});
+    const auto arrived = [&] { return int(localTree(path("down")).size()); };
+    ask("a");
+    ask("document");
+    EXPECT_TRUE(eventually([&] { return local("document") == "text"; }));
+    EXPECT_LT(arrived(), Files / 2);
+
+    ask(single);
+    CloudH5DownloadRequest asked = single.last();  // which waits already
+    asked.openMode = 1;
+    if (GetParam() == OfClassicTree)
+        classic().openFile(account, asked);  // tells that it is on its way
+    else
+        EXPECT_EQ(disk().openFile(user(), asked, GetParam() == OfMountedDrive), 0);
+    EXPECT_TRUE(eventually([&] {
+        const auto events = told();
+        return std::any_of(events.begin(), events.end(), [](const Told& each) {
+            return each.event == EventOpenFile || each.event == EventOpenFileSecondWay;
+        });
+    }));
+    EXPECT_LT(arrived(), Files / 2);
+}
+
 INSTANTIATE_TEST_SUITE_P(EachWay, FoldersOnTheirWay, testing::Values(OfDisk, OfMountedDrive));
 INSTANTIATE_TEST_SUITE_P(EachWay, LocalCopies, testing::Values(OfDisk, OfMountedDrive, OfClassicTree));

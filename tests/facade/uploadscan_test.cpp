@@ -33,20 +33,20 @@ protected:
         root->setlsid("top");
         tasks.book().add(root);
     }
-    ScanEnd scan(bool isAsked = true) {
+    qint64 scan(bool isAsked = true) {
         found->clear();
         const TaskScanPtr scan = tasks.book().beginScan("top", isAsked);
-        if (!scan) return {task::Failed};
+        if (!scan) return task::Failed;
         const auto hear = [this](const TaskBook::Tasks& made) {
             for (const auto& task : made) {
                 found->insert(task->getname());
                 if (task->getname() == "torn") making = TaskRun::take(tasks, task->getlsid());
             }
         };
-        const ScanEnd end =
+        const qint64 code =
             scanUpload({tasks, *CloudDiskPDSManager::instance(), Links::Followed, true, hear}, root, scan);
-        tasks.book().endScan(scan, end.code);
-        return end;
+        tasks.book().endScan(scan, code);
+        return code;
     }
     CloudFileBasePtr named(const QString& name) {
         const auto all = filtered(tasks.book().all(), [&](const auto& task) { return task->getname() == name; });
@@ -66,22 +66,20 @@ TEST_F(UploadScan, FollowsLinksWhereItsDriveDoes) {
     put("other/linked file", "2");
     ASSERT_TRUE(QFile::link(path("other"), path("a/link")) && QFile::link(path("a"), path("other/back")));
     choose("a");
-    EXPECT_EQ(scan().code, task::Ok);
+    EXPECT_EQ(scan(), task::Ok);
     EXPECT_EQ(found.get(), (QSet<QString>{"own", "link", "linked file"}));
     EXPECT_EQ(named("linked file")->getplsid(), named("link")->getlsid());
     put("a/new", "3");
-    EXPECT_EQ(scan().code, task::Ok);
+    EXPECT_EQ(scan(), task::Ok);
     EXPECT_EQ(found.get(), QSet<QString>{"new"});
 }
 
-TEST_F(UploadScan, TellsWhatItLeavesOutAndTakesItTheNextTime) {
+TEST_F(UploadScan, LeavesOutWhatCantBeReadAndTakesItTheNextTime) {
     for (const char* name : {"good", "damaged", "damaged and stopped", "damaged since", "torn/file"})
         put(QString("a/") + name, name);
     choose("a");
     isDiskDamaged = true;
-    const ScanEnd first = scan();
-    EXPECT_EQ(first.code, task::Ok);
-    EXPECT_EQ(first.leftOut, result::FileUnreadable);
+    EXPECT_EQ(scan(), task::Ok);
     EXPECT_EQ(found->size(), 5);
     EXPECT_EQ(named("good")->error, task::Ok);
     ASSERT_TRUE(making);
@@ -100,9 +98,7 @@ TEST_F(UploadScan, TellsWhatItLeavesOutAndTakesItTheNextTime) {
 
     isDiskDamaged = false;
     tasks.book().start({named("damaged")->getlsid(), named("torn")->getlsid()});
-    const ScanEnd last = scan(false);
-    EXPECT_EQ(last.code, task::Ok) << "nobody has asked for it";
-    EXPECT_EQ(last.leftOut, task::Ok);
+    EXPECT_EQ(scan(false), task::Ok) << "nobody has asked for it";
     EXPECT_EQ(found.get(), QSet<QString>{"file"});
     for (const char* name : {"damaged", "torn", "file"}) {
         EXPECT_EQ(named(name)->error, task::Ok) << name;
@@ -117,7 +113,7 @@ TEST_F(UploadScan, DoesntTakeAnotherFolderForItsOwn) {
     if (!same::isFolderKnown(*root)) GTEST_SKIP() << "this disk doesn't tell when a folder was made";
     ASSERT_TRUE(QDir().rename(path("a"), path("b")));
     put("a/strange", "2");
-    EXPECT_EQ(scan().code, task::LocalFileMissing);
+    EXPECT_EQ(scan(), task::LocalFileMissing);
     EXPECT_TRUE(found->isEmpty());
 }
 

@@ -206,6 +206,28 @@ TEST_F(WayDown, AFolderThatIsStoppedBeforeAnythingHasComeStandsInNoList) {
     }
 }
 
+// As when he stops it before the others have come.
+TEST_F(WayDown, AFolderIsFinishedWhenAPersonStopsTheLastFileOfIt) {
+    service.put("a/small", "text");
+    service.put("a/large", QByteArray(1 << 20, 'l'));
+    service.slow(2000);
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+    const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+    const auto stateOf = [&root](const QString& name) {
+        const auto files = cache().book().below(root->getlsid(), false);
+        const auto file = std::find_if(files.begin(), files.end(), [&](const auto& f) { return f->getname() == name; });
+        return file == files.end() ? QPair<QString, int>() : qMakePair((*file)->getlsid(), int((*file)->status));
+    };
+    ASSERT_TRUE(eventually([&] { return root->scanFinished == 1 && stateOf("small").second == STATUS_DOWN_FINISH; }));
+    disk().stop(QVector<QString>{stateOf("large").first}, 2, false);
+    EXPECT_EQ(root->status, STATUS_DOWN_FINISH);
+    QJsonValue page;
+    EXPECT_EQ(disk().h5transferListNew(user(), 3, {}, 1, 100, page, 0, {}, 0), 0);
+    const QJsonArray rows = page.toObject()["records"].toArray();
+    ASSERT_EQ(rows.size(), 1);
+    EXPECT_EQ(rows[0].toObject()["errorCode"].toInt(), 0);
+}
+
 TEST_F(WayDown, AFileThatIsStoppedDoesntComeBackWithTheNextScan) {
     service.put("a/file", "text");
     service.drive().makeFolder("a/folder");
@@ -600,13 +622,12 @@ TEST_F(WayDown, AFolderThatCantBeListedMayFailAloneUntilItIsListedAgain) {
     const auto failed = [&] {
         return filtered(cache().book().children(root->getlsid()), [](const auto& task) { return task->error != 0; });
     };
-    const ScanEnd first = scanDownload(rules, root, {});
-    EXPECT_EQ(first.code, task::Ok);
-    EXPECT_EQ(first.leftOut, 7007);
+    EXPECT_EQ(scanDownload(rules, root, {}), task::Ok);
     EXPECT_EQ(found, 5);
     ASSERT_EQ(failed().size(), 1);
     const CloudFileBasePtr left = failed().first();
     EXPECT_EQ(left->scanFinished, 2);
+    EXPECT_EQ(left->error, 7007);
     EXPECT_TRUE(eventually([&] {
         const auto files = cache().book().below(root->getlsid(), false);
         return std::all_of(files.begin(), files.end(),
@@ -614,15 +635,13 @@ TEST_F(WayDown, AFolderThatCantBeListedMayFailAloneUntilItIsListedAgain) {
     }));
     EXPECT_EQ(left->status, STATUS_DOWN_PAUSE);
 
-    const ScanEnd second = scanDownload(rules, root, {});
-    EXPECT_EQ(second.code, task::Ok);
-    EXPECT_EQ(second.leftOut, task::Ok);
+    EXPECT_EQ(scanDownload(rules, root, {}), task::Ok);
     EXPECT_EQ(left->scanFinished, 0);
     EXPECT_TRUE(eventually([&] { return localTree(path("down")) == service.tree(); }));
     EXPECT_TRUE(failed().isEmpty());
 
     service.loseAnswer({"/file/list", {}, 2, Requests::Always});
-    EXPECT_TRUE(task::isUnreachable(scanDownload(rules, root, {}).code)) << "the others would fail, too";
+    EXPECT_TRUE(task::isUnreachable(scanDownload(rules, root, {}))) << "the others would fail, too";
     EXPECT_TRUE(failed().isEmpty());
 }
 

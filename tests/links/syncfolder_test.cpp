@@ -76,6 +76,7 @@ TEST_F(SyncFolder, NobodyWaitsLongForOneThatIsKnownToHang) {
     clock.start();
     EXPECT_FALSE(zone().immediatelySync());
     EXPECT_LT(clock.elapsed(), 20000);
+    EXPECT_EQ(process.timesTold("immediatelySync"), 0) << "it would do later what has failed here";
 }
 
 // The first one who asks, when nobody knows it yet.
@@ -88,6 +89,17 @@ TEST_F(SyncFolder, ACheckThatFindsSilenceCutsShortWhatWaits) {
     clock.start();
     EXPECT_NE(zone().logoutAccount(Account), 0);
     EXPECT_LT(clock.elapsed(), 20000);
+}
+
+// Whoever hears that it has failed asks for it twice.
+TEST_F(SyncFolder, WhatALateOneDoesAllTheSameHasNotFailed) {
+    const Program process("syncDisk.exe");
+    zone();
+    expectLink(process);
+    process.meet({"startDetection", Manner::Says, R"({"code":"S_OK"})", {}, 5000});
+    process.fallSilent("checkOnline");
+    EXPECT_EQ(zone().startDetection("/Trips", "/home/sync"), 0);
+    EXPECT_FALSE(zone().isConnectToSync()) << "a check has failed meanwhile";
 }
 
 TEST_F(SyncFolder, OneThatHasGoneAlreadyIsNotThere) {

@@ -70,6 +70,26 @@ TEST_F(MountPages, AFilesAddressLeadsToIt) {
     EXPECT_TRUE(url.isEmpty());
 }
 
+// Its session comes along when the page has just been there.
+TEST_F(MountPages, AFilesVersionsAndPreviewsArentLookedForInTheSafeBox) {
+    service.mounted().put("a", "text");
+    CloudContentReqBase file;
+    H5VideoDataParam video;
+    file.account = video.userId = Cloud::Account;
+    file.contentID = video.fileId = service.mounted().id("a");
+    file.sessionId = video.sessionId = service.openSafeBox();
+    QString text;
+    disk().h5GetFileVerInfo(file, text);
+    disk().h5GetVideoData(video, text);
+    disk().h5MgtFileVer(file);
+    for (const char* path : {"/revision/listRevision", "/videoPreview/getPreviewInfo", "/revision/restoreRevision"}) {
+        const auto seen = service.seen(path);
+        ASSERT_EQ(seen.size(), 1) << path;
+        EXPECT_FALSE(seen.first().headers.contains("x-yun-sbox-session-id")) << path;
+        EXPECT_NE(seen.first().headers["x-yun-module-type"], "101") << path;
+    }
+}
+
 TEST_F(MountPages, CapturedVideosHaveAFolderThatIsWatched) {
     QString folder, name;
     ASSERT_EQ(disk().createVideoCapDir(Cloud::Account, folder), 0);

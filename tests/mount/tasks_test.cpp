@@ -41,6 +41,17 @@ TEST_F(MountTasks, WhatManyHaveChangedToOnAFullDiskIsWrittenWhenThereIsRoom) {
     EXPECT_EQ(CloudDiskDb::instance()->getMountDownUpTaskList(User).value(0)->error, 9);
 }
 
+TEST_F(MountTasks, WhatIsDeletedDoesntComeBackThoughOnlyItsRowWasLeft) {
+    const int first = addUpload(put("a", "text"))->id, second = addUpload(put("b", "text"))->id,
+              third = addUpload(put("c", "text"))->id, kept = addUpload(put("d", "text"))->id;
+    cache().clearAll();
+    cache().deleteDB(first);
+    cache().deleteDB(QVector<int>{second, -1});
+    EXPECT_EQ(cache().remove(third), 0);
+    cache().refreshAccount(User, Cloud::Account);
+    EXPECT_EQ(cache().uploadList(User, true, false), QVector<int>{kept});
+}
+
 // Which the folder above it shows as its own state.
 TEST_F(MountTasks, AHeldFileHoldsNoOtherAfterALoginThatMeetsAFullDisk) {
     const auto folder = addUpload(dir.path()), held = addUpload(put("a", "text"), folder);

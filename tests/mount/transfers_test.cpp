@@ -151,7 +151,7 @@ TEST_F(MountTransfers, WhatWasPausedGoesOnWhereItStood) {
         const QByteArray content = noise(7 * Part, isRestarted);
         CloudFileBasePtr up = addUpload(put(name, content));
         service.slow(8_MiB);
-        EXPECT_EQ(pauseAt(2 * Part, up, [&] { return disk().uploadEx(up->id); }), task::StopRequested);
+        EXPECT_EQ(pauseAt(2 * Part, up, [&] { return disk().uploadEx(up->id); }), 0);
         EXPECT_EQ(up->status, STATUS_UP_PAUSE);
         const int confirmed = int(up->currentSize / Part);
         EXPECT_GE(confirmed, 1);
@@ -166,7 +166,7 @@ TEST_F(MountTransfers, WhatWasPausedGoesOnWhereItStood) {
 
         CloudFileBasePtr down = want(name);
         service.slow(20_MiB);
-        EXPECT_EQ(pauseAt(2 * Part, down, [&] { return disk().download(down->id, {}); }), task::StopRequested);
+        EXPECT_EQ(pauseAt(2 * Part, down, [&] { return disk().download(down->id, {}); }), 0);
         EXPECT_EQ(down->status, STATUS_DOWN_PAUSE);
         service.clearFaults();
         if (isRestarted) {  // its row hasn't heard of it
@@ -266,7 +266,7 @@ TEST_F(MountTransfers, WhatWentWhileTheDiskWasFullDoesntGoAgain) {
 TEST_F(MountTransfers, AFileThatChangesOnItsWayIsSentAnew) {
     const auto task = addUpload(put("a.bin", noise(6 * Part)));
     service.slow(8_MiB);
-    EXPECT_EQ(pauseAt(Part, task, [&] { return disk().uploadEx(task->id); }), task::StopRequested);
+    EXPECT_EQ(pauseAt(Part, task, [&] { return disk().uploadEx(task->id); }), 0);
     service.clearFaults();
     const QByteArray other = noise(6 * Part + 3, 2);
     writeFile(dir.filePath("a.bin"), other);
@@ -399,6 +399,80 @@ TEST_F(MountTransfers, AFileFollowsWhateverBecomesOfItsFolder) {
     EXPECT_EQ(service.mounted().read("up/b.txt"), "other");
 }
 
+// Nobody has started it before.
+TEST_F(MountTransfers, AHostMakesAFolderByItsCallAlone) {
+    TaskMountProcessThread loop(TaskMountProcessThread::Folders);
+    const auto queue = [&](const CloudFileBasePtr& folder) {
+        MountTaskQueueManager::instance()->pushNonUpDownTask(folder->id);
+        loop.nonUpDownHandle();
+        return 0;
+    };
+    const auto make = [&](const CloudFileBasePtr& folder) {
+        return folder->operType == OperUpload ? loop.createCloudDir(folder) : loop.createLocalDir(folder);
+    };
+    const auto makeRunning = [&](const CloudFileBasePtr& folder) {
+        const bool isUpload = folder->operType == OperUpload;
+        cache().modify(folder->id, CloudDiskDb::status, isUpload ? STATUS_UP_RUN : STATUS_DOWN_RUN, true, true);
+        return make(folder);
+    };
+    const std::pair<QString, std::function<int(const CloudFileBasePtr&)>> calls[] = {
+        {"queued", queue}, {"direct", make}, {"running", makeRunning}};
+    QDir(dir.path()).mkpath("down");
+    for (const auto& [name, call] : calls) {
+        SCOPED_TRACE(name.toStdString());
+        QDir(dir.path()).mkpath(name);
+        const auto up = addUpload(dir.filePath(name));
+        EXPECT_EQ(call(up), 0);
+        EXPECT_EQ(up->status, STATUS_UP_FINISH);
+        EXPECT_EQ(up->getsid(), service.mounted().id(name));
+        const auto down = want<CloudFolder>(up->getsid(), name, dir.filePath("down"));
+        EXPECT_EQ(call(down), 0);
+        EXPECT_EQ(down->status, STATUS_DOWN_FINISH);
+        EXPECT_TRUE(QDir(dir.filePath("down/" + name)).exists());
+        for (const CloudFileBasePtr& made : {up, CloudFileBasePtr(down)}) EXPECT_EQ(make(made), 0) << "it is there";
+    }
+}
+
+// Also one that is found later.
+TEST_F(MountTransfers, AFileBelowARefusedFolderDoesntBlameItsOwnName) {
+    TaskMountProcessThread loop(TaskMountProcessThread::Folders);
+    put("up/in/a", "text");
+    put("up/in/b", "text");
+    for (const auto& [code, below] : {std::pair(9470, task::ParentNameForbidden),
+                                      {task::NameInvalid, task::ParentNameInvalid},
+                                      {1809011800, task::TooDeep}}) {
+        SCOPED_TRACE(code);
+        const auto top = addUpload(dir.filePath("up")), in = addUpload(dir.filePath("up/in"), top),
+                   file = addUpload(dir.filePath("up/in/a"), in);
+        service.refuse(QString::number(code), {"/file/create", {}, 1, Requests::Always});
+        loop.createCloudDir(top);
+        service.clearFaults();
+        const auto late = addUpload(dir.filePath("up/in/b"), in);
+        EXPECT_EQ(top->error, code);
+        EXPECT_EQ(in->error, code);
+        EXPECT_EQ(file->error, below);
+        EXPECT_EQ(late->error, below);
+    }
+}
+
+// A host may make the folder's task last. After two minutes nobody expects it any more.
+TEST_F(MountTransfers, AFileWaitsForTheTaskOfItsFolder) {
+    constexpr int Looks = 121;  // one a second
+    TaskMountProcessThread uploads(TaskMountProcessThread::Uploads), repairs(TaskMountProcessThread::FolderRepairs);
+    const auto folder = QSharedPointer<CloudFolder>::create();
+    folder->setlsid("folder");
+    const auto file = addUpload(put("up/a", "text"), folder);
+    startAgain(file);
+    uploads.upHandle();
+    for (int i = 1; i < Looks; i++) repairs.blockRepairHandle();
+    EXPECT_TRUE(MountTaskQueueManager::instance()->blockRepairRequests().isEmpty());
+    repairs.blockRepairHandle();
+    EXPECT_EQ(MountTaskQueueManager::instance()->blockRepairRequests().size(), 1);
+    EXPECT_EQ(file->status, STATUS_UP_WAIT);
+    repairs.blockRepairHandle();
+    EXPECT_EQ(file->error, task::Failed) << "nobody knows where the folder belongs";
+}
+
 TEST_F(MountTransfers, AFileThatHadBegunInADeletedFolderFindsTheNewOne) {
     TaskMountProcessThread folders(TaskMountProcessThread::Folders), uploads(TaskMountProcessThread::Uploads);
     put("up/a.txt", "text");
@@ -415,6 +489,17 @@ TEST_F(MountTransfers, AFileThatHadBegunInADeletedFolderFindsTheNewOne) {
         folders.nonUpDownHandle();
     }
     EXPECT_EQ(service.mounted().read("up/a.txt"), "text");
+}
+
+// To a host that is no failure. But a run that its loop ends with 0 counts as finished.
+TEST_F(MountTransfers, ALoopHearsThatItsTaskIsPaused) {
+    service.mounted().put("there", "text");
+    for (const CloudFileBasePtr& task : {addUpload(put("new", "text")), CloudFileBasePtr(want("there"))}) {
+        const TaskRunPtr run = TaskRun::take(cache(), task->getlsid());
+        cache().book().pause({task->getlsid()});
+        const bool isUpload = task->operType == OperUpload;
+        EXPECT_EQ(isUpload ? disk().uploadEx(task->id) : disk().download(task->id, {}), task::StopRequested);
+    }
 }
 
 TEST_F(MountTransfers, ADeletedTaskSaysSo) {
@@ -479,7 +564,7 @@ TEST_F(MountTransfers, ADamagedFileNeverTakesAnothersPlace) {
         service.damage({{}, {}, 1, isPaused ? 1 : Requests::Always});
         if (isPaused) {  // behind the wrong byte
             service.slow(200_MiB);
-            EXPECT_EQ(pauseAt(60_MiB, task, [&] { return disk().download(task->id, {}); }), task::StopRequested);
+            EXPECT_EQ(pauseAt(60_MiB, task, [&] { return disk().download(task->id, {}); }), 0);
         } else {
             EXPECT_NE(disk().download(task->id, {}), 0);
         }

@@ -147,6 +147,7 @@ const LieCases family(
        {{goodJson(R"("batchOprTask":{"resultCode":5,"contentList":[{"reason":"1000012"}]})"), 200000412},
         {goodJson(R"("batchOprTask":{"resultCode":5},"catalogList":[{"reason":0},{"reason":1809}])"), 1809},
         {goodJson(R"("batchOprTask":{"resultCode":5,"catalogList":[{"reason":"0"},{"reason":"no"}]})"), 1809011905},
+        {goodJson(R"("batchOprTask":{"resultCode":5,"contentList":[{"reason":"1"},{"reason":"8"}]})"), 1809011903},
         {goodJson(R"("batchOprTask":{"resultCode":"who knows"})"), 1809011903},
         {goodJson(R"("batchOprTask":{})"), 1}}}},
      {"CloudFamilyNet::queryCloudDetail",
@@ -157,14 +158,14 @@ const LieCases family(
            EXPECT_TRUE(details.isEmpty());
            return code;
        },
-       {{goodJson(R"("data":{})"), 1}}}},
+       {{goodJson(R"("data":{})"), 0}, {R"({"data":{}})", 1}}}},
      {"CloudFamilyNet::getDiskInfo",
       {Usual,
        [](C, P, F f) {
            CloudDiskInfo info;
            return f.client<CloudFamilyNet>()->getDiskInfo(info);
        },
-       {{goodJson(R"("serviceDiskInfo":{})"), 1}}}},
+       {{goodJson(R"("serviceDiskInfo":{})"), 1}, {goodJson(R"("serviceDiskInfo":{"totalSize":1000})"), 0}}}},
      {"CloudFamilyNet::queryList",
       {Usual,
        [](C, P, F f) {

@@ -123,7 +123,7 @@ const LieCases newerCases(
               QMap<QString, QString> details;
               return group(f).queryCloudDetail("group", "user", details);
           },
-          {{good(R"({"groupDetail":{}})"), 1}}}},
+          {{good(R"({"groupDetail":{}})"), 0}}}},
         {"CloudGroupNet::createCatalog",
          {Usual,
           [](C, P, F f) {

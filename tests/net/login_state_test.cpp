@@ -254,15 +254,15 @@ TEST_F(LoginState, AHostMayAskForALoginThatIsUnderWay) {
     setRouteSource({});
 }
 
-// With the password that it remembers the library helps itself. The person is called when that no longer holds, once.
+// With the password that it remembers the library helps itself. The person is called when the service refuses that, once for each
+// login that has ended; without that call nothing would go any more, and nobody would know why.
 TEST_F(LoginState, APersonIsCalledOnlyWhenNobodyElseCanLogIn) {
     logIn(newToken());
-    std::atomic<bool> isPasswordGood{true}, isReachable{true};
+    QByteArray refusal;
     server.sayBy([&](const LyingServer::Request& request) -> QByteArray {
         if (request.target != "/user/login")
             return tokenIn(request) == tokens.last() ? R"({"code":"0000"})" : R"({"code":"4006"})";
-        if (!isReachable) return "busy";
-        if (!isPasswordGood) return R"({"code":"1010001"})";
+        if (!refusal.isEmpty()) return refusal;
         return R"({"code":"0000","data":{"account":")" + Account.toUtf8() + R"(","token":")" + newToken().toUtf8() +
                R"("}})";
     });
@@ -272,15 +272,24 @@ TEST_F(LoginState, APersonIsCalledOnlyWhenNobodyElseCanLogIn) {
     ASSERT_TRUE(AccountInterface::loginAccount(Account, result, record, "LoginState", true));
     CloudPDSNet client(Account);
     const struct {
-        bool isPasswordGood, isReachable;
-        qint64 code;
+        QByteArray refusal;  // of the login; empty: it succeeds
         int toldExpired;
-    } steps[] = {{true, true, 0, 0}, {true, false, Refused, 0}, {false, true, Refused, 1}, {false, true, Refused, 1}};
+    } steps[] = {{"", 0},
+                 {"busy", 0},
+                 {R"({"code":"9999"})", 0},
+                 {R"({"code":500})", 0},  // a gateway's
+                 {R"({"code":"200050407"})", 1},
+                 {R"({"code":"200050407"})", 1},
+                 {"", 1},
+                 {R"({"code":"E7"})", 2},
+                 {"", 2},
+                 {R"({"code":"1010001"})", 3},
+                 {R"({"code":"1010001"})", 3}};
     for (const auto& step : steps) {
+        SCOPED_TRACE(step.refusal.toStdString());
         newToken();  // nobody has it
-        isPasswordGood = step.isPasswordGood;
-        isReachable = step.isReachable;
-        EXPECT_EQ(client.EnterRecycleBin(unused), step.code);
+        refusal = step.refusal;
+        EXPECT_EQ(client.EnterRecycleBin(unused), refusal.isEmpty() ? 0 : Refused);
         EXPECT_EQ(toldExpired, step.toldExpired);
     }
 }

@@ -119,6 +119,9 @@ TEST_F(ParsersTest, PdsAnswers) {
     EXPECT_EQ(client.parserUploadFilePDSRequest(QStringLiteral(R"({"code":"4000002","message":"文件名称不符合标准"})"),
                                                 upload),
               200000400);
+    const QString made = R"({"code":"0000","data":{"fileId":"f","type":"%1"}})";
+    EXPECT_EQ(client.parserUploadFilePDSRequest(made.arg("folder"), upload), 0) << "it has no parts";
+    EXPECT_EQ(client.parserUploadFilePDSRequest(made.arg("file"), upload), 1);
     qint64 size = 7;
     EXPECT_EQ(client.parserDownloadbyUrlPDSResponse("", url, unused, size, hash, algorithm, false), -1);
     EXPECT_EQ(client.parserDownloadbyUrlPDSResponse(R"({"code":"0000","data":{"url":"a","contentHash":"h"}})", url,

@@ -331,13 +331,23 @@ TEST_F(RelayThroughTheService, WhichHostsGetTheLogin) {
     AccountNetConfig::instance()->set(config);
     const struct {
         QString url;
-        bool may;
+        bool fromAPage, fromTheService;  // who has named it
     } cases[] = {
-        {service.https() + "/a", true},         {service.http() + "/a", false},  // there is a secure address
-        {"https://Notes.example/a", true},      {"http://notes.example/a", false},
-        {"https://a.notes.example", false},     {"https://notes.example.org", false},
-        {"https://a.b.pages.example:99", true}, {"https://otherpages.example", false},
+        {service.https() + "/a", true, true},
+        {service.http() + "/a", false, true},  // there is a secure address
+        {"https://Notes.example/a", true, true},
+        {"http://notes.example/a", false, false},
+        {"https://a.notes.example", false, true},
+        {"https://notes.example.org", false, true},
+        {"https://a.b.pages.example:99", true, true},
+        {"https://otherpages.example", false, true},
+        {"http://otherpages.example/" + service.https(), false, false},
+        {"otherpages.example:443/a", false, false},
+        {"https:80/a", false, false},  // which transfers take for a host of this name, and plain http
+        {"", false, false},
     };
-    for (const auto& test : cases)
-        EXPECT_EQ(net::mayReceiveLogin(test.url, Cloud::Account), test.may) << test.url.toStdString();
+    for (const auto& test : cases) {
+        EXPECT_EQ(net::mayReceiveLogin(test.url, Cloud::Account), test.fromAPage) << test.url.toStdString();
+        EXPECT_EQ(net::mayCarryLogin(test.url), test.fromTheService) << test.url.toStdString();
+    }
 }

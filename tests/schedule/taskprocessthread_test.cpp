@@ -52,9 +52,38 @@ TEST_F(TransferLoopsTest, TheOldestFoldersFilesGoBeforeThoseOfTheNext) {
     EXPECT_EQ(queues().oldestQueuedUploadRoot(), "0");
     startLoops();
     ASSERT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 2 * Each + 1; }));
+    EXPECT_LT(disk.done().indexOf("0.txt"), Each) << "it waits for no folder";
     int early = 0;  // files of the second folder within the first half
     for (const QString& name : disk.done().mid(0, Each)) early += name.startsWith("b");
     EXPECT_LE(early, queues().line(Direction::Up).places().gathering * MostInABatch);
+}
+
+TEST_F(TransferLoopsTest, WhatWaitsInTheLineIsNoActivityOfThePools) {
+    disk.hold();
+    queues().pushUploadTasks({"x", "y"});
+    queues().pushDownloadTask("z");
+    EXPECT_EQ(queues().uploadQueueSize(), 2);
+    EXPECT_EQ(queues().waitingUploads() + queues().waitingDownloads(), 0) << "hosts cancel until nothing waits";
+    EXPECT_EQ(queues().totalActiveUploads(), 0);
+    EXPECT_FALSE(queues().hasDownloadInFlight());
+    queues().removeUp({"x", "y"});
+    queues().removeDown({"z"});
+
+    startLoops();
+    for (const CloudFileBasePtr& task : {file("up"), download("down")}) book().add(task);
+    book().call({"up", "down"});
+    EXPECT_TRUE(eventually([&] { return disk.inWork() == 2; }));
+    EXPECT_EQ(queues().uploadPoolActive(true), 1);
+    EXPECT_TRUE(queues().hasDownloadInFlight());
+    EXPECT_TRUE(queues().hasOtherUploadActivity({}));
+    EXPECT_FALSE(queues().hasOtherUploadActivity("up"));
+    disk.letGo();
+}
+
+TEST_F(TransferLoopsTest, AUselessLimitStopsNoDownloads) {
+    const int limit = queues().downloadPoolSize(false);
+    for (const int useless : {0, -1}) queues().setDownloadPoolLimit(false, useless);
+    EXPECT_EQ(queues().downloadPoolSize(false), limit);
 }
 
 TEST_F(TransferLoopsTest, AHostsOwnThreadMayDoTheWork) {

@@ -278,6 +278,45 @@ TEST_F(SkinTest, AFileIsReplacedOnlyByAWholeOne) {
     EXPECT_EQ(skins().downloadSkinPack(url, dir.filePath("no folder/target")), 9513);
 }
 
+TEST_F(SkinTest, OneWithoutAnAddressIsCompleteUntilItGetsOne) {
+    LyingServer server;
+    NetConfigValues config = AccountNetConfig::instance()->values();
+    config.skinServiceUrl = server.address();
+    AccountNetConfig::instance()->set(config);
+    const auto answer = [&](const QByteArray& address) {
+        server.sayBy([=](const LyingServer::Request& request) {
+            if (request.target == "/pack") return goodPack("red");
+            return R"({"resultCode":200,"resultData":[{"id":42,"skinName":"春节","skinVersion":1,"skinUrl":")" +
+                   address + R"("}]})";
+        });
+    };
+    const struct {
+        QByteArray address;
+        bool isPushed;
+    } days[] = {{"", true}, {"", false}, {server.address().toUtf8() + "/pack", true}, {"", false}};
+    for (const auto& day : days) {
+        answer(day.address);
+        skins().init();
+        EXPECT_EQ(find(pushed.last(), "42").Id != -1, day.isPushed);
+        EXPECT_EQ(stored("42").isZipComplete, 1);
+    }
+    EXPECT_EQ(stored("42").configInfo, "red");
+}
+
+TEST_F(SkinTest, TheHostMayBringItsOwnArchiver) {
+    const QString archiver = QCoreApplication::applicationDirPath() + "/7z.exe", note = dir.filePath("note");
+    QFile script(archiver);
+    ASSERT_TRUE(script.open(QIODevice::WriteOnly));
+    script.write("#!/bin/sh\necho used > '" + note.toUtf8() + "'\nexec 7z \"$@\"\n");
+    script.setPermissions(QFile::ReadOwner | QFile::ExeOwner);
+    script.close();
+    service.offerSkin(festival(1, goodPack("red")));
+    skins().init();
+    QFile::remove(archiver);
+    EXPECT_EQ(readFile(note), "used\n");
+    EXPECT_EQ(stored("42").configInfo, "red");
+}
+
 TEST_F(SkinTest, WhatBecomesOfTheServicesAnswers) {
     LyingServer server;
     NetConfigValues config = AccountNetConfig::instance()->values();

@@ -17,6 +17,8 @@ bool hidesFailed(const CloudFileBase& folder, bool isAtTop);
 
 // ---- at the top ----
 
+constexpr int MostFrontMounted = 10;  // of the mounted drive's files that run: they come first
+
 struct Progress {
     qint64 current = 0, total = 0;
     qint64 left() const { return total > current ? total - current : 0; }

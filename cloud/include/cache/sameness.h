@@ -22,6 +22,8 @@ CLOUD_API bool isContent(const CloudFile& one, const CloudFile& other);
 // Then the task that is there goes on, and brings what is there by now. What is over or stopped is no longer on its way,
 // also while it is still being removed.
 CLOUD_API bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked);
+// By a program that tells folder and name alone. The tops of several spaces have one id: there it means the own drive.
+CLOUD_API bool isNamed(const CloudFileBase& upload, const QString& psid, const QString& name);
 // Is a file in it that has arrived still what is asked for? One that was written since it went up isn't, nor one that has
 // gone from this disk since it came. What a person has written where it came to counts, but not what lies in another folder of
 // that name.

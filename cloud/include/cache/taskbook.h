@@ -89,6 +89,7 @@ public:
     Tasks below(const QString& folder, bool withFolders) const;
     Tasks children(const QString& folder) const;  // directly below
     Tasks foldersBelow(const QString& folder) const;
+    CloudFileBasePtr rootAbove(const QString& lsid) const;  // which was asked for with this task in it, or null
     // Downloads of this file at the service, in lsid order.
     Tasks downloadsOf(const QString& sid) const;
     Tasks downloadsOf(const QString& name, const QString& sid) const;
@@ -110,7 +111,8 @@ public:
     Keys page(const QString& folder, int start, int count, int& total);
     // What has been finished of an upload or a download, the newest task first.
     Keys finishedPage(const QString& root, int start, int count, int& total) const;
-    // The same at the top: the tasks that the list of a direction shows, by their ids, and those that have ended.
+    // The same at the top: the tasks that the list of a direction shows, by their ids, and those that have ended. Of the mounted
+    // drive's the first few that run come before all others.
     struct TopSums {  // of the first
         int tasks = 0, busy = 0, pausing = 0, startable = 0, pausable = 0;
         int limited = 0;  // files on their way up
@@ -185,7 +187,7 @@ public:
 
     // ---- uploads and the folder above them ----
     // An upload begins when the service has its folder, and then notes where that is. Until then it is parked: on no
-    // queue, and called by whatever becomes of the folder. Below one that can't be made it fails with the same code.
+    // queue, and called by whatever becomes of the folder. Below one that can't be made it fails for the same reason.
     enum class Way { Open, Waits, Closed };        // closed: for good, or until somebody starts it again
     Way wayOf(const QString& lsid, qint64& code);  // the code tells why it is closed
     void park(const QString& lsid);                // who has its run: TaskRun::park()

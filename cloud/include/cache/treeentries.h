@@ -29,8 +29,6 @@ public:
     // Lists that are here already stay as they are. Whoever adds the first entry does this, too. False: it couldn't be
     // noted, so the lists weren't touched.
     bool load(int account);
-    // After a login of that account: also what has failed since the last one, unless no further try can mend it.
-    void goOn(int account);
 
     // The end of a transfer. With code 0 its entry goes to the list of finished ones, or altogether if it belongs to
     // the safe box.

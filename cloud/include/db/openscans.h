@@ -14,6 +14,7 @@ struct OpenScan {
     int id = -1;  // this and the rest are given when it is noted
     QString request = {};
     int accountId = -1;
+    QString sid = {};  // the node's: the tree may lose it
     int operType = 0;
     int isHeld = 0;   // everything has been paused since: what is found waits for a person
     int reached = 0;  // down: the last node in it whose file has got its entry

@@ -24,12 +24,20 @@ public:
     // Only a person's own files need the login, and only some addresses may have it. Slices would go without.
     QMap<QString, QString> headers(const QString& url) const override;
     bool allowsSlices() const override { return m_isShared && m_drive.isOfDisk; }
+    int mostFetches() const override;
+    bool hasOtherAddress() const override { return m_hasBoth && m_link.isCdn; }
+    void hasFailed(qint64 code) override;
+    void begins(const CloudFile& file) override;
+    void hasArrived(const CloudFile& file) override;
     void end(const CloudFile& file, qint64 code) override;
 
 private:
     enum class State { Begins, Succeeded, Failed };
+    struct Link {
+        QString url;
+        bool isCdn = false;
+    };
     qint64 lookAnew(const CloudFile& file, DownloadSource& source) const;
-    void use(const CloudFile& file, const QString& url, bool isCdn);
     void tell(const CloudFile& file, State state) const;
 
     const Drive m_drive;
@@ -39,6 +47,10 @@ private:
     const QString m_ownRevision;
     QSharedPointer<CloudNetBase> m_client;
     int m_attempt = 0;
-    QString m_url;  // the last one that was given
-    bool m_isCdn = false;
+    bool m_isLarge = false;
+    bool m_hasBoth = false;  // addresses
+    bool m_hasLinkFailed = false;
+    Link m_link;      // the last one that was given
+    Link m_toldLink;  // of which the host has heard last
+    bool m_hasArrived = false;
 };

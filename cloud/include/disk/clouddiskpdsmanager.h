@@ -54,6 +54,8 @@ public:
     // Before new files are asked for, by local id: what their tasks have to know if this process ends without an answer.
     // Returns those that have just changed, and may have been made of their older content already.
     QStringList keepAnnounced(const QHash<QString, AnnouncedUpload>& uploads);
+    // What the service has given for a task's own record, which a host has sent by a client of its own. False: it isn't one.
+    bool keepCreated(const QSharedPointer<CloudFile>& file, const CreatedUpload& upload);
     qint64 reportUploadComplete(QSharedPointer<CloudFileBase> task, QSharedPointer<CloudNetPDSBase> net,
                                 CloudNetUploadPDSResponse& response, const QMap<QString, QString>& params) override;
     qint64 deleteUploadTask(int id, bool first, bool second);

@@ -5,6 +5,7 @@
 // Where the address comes from differs between drives and APIs: that is the origin's affair. A run works on the thread
 // of its caller, which has the task's run; what it finds out goes to that run's store.
 #include <QMap>
+#include <limits>
 
 #include "base/records/cloudfile.h"
 #include "cache/taskrun.h"
@@ -22,6 +23,14 @@ public:
     // What the address wants beside the usual, such as a login.
     virtual QMap<QString, QString> headers(const QString& /*url*/) const { return {}; }
     virtual bool allowsSlices() const { return true; }
+    // How often the service may be asked for the bytes of a file that isn't cut into slices, in all attempts together.
+    virtual int mostFetches() const { return std::numeric_limits<int>::max(); }
+    virtual bool hasOtherAddress() const { return false; }  // which may know a file that the last one doesn't
+    virtual void hasFailed(qint64 /*code*/) {}              // an attempt; another follows
+
+    // What a host may want to hear. The local file is ready for the bytes from the last address:
+    virtual void begins(const CloudFile& /*file*/) {}
+    virtual void hasArrived(const CloudFile& /*file*/) {}            // all of it; its place may still be refused
     virtual void end(const CloudFile& /*file*/, qint64 /*code*/) {}  // of the whole download
 };
 
@@ -53,6 +62,8 @@ private:
     void saveProgress(qint64 bytes);
     void reach(qint64 bytes);
     void beginTransfer(qint64 alreadyThere);
+    void countFetch();
+    bool mayFetchAgain() const;
     bool receiveAtOnce(DownloadInProgress& download);
     qint64 receiveSlices(DownloadInProgress& download);
     qint64 receiveStream(DownloadInProgress& download);
@@ -63,8 +74,10 @@ private:
     DownloadOrigin& m_origin;
     const TellEnds m_tellEnds;
     const QString m_lsid, m_folder, m_partialPath, m_finalPath;
+    int m_fetches = 0;  // as mostFetches() counts them
 
     // Of the present attempt:
+    int m_tries = 0;           // of these fetches
     bool m_isSmall = false;    // and its folder is known to be good
     bool m_hasAddress = true;  // false: the service was asked in vain
     QString m_url;

@@ -45,7 +45,7 @@ public:
     qint64 h5BatchDelete(const batchTrashData& request, QString& taskId);
     qint64 h5RecyclebinClear(const batchTrashData& request, QString& taskId);
     qint64 h5GetFileVerInfo(const CloudContentReqBase& request, QString& answer);
-    qint64 h5MgtFileVer(const CloudContentReqBase& request);
+    virtual qint64 h5MgtFileVer(const CloudContentReqBase& request);
     qint64 h5TransferContentsAsync(const H5TransferContentsPDSParam& request, QString& taskId);
     qint64 h5GetVideoData(const H5VideoDataParam& request, QString& answer);
     qint64 h5GetIndividualContent(const IndividualContent& request, QString& answer);

@@ -110,7 +110,7 @@ public:
     void scheduleToUploadQueue(QSharedPointer<CloudFileBase> task);
     bool checkLimit(const QString& localPath, int& count, int limit);  // true: over it
     bool checkLimitNt(const std::wstring& localPath, int& count, int limit);
-    // Several spaces call their top by the same id, so a space counts unless it is AnySpace.
+    // Several spaces call their top by the same id, so a space counts unless it is AnySpace. MountedPds: the mounted drive.
     static constexpr int AnySpace = -1;
     bool hasUploadingTaskByDirectoryAndName(const QString& psid, const QString& name, const QString& localPath = {},
                                             int businessType = AnySpace, const QString& businessRootSid = {});

@@ -51,7 +51,7 @@ public:
     int startDetection(const QString& cloudPath, const QString& localPath);
     int repairCacheTree();
 
-    bool immediatelySync() { return askPlain(QStringLiteral("immediatelySync")).isSuccess(); }
+    bool immediatelySync() { return askPlain(QStringLiteral("immediatelySync"), HeardOut).isSuccess(); }
     bool checkCloudSyncDirEmpty(const QString& account, bool& isEmpty);
     bool openedByExplorer();
     bool setSyncDiskState(const H5OnOffNSDReq& request, H5NSDBase& result);  // true: it failed

@@ -73,6 +73,10 @@ protected:
     void open();
     void close();
 
+    // What changes something is heard out: a companion that is late does it all the same, and whoever was told that it has
+    // failed would ask for it twice. One that is known to hang isn't even sent it.
+    static constexpr std::chrono::milliseconds HeardOut{UsualLimit + std::chrono::milliseconds(1)};
+
     // A command: its word and its object. Blocks. What went wrong stands in the log, under the name of
     // the calling member.
     LinkReply ask(const QString& word, const QJsonObject& body, std::chrono::milliseconds limit = UsualLimit,

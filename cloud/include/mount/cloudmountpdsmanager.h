@@ -19,7 +19,8 @@ class CLOUD_API CloudMountPDSManager : public Singleton<CloudMountPDSManager>, p
     friend class Singleton<CloudMountPDSManager>;
 
 public:
-    // ---- transfers; StopRequested when somebody holds the task, UploadStopped when it was deleted ----
+    // ---- transfers; UploadStopped when somebody has deleted the task. When he only holds it, that is no failure to a host: 0,
+    // and the task tells. A loop gets StopRequested ----
     qint64 uploadEx(int id);
     // What it does before a file's bytes, for several small ones whose runs the caller has: with one write for their notes.
     // Their codes, but not of the last ones when the service is slow: they need not wait for it. Those that have an address
@@ -42,6 +43,7 @@ public:
     qint64 h5MountRecyclebinClear(const batchTrashData& request, QString& taskId);
     qint64 h5MountMoveContentsAsync(const batchTrashData& request, QString& taskId, OutAsyncTaskPDSParam& answer);
     qint64 h5MountFileGetTask(const InAsyncTaskPDSParam& request, OutAsyncTaskPDSParam& answer);
+    qint64 h5MgtFileVer(const CloudContentReqBase& request) override;
 
 protected:
     CloudMountPDSManager() = default;

@@ -3,6 +3,7 @@
 // (mount/mounttaskqueuemanager.h) while their loop runs.
 //
 // A task is only worked on with its run (cache/taskrun.h), which tells when a person or a logout has taken it away.
+#include <QHash>
 #include <QSharedPointer>
 #include <atomic>
 
@@ -67,6 +68,7 @@ private:
     const int m_threadType;
     std::atomic<int> m_currentTaskId{-1};
     std::atomic<bool> m_isEnabled{true};
-    QVector<TaskRunPtr> m_sent;  // by this thread; the next says that others follow before they end
+    QHash<QString, int> m_looksForFolders;  // by the keys of those that have no task
+    QVector<TaskRunPtr> m_sent;             // by this thread; the next says that others follow before they end
     bool m_endsLater = false;
 };

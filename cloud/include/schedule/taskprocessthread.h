@@ -109,3 +109,5 @@ private:
     bool m_isClassic = false;    // upload() went by the classic API
     Guarded<QString> m_currentTaskKey;
 };
+
+CLOUD_API bool isSmallDownloadTask(const QSharedPointer<CloudFileBase>& task);  // it comes in one piece

@@ -130,16 +130,17 @@ public:
     void releaseWaitDirs(const QStringList& keys);
     bool isWaitingForDir(const QString& key) const;
 
-    // ---- counts: fast means small files, normal large ones ----
+    // ---- counts: fast means small files, normal large ones. What has been handed to a worker runs; all else waits in the
+    // line, and nothing in the pools ----
     int uploadPoolSize(bool fast) const { return of(fast, m_uploads.places()); }
     int downloadPoolSize(bool fast) const { return of(fast, m_downloads.places()); }
-    int uploadPoolWaiting(bool fast) const { return of(fast, m_uploads.waiting()); }
-    int downloadPoolWaiting(bool fast) const { return of(fast, m_downloads.waiting()); }
+    int uploadPoolWaiting(bool) const { return 0; }
+    int downloadPoolWaiting(bool) const { return 0; }
     int uploadPoolRunning(bool fast) const { return of(fast, m_uploads.atWork()); }
     int downloadPoolRunning(bool fast) const { return of(fast, m_downloads.atWork()); }
     int uploadPoolActive(bool fast) const { return uploadPoolWaiting(fast) + uploadPoolRunning(fast); }
-    int waitingUploads() const { return m_uploads.size(); }
-    int waitingDownloads() const { return m_downloads.size(); }
+    int waitingUploads() const { return 0; }
+    int waitingDownloads() const { return 0; }
     int totalActiveUploads() const { return m_uploads.atWork().all() + waitingUploads(); }
     int runningDownloads() const { return m_downloads.atWork().all(); }
     int totalActiveDownloads() const { return runningDownloads() + waitingDownloads(); }

@@ -15,6 +15,8 @@
 
 constexpr qint64 largestQuickFetch = 256 * 1024;
 
-// Goes on is asked with the bytes that have come, whenever there is something to wait for; a few times a second.
+// Goes on is asked with the bytes that have come, whenever there is something to wait for; a few times a second. isAnswered
+// becomes true when the server has begun to answer, with whatever.
 CLOUD_API std::optional<QByteArray> quickFetch(const QString& url, const QMap<QString, QString>& headers, qint64 size,
-                                               const std::function<bool(qint64 received)>& goesOn);
+                                               const std::function<bool(qint64 received)>& goesOn,
+                                               bool* isAnswered = nullptr);

@@ -328,6 +328,7 @@ void TaskBook::Core::sumUpList(Entry& e, int sign) {
     if (standing.isEnded) put(of.ended);
     if (!standing.isShown) return;
     put(of.shown[int(e.direction)]);
+    if (standing.isBusy) put(of.running[int(e.direction)]);
     TopSums& sums = of.sums[int(e.direction)];
     sums.tasks += sign;
     sums.busy += standing.isBusy * sign;

@@ -183,6 +183,7 @@ struct TaskBook::Core {
         std::set<Entry*, ById> shown[2];
         TopSums sums[2];  // of those
         std::set<const Entry*, Family::NewestFirst> ended;
+        std::set<Entry*, ById> running[2];  // of those that are shown
     };
     QHash<int, Lists> lists;
     std::map<QString, Entry*> roots;  // folders at the top
@@ -245,6 +246,10 @@ struct TaskBook::Core {
     // Where folders are hidden their files are held one by one, and a held folder means what is still to be found in it.
     bool comesHeld(const Entry& e) const;
     static bool isNeeded(const Entry& e);
+    // With what an upload fails whose folder has failed with the code. Where each file is listed it doesn't blame its own name.
+    qint64 errorBelow(const Entry& e, qint64 code) const {
+        return hidesFolders() && !e.folder ? task::ofFileBelow(code) : code;
+    }
 
     void park(Entry& e);
     void unpark(Entry& e);

@@ -176,7 +176,7 @@ bool TaskBook::Step::add(const CloudFileBasePtr& task, Era era) {
     if (!above && parent && !parent->isRoot() && parent->state() == State::Held) above = parent;
     if (above && e.state() == State::Waiting) {
         e.record->status = task::status(State::Held, direction);
-        e.record->error = above->record->error.loadAcquire();
+        e.record->error = s.errorBelow(e, above->record->error);
         s.count(e);
     }
     changed(e);
@@ -333,7 +333,7 @@ TaskBook::Way TaskBook::Step::wayOf(Entry& e, qint64& code) {
     if (!above) return Way::Waits;
     const QString sid = above->record->getsid(), path = above->record->getserverFilePath();
     if (sid.isEmpty()) {
-        code = above->record->error;
+        code = s.errorBelow(e, above->record->error);
         return code == task::Ok ? Way::Waits : Way::Closed;
     }
     const int space = e.record->businessType;
@@ -388,7 +388,7 @@ void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
             (s.hidesFolders() || waitsForLogin) && child->state() == State::Held && !child->hasFailed();
         if (child->isOver() || isHeldAlone) continue;
         revoke(child->lsid);
-        set(*child, State::Held, error);
+        set(*child, State::Held, s.errorBelow(*child, error));
     }
     callParked(e.lsid);
 }
@@ -610,7 +610,8 @@ void TaskBook::Step::cancel(Entry& named) {
     });
     Entry* root = now ? s.rootOf(*now) : nullptr;  // a root of which nothing remains is closed, too
     if (!root || root->isOver() || !root->isScanned()) return;
-    const bool endsByItself = s.hidesFolders() && root->isMade;  // with what has arrived
+    const bool hasArrived = root->direction == Direction::Down && root->own->tally.files[Kind::Finished] > 0;
+    const bool endsByItself = root->isMade && (s.hidesFolders() || hasArrived);  // with what has arrived
     if (!root->own->tally.unfinished() && !endsByItself) cancel(*root);
 }
 

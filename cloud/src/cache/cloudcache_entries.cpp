@@ -215,6 +215,8 @@ int CloudCache::addEntries(const CloudFolder& list, Direction direction, const Q
     for (const auto& [entry, known] : qAsConst(repeated)) {
         const auto file = direction == Direction::Down ? known.dynamicCast<CloudFile>() : nullptr;
         if (file) file->askAgain();
+        const auto asked = entry.dynamicCast<CloudFile>();
+        if (file && asked && asked->openMode != 0) file->openMode = asked->openMode.loadAcquire();
         entry->id = known->id;
         if (direction == Direction::Down) renew(*known, *entry);
         toGoOn << TreeEntries::key(known->id);

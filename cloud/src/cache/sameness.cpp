@@ -5,6 +5,7 @@
 
 #include "base/files/filedigest.h"
 #include "cache/taskstatus.h"
+#include "net/businesstype.h"
 
 namespace same {
 
@@ -120,6 +121,12 @@ bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked) {
     return known.getlocalPath() == asked.getlocalPath() && !isOtherFolder(known, asked) &&
            known.businessType == asked.businessType && known.getbusinessRootSid() == asked.getbusinessRootSid() &&
            haveOneTarget(known, asked);
+}
+
+bool isNamed(const CloudFileBase& upload, const QString& psid, const QString& name) {
+    // Those that the service has made itself, for each drive, family and kind of files; pages also say "", "/" or "0".
+    const bool isTop = psid.size() <= 1 || psid.startsWith("00019700101");
+    return upload.getname() == name && upload.getpsid() == psid && (!isTop || upload.businessType == PersonalSpace);
 }
 
 bool isStillThere(const CloudFile& arrived, const FileStamp& now) {

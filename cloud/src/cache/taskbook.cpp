@@ -132,6 +132,13 @@ static bool isOf(Direction direction, const CloudFileBasePtr& task) {
     return (task->operType == OperDownload) == (direction == Direction::Down);
 }
 
+CloudFileBasePtr TaskBook::rootAbove(const QString& lsid) const {
+    std::lock_guard lock(m_core->mutex);
+    const Entry* e = m_core->find(lsid);
+    const Entry* root = e ? m_core->rootOf(*e) : nullptr;
+    return root ? root->record : CloudFileBasePtr();
+}
+
 TaskBook::Tasks TaskBook::inWork(Direction direction) const {
     std::lock_guard lock(m_core->mutex);
     Tasks tasks;

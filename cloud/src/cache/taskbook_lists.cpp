@@ -129,11 +129,24 @@ TaskBook::TopSums TaskBook::topSums(int accountId, Direction direction) const {
 
 TaskBook::Tasks TaskBook::topPage(int accountId, Direction direction, int start, int count, int& total) const {
     std::lock_guard lock(m_core->mutex);
-    const auto& shown = m_core->lists[accountId].shown[int(direction)];
-    QVector<Entry*> found = cut(shown, start, count, total);
+    const Core::Lists& lists = m_core->lists[accountId];
+    const auto &shown = lists.shown[int(direction)], &running = lists.running[int(direction)];
+    const auto read = [&] {
+        int unused = 0;
+        const auto front = cut(running, 0, m_core->hidesFolders() ? pages::MostFrontMounted : 0, unused);
+        const QVector<Entry*> first = front.mid(start, count);
+        // All others follow in their order, among which those in front have places, too.
+        const int wanted = std::min(count, int(shown.size())) - first.size();
+        QVector<Entry*> others = cut(shown, std::max(start - front.size(), 0), wanted + front.size(), total);
+        const auto isBefore = [&others](const Entry* e) { return Core::ById()(e, others.first()); };
+        const auto passed = others.isEmpty() ? 0 : std::count_if(front.begin(), front.end(), isBefore);
+        const auto isInFront = [&front](Entry* e) { return front.contains(e); };
+        others.erase(std::remove_if(others.begin(), others.end(), isInFront), others.end());
+        return first + others.mid(int(passed), wanted);
+    };
+    QVector<Entry*> found = read();
     // A host may have written their records.
-    if (std::count_if(found.begin(), found.end(), [this](Entry* e) { return m_core->list(*e); }))
-        found = cut(shown, start, count, total);
+    if (std::count_if(found.begin(), found.end(), [this](Entry* e) { return m_core->list(*e); })) found = read();
     return mapped<Tasks>(found, &Entry::record);
 }
 

@@ -22,9 +22,13 @@ TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs, boo
         return run->m_thread == QThread::currentThreadId() ? run->weak_from_this().lock() : nullptr;
     TaskBook::Entry* e = s.find(key);
     if (!e || !s.isOpen(*e) || (e->direction == Direction::Up && s.uploadsArePaused)) return nullptr;
-    // A host that uploads by itself may have written "running" first.
+    // A host that transfers by itself calls nobody, and may have written "running" first.
+    const bool isStarted = e->state() == task::State::Waiting || e->state() == task::State::Running;
     const bool isMeant = e->record->status == STATUS_UP_RUN || (alsoHeld && e->state() == task::State::Held);
-    if (!s.waits(*e) && (e->folder || !isMeant)) return nullptr;
+    if (s.isHidden(*e) && !e->isMade && isStarted)
+        e->isCalled = true;  // so it goes on after a gate has opened again
+    else if (!s.waits(*e) && (e->folder || !isMeant))
+        return nullptr;
     TaskRunPtr run;
     try {
         run.reset(new TaskRun(store, e->record));

@@ -1,5 +1,7 @@
 #include "cache/treeentries.h"
 
+#include <QFileInfo>
+
 #include "base/limits.h"
 #include "base/mapped.h"
 #include "base/text/convert.h"
@@ -9,6 +11,7 @@
 #include "db/clouddisktables.h"
 #include "db/treenodes.h"
 #include "net/businesstype.h"
+#include "platform/lasting.h"
 
 namespace {
 constexpr int EntriesAtOnce = 250;  // others may use the store before the next ones are loaded
@@ -17,6 +20,40 @@ constexpr int EntriesAtOnce = 250;  // others may use the store before the next 
 int treeField(int taskField) {
     if (taskField == CloudDiskDb::thumbnailUrl) return NoSelector;  // a column of that name keeps another address
     return treeNodes().selectorOf(downUpTasks().table().columnOf(taskField));
+}
+
+// The local folder that was asked for with this file in it: there are no tasks for folders. Empty: the file was asked for.
+QString askedFolderOf(const CloudCache& tree, const CloudFileBase& file) {
+    QString path = QFileInfo(file.getlocalPath()).path(), folder;
+    const int chosen = file.getdownRootDir().size();
+    if (file.operType == OperDownload) return path.size() > chosen ? path.left(path.indexOf('/', chosen + 1)) : folder;
+    // An upload has made folders of the same names.
+    CloudFileBasePtr above = tree.at(file.realDownloadId);
+    while (above && path.size() > 1 && above->getname() == QFileInfo(path).fileName()) {
+        folder = path;
+        path = QFileInfo(path).path();
+        above = tree.at(above->pid);
+    }
+    return folder;
+}
+
+// The first task that came for a file in this folder.
+Guarded<QHash<QString, int>>& firstOnes() { return lasting<firstOnes>(); }
+
+Turns::Kind kindOf(int id) {
+    if (!CloudCache::isInstanceExist()) return {};  // it ends, and nothing may make a new one meanwhile
+    CloudCache& tree = *CloudCache::instance();
+    const CloudFileBasePtr task = tree.entries().book().at(TreeEntries::key(id));
+    if (!task) return {};
+    const auto file = task.dynamicCast<CloudFile>();
+    const QString folder = askedFolderOf(tree, *task);
+    qint64 number = Turns::NoFolder;
+    if (!folder.isEmpty()) {
+        const auto known = firstOnes().hold();
+        if (!known->contains(folder)) known->insert(folder, id);
+        number = known->value(folder);
+    }
+    return {task->size > limits::LargestFreeFile, number, false, file && file->openMode != 0};
 }
 
 void emptyQueues() {
@@ -36,13 +73,8 @@ TaskBook::Keys TreeEntries::keys(const QVector<int>& ids) { return mapped<TaskBo
 // Never destroyed: workers may still take from them while the process ends.
 QSharedPointer<ProduceQueue> TreeEntries::queueOf(Direction direction) {
     using Queue = QSharedPointer<ProduceQueue>;
-    const auto isLarge = [](int id) {
-        if (!CloudCache::isInstanceExist()) return false;  // it ends, and nothing may make a new one meanwhile
-        const CloudFileBasePtr task = CloudCache::instance()->entries().book().at(key(id));
-        return task && task->size > limits::LargestFreeFile;
-    };
-    static const auto* const uploads = new Queue(Queue::create(Turns::Places{10, 20}, isLarge));
-    static const auto* const downloads = new Queue(Queue::create(Turns::Places{5, 5}, isLarge));
+    static const auto* const uploads = new Queue(Queue::create(Turns::Places{8, 2}, kindOf));
+    static const auto* const downloads = new Queue(Queue::create(Turns::Places{4, 1}, kindOf));
     return direction == Direction::Up ? *uploads : *downloads;
 }
 
@@ -119,18 +151,6 @@ bool TreeEntries::loadPart() {
     book().load(tasks);
     book().start(toStart);
     return true;
-}
-
-// All else has been called when it came.
-void TreeEntries::goOn(int account) {
-    book().hasLoggedIn(account);
-    TaskBook::Keys failed;
-    for (const CloudFileBasePtr& entry : book().all()) {
-        const bool hasFailed = task::state(entry->status) == task::State::Held && entry->error;
-        if (hasFailed && entry->accountId == account && !task::isFinalOwnError(entry->error))
-            failed << entry->getlsid();
-    }
-    book().goOn(failed);
 }
 
 void TreeEntries::clear() {

@@ -14,6 +14,7 @@ const Table<OpenScan>& openScans() {
                              {"name", "TEXT", NoSelector, field<&Scan::name>()},
                              {"root", "TEXT", NoSelector, field<&Scan::root>()},
                              {"isHeld", "INTEGER DEFAULT 0", NoSelector, field<&Scan::isHeld>()},
+                             {"sid", "TEXT", NoSelector, field<&Scan::sid>()},
                              {"reached", "INTEGER DEFAULT 0", NoSelector, field<&Scan::reached>()},
                          },
                          {{"idxOpenScansRequest", "request"}});

@@ -38,17 +38,14 @@ qint64 codeOf(qint64 code, const opCloudContentRes& result) {
     return net::Failed;
 }
 
-// No service passes files on between a family and a group, or into the safe box. Taken as it is, such a request would bring
-// them to the own drive.
-bool canPass(int from, int to) {
-    return !(isFamilySpace(from) && to == GroupSpace) && !(from == GroupSpace && isFamilySpace(to)) &&
-           (from == SafeBoxSpace || to != SafeBoxSpace);
-}
-
-// Requests of the own drive name a folder but no space, and the tops of most spaces have one id: there it is the own one's.
+// Batch tasks of families and groups know their own kind of space, and take any other for the own drive. Those of the own drive
+// name a folder but no space, and the tops of most spaces have one id: there it is the own one's.
 bool landsOnOwnDrive(int client, const opCloudContentReq& request) {
+    const int to = request.destType;
+    const bool isOfItsKind = to == client || (isFamilySpace(to) && isFamilySpace(client));
+    if (isOfItsKind || !(isSharedSpace(to) || to == SafeBoxSpace)) return false;
     const QString folder = request.destPath.section('/', -1);
-    return client == PersonalSpace && isSharedSpace(request.destType) && (folder.isEmpty() || folder == DriveRoot);
+    return client != PersonalSpace || folder.isEmpty() || folder == DriveRoot;
 }
 
 }  // namespace
@@ -241,7 +238,7 @@ qint64 ClassicManager::h5CopyContents(const H5TransferContentsParam& param) {
     request.destPath = param.toDirectoryPath.isEmpty() ? param.dstDirId : param.toDirectoryPath;
 
     const int from = param.srcBusinessType, to = param.dstBusinessType;
-    const Net client = canPass(from, to) ? clientFor(param.account, from == PersonalSpace ? to : from) : Net();
+    const Net client = clientFor(param.account, from == PersonalSpace ? to : from);
     if (!client) return net::Failed;
     opCloudContentRes result;
     if (from != to && from == PersonalSpace) {
@@ -292,7 +289,6 @@ qint64 ClassicManager::h5TransferContentsAsync(const H5TransferContentsParam& pa
         request.routeMode = param.routeMode;
         request.routeUrl = param.routeUrl;
     }
-    if (!canPass(from, to)) return net::Failed;
     const int space = intoFamily ? int(FamilySpace) : intoGroup ? int(GroupSpace) : from;
     return startTask(param.account, space, request, taskId);
 }
@@ -316,7 +312,8 @@ qint64 ClassicManager::h5DeleteContentsAsync(const H5DeleteContentsParam& param,
 }
 
 qint64 ClassicManager::h5MoveContentsAsync(const H5MoveContentsParam& param, QString& taskId) {
-    if (!canPass(param.businessType, param.dstBusinessType)) return net::Failed;
+    // The safe box's client offers no tasks.
+    const bool intoSafeBox = m_facts.copiesAnywhere && param.dstBusinessType == SafeBoxSpace;
     const bool byId = isOwnSpace(param.businessType);
     opCloudContentReq request;
     request.taskType = 3;
@@ -334,7 +331,7 @@ qint64 ClassicManager::h5MoveContentsAsync(const H5MoveContentsParam& param, QSt
         request.path = first.contains('/') ? folderOf(first) : first;
         request.contentList = idsOf(param.fileIds, param.filePaths);
     }
-    return startTask(param.account, param.businessType, request, taskId);
+    return startTask(param.account, intoSafeBox ? int(SafeBoxSpace) : param.businessType, request, taskId);
 }
 
 qint64 ClassicManager::h5QueryTaskAsync(const H5QueryBatchsDetailParam& param, AsyncTaskInfo& info) {

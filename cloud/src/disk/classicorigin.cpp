@@ -4,6 +4,7 @@
 #include <QFileInfo>
 #include <QJsonDocument>
 #include <QJsonObject>
+#include <utility>
 
 #include "account/mailaccount.h"
 #include "base/host/events.h"
@@ -45,7 +46,7 @@ qint64 ClassicOrigin::connect() {
 // gone on with later, and after a failure. Those bytes are thrown away only if the service says clearly that it doesn't have
 // that file any more.
 qint64 ClassicOrigin::lookAnew(const CloudFile& file, DownloadSource& source) const {
-    const bool isInMemory = m_attempt == 1 && !m_url.isEmpty();  // a small one, which somebody has asked for again
+    const bool isInMemory = m_attempt == 1 && !m_link.url.isEmpty();  // a small one, which somebody has asked for again
     const bool isBegun =
         isInMemory || QFile::exists(partialDownloadPath(QFileInfo(file.getlocalPath()).absolutePath(), file));
     const bool isKnown = !source.contentHash.isEmpty() || !source.revision.isEmpty();
@@ -80,43 +81,72 @@ qint64 ClassicOrigin::find(const CloudFile& file, QString& url, DownloadSource& 
         if (const qint64 unclear = lookAnew(file, source)) return unclear;
     source.contentHashAlgorithm = source.contentHash.isEmpty() ? QString() : QString("md5");
 
-    const bool isCdn = !cdn.isEmpty() && (m_attempt == 1 || common.isEmpty());
+    m_isLarge = source.size >= defaultDownloadSliceSize;
+    const bool isCdn = !cdn.isEmpty() && (!m_hasLinkFailed || common.isEmpty());
     url = isCdn ? cdn : common;
-    if (!url.isEmpty()) use(file, url, isCdn);
+    m_link = {url, isCdn};
+    m_hasBoth |= !cdn.isEmpty() && !common.isEmpty();
     return task::Ok;
 }
 
 QMap<QString, QString> ClassicOrigin::headers(const QString& url) const {
     QMap<QString, QString> headers;
-    if (!m_isShared && m_client && net::mayCarryLogin(url)) m_client->fillDownloadHttpHeadEx(headers, 0, true);
+    if (!m_client) return headers;
+    m_client->fillDownloadHttpHeadEx(headers, 0, !m_isShared && net::mayCarryLogin(url));
+    headers["x-Range"] = QString();  // whoever sends them puts each request's own range there, too
     return headers;
+}
+
+// Three by the first address and two by the other. For files of the tree there is no limit beside that of attempts, nor for
+// large ones that can't have slices: those would have tries of their own.
+int ClassicOrigin::mostFetches() const {
+    if (!m_drive.isOfDisk || m_isLarge) return DownloadOrigin::mostFetches();
+    return m_hasBoth ? 5 : 3;
 }
 
 // ---- what the host hears ----
 
-void ClassicOrigin::use(const CloudFile& file, const QString& url, bool isCdn) {
-    const bool isFirst = m_url.isEmpty(), isOther = isCdn != m_isCdn;
-    if (!isFirst && isOther) tell(file, State::Failed);
-    m_url = url;
-    m_isCdn = isCdn;
-    if (isFirst || isOther) tell(file, State::Begins);
+void ClassicOrigin::begins(const CloudFile& file) {
+    const bool isFirst = m_toldLink.url.isEmpty();
+    if (m_hasArrived || (!isFirst && m_link.isCdn == m_toldLink.isCdn)) return;
+    if (!isFirst) tell(file, State::Failed);
+    m_toldLink = m_link;
+    tell(file, State::Begins);
 }
 
+void ClassicOrigin::hasArrived(const CloudFile& file) {
+    if (!std::exchange(m_hasArrived, true)) tell(file, State::Succeeded);
+}
+
+// A link isn't to blame for what a person or the local disk has done.
+static bool isOfLink(qint64 code) {
+    switch (code) {
+        case task::StopRequested:
+        case TransferResult::LocalFileChanged:
+        case TransferResult::NoFreeFile:
+        case TransferResult::FileInUse:
+        case TransferResult::NoRoomForFile:
+        case TransferResult::DiskWriteFailed: return false;
+        default: return true;
+    }
+}
+
+void ClassicOrigin::hasFailed(qint64 code) { m_hasLinkFailed |= isOfLink(code); }
+
 void ClassicOrigin::end(const CloudFile& file, qint64 code) {
-    const bool isStop = code == task::StopRequested || code == TransferResult::LocalFileChanged;
-    if (!m_url.isEmpty() && !isStop) tell(file, code == task::Ok ? State::Succeeded : State::Failed);
+    if (!m_toldLink.url.isEmpty() && !m_hasArrived && isOfLink(code)) tell(file, State::Failed);
 }
 
 void ClassicOrigin::tell(const CloudFile& file, State state) const {
     if (!m_drive.isOfDisk || MailAccount::hasLeft(file.accountId)) return;
-    const QJsonObject report{{"link", m_url},
-                             {"linkType", m_isCdn ? 1 : 0},
+    const QJsonObject report{{"link", m_toldLink.url},
+                             {"linkType", m_toldLink.isCdn ? 1 : 0},
                              {"fileName", file.getname()},
                              {"fileSize", QString::number(file.size)},
                              {"downloadTime", QString::number(QDateTime::currentSecsSinceEpoch())},
                              {"state", int(state)}};
     QString text = QString::fromUtf8(QJsonDocument(QJsonObject{{"CDNDonwloadReport", report}}).toJson());
     ExecNotify(NotifyGeneral, EventPageMessage, &text);
-    CLOUD_LOG(level::info) << "report data : " << file.getname() << ", link = " << urlForLog(m_url)
+    CLOUD_LOG(level::info) << "report data : " << file.getname() << ", link = " << urlForLog(m_toldLink.url)
                            << ", state = " << int(state);
 }

@@ -71,6 +71,22 @@ qint64 findUnclear(CloudNetPDSBase& client, const Copies& uploads, Files& unclea
     return code;
 }
 
+// What the service has given for an upload, as it stands in the record that was sent.
+TaskFacts factsOf(const CloudFile& created, bool isWhole) {
+    TaskFacts facts{{CloudDiskDb::sid, created.getsid()},
+                    {CloudDiskDb::taskId, created.gettaskId()},
+                    {CloudDiskDb::transferUrl, created.gettransferUrl()},
+                    {CloudDiskDb::HASH, created.getHASH()},
+                    {CloudDiskDb::localUpdateTime, created.getlocalupdateTime()},
+                    {CloudDiskDb::size, created.size.loadAcquire()}};
+    if (!created.getthumbnailUrl().isEmpty()) facts.append({CloudDiskDb::thumbnailUrl, created.getthumbnailUrl()});
+    if (isWhole) {
+        facts.append({CloudDiskDb::status2, int(STAGE_RAPID)});
+        facts.append({CloudDiskDb::currentSize, created.size.loadAcquire()});
+    }
+    return facts;
+}
+
 QStringList pathsOf(const Files& tasks) { return mapped<QStringList>(tasks, &CloudFileBase::getlocalPath); }
 
 }  // namespace
@@ -128,22 +144,12 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
     TaskRows& rows = CloudDiskCache::instance()->rows();
     Files kept;
     copies.forEach(created, [&](const QSharedPointer<CloudFile>& file, const CloudFile& copy) {
-        TaskFacts facts{{CloudDiskDb::sid, copy.getsid()},
-                        {CloudDiskDb::taskId, copy.gettaskId()},
-                        {CloudDiskDb::transferUrl, copy.gettransferUrl()},
-                        {CloudDiskDb::HASH, copy.getHASH()},
-                        {CloudDiskDb::localUpdateTime, copy.getlocalupdateTime()},
-                        {CloudDiskDb::size, copy.size.loadAcquire()}};
-        if (!copy.getthumbnailUrl().isEmpty()) facts.append({CloudDiskDb::thumbnailUrl, copy.getthumbnailUrl()});
-        if (copy.status2 == STAGE_RAPID) {
-            facts.append({CloudDiskDb::status2, int(STAGE_RAPID)});
-            facts.append({CloudDiskDb::currentSize, copy.size.loadAcquire()});
-            noteVideoCapture(copy, task::Ok, true);
-        }
+        const bool isWhole = copy.status2 == STAGE_RAPID;
+        if (isWhole) noteVideoCapture(copy, task::Ok, true);
         file->setlocalStamp(copy.getlocalStamp());
         file->setcontentHash(copy.getHASH());  // it replaces nothing
         file->setTransferUrlFromBatchCreateItf(copy.isTransferUrlFromBatchCreateItf());
-        TaskRows::Due row = putFacts(*CloudDiskCache::instance(), file, facts);
+        TaskRows::Due row = putFacts(*CloudDiskCache::instance(), file, factsOf(copy, isWhole));
         if (const auto known = row.task.dynamicCast<CloudFile>()) {
             known->setlocalStamp(copy.getlocalStamp());
             row.fields.append(CloudDiskDb::localStamp);
@@ -162,6 +168,22 @@ qint64 CloudDiskPDSManager::uploadBatchCreateFiles(Files& tasks, Files& succeede
 
 QStringList CloudDiskPDSManager::keepAnnounced(const QHash<QString, AnnouncedUpload>& uploads) {
     return ::keepAnnounced(*CloudDiskCache::instance(), uploads);
+}
+
+bool CloudDiskPDSManager::keepCreated(const QSharedPointer<CloudFile>& file, const CreatedUpload& upload) {
+    CloudDiskCache& tasks = *CloudDiskCache::instance();
+    if (tasks.at(file->getlsid()) != file) return false;
+    const auto copy = QSharedPointer<CloudFile>::create(*file);
+    UploadTasks().created(copy, upload);
+    TaskFacts facts = factsOf(*copy, upload.complete);
+    facts.append({CloudDiskDb::error, 0});
+    if (upload.complete) facts.append({CloudDiskDb::status, int(STATUS_UP_FINISH)});
+    file->setTransferUrlFromBatchCreateItf(copy->isTransferUrlFromBatchCreateItf());
+    same::noteStamp(*file, upload.source);
+    TaskRows::Due row = putFacts(tasks, file, facts);
+    row.fields.append(CloudDiskDb::localStamp);
+    tasks.rows().later({row});
+    return true;
 }
 
 qint64 CloudDiskPDSManager::batchUploadComplete(Files& tasks) {
@@ -296,13 +318,15 @@ qint64 CloudDiskPDSManager::queryCloudDetail(int businessType, const QString& cl
     static SpaceDetails& known = *new SpaceDetails;
     const QStringList key{account, QString::number(login.loginId), cloudId, userId};
     if (known.find(key, detail)) return task::Ok;
+    QMap<QString, QString> told;
     // The caller names the current account, which may be another one by now.
     const auto ask = [&](auto client) -> qint64 {
         if (const qint64 failure = client.login()) return failure;
         AccountManager::instance()->getAccountInfo(account, login);
-        return client.queryCloudDetail(cloudId, login.userDomainId.isEmpty() ? userId : login.userDomainId, detail);
+        return client.queryCloudDetail(cloudId, login.userDomainId.isEmpty() ? userId : login.userDomainId, told);
     };
     const qint64 code = businessType == GroupSpace ? ask(CloudGroupNet(account)) : ask(CloudFamilyNet(account));
-    if (code == task::Ok) known.keep(key, detail);
+    if (!told.isEmpty()) known.keep(key, told);
+    detail.insert(told);
     return code;
 }

@@ -4,6 +4,7 @@
 #include <QFileInfo>
 #include <QTimer>
 #include <algorithm>
+#include <utility>
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/disks.h"
@@ -66,15 +67,18 @@ qint64 DownloadRun::tryAll() {
         if (!m_isSmall && !hasRoom()) return task::DiskFull;
         const qint64 before = m_file->currentSize;
         code = attempt();
-        if (code == task::Ok || task::isLasting(code) || !m_hasAddress) return code;
+        const bool isFinal = code == TransferResult::NotFound ? !m_origin.hasOtherAddress() : task::isLasting(code);
+        if (code == task::Ok || isFinal || !m_hasAddress) return code;
+        m_origin.hasFailed(code);
         if (code == task::FileInUse && waits++ < MostWaits) {
             NetClient::pause(1000);
-            tries = 0;
+            tries = m_fetches = 0;
             continue;
         }
         if (code == task::NoFreeFile) NetClient::pause(1000);  // others let go of theirs
         m_file->setDownloadUrl({});                            // it may be what was wrong
-        if (code == TransferResult::UrlExpired && m_file->currentSize > before) tries = 1;
+        if (code == TransferResult::UrlExpired && m_file->currentSize > before) tries = m_fetches = 1;
+        if (m_fetches >= m_origin.mostFetches()) break;
     }
     return code;
 }
@@ -89,6 +93,7 @@ bool DownloadRun::hasRoom() const {
 qint64 DownloadRun::attempt() {
     m_file->isAskedAgain = 0;  // before its address is read
     m_origin.begin();
+    m_tries = 0;
     m_hasAddress = true;  // maybe one that came with many others
     if (const qint64 code = findAddress()) return code;
     if (QFile::encodeName(m_finalPath).size() > LongestPath)
@@ -198,6 +203,7 @@ qint64 DownloadRun::receive() {
     }
     qint64 placed = download.check([this] { return isStopped(); });
     if (placed == task::Ok) placed = lookOnceMore();
+    if (placed == task::Ok) m_origin.hasArrived(*m_file);
     if (placed == TransferResult::SizeMismatch) download.discard();
     if (placed == task::StopRequested) saveProgress(m_file->currentSize);
     // What has its name may have to be read before it gives way. While that is large, others would wait for it.
@@ -229,17 +235,29 @@ void DownloadRun::beginTransfer(qint64 alreadyThere) {
     m_file->transferStartSize = alreadyThere;
     store().modify(m_lsid, CloudDiskDb::currentSize, alreadyThere, true, isSliced());
     store().modify(m_lsid, CloudDiskDb::status2, STAGE_PLACING, !m_isSmall, false);  // which has its end soon
+    m_origin.begins(*m_file);
 }
+
+void DownloadRun::countFetch() {
+    ++m_tries;
+    ++m_fetches;
+}
+
+bool DownloadRun::mayFetchAgain() const { return m_tries < MostTries && m_fetches < m_origin.mostFetches(); }
 
 // What a disk takes while one looks is worth neither a stream nor its progress.
 bool DownloadRun::receiveAtOnce(DownloadInProgress& download) {
-    if (m_file->currentSize != 0) return false;
+    const bool isLastFetch = m_fetches + 1 >= m_origin.mostFetches();  // a stream knows what an answer means
+    if (m_file->currentSize != 0 || isLastFetch) return false;
     beginTransfer(0);
     const auto goesOn = [this](qint64 received) {
         reach(received);
         return !isStopped();
     };
-    const std::optional<QByteArray> content = quickFetch(m_url, m_origin.headers(m_url), m_source.size, goesOn);
+    bool isAnswered = false;
+    const std::optional<QByteArray> content =
+        quickFetch(m_url, m_origin.headers(m_url), m_source.size, goesOn, &isAnswered);
+    if (isAnswered) countFetch();
     if (!content || download.takeWhole(*content) != TransferResult::Success) return false;
     reach(m_source.size);
     return true;
@@ -291,22 +309,24 @@ qint64 DownloadRun::refreshAddress(QString& newUrl) {
 
 qint64 DownloadRun::receiveStream(DownloadInProgress& download) {
     qint64 code = task::Failed;
-    for (int tries = 1; tries <= MostTries; ++tries) {
+    // Nobody could tell whether the earlier bytes are of the same content.
+    bool beginsAnew = m_source.contentHash.isEmpty() && m_source.revision.isEmpty();
+    do {
         qint64 offset = 0;
-        // Nobody could tell whether the earlier bytes are of the same content.
-        const bool isUnknown = m_source.contentHash.isEmpty() && m_source.revision.isEmpty();
-        const qint64 known = isUnknown && tries == 1 ? 0 : m_file->currentSize.loadAcquire();
+        const qint64 known = std::exchange(beginsAnew, false) ? 0 : m_file->currentSize.loadAcquire();
         const int prepared = download.prepareStream(known, offset);
         if (prepared != TransferResult::Success) return prepared;
         beginTransfer(offset);
         if (m_source.size > 0 && offset == m_source.size) return task::Ok;
         code = receiveFrom(offset, download);
+        if (code == task::NoFreeFile) break;  // nobody was asked
+        countFetch();
         if (code == task::Ok || code == task::StopRequested || code == TransferResult::LocalFileChanged ||
             code == task::DiskFull || code == TransferResult::UrlExpired || code == TransferResult::SizeMismatch)
             break;
         if (code == FileDownloader::RangeIgnored) QFile::resize(download.path(), 0);
-        CLOUD_LOG(level::warning) << " is error, download again, err = " << code << " errTimes = " << tries;
-    }
+        CLOUD_LOG(level::warning) << " is error, download again, err = " << code << " errTimes = " << m_tries;
+    } while (mayFetchAgain());
     return code == FileDownloader::RangeIgnored ? qint64(task::Failed) : code;
 }
 

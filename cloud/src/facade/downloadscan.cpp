@@ -35,13 +35,7 @@ public:
           m_era(scan ? scan->era() : m_store.book().era(Direction::Down)),
           m_listed{root->getsid()} {}
 
-    ScanEnd run() {
-        const qint64 code = listAndStore();
-        return {code, m_leftOut};
-    }
-
-private:
-    qint64 listAndStore() {
+    qint64 run() {
         m_root->scanFileCount = 0;
         m_root->scanDirCount = 0;
         if (!m_store.rows().flush()) return task::DiskFull;  // its own row comes before those of what is in it
@@ -51,6 +45,7 @@ private:
         return areStored || code != m_refusal ? code : qint64(task::DiskFull);
     }
 
+private:
     // What is moved meanwhile, into a folder that was listed before, is found when all are listed once more.
     qint64 listAll() {
         m_folders.enqueue(m_root);
@@ -79,7 +74,6 @@ private:
             if (isStopped()) return task::ScanBrokenOff;
             m_store.book().failListing(folder->getlsid(), code);
             tellFailedFolder(folder, code);
-            if (m_leftOut == task::Ok) m_leftOut = code;
         }
         return m_refusal;
     }
@@ -359,11 +353,10 @@ private:
     QSet<QString> m_olderNames;       // of tasks that weren't listed yet: perhaps they are gone
     Files m_putOff;                   // until that is known, as they would get one of these
     qint64 m_refusal = task::Ok;      // the first one
-    qint64 m_leftOut = task::Ok;      // likewise, of folders that have failed by themselves
 };
 
 }  // namespace
 
-ScanEnd scanDownload(const ScanRules& rules, const QSharedPointer<CloudFolder>& folder, const TaskScanPtr& scan) {
+qint64 scanDownload(const ScanRules& rules, const QSharedPointer<CloudFolder>& folder, const TaskScanPtr& scan) {
     return DownloadScan(rules, folder, scan).run();
 }

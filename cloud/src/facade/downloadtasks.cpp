@@ -109,7 +109,10 @@ void download::mayReplaceNow(const QString& folder, CloudFile& file) {
 CloudFileBasePtr download::askAgain(TaskStore& store, const CloudFile& asked) {
     const auto known = store.book().askAgain(asked).staticCast<CloudFile>();
     if (!known) return {};
-    if (asked.openMode != 0) known->openMode = asked.openMode.loadAcquire();
+    if (asked.openMode != 0) {
+        known->openMode = asked.openMode.loadAcquire();
+        store.book().call({known->getlsid()});  // for its new place in the line, if it waits
+    }
     if (asked.notifyFlag > 0 && known->notifyFlag == 0) {  // whoever asks now wants to hear of its end
         known->notifyFlag = asked.notifyFlag.loadAcquire();
         store.rows().later({{known, {CloudDiskDb::notifyFlag}}});

@@ -22,13 +22,9 @@ struct ScanRules {  // what differs between the drives
     std::function<void(const TaskBook::Tasks&)> found = {};  // new tasks, on several threads; some have no row yet
 };
 
-struct ScanEnd {
-    qint64 code = task::Ok;     // ScanBrokenOff: it goes on later. Else the folder has failed with it
-    qint64 leftOut = task::Ok;  // the first reason why something in it can't be transferred, which has failed by itself
-};
-
-ScanEnd scanUpload(const ScanRules& rules, const CloudFileBasePtr& folder, const TaskScanPtr& scan);
+// ScanBrokenOff: it goes on later. Else a code means the folder as a whole: what can't be transferred in it fails by itself.
+qint64 scanUpload(const ScanRules& rules, const CloudFileBasePtr& folder, const TaskScanPtr& scan);
 // The same of one folder in it, or with another origin than its own: for hosts that scan by themselves.
-ScanEnd scanUpload(const ScanRules& rules, const CloudFileBasePtr& root, const CloudFileBasePtr& folder,
-                   const upload::Origin& origin, const TaskScanPtr& scan);
-ScanEnd scanDownload(const ScanRules& rules, const QSharedPointer<CloudFolder>& folder, const TaskScanPtr& scan);
+qint64 scanUpload(const ScanRules& rules, const CloudFileBasePtr& root, const CloudFileBasePtr& folder,
+                  const upload::Origin& origin, const TaskScanPtr& scan);
+qint64 scanDownload(const ScanRules& rules, const QSharedPointer<CloudFolder>& folder, const TaskScanPtr& scan);

@@ -14,6 +14,7 @@
 #include "base/settings.h"
 #include "cache/cloudcache.h"
 #include "cache/taskcodes.h"
+#include "cache/taskkeys.h"
 #include "facade/icloudfolder.h"
 #include "net/netclient.h"
 #include "net/patience.h"
@@ -265,7 +266,7 @@ void ICloudBase::localTransferTask(int accountId) {
     if (accountId == NoNode) return;
     const Era up = entries().book().era(Direction::Up), down = entries().book().era(Direction::Down);
     entries().load(accountId);
-    entries().goOn(accountId);
+    entries().book().hasLoggedIn(accountId);
     const std::shared_ptr<void> search = OpenRequest::search();
     hasLoaded();  // from here on the host is told, and may ask
     QVector<int> stopped;
@@ -282,15 +283,18 @@ void ICloudBase::localTransferTask(int accountId) {
 
 void ICloudBase::haveAccountLogin() { m_isHaveNewAccountLogin = 1; }
 
-// What was in work goes on after the next login; at once if that comes first, or if something doesn't end in time.
+// What is in work is held until somebody starts it, also if the account stays after all; all else goes on after the next login.
 static bool logOut() {
     const Sessions::Turn turn = sessions().turn(Sessions::Logout);
     ICloudBase::m_isHaveNewAccountLogin = 0;
     Sessions::Change change(sessions(), turn, LongestLogout, [] { return ICloudBase::m_isHaveNewAccountLogin != 0; });
-    const auto emptyQueues = [] {
+    TaskBook& book = entries().book();
+    TaskBook::Tasks inWork = book.inWork(Direction::Up) + book.inWork(Direction::Down);  // soon their runs are revoked
+    const auto calm = [&] {
         for (const Direction direction : BothWays) TreeEntries::queueOf(direction)->removeAll();
+        book.pause(lsidsOf(std::exchange(inWork, {})));
     };
-    if (!change.awaitRest(emptyQueues)) return false;
+    if (!change.awaitRest(calm)) return false;
     CloudCache::instance()->clearAll();
     return true;
 }

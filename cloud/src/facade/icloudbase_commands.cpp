@@ -1,12 +1,12 @@
 // Start, pause and stop. Each task gets what it understands, whatever else stands beside it in the list.
 #include "base/host/hooks.h"
 #include "base/refused.h"
+#include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
 #include "classictree.h"
 #include "disk/partialfiles.h"
 #include "facade/icloudbase.h"
-#include "net/businesstype.h"
 #include "openrequest.h"
 #include "pages/messages.h"
 #include "pages/transferlists.h"
@@ -228,7 +228,11 @@ int ICloudBase::h5OperateTransfer(int userId, int type, int ope, const QVector<i
     if (ope >= PauseAll && pages::isOfAnother(userId, m_h5currentUserId)) return 0;  // he means his own
     const bool isOfFinished = type == pages::FinishedList;  // nothing else is touched from there
     if (isOfFinished && (ope == Pause || ope == Start)) return refuse("h5OperateTransfer", ids);
-    if (isOfFinished && ope == Stop) return stopFinish(ids);
+    if (isOfFinished && ope == Stop) {
+        const int code = stopFinish(ids);
+        h5PushTransferCount();
+        return code;
+    }
     switch (ope) {
         case Pause: return pause(ids);
         case Start: return start(ids);
@@ -254,8 +258,7 @@ bool ICloudBase::delOfficeSameUploadTask(const QString& psid, const QString& nam
     if (onH5MailAccIdToCloudAccId(account) != 0) return false;
     for (const FilePtr& task :
          among(tree().uploadList(account), OperUpload, [](State state) { return !task::isOver(state); })) {
-        const bool isOfDrive = task->nodeType == NodeFile && task->businessType == PersonalSpace;
-        if (!isOfDrive || task->getname() != name || task->getpsid() != psid) continue;  // tops of spaces share an id
+        if (task->nodeType != NodeFile || !same::isNamed(*task, psid, name)) continue;
         stopUpload({task->id});
         NetClient::pause(2000);  // the service may have to let go of it
         break;

@@ -115,7 +115,7 @@ int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
 
 int ICloudBase::comeDown(const OpenScan& due, OpenRequest& request) {
     const FilePtr node = tree().at(due.nodeId);
-    if (node && node->nodeType == NodeFolder) return walk(due, request);
+    if (!node || node->nodeType == NodeFolder) return walk(due, request);
     FilePtr entry;
     const int code = makeDownload(node, due.localPath, due.root, 0, entry);
     if (!entry) return code;
@@ -130,7 +130,7 @@ void ICloudBase::goOnWithDownloads(int account, Era era) {
         OpenRequest request(Direction::Down, key, era);
         for (const OpenScan& due : request.left()) {
             if (!request.isWanted()) return;
-            if (!tree().at(due.nodeId) || comeDown(due, request) != download::ListFull) continue;
+            if (comeDown(due, request) != download::ListFull) continue;
             pushTransferListError(download::ListFull, 0, 0);
             break;
         }
@@ -150,8 +150,20 @@ int ICloudBase::addDownloadFolder(QSharedPointer<CloudFolder> folder, const QStr
 // listed once more.
 static constexpr int NotListed = -1;  // in place of its number of children
 
+// The tree has lost it, as the service has: only its note tells of it.
+static CloudFileBasePtr makeGone(const OpenScan& due) {
+    const auto folder = QSharedPointer<CloudFolder>::create();
+    folder->pid = due.accountId;
+    folder->setsid(due.sid);
+    folder->setdownRootDir(due.root);
+    folder->realDownloadId = due.nodeId;
+    return folder;
+}
+
 int ICloudBase::makeUnlisted(const OpenScan& due, qint64 failure, FilePtr& entry) {
-    const int code = makeDownload(tree().at(due.nodeId), due.localPath, due.root, 0, entry);
+    const FilePtr node = tree().at(due.nodeId);
+    const int code = node ? makeDownload(node, due.localPath, due.root, 0, entry) : 0;
+    if (!node) entry = makeGone(due);
     const auto folder = entry.dynamicCast<CloudFolder>();
     if (!folder) return code;
     folder->setname(due.name);
@@ -196,9 +208,9 @@ static qint64 whyRefused(const CloudFolder& folder, const QString& path) {
 int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
     const auto folder = tree().getCloudFolderById(due.nodeId);
     const QString path = placeIn(due.localPath, due.name), rootDir = due.root;
-    if (!folder || path.isEmpty()) return REFUSED(download::Refused) << " parameter inputed is error.";
+    if (path.isEmpty()) return REFUSED(download::Refused) << " parameter inputed is error.";
     if (!request.isWanted()) return download::Refused;
-    qint64 failure = request.outOfReach();
+    qint64 failure = folder ? request.outOfReach() : qint64(task::UnknownToClassic);
     if (failure == 0) failure = whyRefused(*folder, path);
     if (failure == 0) {
         const Patience patience([&request] { return !request.isWanted(); });
@@ -391,17 +403,20 @@ int ICloudBase::listAgain(const QSharedPointer<CloudFolder>& entry) {
 
 int ICloudBase::doDownloadFolder(QSharedPointer<CloudFolder> folder) {
     if (!folder) return REFUSED(1) << " parameter inputed is empty.";
-    const bool canBeListed = CXDir::exists(folder->getdownRootDir()) && tree().at(folder->realDownloadId);
-    if (folder->totalRecord == NotListed && canBeListed) return listAgain(folder);
+    const bool hasRoot = CXDir::exists(folder->getdownRootDir());
+    const bool isUnlisted = folder->totalRecord == NotListed, isKnown = tree().at(folder->realDownloadId);
+    if (isUnlisted && hasRoot && isKnown) return listAgain(folder);
     const TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(folder->id));
     if (!run || !run->begin()) return 0;
-    const bool hasRoot = CXDir::exists(folder->getdownRootDir());
-    const qint64 code = hasRoot ? makeFolder(tree().entries(), *folder) : qint64(task::Failed);
+    const qint64 code = !hasRoot     ? qint64(task::Failed)
+                        : isUnlisted ? qint64(task::UnknownToClassic)  // nobody knows what was in it
+                                     : makeFolder(tree().entries(), *folder);
     if (code != task::Ok)
         CLOUD_LOG(level::critical) << " fSid = " << folder->getsid() << ", name = " << folder->getname()
                                    << ", localPath = " << folder->getlocalPath()
-                                   << (hasRoot ? ", mkpath fail."
-                                               : ", downRootDir already was delete, user quited download.");
+                                   << (!hasRoot     ? ", downRootDir already was delete, user quited download."
+                                       : isUnlisted ? ", it has gone from the service."
+                                                    : ", mkpath fail.");
     const Ending ending = tree().entries().end(run, code);
     if (ending == Ending::Failed) {
         RefreshListUI(41, 7);

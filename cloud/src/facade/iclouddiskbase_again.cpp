@@ -5,8 +5,11 @@
 #include "cache/taskkeys.h"
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
+#include "mount/mounttaskqueuemanager.h"
 #include "mountedcommands.h"
 #include "net/businesstype.h"
+#include "schedule/queues.h"
+#include "session.h"
 #include "transferbatch.h"
 
 // Whoever sends it may have looked at it for the last time before it was written.
@@ -52,6 +55,8 @@ bool ICloudDiskBase::goOnWith(const FilePtr& known, int notifyFlag) {
     }
     const QVector<QString> lsid{known->getlsid()};  // its row, and with it the id, may come later
     const bool isPaused = task::isPaused(known->status);
+    // Since a logout that was given up nothing may have gone on.
+    if (known->operType == OperUpload && queues().isClearUp()) queues().setClearUp(false);
     // Before its rest goes, which may take but a moment.
     if (known->nodeType == NodeFolder) {
         if (!lookThroughAgain(cache(), known)) return false;
@@ -100,21 +105,31 @@ bool ICloudDiskBase::hasUploadingTaskByDirectoryAndName(const QString& psid, con
                                                         const QString& localPath, int businessType,
                                                         const QString& businessRootSid) {
     if (psid.isEmpty() || name.isEmpty()) return false;
-    const FilePtr known = findUpload(cache(), psid, name, [&](const CloudFileBase& task) {
+    const bool isAnywhere = businessType == AnySpace, isMounted = businessType == MountedPds;
+    const auto isMeant = [&](const CloudFileBase& task) {
         const bool isInSpace = task.businessType == businessType && task.getbusinessRootSid() == businessRootSid;
         const bool isFile = localPath.isEmpty() || (task.getlocalPath() == localPath && !same::hasOtherFolder(task));
-        return !task::isOver(task.status) && isFile && (businessType == AnySpace || isInSpace);
-    });
-    return known && goOnWith(known, 0);
+        return !task::isOver(task.status) && isFile && (isAnywhere || isMounted || isInSpace);
+    };
+    const FilePtr known = isMounted ? FilePtr() : findUpload(cache(), psid, name, isMeant);
+    if (known && goOnWith(known, 0)) return true;
+
+    const auto findMounted = [&] {
+        return isAnywhere || isMounted ? findUpload(*CloudMountCache::instance(), psid, name, isMeant) : FilePtr();
+    };
+    const Sessions::Held session = findMounted() ? diskSessions().hold() : nullptr;
+    const FilePtr mounted = session ? findMounted() : FilePtr();  // it may have gone with its owner meanwhile
+    if (!mounted) return false;
+    MountTaskQueueManager::instance()->setUploadStopped(false);
+    qint64 code = task::Ok;
+    return goOnWithMounted(mounted, code);
 }
 
-// An office program saves a document of the own drive again and again: only the last one is to go up.
+// An office program saves a document again and again: only the last one is to go up.
 bool ICloudDiskBase::delOfficeSameUploadTask(const QString& psid, const QString& name) {
     for (int id : cache().uploadList(m_h5currentUserId, false, false)) {
         const auto task = cache().getCloudFileById(id);
-        const bool isOfDrive =
-            task && task->businessType == PersonalSpace;  // the tops of other spaces have the same id
-        if (!isOfDrive || task->getname() != name || task->getpsid() != psid) continue;
+        if (!task || !same::isNamed(*task, psid, name)) continue;
         const int status = task->status;
         if (status != STATUS_UP_RUN && status != STATUS_UP_WAIT && status != STATUS_UP_PAUSE) continue;
         stopUpload(QVector<int>{id}, false);

@@ -109,8 +109,7 @@ int ICloudDiskBase::downloadDir(QSharedPointer<CloudFileBase> node) {
     if (folder->totalFileCount == 0 && folder->totalDirCount == 0) download::askTotals(*folder, {});
     CLOUD_LOG_BAR(level::critical, "CLOUD", "Down") << "info=begin for file list";
     const qint64 code = scanDownload({cache(), *CloudDiskPDSManager::instance(), Links::LeftOut}, folder,
-                                     cache().book().scanOf(folder->getlsid()))
-                            .code;
+                                     cache().book().scanOf(folder->getlsid()));
     // What it held when it was asked for may be gone by now, and nobody waits for that.
     if (code == task::Ok && folder->scanFileCount == 0 && folder->fixedTotalSize > 0) download::askTotals(*folder, {});
     if (code == download::ListFull) pushTransferListError(download::ListFull, 0, 0);

@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr int MostFrontMounted = 10;
-
 // Newest first; entries without a record go.
 template <class Id, class Find>
 QVector<Id> newestFirst(const QVector<Id>& ids, Find find) {
@@ -67,7 +65,7 @@ QVector<int> ICloudDiskBase::mountFinishedList(int accountId, bool noSort) {
 }
 
 void ICloudDiskBase::mountTransferListSort(QVector<int>& ids) {
-    pages::runningFirst(ids, MostFrontMounted, [](int id) {
+    pages::runningFirst(ids, pages::MostFrontMounted, [](int id) {
         const FilePtr task = mountedFile(id);
         return task && (task->status == STATUS_UP_RUN || task->status == STATUS_DOWN_RUN);
     });

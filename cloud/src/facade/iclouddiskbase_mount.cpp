@@ -27,6 +27,9 @@
 
 static MountTaskQueueManager& driveQueues() { return *MountTaskQueueManager::instance(); }
 
+// Something has got no task: no list would tell.
+static bool isLoss(int code) { return code == task::DiskFull || code == task::StopRequested; }
+
 // ---- uploads ----
 
 int ICloudDiskBase::h5MountUploadEx(const QString& psid, int accId, const QVector<QString>& paths,
@@ -65,11 +68,12 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
     if (const int code = upload::refuseAboveLimit(paths, queued, pages::Dialect::Disk, Links::Followed)) return code;
 
     driveQueues().setUploadStopped(false);
-    int failure = 0, loss = 0;  // the latter no list would show
+    int failure = 0, loss = 0;
     bool isAnyAdmitted = false;
     for (const QString& path : paths) {
         int code = task::StopRequested;
-        if (!session->isOver && !driveQueues().isUploadStopped())
+        // Not the queues: a logout may have stopped them and been given up since. What comes now waits there.
+        if (!session->isOver && drive().book().era(Direction::Up) == era)
             code =
                 mountUploadCreateDirEx(-1, {}, psid, path, outPaths, seqNo, businessType, h5CatalogType,
                                        serverParentPath, businessRootSid, upSrvFilePath, isOfficeFile, sessionId, era);
@@ -78,7 +82,7 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
         isAnyAdmitted = isAnyAdmitted || code == 0;
         if (code == 0) continue;
         failure = code;
-        if (code == task::DiskFull || code == task::StopRequested) loss = code;
+        if (isLoss(code)) loss = code;
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
             << " psid = " << psid << "| path = " << path << "| uploadCreateDir return failure, err = " << code;
         if (code == task::TooDeep || code == task::TooDeepInSpace) pushTransferListError(task::TooDeep, 0, 0);
@@ -142,7 +146,7 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
     chooseForDownloads(localDir);
     download::Owners names = download::ownersUnderWay(drive().book(), tasks, localDir);
     drive().beginRequest(seqNo);
-    int failure = 0;
+    int loss = 0;
     bool isWhole = true;
     for (const FilePtr& task : qAsConst(tasks)) {
         const auto folder = task.dynamicCast<CloudFolder>();
@@ -165,18 +169,18 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
             if (folder && result == task::StopRequested) isOnItsWay();  // somebody has asked for it at the same moment
         }
         const int code = int(result);
-        if (!failure || (session->isOver && code)) failure = code;
+        if (isLoss(code)) loss = code;
         if (session->isOver && code == task::StopRequested)
             NotifyDownloadResult(task->getsid(), localDir + '/' + safeLocalName(task->getname()), code, {});
         if (code && task->id == -1) isWhole = false;  // no list shows it
-        if (code != download::ListFull) continue;
-        pushTransferListError(code, 0, 0);
+        if (code != download::ListFull || folder) continue;
+        pushTransferListError(code, 0, 0);  // a folder stands in the list as failed
         break;
     }
     drive().endRequest(seqNo, isWhole);
     TaskMountProcessThread::tellOfBatch(seqNo);
     pages::resetLists();
-    return failure;
+    return loss;
 }
 
 int ICloudDiskBase::genMountDownNode(CloudH5DownloadRequest& request, int accId, int pid, const QString&,
@@ -273,20 +277,17 @@ qint64 ICloudDiskBase::lookIntoMounted(const TaskScanPtr& scan) {
         isUpload ? rememberUploads(tasks) : rememberDownloads(tasks);
     };
     const ScanRules rules{drive(), *CloudMountPDSManager::instance(), Links::Followed, true, found};
-    ScanEnd end;
     // The listings have one of their own, but not the login before them, for which a logout would have to wait.
     const Patience patience([&scan] { return scan->isRevoked(); }, Patience::Harmless, 1);
-    qint64 code = task::codeOf([&] {
-        end = isUpload ? scanUpload(rules, folder, scan) : scanDownload(rules, folder, scan);
-        return end.code;
-    });
+    qint64 code =
+        task::codeOf([&] { return isUpload ? scanUpload(rules, folder, scan) : scanDownload(rules, folder, scan); });
     if (code == task::Ok && !drive().rows().flush()) code = task::DiskFull;
     if (code != task::Ok && scan->isRevoked()) code = task::ScanBrokenOff;
     drive().book().endScan(scan, code);
     pages::resetLists();
     if (!isUpload) TaskMountProcessThread::tellOfBatch(folder->getseqNo());
     if (code != task::Ok && code != task::ScanBrokenOff) tellFailedFolder(folder, code);
-    return code == task::Ok ? end.leftOut : code;
+    return code;
 }
 
 // A login, a start or an end of a scan that was broken off has asked for it.

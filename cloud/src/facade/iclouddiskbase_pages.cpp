@@ -93,8 +93,8 @@ private:
     static Api askFor(int type, const QString& spaceId) {
         QMap<QString, QString> detail;
         const QString user = AccountManager::instance()->getUserDomainId();
-        if (CloudDiskPDSManager::instance()->queryCloudDetail(type, spaceId, user, detail) != net::Success)
-            return Api::Unknown;
+        const qint64 code = CloudDiskPDSManager::instance()->queryCloudDetail(type, spaceId, user, detail);
+        if (code != net::Success || detail.isEmpty()) return Api::Unknown;
         const int platform = detail.value("belongsPlatform").toInt();
         return platform >= 1 && platform <= 3 ? Api::Pds : Api::Classic;
     }

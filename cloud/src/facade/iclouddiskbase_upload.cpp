@@ -272,10 +272,10 @@ int ICloudDiskBase::uploadCreateDirEx(FilePtr folderTask, int h5CatalogType, int
                                       QSharedPointer<CloudFolder> parentFolder) {
     if (!folderTask || folderTask->getlocalPath().isEmpty()) return 1;
     const TaskScanPtr scan = cache().book().scanOf(folderTask->getlsid());  // of the loop that asks
-    const ScanEnd end =
+    const qint64 code =
         scanUpload({cache(), *CloudDiskPDSManager::instance(), Links::LeftOut}, folderTask,
                    parentFolder ? FilePtr(parentFolder) : folderTask, {h5CatalogType, sessionId, uploadFlag}, scan);
-    if (end.code != task::Ok) return int(end.code);
+    if (code != task::Ok) return int(code);
     if (parentFolder) {
         CLOUD_LOG(level::info) << " uploadCreateEx() from folder:" << parentFolder->getlocalPath();
         return 0;

@@ -150,6 +150,7 @@ void OpenRequest::replace(const OpenScan& done, Scans& found) {
     for (OpenScan& scan : found) {
         scan.request = m_key;
         scan.accountId = account;
+        if (const CloudFileBasePtr node = tree().at(scan.nodeId)) scan.sid = node->getsid();
         scan.operType = operTypeOf(m_direction);
         scan.isHeld = isHeld;
         scan.id = openScans().insert(store(), scan);

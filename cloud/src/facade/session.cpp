@@ -135,7 +135,11 @@ bool Sessions::Change::awaitRest(const std::function<void()>& calm) {
         std::lock_guard<std::mutex> lock(s.m_mutex);
         return s.m_isExchanging = !s.isHeld();
     };
-    return await([&] { return isUnheld() && isIdle(LookAgain) && isIdle(milliseconds(0)) && begin(); }) && isWanted();
+    if (await([&] { return isUnheld() && isIdle(LookAgain) && isIdle(milliseconds(0)) && begin(); }) && isWanted())
+        return true;
+    // Whoever held the session all the time has kept the rest from it. A newer change, which waits for this one, does its own.
+    if (calm && !s.isOutdated(m_turn)) calm();
+    return false;
 }
 
 void Sessions::Change::end() {

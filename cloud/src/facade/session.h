@@ -63,7 +63,8 @@ public:
         bool isWanted() const;  // false: a newer one has ended it
         Held stay() const;      // the session as it is; null: nobody's
         // Until nobody holds the session and nothing runs, which nothing new does any more. False: it isn't wanted, or time is
-        // up. Whatever could keep them busy goes by calm(), again and again: some put it back while they let go.
+        // up. Whatever could keep them busy goes by calm(), again and again: some put it back while they let go. It also goes when
+        // time is up.
         bool awaitRest(const std::function<void()>& calm = {});
         void end();  // the session: before its tasks go
         Held begin(const QString& account, int userId);

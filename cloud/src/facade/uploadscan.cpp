@@ -31,14 +31,14 @@ public:
           m_pool(std::make_shared<ThreadPool>(
               1, std::clamp(std::thread::hardware_concurrency(), FewestThreads, MostThreads), 1000, "scanDir")) {}
 
-    ScanEnd run(const FilePtr& folder) {
+    qint64 run(const FilePtr& folder) {
         list(folder);
         m_pool->waitForIdle();
         for (int looks = 1; looks < upload::MostLooks && lookAgain(); ++looks) m_pool->waitForIdle();
         m_pool->stop();
         // On the scan's own thread: the host may log out when it hears of one, which waits for every scan but that.
         for (const FilePtr& failed : m_failed.get()) tellFailedFolder(failed, failed->error);
-        return {mustStop() ? qint64(task::ScanBrokenOff) : m_code.load(), m_leftOut};
+        return mustStop() ? qint64(task::ScanBrokenOff) : m_code.load();
     }
 
 private:
@@ -73,7 +73,7 @@ private:
                 m_code = reason;
             } else {
                 upload::fail(m_tasks, folder, reason);
-                leaveOut(folder, reason);
+                leaveOut(folder);
             }
         };
         options.links = m_rules.links;
@@ -127,17 +127,15 @@ private:
         if (!isFolder && task::isOver(task->status)) return false;  // it has arrived, or a person doesn't want it
         const upload::Code reason =
             upload::refuse(m_tasks, task, isFolder ? upload::FolderNameTooLong : upload::NoCode);
-        if (reason) leaveOut(task, reason);
+        if (reason) leaveOut(task);
         // One that couldn't be read before is looked into now.
         if (!reason && task->scanFinished == 2)
             m_tasks.modify(task->getlsid(), CloudDiskDb::scanFinished, 1, true, false);
         return reason != upload::NoCode;
     }
 
-    void leaveOut(const FilePtr& task, qint64 reason) {
+    void leaveOut(const FilePtr& task) {
         if (m_rules.failsApart && task->nodeType == NodeFolder) m_failed->append(task);
-        qint64 none = task::Ok;
-        m_leftOut.compare_exchange_strong(none, reason);
     }
 
     // Many at a time: each hold of the book may mean a wait for others. Fewer where each look at the disk takes long.
@@ -193,7 +191,7 @@ private:
     const TaskScanPtr m_scan;
     const Era m_era;
     const std::shared_ptr<ThreadPool> m_pool;
-    std::atomic<qint64> m_code{task::Ok}, m_leftOut{task::Ok};
+    std::atomic<qint64> m_code{task::Ok};
     Guarded<QVector<FilePtr>> m_failed;  // folders of which the host is still to hear
     static constexpr qint64 Unknown = -1;
     Guarded<QHash<FilePtr, qint64>> m_changed;  // the folders, and when that was as they were listed
@@ -201,13 +199,13 @@ private:
 
 }  // namespace
 
-ScanEnd scanUpload(const ScanRules& rules, const FilePtr& folder, const TaskScanPtr& scan) {
+qint64 scanUpload(const ScanRules& rules, const FilePtr& folder, const TaskScanPtr& scan) {
     return scanUpload(rules, folder, folder, {folder->h5CatalogType, folder->getSessionId(), folder->isOfficeFile},
                       scan);
 }
 
-ScanEnd scanUpload(const ScanRules& rules, const FilePtr& root, const FilePtr& folder, const upload::Origin& origin,
-                   const TaskScanPtr& scan) {
-    if (same::hasOtherFolder(*root)) return {task::LocalFileMissing};
+qint64 scanUpload(const ScanRules& rules, const FilePtr& root, const FilePtr& folder, const upload::Origin& origin,
+                  const TaskScanPtr& scan) {
+    if (same::hasOtherFolder(*root)) return task::LocalFileMissing;
     return UploadScan(rules, root, origin, scan).run(folder);
 }

@@ -47,7 +47,7 @@ int CCloudBackupZone::getTransferInfo(const H5TransferInfoNSDReq& request, H5Tra
 }
 
 int CCloudBackupZone::setBackupDiskConfig(QString account, int operation) {
-    return ask("setConfig", {{"account", account}, {"operation", operation}}).result();
+    return ask("setConfig", {{"account", account}, {"operation", operation}}, HeardOut).result();
 }
 
 int CCloudBackupZone::getBackupDiskConfig(QString account, int& operation) {
@@ -67,32 +67,33 @@ int CCloudBackupZone::getBackupTaskStatus(const H5NSDBase& base, QString& accoun
 }
 
 int CCloudBackupZone::backupReloadProxy(int newType) {
-    return ask("backupReloadProxy", {{"newType", newType}}).result();
+    return ask("backupReloadProxy", {{"newType", newType}}, HeardOut).result();
 }
 
 int CCloudBackupZone::clearBackupTask(const QString& account, int type) {
-    return ask("clearBackupTask", {{"account", account}, {"type", type}}).refusal();
+    return ask("clearBackupTask", {{"account", account}, {"type", type}}, HeardOut).refusal();
 }
 
 int CCloudBackupZone::removeBackupTask(const QString& account, const QString& taskId) {
-    return ask("removeBackupTask", {{"account", account}, {"taskId", taskId}}).refusal();
+    return ask("removeBackupTask", {{"account", account}, {"taskId", taskId}}, HeardOut).refusal();
 }
 
 int CCloudBackupZone::addBackupDir(const H5BackupDirReq& request, H5NSDBase& result) {
-    const LinkReply reply = ask("addBackupDir", MEMBERS_OF(request, account, type, path, pathNew, WXORQQNumber));
+    const LinkReply reply =
+        ask("addBackupDir", MEMBERS_OF(request, account, type, path, pathNew, WXORQQNumber), HeardOut);
     readHead(reply, request, result);
     return reply.result();
 }
 
 int CCloudBackupZone::delBackupDir(const H5BackupDirReq& request, H5NSDBase& result) {
-    const LinkReply reply = ask("delBackupDir", MEMBERS_OF(request, account, type, pathKey, path));
+    const LinkReply reply = ask("delBackupDir", MEMBERS_OF(request, account, type, pathKey, path), HeardOut);
     readHead(reply, request, result);
     return reply.result();
 }
 
 int CCloudBackupZone::modifyBackupDir(const H5BackupDirReq& request, H5NSDBase& result) {
     const LinkReply reply =
-        ask("modifyBackupDir", MEMBERS_OF(request, account, type, path, pathNew, pathKey, WXORQQNumber));
+        ask("modifyBackupDir", MEMBERS_OF(request, account, type, path, pathNew, pathKey, WXORQQNumber), HeardOut);
     readHead(reply, request, result);
     return reply.result();
 }

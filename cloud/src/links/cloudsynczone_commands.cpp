@@ -33,14 +33,18 @@ int CCloudSyncZone::closeCloudSyncDiskExe() {
     return askPlain("closeSyncDisk", HostEndsToo).result();
 }
 
-int CCloudSyncZone::syncReloadProxy(int newType) { return ask("syncReloadProxy", {{"newType", newType}}).result(); }
+int CCloudSyncZone::syncReloadProxy(int newType) {
+    return ask("syncReloadProxy", {{"newType", newType}}, HeardOut).result();
+}
 
 // ---- Its settings
 
 int CCloudSyncZone::setSyncConfig(SyncDiskConfig& config) {
     constexpr int Refused = 1;
-    const LinkReply reply = ask("setSyncConfig", MEMBERS_OF(config, account, status, reason, SyncDiskPath, noticeEvent,
-                                                            virtualDisk, quickEntry, interval));
+    const LinkReply reply =
+        ask("setSyncConfig",
+            MEMBERS_OF(config, account, status, reason, SyncDiskPath, noticeEvent, virtualDisk, quickEntry, interval),
+            HeardOut);
     if (!reply.isSuccess()) return reply.sent ? reply.result() : Refused;
     const QJsonObject verdict = reply.object();
     if (verdict["account"].toString() != config.account) return 0;
@@ -58,7 +62,7 @@ int CCloudSyncZone::getSyncConfig(SyncDiskConfig& config) {
 }
 
 int CCloudSyncZone::refixedSyncData(const QString& account, const QString& sid) {
-    return ask("refixedSyncData", {{"account", account}, {"sid", sid}}).result();
+    return ask("refixedSyncData", {{"account", account}, {"sid", sid}}, HeardOut).result();
 }
 
 // ---- How far it is
@@ -138,13 +142,13 @@ bool CCloudSyncZone::checkCloudSyncDirEmpty(const QString& account, bool& isEmpt
 // ---- What it is to do
 
 int CCloudSyncZone::switchOnOff(const H5OnOffNSDReq& request, H5NSDBase& result) {
-    const LinkReply reply = ask("onOffNSD", MEMBERS_OF(request, account, operation));
+    const LinkReply reply = ask("onOffNSD", MEMBERS_OF(request, account, operation), HeardOut);
     companionvalues::readVerdict(reply, result);
     return reply.result();
 }
 
 bool CCloudSyncZone::setSyncDiskState(const H5OnOffNSDReq& request, H5NSDBase& result) {
-    const LinkReply reply = ask("setSyncDiskState", MEMBERS_OF(request, account, operation, SyncDiskPath));
+    const LinkReply reply = ask("setSyncDiskState", MEMBERS_OF(request, account, operation, SyncDiskPath), HeardOut);
     companionvalues::readVerdict(reply, result);
     return !reply.isSuccess();
 }
@@ -155,18 +159,18 @@ bool CCloudSyncZone::openedByExplorer() {
 }
 
 int CCloudSyncZone::clearSyncTask(const QString& account) {
-    return ask("clearSyncTask", {{"account", account}}).refusal();
+    return ask("clearSyncTask", {{"account", account}}, HeardOut).refusal();
 }
 
 int CCloudSyncZone::removeSyncTask(const QString& account, const QString& taskId) {
-    return ask("removeSyncTask", {{"account", account}, {"taskId", taskId}}).refusal();
+    return ask("removeSyncTask", {{"account", account}, {"taskId", taskId}}, HeardOut).refusal();
 }
 
 int CCloudSyncZone::OperateTranslateNSD(const H5TransferOperateNSDReq& request) {
     QJsonArray items;
     for (auto item = request.syncids.begin(); item != request.syncids.end(); ++item)
         items.append(QJsonObject{{"id", item.key()}, {"status", item.value()}});
-    return ask("removeTransferTask", {{"account", request.account}, {"syncids", items}}).refusal();
+    return ask("removeTransferTask", {{"account", request.account}, {"syncids", items}}, HeardOut).refusal();
 }
 
 // ---- Looking after the folder
@@ -178,10 +182,10 @@ int CCloudSyncZone::getSyncTaskServerPath(int taskId, QString& serverPath) {
 }
 
 int CCloudSyncZone::startDetection(const QString& cloudPath, const QString& localPath) {
-    return ask("startDetection", {{"cloudPath", cloudPath}, {"localPath", localPath}}).refusal();
+    return ask("startDetection", {{"cloudPath", cloudPath}, {"localPath", localPath}}, HeardOut).refusal();
 }
 
-int CCloudSyncZone::repairCacheTree() { return ask("repairCacheTree", {}).refusal(); }
+int CCloudSyncZone::repairCacheTree() { return ask("repairCacheTree", {}, HeardOut).refusal(); }
 
 int CCloudSyncZone::getCloudSyncDiskDirInfo(const QJsonObject& request, QJsonObject& answer) {
     const LinkReply reply = askAloud("getCloudSyncDiskDirInfo", request, UsualLimit);

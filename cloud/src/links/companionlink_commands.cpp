@@ -24,8 +24,10 @@ LinkReply CompanionLink::exchange(const QByteArray& request, std::chrono::millis
     LinkReply reply;
     QByteArray answer;
     // Pages needn't all find out that it hangs. Whoever waits for a person waits.
-    const bool isKnownToHang = m_onlineResults[false] != 0 && limit <= UsualLimit;
-    reply.sent = sendRequire(request, answer, false, isKnownToHang ? std::min(limit, OnlineLimit) : limit);
+    const bool isOffline = m_onlineResults[false] != 0;
+    if (isOffline && limit <= UsualLimit) limit = std::min(limit, OnlineLimit);
+    const bool hangs = isOffline && limit == HeardOut && checkOnline() == transport::TimedOut;
+    reply.sent = hangs ? qint64(transport::TimedOut) : sendRequire(request, answer, false, limit);
     // Many people have no such program.
     const bool isAbsent = reply.sent == transport::NotConnected && m_facts.peerPort && !m_hasMetPeer;
     if (reply.sent)

@@ -308,8 +308,16 @@ void CloudMountCache::deleteAll(const QVector<FilePtr>& tasks) {
 }
 
 void CloudMountCache::deleteDB(QVector<int> ids) {
-    const auto tasks = gathered<QVector<FilePtr>>(ids, [this](int id) { return at(id); });
+    QVector<FilePtr> tasks;
+    QVector<int> rows;  // without a task: the next login would bring them back
+    for (const int id : ids) {
+        if (const FilePtr task = at(id))
+            tasks.append(task);
+        else if (id != -1)
+            rows.append(id);
+    }
     if (!tasks.isEmpty()) deleteAll(tasks);
+    m_rows.removeNow(rows);
 }
 void CloudMountCache::deleteDB(int id) { deleteDB(QVector<int>{id}); }
 

@@ -61,6 +61,12 @@ qint64 CloudMountPDSManager::h5MountRecyclebinClear(const batchTrashData& reques
 qint64 CloudMountPDSManager::h5MountFileGetTask(const InAsyncTaskPDSParam& request, OutAsyncTaskPDSParam& answer) {
     return CloudMountPDSNet(request.userId).mountFileGetTask(request, answer);
 }
+// In the safe box, whose session a page may have, there is no such file.
+qint64 CloudMountPDSManager::h5MgtFileVer(const CloudContentReqBase& request) {
+    CloudContentReqBase here = request;
+    here.sessionId.clear();
+    return PdsDisk::h5MgtFileVer(here);
+}
 qint64 CloudMountPDSManager::h5MountMoveContentsAsync(const batchTrashData& request, QString& taskId,
                                                       OutAsyncTaskPDSParam& answer) {
     const Client client = clientFor(Q_FUNC_INFO, request.account);

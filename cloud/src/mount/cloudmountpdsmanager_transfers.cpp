@@ -33,19 +33,21 @@ qint64 CloudMountPDSManager::transfer(int id, const Transfer& work) {
     bool isOurs;  // else a worker calls, and ends it
     const TaskRunPtr run = TaskRun::take(drive(), file->getlsid(), &isOurs);
     if (!run && file->operType == OperDownload) return task::Failed;  // it doesn't wait
-    if (!run || !run->begin()) return task::StopRequested;
-    const qint64 code = task::codeOf([&] { return work(run, file, isOurs); });
+    const bool isBegun = run && run->begin();
+    const qint64 code = isBegun ? task::codeOf([&] { return work(run, file, isOurs); }) : qint64(task::StopRequested);
     if (code != task::Ok && code != task::StopRequested)
         CLOUD_LOG(level::critical) << " id = " << id << ", name = " << file->getname() << ", sid = " << file->getsid()
                                    << ", transfer failed. err = " << code;
     if (isOurs) drive().end(run, code);
-    return code;
+    if (code != task::StopRequested) return code;
+    if (file->operType == OperUpload && drive().isDeleted(id)) return task::UploadStopped;
+    return run && !isOurs ? code : qint64(task::Ok);  // a worker would take that for its task's end
 }
 
 qint64 CloudMountPDSManager::uploadEx(int id) { return upload(id, {}, &MountUpload::goAndComplete); }
 
 qint64 CloudMountPDSManager::upload(int id, const AnnouncedUpload& announced, qint64 (MountUpload::*step)()) {
-    const qint64 code = transfer(id, [&](const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, bool) {
+    return transfer(id, [&](const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, bool) {
         qint64 code = task::Failed;
         const Client client = getCloudNetEx(file, code, file->businessType);
         if (!client) return code;
@@ -54,7 +56,6 @@ qint64 CloudMountPDSManager::upload(int id, const AnnouncedUpload& announced, qi
         if (code == task::Ok && isVideoCapture(*file)) m_videoCapUpload = true;
         return code;
     });
-    return code == task::StopRequested && drive().isDeleted(id) ? qint64(task::UploadStopped) : code;
 }
 
 QVector<qint64> CloudMountPDSManager::beginUploads(const QVector<TaskRunPtr>& runs) {

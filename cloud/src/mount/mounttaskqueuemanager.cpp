@@ -17,8 +17,12 @@ void set(Gate gate, bool isShut) {
 }
 
 Turns::Kind kindOf(const QString& id) {
-    const auto file = CloudMountCache::instance()->getCloudFileById(id.toInt());
-    return {file && file->size > limits::LargestFreeFile};
+    CloudMountCache& drive = *CloudMountCache::instance();
+    const auto file = drive.getCloudFileById(id.toInt());
+    if (!file) return {};
+    const CloudFileBasePtr folder = drive.book().rootAbove(file->getlsid());
+    return {file->size > limits::LargestFreeFile, folder ? int(folder->id) : Turns::NoFolder, false,
+            file->openMode != 0};
 }
 
 }  // namespace

@@ -28,8 +28,7 @@ Turns& uploads() { return MountTaskQueueManager::instance()->uploads; }
 // Why a file can't go up; 0: it can.
 qint64 codeBefore(const CloudFileBase& file) {
     qint64 code;
-    if (drive().book().wayOf(file.getlsid(), code) != TaskBook::Way::Closed) return task::Ok;
-    return task::isFinalOwnError(file.error) ? code : task::ofFileBelow(code);
+    return drive().book().wayOf(file.getlsid(), code) == TaskBook::Way::Closed ? code : qint64(task::Ok);
 }
 
 // This drive names the folder, and the file in it.

@@ -21,7 +21,7 @@ void TaskMountProcessThread::nonUpDownHandle() {
 
 int TaskMountProcessThread::createLocalDir(QSharedPointer<CloudFileBase> task) {
     const TaskRunPtr run = task ? TaskRun::take(drive(), task->getlsid()) : nullptr;
-    if (!run) return task::StopRequested;
+    if (!run) return task && CXDir::exists(task->getlocalPath()) ? task::Ok : task::StopRequested;
     const qint64 code = makeFolder(drive(), *task);
     if (code == task::Ok) drive().book().folderExists(task->getlsid(), task->getsid());
     if (run->end(code, STAGE_FAILED) != Ending::Released) tellOfBatch(task->getseqNo());
@@ -34,7 +34,7 @@ int TaskMountProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
     const TaskRunPtr run = TaskRun::take(drive(), folder->getlsid());
     qint64 code;
     const bool isKnown = drive().book().wayOf(folder->getlsid(), code) == TaskBook::Way::Closed;
-    if (!run || !run->begin()) return task::StopRequested;
+    if (!run || !run->begin()) return int(code);  // without one the task tells whether it is there
     const int id = folder->id;
     if (!isKnown && !CXDir::exists(folder->getlocalPath())) code = task::LocalFileMissing;
     if (code == task::Ok && folder->getsid().isEmpty())
@@ -59,10 +59,18 @@ void TaskMountProcessThread::blockRepairHandle() {
         if (isStopRequested() || queues().isUploadStopped()) return;  // an open gate calls the files again
         generateFolderTask(block.folderPath, block.seqNo, block.plsid);
     }
-    for (const TaskBook::Keys& orphans : drive().book().lookAfterParked())
-        if (const FilePtr first = drive().at(orphans.first()))
-            queues().addBlockRepairRequest(
-                {parentFolderPath(first->getlocalPath()), first->getseqNo(), first->getplsid()});
+    constexpr int MostLooks = 120;  // one a second: a host may make the folder's task after those of its files
+    QHash<QString, int> looks;
+    for (const TaskBook::Keys& orphans : drive().book().lookAfterParked()) {
+        const FilePtr first = drive().at(orphans.first());
+        if (!first) continue;
+        const QString folder = first->getplsid();
+        looks[folder] = m_looksForFolders.value(folder) + 1;
+        if (looks[folder] <= MostLooks) continue;
+        looks[folder] = 0;
+        queues().addBlockRepairRequest({parentFolderPath(first->getlocalPath()), first->getseqNo(), folder});
+    }
+    m_looksForFolders = looks;
 }
 
 // Starts the nearest folder above that has a task, and makes tasks for those below it. Without one nobody knows where

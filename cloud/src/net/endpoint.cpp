@@ -110,6 +110,7 @@ bool mayReceiveLogin(const QString& url, const QString& account) {
 
 bool mayCarryLogin(const QString& url) {
     const QUrl target(url);
+    if (target.host().isEmpty()) return false;  // whoever sends it there may read it in another way
     return target.scheme() == "https" || isOfService(target, {}, PlainRoutes::All);
 }
 

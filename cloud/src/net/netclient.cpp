@@ -116,9 +116,8 @@ qint64 NetClient::login() {
     if (!logInAgain(loginName, layerName(m_layer), result, record)) {
         m_logins->remove(loginName);
         const qint64 code = result.getNumCode();
-        const bool needsPerson = code == AccountLogin::PasswordNeeded || code == AccountLogin::WrongPassword ||
-                                 code == AccountLogin::AccountLocked;
-        if (needsPerson && AccountManager::instance()->takeExpiry(loginName)) LoginCache::notifyExpired(m_accountData);
+        if (result.needsPerson && AccountManager::instance()->takeExpiry(loginName))
+            LoginCache::notifyExpired(m_accountData);
         return code != net::Success ? code : qint64(net::Failed);
     }
     if (Patience::ofThread()) learnMissingRoutes(record);  // a person has waited for that question once

@@ -1,3 +1,4 @@
+#include "base/limits.h"
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
@@ -135,4 +136,8 @@ QString TaskProcessThread::uploadRootKey(const QSharedPointer<CloudFileBase>& ta
 
 bool TaskProcessThread::isSmallUploadTask(const QSharedPointer<CloudFileBase>& task) {
     return task && !TaskQueueManager::isLimitedTask(task);
+}
+
+bool isSmallDownloadTask(const QSharedPointer<CloudFileBase>& task) {
+    return task && task->size < limits::SmallestSlicedDownload;
 }

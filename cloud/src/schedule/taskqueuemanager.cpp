@@ -113,9 +113,9 @@ void TaskQueueManager::clearFolderQueues() {
 }
 
 bool TaskQueueManager::hasOtherUploadActivity(const QString& key) const {
-    if (waitingUploads() != 0) return true;
     const auto inWork = book().inWork(Direction::Up);
-    return std::any_of(inWork.begin(), inWork.end(), [&key](const FilePtr& task) { return task->getlsid() != key; });
+    return std::any_of(inWork.begin(), inWork.end(),
+                       [&key](const FilePtr& task) { return task->nodeType == NodeFile && task->getlsid() != key; });
 }
 
 // ---- flags ----

@@ -29,7 +29,7 @@ void TaskQueueManager::setUploadPoolLimit(bool fast, int n) {
     m_uploads.setPlaces(places);
 }
 void TaskQueueManager::setDownloadPoolLimit(bool fast, int n) {
-    if (n == 0) return;
+    if (n <= 0) return;
     Turns::Places places = m_downloads.places();
     (fast ? places.small : places.large) = std::min(n, MostLargeDownloads);
     m_downloads.setPlaces(places);
@@ -41,22 +41,18 @@ QString TaskQueueManager::describeUploadPool(bool fast, int maxItems) const {
                        .arg(uploadPoolSize(fast))
                        .arg(uploadPoolWaiting(fast))
                        .arg(uploadPoolRunning(fast));
-    const auto append = [&](const char* kind, const QStringList& keys) {
-        int number = 0;
-        for (const QString& key : keys) {
-            const FilePtr task = CloudDiskCache::instance()->at(key);
-            if (!task || isLimitedTask(task) == fast || number >= maxItems) continue;
-            text += QString("|%1[%2]{lsid=%3,name=").arg(kind).arg(number++).arg(key) + task->getname() +
-                    QString(",status=%1,status2=%2,size=%3,current=%4,error=%5}")
-                        .arg(task->status)
-                        .arg(task->status2)
-                        .arg(task->size)
-                        .arg(task->currentSize)
-                        .arg(task->error);
-        }
-    };
-    append("running", m_uploads.inWork());
-    append("waiting", m_uploads.keys());
+    int number = 0;
+    for (const QString& key : m_uploads.inWork()) {
+        const FilePtr task = CloudDiskCache::instance()->at(key);
+        if (!task || isLimitedTask(task) == fast || number >= maxItems) continue;
+        text += QString("|running[%1]{lsid=%2,name=").arg(number++).arg(key) + task->getname() +
+                QString(",status=%1,status2=%2,size=%3,current=%4,error=%5}")
+                    .arg(task->status)
+                    .arg(task->status2)
+                    .arg(task->size)
+                    .arg(task->currentSize)
+                    .arg(task->error);
+    }
     return text;
 }
 

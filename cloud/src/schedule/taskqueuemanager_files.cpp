@@ -8,14 +8,16 @@
 #include "schedule/queues.h"
 #include "schedule/taskprocessthread.h"
 
-// Files of an older folder go before those of a newer one, as far as folders have their rows.
+// A folder without a row is the newest.
 Turns::Kind TaskQueueManager::kindOf(const QString& key) {
     const FilePtr task = cache().at(key);
-    const FilePtr root = task && task->operType == OperUpload ? cache().at(task->getsourceLsid()) : FilePtr();
+    const auto file = task.dynamicCast<CloudFile>();
+    const FilePtr root = cache().book().rootAbove(key);
     const int folder = root ? int(root->id) : int(Turns::NoFolder);
     const bool isGathering =
         task && TaskProcessThread::isCreatedWithOthers(*task) && !queues().m_apart.hold()->contains(key);
-    return {isLimitedTask(task), folder < 0 ? std::numeric_limits<int>::max() : folder, isGathering};
+    return {isLimitedTask(task), folder < 0 ? std::numeric_limits<int>::max() : folder, isGathering,
+            file && file->openMode != 0};
 }
 
 void TaskQueueManager::pushUploadTasks(const QStringList& keys) {

@@ -87,10 +87,13 @@ bool activate(const QStringList& ids) {
     return together.commit();
 }
 
-// A pack's address may have been signed for a short time: one that is still wanted takes the newest.
+// A pack's address may have been signed for a short time: one that is still wanted takes the newest. Without any there is
+// nothing to fetch.
 bool hasChanged(const ChangeSkinInfo& known, const ChangeSkinInfo& offer) {
-    return known.serviceState != offer.serviceState || known.skinVersion != offer.skinVersion ||
-           (!known.isZipComplete && (known.skinUrl != offer.skinUrl || known.skinMd5 != offer.skinMd5));
+    const bool isNewPack = known.skinUrl != offer.skinUrl || known.skinMd5 != offer.skinMd5;
+    const bool isFirstPack = known.skinUrl.isEmpty() && !offer.skinUrl.isEmpty();
+    return known.serviceState != offer.serviceState || known.skinVersion != offer.skinVersion || isFirstPack ||
+           (!known.isZipComplete && (isNewPack || offer.isZipComplete));
 }
 
 // The files of the version before are shown until the new ones are there: under the name that the skin has by then.
@@ -108,6 +111,7 @@ QStringList merge(const Skins& offers) {
     DbTransaction together(db());
     Skins skins = allSkins();
     for (ChangeSkinInfo offer : offers) {
+        offer.isZipComplete = offer.skinUrl.isEmpty();
         if (!skinpack::isFolderName(offer.skinName)) {
             CLOUD_LOG(level::critical) << " a skin's name is no folder's, skinId = " << offer.skinId;
             continue;

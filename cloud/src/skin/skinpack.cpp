@@ -18,7 +18,9 @@ constexpr ProgramLimits ArchiverLimits{60000, MostBytes};
 
 bool runArchiver(const QStringList& arguments, QString& output) {
     const QString folder = QCoreApplication::applicationDirPath();
-    QString archiver = QStandardPaths::findExecutable("7z", {folder});  // the host may bring its own
+    QString archiver;
+    for (const char* own : {"7z", "7z.exe"})  // the host may bring its own
+        if (archiver.isEmpty()) archiver = QStandardPaths::findExecutable(own, {folder});
     if (archiver.isEmpty()) archiver = QStandardPaths::findExecutable("7z");
     QByteArray written;
     const int code =

@@ -8,9 +8,13 @@
 
 namespace {
 
-// The facts of a created upload go into the record that the request was given, a copy; whoever sent it stores what
-// is new. Only hashing is shown while it lasts, and what is about to be asked for is kept before.
+// The facts of a created upload go into the record that the request was given. The library sends copies and stores itself
+// what is new; a host may send the tasks themselves. Hashing is shown while it lasts, and what is about to be asked for is
+// kept before.
 class UploadsOfCache : public UploadTasks {
+    void created(const QSharedPointer<CloudFile>& file, const CreatedUpload& facts) override {
+        if (!CloudDiskPDSManager::instance()->keepCreated(file, facts)) UploadTasks::created(file, facts);
+    }
     void hashing(const QString& lsid, bool running) override {
         CloudDiskCache::instance()->modify(lsid, CloudDiskDb::status2, running ? Hashing : NotHashing, false, false);
     }

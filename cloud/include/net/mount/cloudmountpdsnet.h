@@ -44,6 +44,7 @@ public:
 protected:
     Headers standardHeaders(const Request&) override;
     net::Endpoint endpoint(const Request&) const override;
+    bool hasSafeBox() const override { return false; }
     const Request& creation(int businessType) const override;
     void describePlace(const CloudNetUploadRequestPDSParam&, QJsonObject& body) const override;
     void describeParts(int, const Params&, QJsonObject&) const override {}

@@ -58,6 +58,7 @@ protected:
     explicit PdsDriveNet(const QString& account) : CloudNetPDSBase(account) {}
 
     // ---- what the drive's spaces do in their own way ----
+    virtual bool hasSafeBox() const { return true; }  // else a session that the client has means nothing
     virtual bool maySend(const CloudNetUploadRequestPDSParam&) const { return true; }
     virtual const Request& creation(int businessType) const;
     virtual const Request& partUrls(int businessType) const;
@@ -74,6 +75,10 @@ protected:
     static QJsonObject timelineBody(const IndividualContent&, const QString& userId);
     qint64 askAlbum(const QString& albumUrl, const IndividualContent&, QString& answer);
     static const RouterAddr* findRoute(const QVector<RouterAddr>&, const QString& module);
+
+    Call inSafeBox(const Call& call, bool applies = true) const {
+        return CloudNetPDSBase::inSafeBox(call, applies && hasSafeBox());
+    }
 
     HashKind routeHash() const { return {hashAlgorithm(), m_hashName}; }
     qint64 startTask(const Request&, Call, QString& taskId);

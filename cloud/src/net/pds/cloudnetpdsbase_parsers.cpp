@@ -30,7 +30,8 @@ qint64 CloudNetPDSBase::parserUploadFilePDSRequest(QString answer, CloudNetUploa
     const Reply read = readAnswer(answer);
     checkError(read.code);
     if (read.code != net::Success) return pds::translateRefusedUpload(read, read.code);
-    return pds::readCreated(pds::NewNode::File, read.data, response);
+    const bool isFolder = read.data["type"].toString() == "folder";
+    return pds::readCreated(isFolder ? pds::NewNode::Folder : pds::NewNode::File, read.data, response);
 }
 
 qint64 CloudNetPDSBase::parserUploadUrlResponse(QString answer, CloudNetUploadPDSResponse& response) {

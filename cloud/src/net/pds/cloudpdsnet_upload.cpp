@@ -157,6 +157,7 @@ bool CloudPDSNet::describeForBatch(CloudFile& file, const HashKind& hash, bool k
         .text("fileRenameMode", keepsName && !mayHaveCome ? "force_rename" : "auto_rename")
         .text("localCreatedAt", times.createdAt)
         .text("localUpdatedAt", times.updatedAt);
+    if (!file.getsid().isEmpty()) text.text("fileId", file.getsid());
     if (request.withMd5) {
         file.setMD5(digest.md5);
         text.text("contentMd5", digest.md5);

@@ -355,7 +355,7 @@ qint64 CloudFamilyNet::getDiskInfo(CloudDiskInfo& info) {
         DiskInfo,
         Call(QJsonObject{{"commonAccountInfoList", QJsonArray{account}}}).reading([&](const Reply& reply) -> qint64 {
             const QJsonObject sizes = reply.json["serviceDiskInfo"].toObject();
-            if (!sizes.contains("usedSize") || !sizes.contains("totalSize")) return net::Failed;
+            if (!sizes.contains("totalSize")) return net::Failed;
             const qint64 total = spaces::number(sizes["totalSize"]);
             const qint64 free = total - spaces::number(sizes["usedSize"]);
             info.diskSize = total;

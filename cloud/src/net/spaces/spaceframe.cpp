@@ -195,7 +195,7 @@ qint64 SpaceNet::queryCloudDetail(const QString& spaceId, const QString& account
     return send(*m_facts->detail, call.reading([&](const Reply& reply) {
         const QJsonObject found = reply.json["data"].toObject()["groupDetail"].toObject();
         for (auto it = found.begin(); it != found.end(); ++it) details[it.key()] = net::codeText(it.value());
-        return qint64(found.isEmpty() ? net::Failed : net::Success);
+        return qint64(net::Success);  // also without any: whoever needs them says so in his own way
     }));
 }
 
@@ -251,7 +251,9 @@ void TaskFailures::add(const QString& reason) {
     const qint64 code = readReason(reason);
     if (code == net::Success) return;
     ++count;
-    if (firstReason == 0 && code != net::Failed) firstReason = code;
+    bool isNumber = false;  // also the one that stands for a text which tells nothing
+    reason.toLongLong(&isNumber);
+    if (firstReason == 0 && (isNumber || code != net::Failed)) firstReason = code;
 }
 
 qint64 TaskFailures::explain(qint64 result) const {

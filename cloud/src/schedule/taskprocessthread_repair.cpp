@@ -62,7 +62,7 @@ bool isOfPlace(const CloudFolder& row, const CloudFolder& above, const CloudFold
 
 // The record of a level: the upload's own, or one that only its row remembers.
 FolderPtr findLevel(const QString& path, const FolderPtr& above, const FolderPtr& root, Era era) {
-    const auto known = cache().getUpTaskInCache(root->accountId, path, root->getseqNo()).dynamicCast<CloudFolder>();
+    const auto known = cache().book().byPath(root->accountId, path, root->getseqNo()).dynamicCast<CloudFolder>();
     if (known && known->operType == OperUpload && known->getsourceLsid() == root->getlsid()) return known;
     const FolderPtr row = CloudDiskDb::instance()->getFolderByLocalePath(path, root->getseqNo());
     const bool isOurs = isOfPlace(*row, *above, *root) && row->getseqNo() == root->getseqNo() &&

@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
+#include "net/businesstype.h"
 #include "net/netclient.h"
 #include "schedule/queues.h"
 #include "schedule/taskprocessthread.h"
@@ -87,7 +88,9 @@ FolderPtr findLevel(const QString& path, const FolderPtr& above, const FolderPtr
 // An earlier upload may have made the folder, and its tasks be done and cleared away. Asked for anew, it would get a number.
 bool recallFolder(const FolderPtr& level, const FolderPtr& above, const FolderPtr& root) {
     const FolderPtr row = CloudDiskDb::instance()->getFolderByDelHistoryLocalePath(level->getlocalPath());
-    if (row->getsid().isEmpty() || !isOfPlace(*row, *above, *root)) return false;
+    // Files of families and groups go by the path, and would wait for it.
+    const bool hasPath = !row->getserverFilePath().isEmpty() || !isSharedSpace(root->businessType);
+    if (row->getsid().isEmpty() || !hasPath || !isOfPlace(*row, *above, *root)) return false;
     level->setsid(row->getsid());
     level->setserverFilePath(row->getserverFilePath());
     cache().rows().now({{level, {CloudDiskDb::sid, CloudDiskDb::serverFilePath}}});

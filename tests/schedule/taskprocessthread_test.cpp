@@ -50,9 +50,10 @@ TEST_F(TransferLoopsTest, TheOldestFoldersFilesGoBeforeThoseOfTheNext) {
     EXPECT_EQ(queues().oldestQueuedUploadRoot(), "a");
     queues().pushUploadTask("0");
     EXPECT_EQ(queues().oldestQueuedUploadRoot(), "0");
+    EXPECT_EQ(queues().line(Direction::Up).takeNow(), "0") << "it waits for no folder";
+    queues().pushUploadTask("0");
     startLoops();
     ASSERT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 2 * Each + 1; }));
-    EXPECT_LT(disk.done().indexOf("0.txt"), Each) << "it waits for no folder";
     int early = 0;  // files of the second folder within the first half
     for (const QString& name : disk.done().mid(0, Each)) early += name.startsWith("b");
     EXPECT_LE(early, queues().line(Direction::Up).places().gathering * MostInABatch);

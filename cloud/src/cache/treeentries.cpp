@@ -37,7 +37,7 @@ QString askedFolderOf(const CloudCache& tree, const CloudFileBase& file) {
     return folder;
 }
 
-// The first task that came for a file in this folder.
+// The first task that came for a file in this folder, since the last login.
 Guarded<QHash<QString, int>>& firstOnes() { return lasting<firstOnes>(); }
 
 Turns::Kind kindOf(int id) {
@@ -58,6 +58,7 @@ Turns::Kind kindOf(int id) {
 
 void emptyQueues() {
     for (const Direction direction : {Direction::Up, Direction::Down}) TreeEntries::queueOf(direction)->removeAll();
+    firstOnes()->clear();
 }
 }  // namespace
 

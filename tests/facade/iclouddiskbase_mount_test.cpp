@@ -1323,3 +1323,20 @@ TEST_F(MountedTransfers, WhatIsAskedForAgainGoesOnAfterALogoutThatWasGivenUp) {
     service.dropConnections();
     EXPECT_TRUE(eventually([&] { return drive.tree().size() == 1 && service.tree().size() == 1; }));
 }
+
+// An office program has saved it, and its host was told that somebody brings it.
+TEST_F(MountedTransfers, WhatIsSavedAndAskedForWhileItGoesUpFollows) {
+    const std::tuple<const char*, const char*, const char*> cases[] = {
+        {"/file/create", "a.doc", "a.doc"}, {"", "b.doc", "b.doc"}, {"/file/complete", "c.doc", "c(1).doc"}};
+    for (const auto& [request, name, arrived] : cases) {
+        SCOPED_TRACE(name);
+        const QByteArray saved = QByteArray("saved ") + name;
+        service.before({request}, [&, name = name] {
+            put(name, saved);
+            EXPECT_TRUE(disk().hasUploadingTaskByDirectoryAndName(Root, name, {}, MountedPds));
+        });
+        EXPECT_EQ(upload({put(name, QByteArray("older ") + name)}), 0);
+        EXPECT_TRUE(eventually([&, arrived = arrived] { return drive.read(arrived) == saved; }));
+        EXPECT_TRUE(eventually([] { return haveAllEnded(); }));
+    }
+}

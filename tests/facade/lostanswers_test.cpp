@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include <QProcess>
+#include <future>
 #include <thread>
 
 #include "account/mailaccount.h"
@@ -143,6 +144,24 @@ protected:
     Drive space;
     int account = -1;
 };
+
+// Whoever hears that it is on its way doesn't bring it a third time.
+TEST_P(LostAnswers, AFileThatIsAskedForAgainWhileItGoesUpArrivesAsItIsByThen) {
+    for (const bool isSaved : {false, true}) {
+        SCOPED_TRACE(isSaved);
+        const QString name = isSaved ? "saved.txt" : "same.txt";
+        put(name, "older text of " + name.toUtf8());
+        std::promise<int> again;
+        service.before({"/"}, [&] {
+            if (isSaved) put(name, "newer text of " + name.toUtf8());
+            again.set_value(upload(name));
+        });
+        ASSERT_EQ(upload(name), 0);
+        EXPECT_EQ(again.get_future().get(), 0);
+        EXPECT_TRUE(eventually([&] { return count(path(name)) == 1 && isQuiet(); }));
+        EXPECT_FALSE(isHeld());
+    }
+}
 
 TEST_P(LostAnswers, LeaveEachFileOnce) {
     const Meanwhile cases[] = {

@@ -12,6 +12,11 @@ static bool isAskedAgain(const CloudFileBase& task) {
     return file && file->operType == OperDownload && file->isAskedAgain != 0;
 }
 
+// Whoever has saved it since may be why it has failed.
+static bool isOfSaving(qint64 code) {
+    return code == result::FileChanged || code == result::FileUnreadable || code == result::FileMissing;
+}
+
 TaskRunPtr TaskRun::take(const QString& lsid, bool* isOurs) { return take(*CloudDiskCache::instance(), lsid, isOurs); }
 
 TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs, bool alsoHeld) {
@@ -170,7 +175,7 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
             // A gate that has opened meanwhile left it alone, and the key for its scan may have come while that was shut.
             if (m_revoked && e.isRoot() && step.s.waits(e) && !step.s.isBusy(e.lsid)) step.call(e);
             ending = Ending::Finished;
-        } else if (m_revoked || (m_hasNewLogin && task::isOfLogin(code))) {
+        } else if (m_revoked || (m_hasNewLogin && task::isOfLogin(code)) || (m_isAskedAgain && isOfSaving(code))) {
             step.letGo(e);
             ending = Ending::Released;
         } else {

@@ -291,11 +291,12 @@ int ICloudBase::addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, cons
 }
 
 // A file that is asked for again may have been saved anew while its last bytes went. Its entry is about to end then, and
-// takes nothing up any more. One that still has bytes to send notices the change by itself.
+// takes nothing up any more. One that still has bytes to send notices the change by itself, and begins anew.
 void ICloudBase::sendAgainIfSaved(const FilePtr& node, Era era) {
     const FilePtr known = tree().at(node->id);
     const QString key = TreeEntries::key(node->id);
-    if (!known || known == node || known->currentSize < known->size) return;
+    if (!known || known == node) return;
+    if (known->currentSize < known->size) return book().bringAnew({key});
     inBackground([this, node, known, key, era] {
         book().awaitRun(key, std::chrono::seconds(30));
         const auto* const file = dynamic_cast<const CloudFile*>(known.data());

@@ -70,7 +70,8 @@ QJsonObject askService(const QString& loginName, const QString& password, const 
     }
     const qint64 number = code.toLongLong();
     // Else it may be the page of a gateway, or half of an answer.
-    const bool isRefused = !code.isEmpty() && code != SuccessCode && number != AccountLogin::ServiceFault;
+    const bool isFault = number == AccountLogin::ServiceFault || head.section(' ', 1, 1).startsWith('5');
+    const bool isRefused = !code.isEmpty() && code != SuccessCode && !isFault;
     result.undecided = !isRefused;
     if (number != 0) return fail(number, envelope["message"].toString());
     return fail(AccountLogin::LoginFailed, "unreadable answer: " + head.section("\r\n", 0, 0));

@@ -498,6 +498,8 @@ TEST_F(CloudDiskCacheTest, WhatLiesInAFolderGetsATaskOfItsOwnThere) {
     const auto child = make(root->getlsid(), file);
     EXPECT_NE(child, alone);
     EXPECT_EQ(make(root->getlsid(), file), child);
+    cache().deleteCacheByPath(child);  // for whoever asks by its path, and not so that it goes up twice
+    EXPECT_EQ(make(root->getlsid(), file), child);
     EXPECT_EQ(cache().book().children(root->getlsid()), TaskBook::Tasks{child});
 }
 

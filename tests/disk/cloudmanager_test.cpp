@@ -278,6 +278,12 @@ TEST_F(ClassicTreeTest, AnUploadThatIsHeldGoesOnAndOneThatIsRemovedLeavesNothing
     tree().entries().load(account);
     const auto after = tree().getCloudFileById(entry->id);
     EXPECT_EQ(manager().sendOnly(entry->id, {}), 1) << "workers leave it alone";
+    TaskBook& book = tree().entries().book();
+    book.shut(Gate::ClearUp);
+    EXPECT_EQ(manager().uploadEx(entry->id), 1) << "uploads are stopped";
+    EXPECT_EQ(after->status, STATUS_UP_PAUSE);
+    book.open(Gate::ClearUp);
+    book.check();
     EXPECT_EQ(manager().uploadEx(entry->id), 0);
     EXPECT_GT(after->transferStartSize, 0) << "it began anew";
     EXPECT_EQ(service.drive().has("a.txt"), true);

@@ -360,6 +360,7 @@ TEST_F(FoldersTest, AFolderWhoseRecordIsMissingIsRepairedForItsFiles) {
 // An earlier upload had made it, whose tasks are done and cleared away. One that is made anew beside it gets a number.
 TEST_F(FoldersTest, ThatIsTheFormerOneIfThisIsRemembered) {
     service.drive().makeOlder("up/in/deep", 60);
+    cache().deleteCacheByPath(in);  // which is known all the same
     const auto former = QSharedPointer<CloudFolder>::create();
     former->setsid(deep->getsid());
     former->setlocalPath(deep->getlocalPath());

@@ -524,11 +524,14 @@ TEST_F(UploadTest, WhatAHostCreatesForTheTasksThemselvesIsStillKnownAfterARestar
     service.put("there.txt", "known");
     service.put("old.txt", "old");
     const auto fresh = addUpload(put("new.txt", "new")), known = addUpload(put("copy.txt", "known")),
-               newer = addUpload(put("old.txt", "newer"));
+               newer = addUpload(put("old.txt", "newer")), stopped = addUpload(put("stopped.txt", "known"));
     newer->setsid(service.drive().id("old.txt"));
-    CloudDiskPDSManager::Files files{fresh, known, newer}, created, failed;
+    cache().book().stop({stopped->getlsid()});
+    CloudDiskPDSManager::Files files{fresh, known, newer, stopped}, created, failed;
     ASSERT_EQ(CloudPDSNet(Cloud::Account).uploadBatchCreateFiles(files, created, failed), 0);
     EXPECT_EQ(created, files);
+    EXPECT_EQ(task::state(stopped->status), task::State::Stopped) << "it doesn't come back into the list";
+    files.removeLast();
     const QJsonDocument asked = QJsonDocument::fromJson(service.seen("/file/batchCreate").last().body);
     EXPECT_FALSE(asked["subRequestList"][0]["body"].toObject().contains("fileId"));
     EXPECT_EQ(asked["subRequestList"][2]["body"]["fileId"], newer->getsid()) << "it replaces that one";

@@ -1,5 +1,7 @@
 #include "damageddisk.h"
 
+#include <future>
+
 #include "account/mailaccount.h"
 #include "base/text/errorcodemanagement.h"
 #include "cache/cloudcache.h"
@@ -32,9 +34,12 @@ protected:
                     CloudErrorDescription(task->error, ErrOpUpload, task->nodeType).toStdString();
         return reasons;
     }
+    void uploadToMounted() {
+        QVector<QString> unused;
+        disk().h5MountUploadEx(Root, user(), {path("up/a")}, unused, MountedPds, 0, {}, {}, 0, "up", {}, {});
+    }
     // When the disk is well again, all of it goes up.
     void expectReasons(const TaskBook& book, Drive drive, const std::function<void()>& upload) {
-        const std::string reason = "The local folder or file can't be read. Has it gone, or is its disk damaged?";
         upload();
         EXPECT_TRUE(eventually([&] { return reasonsIn(book).size() == 3 && drive.has("a/good"); }));
         EXPECT_EQ(reasonsIn(book), (std::map<std::string, std::string>{
@@ -51,6 +56,8 @@ protected:
         EXPECT_FALSE(reasonsIn(book).empty());
         for (const auto& [name, told] : reasonsIn(book)) EXPECT_EQ(told, reason) << name;
     }
+
+    const std::string reason = "The local folder or file can't be read. Has it gone, or is its disk damaged?";
 };
 
 TEST_F(DamagedDisk, IsNamedAsTheReasonAndNotThePersonsRights) {
@@ -58,10 +65,24 @@ TEST_F(DamagedDisk, IsNamedAsTheReasonAndNotThePersonsRights) {
 }
 
 TEST_F(DamagedDisk, IsNamedForTheMountedDriveToo) {
-    expectReasons(CloudMountCache::instance()->book(), service.mounted(), [this] {
-        QVector<QString> unused;
-        disk().h5MountUploadEx(Root, user(), {path("up/a")}, unused, MountedPds, 0, {}, {}, 0, "up", {}, {});
+    expectReasons(CloudMountCache::instance()->book(), service.mounted(), [this] { uploadToMounted(); });
+}
+
+TEST_F(DamagedDisk, IsNamedForAFolderThatWasFoundAndIsStillToBeMade) {
+    isDiskDamaged = false;
+    service.mounted();
+    std::promise<void> isFound;
+    service.before({"/file/create"}, [&isFound] {  // of the folder above
+        isFound.get_future().wait();
+        isDiskDamaged = true;
     });
+    uploadToMounted();
+    isFound.set_value();
+    const TaskBook& book = CloudMountCache::instance()->book();
+    EXPECT_TRUE(eventually([&] { return isDiskDamaged && haveAllEnded(book); }));
+    const auto reasons = reasonsIn(book);
+    EXPECT_EQ(reasons.count("damaged folder"), 1u);
+    for (const auto& [name, told] : reasons) EXPECT_EQ(told, reason) << name;
 }
 
 TEST_F(DamagedDisk, IsNamedInTheClassicTreeToo) {

@@ -59,11 +59,13 @@ TEST_F(UploadEntry, AFolderIsntDoneWithoutWhatItsScanCouldntRead) {
 }
 
 TEST_F(UploadEntry, WhatCantBeReadIsToldAndStandsAsFailed) {
+    transfers.hold();  // the other file's end is told, too
     QVector<QString> paths{path("missing"), put("a.txt", "text")};
     EXPECT_EQ(uploadAll(paths), 0);
     EXPECT_EQ(names(), (QStringList{"a.txt", "missing"}));
     const QVector<QPair<QString, qint64>> missing{{path("missing"), 300000008}};
     EXPECT_EQ(results(), missing);
+    transfers.letGo();
     EXPECT_EQ(uploadAll({path("missing")}), 300000008);
     ASSERT_EQ(names().size(), 2) << "one task, however often it is asked for";
     const auto hasFailed = [] {

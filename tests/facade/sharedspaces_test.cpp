@@ -101,7 +101,7 @@ TEST_P(ClassicSpaces, ALogoutDoesntWaitForALongList) {
     ASSERT_EQ(download(isFamily() ? QString(Root) : id(), "all"), 0);
     ASSERT_TRUE(eventually([&] { return bool(isUnderWay); }));
     EXPECT_EQ(disk().accountLoginOut(), 0);
-    EXPECT_EQ(service.requests(pages), 2);
+    EXPECT_TRUE(eventually([&] { return service.requests(pages) == 2; }));  // nobody has waited for the second answer
 }
 
 // The host signs somebody else in, and the façade hasn't heard of it yet.

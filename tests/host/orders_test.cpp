@@ -106,9 +106,17 @@ TEST_P(HostSearching, APauseHoldsWhatIsAskedForAgain) {
     killed.kill();
     finish(killed);
     service.clearFaults();
+    const int ofKilled = service.requests("/download/");
+    service.slow(1_MiB);
     getSlowly();
+    // The mounted drive goes on with it at once, and a request that is on its way counts only when it is answered.
+    const int expected = ofKilled + (space == "mount" ? 1 : 0);
+    for (QElapsedTimer time = started(); service.requests("/download/") < expected && time.elapsed() < 60000;)
+        QThread::msleep(2);
     EXPECT_EQ(host({"pause"}).code, 0);
     const int before = service.requests("/download/");
+    EXPECT_EQ(before, expected);
+    service.clearFaults();
     release();
     QString said = "looking for more";
     for (QElapsedTimer time = started(); said.contains("looking for more") && time.elapsed() < 60000;)

@@ -145,6 +145,16 @@ TEST_F(BackupDiskTest, OneThatAnswersLateGetsTheLoginThen) {
     expectLogin(process);
 }
 
+// Whoever hears that it has failed kills it.
+TEST_F(BackupDiskTest, OneThatStillHasToFinishBeforeItClosesGetsItsTime) {
+    const Program process(Executable);
+    zone();
+    expectLogin(process);
+    process.meet({"closeBackupDisk", Manner::Says, R"({"code":"S_OK"})", {}, 5000});
+    process.fallSilent("checkOnline");
+    EXPECT_EQ(zone().closeCloudSyncDiskExe(), 0);
+}
+
 TEST_F(BackupDiskTest, DoesWhatItIsAsked) {
     const Program process(Executable);
     zone();

@@ -259,13 +259,14 @@ TEST_F(LoginState, AHostMayAskForALoginThatIsUnderWay) {
 TEST_F(LoginState, APersonIsCalledOnlyWhenNobodyElseCanLogIn) {
     logIn(newToken());
     QByteArray refusal;
-    server.sayBy([&](const LyingServer::Request& request) -> QByteArray {
+    const auto answer = [&](const LyingServer::Request& request) -> QByteArray {
         if (request.target != "/user/login")
             return tokenIn(request) == tokens.last() ? R"({"code":"0000"})" : R"({"code":"4006"})";
         if (!refusal.isEmpty()) return refusal;
         return R"({"code":"0000","data":{"account":")" + Account.toUtf8() + R"(","token":")" + newToken().toUtf8() +
                R"("}})";
-    });
+    };
+    server.sayBy(answer);
     AccountLogin::AccountData record;
     AccountLogin::LoginResult result;
     record.password = "correct horse";
@@ -274,10 +275,12 @@ TEST_F(LoginState, APersonIsCalledOnlyWhenNobodyElseCanLogIn) {
     const struct {
         QByteArray refusal;  // of the login; empty: it succeeds
         int toldExpired;
+        int httpStatus = 200;
     } steps[] = {{"", 0},
                  {"busy", 0},
                  {R"({"code":"9999"})", 0},
                  {R"({"code":500})", 0},  // a gateway's
+                 {R"({"code":"503"})", 0, 503},
                  {R"({"code":"200050407"})", 1},
                  {R"({"code":"200050407"})", 1},
                  {"", 1},
@@ -289,6 +292,7 @@ TEST_F(LoginState, APersonIsCalledOnlyWhenNobodyElseCanLogIn) {
         SCOPED_TRACE(step.refusal.toStdString());
         newToken();  // nobody has it
         refusal = step.refusal;
+        server.sayBy(answer, step.httpStatus);
         EXPECT_EQ(client.EnterRecycleBin(unused), refusal.isEmpty() ? 0 : Refused);
         EXPECT_EQ(toldExpired, step.toldExpired);
     }

@@ -77,8 +77,10 @@ public:
     CloudFileBasePtr byPath(int accountId, const QString& localPath, const QString& seqNo,
                             const QString& parent = {}) const;
     Tasks byPaths(int accountId, const QStringList& localPaths, const QString& seqNo,
-                  const QString& parent) const;                // each its own or null
-    void showByPath(const QString& lsid, bool isShown);        // hidden, it isn't found by these two; a newer one is
+                  const QString& parent) const;  // each its own or null
+    // For hosts, which may hide a task from it. Whoever looks whether something has a task already uses the others.
+    CloudFileBasePtr shownByPath(int accountId, const QString& localPath, const QString& seqNo) const;
+    void showByPath(const QString& lsid, bool isShown);
     Tasks all() const;                                         // in lsid order
     Tasks roots(Direction direction) const;                    // all that lists may show, in order of their ids
     Tasks tops(Direction direction) const;                     // without a folder above them, in the same order

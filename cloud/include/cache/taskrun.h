@@ -38,7 +38,8 @@ public:
 
     // Null: not now. That is the normal end of a key that was queued twice or late, and no failure.
     // isOurs: this call has begun the run, so that whoever made it has to end it. Else a caller further up will.
-    static TaskRunPtr take(TaskStore& store, const QString& key, bool* isOurs = nullptr);
+    // alsoHeld: whoever asks means just this task, and not whatever waits.
+    static TaskRunPtr take(TaskStore& store, const QString& key, bool* isOurs = nullptr, bool alsoHeld = false);
     static TaskRunPtr take(const QString& lsid, bool* isOurs = nullptr);  // of the disk's store
     ~TaskRun();
 

@@ -32,7 +32,7 @@ public:
     int resumeCloudSyncDiskExe();  // unless one runs
     int stopCloudSyncDiskExe();    // by force; -1 also when none runs
     bool isRunning() const;
-    int closeCloudSyncDiskExe() { return askPlain(QStringLiteral("closeBackupDisk")).result(); }  // asks it to
+    int closeCloudSyncDiskExe();  // asks it to
 
     // 0: done. -1: the process refused. Else why it didn't answer (base/http/transportresult.h).
     int getMacroStatus(const H5NSDBase& base, H5MacroStatusVar& status);

@@ -69,7 +69,7 @@ const TaskBook::Entry* TaskBook::Core::newest(int accountId, const QString& loca
                              task.getseqNo() == seqNo && (parent.isEmpty() || task.getplsid() == parent);
         if (isMeant && (!found || uint((*it)->id) > uint(found->id))) found = *it;  // without a row it has -1
     }
-    return found && !found->isHiddenByPath ? found : nullptr;
+    return found;
 }
 
 void TaskBook::Core::erase(Entry& e) {

@@ -64,7 +64,7 @@ void CloudDiskCache::deleteCacheByPath(QSharedPointer<CloudFileBase> task) {
 
 QSharedPointer<CloudFileBase> CloudDiskCache::findCacheByPath(int accountId, const QString& localPath,
                                                               const QString& seqNo) const {
-    return m_book.byPath(accountId, localPath, seqNo);
+    return m_book.shownByPath(accountId, localPath, seqNo);
 }
 QSharedPointer<CloudFileBase> CloudDiskCache::getUpTaskInCache(int accountId, const QString& localPath,
                                                                const QString& seqNo) const {

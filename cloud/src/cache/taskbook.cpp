@@ -44,6 +44,12 @@ TaskBook::Tasks TaskBook::byPaths(int accountId, const QStringList& localPaths, 
     });
 }
 
+CloudFileBasePtr TaskBook::shownByPath(int accountId, const QString& localPath, const QString& seqNo) const {
+    std::lock_guard lock(m_core->mutex);
+    const Entry* e = m_core->newest(accountId, localPath, seqNo, {});
+    return e && !e->isHiddenByPath ? e->record : CloudFileBasePtr();
+}
+
 void TaskBook::showByPath(const QString& lsid, bool isShown) {
     std::lock_guard lock(m_core->mutex);
     if (Entry* e = m_core->find(lsid)) e->isHiddenByPath = !isShown;

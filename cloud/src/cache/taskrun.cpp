@@ -14,7 +14,7 @@ static bool isAskedAgain(const CloudFileBase& task) {
 
 TaskRunPtr TaskRun::take(const QString& lsid, bool* isOurs) { return take(*CloudDiskCache::instance(), lsid, isOurs); }
 
-TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs) {
+TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs, bool alsoHeld) {
     if (isOurs) *isOurs = false;
     TaskBook::Step step(store.book());
     TaskBook::Core& s = step.s;
@@ -24,9 +24,10 @@ TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs) {
     if (!e || !s.isOpen(*e) || (e->direction == Direction::Up && s.uploadsArePaused)) return nullptr;
     // A host that transfers by itself calls nobody, and may have written "running" first.
     const bool isStarted = e->state() == task::State::Waiting || e->state() == task::State::Running;
+    const bool isMeant = e->record->status == STATUS_UP_RUN || (alsoHeld && e->state() == task::State::Held);
     if (s.isHidden(*e) && !e->isMade && isStarted)
         e->isCalled = true;  // so it goes on after a gate has opened again
-    else if (!s.waits(*e) && (e->folder || e->record->status != STATUS_UP_RUN))
+    else if (!s.waits(*e) && (e->folder || !isMeant))
         return nullptr;
     TaskRunPtr run;
     try {

@@ -177,10 +177,12 @@ bool CloudDiskPDSManager::keepCreated(const QSharedPointer<CloudFile>& file, con
     UploadTasks().created(copy, upload);
     TaskFacts facts = factsOf(*copy, upload.complete);
     facts.append({CloudDiskDb::error, 0});
-    if (upload.complete) facts.append({CloudDiskDb::status, int(STATUS_UP_FINISH)});
+    if (upload.complete && task::state(file->status) != task::State::Stopped)
+        facts.append({CloudDiskDb::status, int(STATUS_UP_FINISH)});
     file->setTransferUrlFromBatchCreateItf(copy->isTransferUrlFromBatchCreateItf());
     same::noteStamp(*file, upload.source);
     TaskRows::Due row = putFacts(tasks, file, facts);
+    if (!row.task) return false;  // somebody has removed it meanwhile
     row.fields.append(CloudDiskDb::localStamp);
     tasks.rows().later({row});
     return true;

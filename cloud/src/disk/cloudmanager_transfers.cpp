@@ -160,9 +160,14 @@ qint64 CloudManager::sendOnly(int id, const PassOn& passOn) {
 
 qint64 CloudManager::uploadEx(int id) {
     // Whoever asks for this one file means it, also if it is held or has failed. Its id goes on no queue, where a worker would
-    // be faster.
-    if (const auto file = tree().entries().book().at(TreeEntries::key(id)).dynamicCast<CloudFile>())
-        file->status.testAndSetOrdered(STATUS_UP_PAUSE, STATUS_UP_WAIT);
+    // be faster; but one who has just been told to pause may still have it.
+    const TaskBook& book = tree().entries().book();
+    const QString key = TreeEntries::key(id);
+    TaskRunPtr held;
+    if (const auto file = book.at(key); file && file->status == STATUS_UP_PAUSE) {
+        book.awaitRun(key, std::chrono::seconds(3));
+        held = TaskRun::take(tree().entries(), key, nullptr, true);
+    }
     bool hasBytesSent = false;
     const qint64 code = sendOnly(id, [&](const TaskRunPtr&, bool isSent) { hasBytesSent = isSent; });
     // The service lists a file a moment after its last byte. The transfer is over by then: whoever has saved the file

@@ -26,7 +26,7 @@ CloudFileBasePtr onItsWay(const TaskBook& book, CloudFileBase& file, const QStri
 }
 
 bool isToCome(const CloudFolder& folder, const QString& path) {
-    const CloudFileBasePtr known = cache().findCacheByPath(folder.accountId, path, folder.getseqNo());
+    const CloudFileBasePtr known = cache().book().byPath(folder.accountId, path, folder.getseqNo());
     return known && known->operType == OperDownload && !task::isOver(known->status);
 }
 

@@ -46,6 +46,8 @@ int CCloudBackupZone::getTransferInfo(const H5TransferInfoNSDReq& request, H5Tra
     return 0;
 }
 
+int CCloudBackupZone::closeCloudSyncDiskExe() { return askPlain("closeBackupDisk", HeardOut).result(); }
+
 int CCloudBackupZone::setBackupDiskConfig(QString account, int operation) {
     return ask("setConfig", {{"account", account}, {"operation", operation}}, HeardOut).result();
 }

@@ -162,7 +162,8 @@ int TaskMountProcessThread::endUpload(const TaskRunPtr& run, qint64 code, bool i
     const int id = file->id;
     if (code == task::UploadStopped) {
         run->end(code);
-        if (!drive().book().isNeeded(file->getlsid())) drive().deleteDB(id);
+        // After a logout that came between, nobody here knows whether its row is needed: without it the file would go up.
+        if (!drive().book().isNeeded(file->getlsid()) && drive().at(id)) drive().deleteDB(id);
         return task::Ok;
     }
     if (isTransferred && waitsForNewFolder(run, code)) return task::Ok;

@@ -7,6 +7,7 @@
 #include "mount/drive.h"
 #include "mount/mounttaskqueuemanager.h"
 #include "mount/taskmountprocessthread.h"
+#include "platform/directory.h"
 #include "schedule/downloadplace.h"
 #include "schedule/transferfacade.h"
 #include "schedule/transfernotices.h"
@@ -36,7 +37,8 @@ int TaskMountProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
     const bool isKnown = drive().book().wayOf(folder->getlsid(), code) == TaskBook::Way::Closed;
     if (!run || !run->begin()) return int(code);  // without one the task tells whether it is there
     const int id = folder->id;
-    if (!isKnown && !CXDir::exists(folder->getlocalPath())) code = task::LocalFileMissing;
+    if (const QString path = folder->getlocalPath(); !isKnown && !CXDir::exists(path))
+        code = isDamaged(path) ? task::FileUnreadable : task::LocalFileMissing;
     if (code == task::Ok && folder->getsid().isEmpty())
         code = CloudMountPDSManager::instance()->UploadcreateDir(folder);
     CLOUD_LOG(level::info) << "finish |id=" << id << "lsid=" << folder->getlsid() << "|name" << folder->getname()

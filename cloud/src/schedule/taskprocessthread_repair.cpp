@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/taskcodes.h"
+#include "net/businesstype.h"
 #include "net/netclient.h"
 #include "schedule/queues.h"
 #include "schedule/taskprocessthread.h"
@@ -62,7 +63,7 @@ bool isOfPlace(const CloudFolder& row, const CloudFolder& above, const CloudFold
 
 // The record of a level: the upload's own, or one that only its row remembers.
 FolderPtr findLevel(const QString& path, const FolderPtr& above, const FolderPtr& root, Era era) {
-    const auto known = cache().getUpTaskInCache(root->accountId, path, root->getseqNo()).dynamicCast<CloudFolder>();
+    const auto known = cache().book().byPath(root->accountId, path, root->getseqNo()).dynamicCast<CloudFolder>();
     if (known && known->operType == OperUpload && known->getsourceLsid() == root->getlsid()) return known;
     const FolderPtr row = CloudDiskDb::instance()->getFolderByLocalePath(path, root->getseqNo());
     const bool isOurs = isOfPlace(*row, *above, *root) && row->getseqNo() == root->getseqNo() &&
@@ -87,7 +88,9 @@ FolderPtr findLevel(const QString& path, const FolderPtr& above, const FolderPtr
 // An earlier upload may have made the folder, and its tasks be done and cleared away. Asked for anew, it would get a number.
 bool recallFolder(const FolderPtr& level, const FolderPtr& above, const FolderPtr& root) {
     const FolderPtr row = CloudDiskDb::instance()->getFolderByDelHistoryLocalePath(level->getlocalPath());
-    if (row->getsid().isEmpty() || !isOfPlace(*row, *above, *root)) return false;
+    // Files of families and groups go by the path, and would wait for it.
+    const bool hasPath = !row->getserverFilePath().isEmpty() || !isSharedSpace(root->businessType);
+    if (row->getsid().isEmpty() || !hasPath || !isOfPlace(*row, *above, *root)) return false;
     level->setsid(row->getsid());
     level->setserverFilePath(row->getserverFilePath());
     cache().rows().now({{level, {CloudDiskDb::sid, CloudDiskDb::serverFilePath}}});

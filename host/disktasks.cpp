@@ -2,6 +2,8 @@
 
 #include <QFileInfo>
 #include <QMap>
+#include <QThread>
+#include <algorithm>
 
 #include "account/accountmanager.h"
 #include "base/files/uploadable.h"
@@ -80,7 +82,11 @@ qint64 MountedTasks::sizeOf(const Task& task) const {
     return size;
 }
 
+// Its commands go by numbers, which what has just been found in a folder gets a moment later.
 void MountedTasks::order(const QString& verb, const QVector<Task>& tasks) {
+    const auto hasNoNumber = [this](const Task& task) { return task->id == -1 && has(task); };
+    for (int waits = 0; waits < 100 && std::any_of(tasks.begin(), tasks.end(), hasNoNumber); ++waits)
+        QThread::msleep(30);
     Lists<int> lists;
     for (const Task& task : tasks)
         for (const Task& part : partsOf(task)) add(part, int(part->id), verb == "clear", lists);

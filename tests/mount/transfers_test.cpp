@@ -433,6 +433,21 @@ TEST_F(MountTransfers, AHostMakesAFolderByItsCallAlone) {
     }
 }
 
+// No list shows the folder, so nobody could start it.
+TEST_F(MountTransfers, WhatAHostAsksForWhileAllIsStoppedGoesOnAfterwards) {
+    MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
+    QDir(dir.path()).mkpath("up");
+    const auto folder = addUpload(dir.filePath("up")), file = addUpload(put("a", "text"));
+    queues.setUploadStopped(true);
+    queues.pushNonUpDownTask(folder->id);
+    TaskMountProcessThread(TaskMountProcessThread::Folders).nonUpDownHandle();
+    EXPECT_EQ(disk().uploadEx(file->id), 0);
+    EXPECT_EQ(file->status, STATUS_UP_WAIT);
+    queues.setUploadStopped(false);
+    EXPECT_EQ(queues.takeFolderNow(), folder->id);
+    EXPECT_TRUE(queues.containsTask(file->id));
+}
+
 // Also one that is found later.
 TEST_F(MountTransfers, AFileBelowARefusedFolderDoesntBlameItsOwnName) {
     TaskMountProcessThread loop(TaskMountProcessThread::Folders);

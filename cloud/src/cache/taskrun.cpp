@@ -26,14 +26,15 @@ TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs, boo
     if (TaskRun* run = s.runs.value(key))
         return run->m_thread == QThread::currentThreadId() ? run->weak_from_this().lock() : nullptr;
     TaskBook::Entry* e = s.find(key);
-    if (!e || !s.isOpen(*e) || (e->direction == Direction::Up && s.uploadsArePaused)) return nullptr;
-    // A host that transfers by itself calls nobody, and may have written "running" first.
+    if (!e) return nullptr;
+    // A host that transfers by itself calls nobody, and may have written "running" first. To the mounted drive's a shut gate is no
+    // failure: the task goes on when that has opened again.
     const bool isStarted = e->state() == task::State::Waiting || e->state() == task::State::Running;
+    if (s.hidesFolders() && !e->isMade && isStarted) e->isCalled = true;
+    if (!s.isOpen(*e) || (e->direction == Direction::Up && s.uploadsArePaused)) return nullptr;
     const bool isMeant = e->record->status == STATUS_UP_RUN || (alsoHeld && e->state() == task::State::Held);
-    if (s.isHidden(*e) && !e->isMade && isStarted)
-        e->isCalled = true;  // so it goes on after a gate has opened again
-    else if (!s.waits(*e) && (e->folder || !isMeant))
-        return nullptr;
+    const bool isOfHost = s.isHidden(*e) && !e->isMade && isStarted;
+    if (!isOfHost && !s.waits(*e) && (e->folder || !isMeant)) return nullptr;
     TaskRunPtr run;
     try {
         run.reset(new TaskRun(store, e->record));

@@ -25,6 +25,12 @@ Turns::Kind kindOf(const QString& id) {
             file->openMode != 0};
 }
 
+// A logout may empty the queues and be given up: then they are called again.
+void called(const QList<int>& ids) {
+    CloudMountCache& drive = *CloudMountCache::instance();
+    drive.book().called(drive.keysOf(ids.toVector()));
+}
+
 }  // namespace
 
 MountTaskQueueManager::MountTaskQueueManager()
@@ -43,6 +49,7 @@ MountTaskQueueManager::MountTaskQueueManager()
 void MountTaskQueueManager::pushUploadTask(int id) { pushUploadTasks({id}); }
 void MountTaskQueueManager::pushUploadTasks(QList<int> ids) {
     emit ConsumerManager::instance()->sigAddUpload();
+    called(ids);
     uploads.put(textsOf(ids));
 }
 void MountTaskQueueManager::removeUploads(const QVector<int>& ids) { uploads.remove(textsOf(ids)); }
@@ -50,6 +57,7 @@ void MountTaskQueueManager::removeUploads(const QVector<int>& ids) { uploads.rem
 void MountTaskQueueManager::pushDownloadTask(int id) { pushDownloadTasks({id}); }
 void MountTaskQueueManager::pushDownloadTasks(QList<int> ids) {
     emit ConsumerManager::instance()->sigAddDownload();
+    called(ids);
     downloads.put(textsOf(ids));
 }
 void MountTaskQueueManager::removeDownloads(const QVector<int>& ids) { downloads.remove(textsOf(ids)); }
@@ -58,6 +66,7 @@ void MountTaskQueueManager::removeDownloads(const QVector<int>& ids) { downloads
 
 void MountTaskQueueManager::pushNonUpDownTask(int id) { pushNonUpDownTasks({id}); }
 void MountTaskQueueManager::pushNonUpDownTasks(QList<int> ids) {
+    called(ids);
     m_folders.put(textsOf(ids));
     bells.folders.ring();
 }

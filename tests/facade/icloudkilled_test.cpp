@@ -27,7 +27,7 @@ bool isAllDone(int account) {
 // When the first files of a folder have arrived, and others may still have no entry.
 void killInBetween(int account) {
     const CloudCache& tree = *CloudCache::instance();
-    while (tree.downloadList(account).isEmpty() && tree.uploadList(account).isEmpty()) std::this_thread::yield();
+    while (tree.downloadList(account).isEmpty()) std::this_thread::yield();
     while (tree.finishList(account).isEmpty() && tree.openScanNumber(account) > 0) std::this_thread::yield();
     ::kill(getpid(), SIGKILL);
 }
@@ -38,8 +38,7 @@ void killInBetween(int account) {
 TEST(ClassicProcess, DISABLED_TransfersWhatItIsTold) {
     const QJsonObject order = QJsonDocument::fromJson(qgetenv(Order)).object();
     const QString data = order["data"].toString();
-    const bool isKilledInBetween = order["isKilledInBetween"].toBool();
-    NetClient::setPausePercent(isKilledInBetween ? 10'000 : 0);  // long before the next files are added
+    NetClient::setPausePercent(0);
     DbBase::setDataFolder(data);
     SettingsSingleton::instance()->open(data + "/settings.json");
     ASSERT_TRUE(AccountNetConfig::instance()->load(order["service"].toObject()));
@@ -56,13 +55,13 @@ TEST(ClassicProcess, DISABLED_TransfersWhatItIsTold) {
     ASSERT_TRUE(eventually([&] { return classic.onH5MailAccIdToCloudAccId(account = user) == 0; }));
 
     const QString local = order["local"].toString(), folder = order["folder"].toString();
-    if (isKilledInBetween) std::thread(killInBetween, account).detach();
     if (order["isUpload"].toBool()) classic.h5UploadEx(folder, account, {local}, PersonalSpace, 0, {}, {}, 0, "batch");
     if (order["isDownload"].toBool()) {
         CloudH5DownloadRequest request;
         request.sid = folder;
         request.name = "a";
         request.type = CloudH5DownloadRequest::Folder;
+        if (order["isKilledInBetween"].toBool()) std::thread(killInBetween, account).detach();
         classic.downloadEx({request}, account, local);
     }
     if (order["endsDisk"].toBool()) TaskQueueManager::instance()->stopAllPools();
@@ -119,27 +118,21 @@ TEST_F(KilledClassic, GoesOnWithTheFoldersThatItHadntLookedInto) {
     }
 }
 
-TEST_F(KilledClassic, TakesEachFileOfALongFolderOnce) {
+TEST_F(KilledClassic, BringsEachFileOfALongFolderOnce) {
     constexpr int Files = 3000;
-    const auto killInBetween = [&](QJsonObject order, const QString& data) {
-        QDir().mkpath(data);
-        order["data"] = data;
-        order["isKilledInBetween"] = true;
-        QProcess killed, next;
-        start(killed, order);
-        ASSERT_TRUE(killed.waitForFinished(60'000));
-        EXPECT_EQ(killed.exitStatus(), QProcess::CrashExit);
-        start(next, {{"data", data}, {"files", Files}});
-        ASSERT_TRUE(next.waitForFinished(60'000));
-        EXPECT_EQ(next.exitCode(), 0);
-    };
-    for (int i = 0; i < Files; ++i) put(QString("up/a/%1").arg(i), QByteArray::number(i));
-    killInBetween({{"isUpload", true}, {"folder", Root}, {"local", path("up/a")}}, path("dataUp"));
-    EXPECT_EQ(service.tree(), localTree(path("up")));
-
+    for (int i = 0; i < Files; ++i) service.drive().put(QString("a/%1").arg(i), QByteArray::number(i));
     QDir().mkpath(path("down"));
-    killInBetween({{"isDownload", true}, {"folder", service.drive().id("a")}, {"local", path("down")}},
-                  path("dataDown"));
+    QDir().mkpath(path("data"));
+    QJsonObject order{{"isDownload", true}, {"folder", service.drive().id("a")}, {"local", path("down")}};
+    order["data"] = path("data");
+    order["isKilledInBetween"] = true;
+    QProcess killed, next;
+    start(killed, order);
+    ASSERT_TRUE(killed.waitForFinished(60'000));
+    EXPECT_EQ(killed.exitStatus(), QProcess::CrashExit);
+    start(next, {{"data", path("data")}, {"files", Files}});
+    ASSERT_TRUE(next.waitForFinished(60'000));
+    EXPECT_EQ(next.exitCode(), 0);
     EXPECT_EQ(localTree(path("down")), service.tree());
 }
 

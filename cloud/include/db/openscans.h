@@ -6,7 +6,7 @@
 struct OpenScan {
     int nodeId = -1;    // in the tree: up, the folder that it goes into; down, what is to come
     QString localPath;  // up: its own; down: that of the folder it comes into
-    QString name;       // down: what it is called there; up: the last file in it that has its entry
+    QString name;       // down: what it is called there
     QString root;       // what was asked for, or the folder that was chosen for it
     // Down, of a file that was chosen by itself: what it may replace (same::noteTarget). Later it's nothing: this has no column.
     QString target = {};

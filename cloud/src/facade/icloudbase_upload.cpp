@@ -11,7 +11,6 @@
 #include "base/results.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
-#include "cache/taskkeys.h"
 #include "classictree.h"
 #include "facade/icloudbase.h"
 #include "foldercontents.h"
@@ -250,9 +249,7 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
     int firstFailure = contents.firstFailure();
     OpenRequest::Scans below;
     for (int i = 0; i < contents.folderNumber(); ++i) below << OpenScan{folder, contents.folder(i), {}, due.root};
-    // The others have got their entries before a logout or a kill, and a person may have held or stopped them since.
-    const auto isNew = [&due](const FilePtr& file) { return file->getname() > due.name; };
-    if (const int refusal = addUploads(filtered(contents.files(), isNew), scan, due, below)) {
+    if (const int refusal = addUploads(contents.files(), scan, due, below)) {
         firstFailure = refusal;
         if (scan.isWanted()) scan.tellFailure(parentId, path, refusal);
     }
@@ -274,8 +271,7 @@ int ICloudBase::addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, cons
         if (first > 0) NetClient::pause(PauseBetweenMs);
         const QVector<FilePtr> part = nodes.mid(first, NodesAtOnce);
         const auto noteRest = [&] {
-            first + NodesAtOnce < nodes.size() ? scan.request.reach(done, part.last()->getname())
-                                               : scan.request.replace(done, below);
+            if (first + NodesAtOnce >= nodes.size()) scan.request.replace(done, below);
         };
         const auto add = [&] {
             const int code = tree().addUploadNode(part, scan.request.era(), noteRest);

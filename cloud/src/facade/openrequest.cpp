@@ -142,10 +142,6 @@ void OpenRequest::reach(const OpenScan& due, int node) {
     if (due.id != -1) store().run("UPDATE OpenScans SET reached=? WHERE id=?", node, due.id);
 }
 
-void OpenRequest::reach(const OpenScan& due, const QString& file) {
-    if (due.id != -1) store().run("UPDATE OpenScans SET name=? WHERE id=?", file, due.id);
-}
-
 void OpenRequest::replace(const OpenScan& done, Scans& found) {
     DbTransaction transaction(store());
     const bool isHeld = this->isHeld();

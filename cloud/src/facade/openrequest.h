@@ -42,7 +42,6 @@ public:
     // What comes next, in place of what has been looked into. Without room for the notes the request goes on without them.
     void replace(const OpenScan& done, Scans& found);  // in the transaction that stores the entries
     static void reach(const OpenScan& due, int node);  // the same of a part of them: the rest is still due
-    static void reach(const OpenScan& due, const QString& file);
     // Has the entries added, which wait for a person if everything has been paused since.
     int admit(const QVector<CloudFileBasePtr>& entries, const std::function<int()>& add) const;
     void goOn(const OpenScan& done, Scans& found);  // where there are none; nothing happens once it isn't wanted

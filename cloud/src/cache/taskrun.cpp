@@ -12,11 +12,6 @@ static bool isAskedAgain(const CloudFileBase& task) {
     return file && file->operType == OperDownload && file->isAskedAgain != 0;
 }
 
-// Whoever has saved it since may be why it has failed.
-static bool isOfSaving(qint64 code) {
-    return code == result::FileChanged || code == result::FileUnreadable || code == result::FileMissing;
-}
-
 TaskRunPtr TaskRun::take(const QString& lsid, bool* isOurs) { return take(*CloudDiskCache::instance(), lsid, isOurs); }
 
 TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs, bool alsoHeld) {

@@ -437,15 +437,24 @@ TEST_F(MountTransfers, AHostMakesAFolderByItsCallAlone) {
 TEST_F(MountTransfers, WhatAHostAsksForWhileAllIsStoppedGoesOnAfterwards) {
     MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
     QDir(dir.path()).mkpath("up");
-    const auto folder = addUpload(dir.filePath("up")), file = addUpload(put("a", "text"));
-    queues.setUploadStopped(true);
-    queues.pushNonUpDownTask(folder->id);
-    TaskMountProcessThread(TaskMountProcessThread::Folders).nonUpDownHandle();
-    EXPECT_EQ(disk().uploadEx(file->id), 0);
-    EXPECT_EQ(file->status, STATUS_UP_WAIT);
-    queues.setUploadStopped(false);
-    EXPECT_EQ(queues.takeFolderNow(), folder->id);
-    EXPECT_TRUE(queues.containsTask(file->id));
+    const int folder = addUpload(dir.filePath("up"))->id, file = addUpload(put("a", "text"))->id,
+              running = addUpload(put("b", "text"))->id;
+    for (const bool isOfLogin : {false, true}) {  // which has started nothing
+        SCOPED_TRACE(isOfLogin);
+        if (isOfLogin) cache().refreshAccount(User, Cloud::Account);
+        queues.setUploadStopped(true);
+        queues.pushNonUpDownTask(folder);
+        TaskMountProcessThread(TaskMountProcessThread::Folders).nonUpDownHandle();
+        cache().modify(running, CloudDiskDb::status, STATUS_UP_RUN, true, true);  // by the host
+        for (const int id : {file, running}) {
+            EXPECT_EQ(disk().uploadEx(id), 0);
+            EXPECT_EQ(cache().at(id)->status, STATUS_UP_WAIT);
+        }
+        queues.setUploadStopped(false);
+        EXPECT_EQ(queues.takeFolderNow(), folder);
+        for (const int id : {file, running}) EXPECT_TRUE(queues.containsTask(id));
+        queues.clearUploadQueue();
+    }
 }
 
 // Also one that is found later.

@@ -263,6 +263,29 @@ TEST_F(TransferLoopsTest, TheHostHearsOfNoSuccessOfADeletedUpload) {
     CloudDiskCache::instance()->forgetDeleted(7);
 }
 
+// Somebody puts a new file in its place, and asks for it in between.
+TEST_F(TransferLoopsTest, TheHostHearsOfNoFailureOfAnUploadThatFollowsByItself) {
+    std::atomic<int> failures{0}, arrivals{0};
+    HostHooks hooks;
+    hooks.notifyUploadResult = [&](const QString&, const QString&, qint64 code, const QString&) {
+        code ? failures++ : arrivals++;
+    };
+    installHostHooks(hooks);
+    disk.answer("a.txt", task::FileMissing);
+    disk.hold();
+    startLoops();
+    const auto upload = file("a");
+    upload->notifyFlag = 1;
+    book().add(upload);
+    book().call({"a"});
+    ASSERT_TRUE(eventually([this] { return disk.inWork() == 1; }));
+    book().bringAnew({"a"});
+    disk.letGo();
+    EXPECT_TRUE(eventually([&] { return arrivals == 1; }));
+    EXPECT_EQ(failures, 0);
+    installHostHooks({});
+}
+
 TEST_F(TransferLoopsTest, ARepeatedScanAddsWhatThePausedOneHadntFound) {
     std::atomic<bool> isFirst{true};
     scanner.whenFound = [&isFirst](int number) {

@@ -29,8 +29,16 @@ enum class Ending {
     Over,      // the task had ended before, or is no longer known
 };
 
-// All of it has arrived, but it has been missed or asked for again meanwhile: its result is still to come.
-inline bool goesOn(Ending ending, qint64 code) { return ending == Ending::Released && code == task::Ok; }
+// Whoever has saved an upload's file since may be why it has failed.
+inline bool isOfSaving(qint64 code) {
+    return code == result::FileChanged || code == result::FileUnreadable || code == result::FileMissing;
+}
+
+// All of it has arrived, or it was just being saved, but it has been missed or asked for again meanwhile: its result is still
+// to come.
+inline bool goesOn(Ending ending, qint64 code) {
+    return ending == Ending::Released && (code == task::Ok || isOfSaving(code));
+}
 
 class CLOUD_API TaskRun : public std::enable_shared_from_this<TaskRun> {
 public:

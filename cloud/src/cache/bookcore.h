@@ -209,6 +209,10 @@ struct TaskBook::Core {
     static Entry* parentOf(const Entry& e) { return e.parent ? e.parent->folder : nullptr; }
     static Entry* rootOf(const Entry& e) { return e.root ? e.root->folder : nullptr; }
     static Entry& topOf(Entry& e) { return rootOf(e) ? *rootOf(e) : e; }
+    static void noteCall(Entry& e) {  // from now on it also goes on when a gate has opened again
+        e.isCalled = true;
+        topOf(e).isAsleep = false;
+    }
     static bool isTopOver(const Entry& e) { return rootOf(e) ? rootOf(e)->isOver() : e.isAtTop && e.isOver(); }
 
     // ---- coming and going ----

@@ -282,8 +282,7 @@ void TaskBook::Step::keepRowsOf(const Core& book) {
 // ---- calling ----
 
 void TaskBook::Step::call(Entry& e) {
-    e.isCalled = true;
-    s.topOf(e).isAsleep = false;
+    s.noteCall(e);
     const TaskScanPtr scan = s.scans.value(e.lsid);
     const bool isScanned = e.isScanned() || (scan && !scan->isRevoked());
     if (!isScanned && !e.isOver()) askScan(e);

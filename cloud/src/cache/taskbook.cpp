@@ -613,7 +613,7 @@ void TaskBook::call(const Keys& keys) {
 void TaskBook::called(const Keys& keys) {
     std::lock_guard lock(m_core->mutex);
     for (const QString& lsid : keys)
-        if (Entry* e = m_core->find(lsid)) e->isCalled = true;
+        if (Entry* e = m_core->find(lsid)) Core::noteCall(*e);
 }
 
 // ---- gates and eras ----

@@ -12,11 +12,6 @@ static bool isAskedAgain(const CloudFileBase& task) {
     return file && file->operType == OperDownload && file->isAskedAgain != 0;
 }
 
-// Whoever has saved it since may be why it has failed.
-static bool isOfSaving(qint64 code) {
-    return code == result::FileChanged || code == result::FileUnreadable || code == result::FileMissing;
-}
-
 TaskRunPtr TaskRun::take(const QString& lsid, bool* isOurs) { return take(*CloudDiskCache::instance(), lsid, isOurs); }
 
 TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs, bool alsoHeld) {
@@ -29,9 +24,13 @@ TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs, boo
     if (!e) return nullptr;
     // A host that transfers by itself calls nobody, and may have written "running" first. To the mounted drive's a shut gate is no
     // failure: the task goes on when that has opened again.
+    const bool isOpen = s.isOpen(*e) && (e->direction == Direction::Down || !s.uploadsArePaused);
     const bool isStarted = e->state() == task::State::Waiting || e->state() == task::State::Running;
-    if (s.hidesFolders() && !e->isMade && isStarted) e->isCalled = true;
-    if (!s.isOpen(*e) || (e->direction == Direction::Up && s.uploadsArePaused)) return nullptr;
+    if (s.hidesFolders() && !e->isMade && isStarted) {
+        s.noteCall(*e);
+        if (!isOpen && !e->isRoot() && e->state() == task::State::Running) step.backToWaiting(*e);
+    }
+    if (!isOpen) return nullptr;
     const bool isMeant = e->record->status == STATUS_UP_RUN || (alsoHeld && e->state() == task::State::Held);
     const bool isOfHost = s.isHidden(*e) && !e->isMade && isStarted;
     if (!isOfHost && !s.waits(*e) && (e->folder || !isMeant)) return nullptr;

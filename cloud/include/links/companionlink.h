@@ -74,7 +74,8 @@ protected:
     void close();
 
     // What changes something is heard out: a companion that is late does it all the same, and whoever was told that it has
-    // failed would ask for it twice. One that is known to hang isn't even sent it.
+    // failed would ask for it twice. One that is known to hang isn't even sent it. The millisecond tells this limit from the
+    // usual one.
     static constexpr std::chrono::milliseconds HeardOut{UsualLimit + std::chrono::milliseconds(1)};
 
     // A command: its word and its object. Blocks. What went wrong stands in the log, under the name of

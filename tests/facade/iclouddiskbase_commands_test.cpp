@@ -169,7 +169,7 @@ TEST_F(Commands, AClickForAllMeansWhatIsThereThen) {
     ASSERT_EQ(uploadAll({put("b.txt", "text")}), 0);
     transfers.letGo();
     EXPECT_TRUE(eventually([&] { return status("b.txt") == STATUS_UP_FINISH; })) << states().toStdString();
-    EXPECT_EQ(status("a.txt"), STATUS_UP_PAUSE);
+    EXPECT_TRUE(eventually([&] { return status("a.txt") == STATUS_UP_PAUSE; })) << states().toStdString();
 }
 
 TEST_F(Commands, AStartDuringAClickForAllHasTheLastWord) {

@@ -123,6 +123,40 @@ TEST_F(MountedTransfers, AFolderGoesUpWholeAndComesBackTheSame) {
     EXPECT_TRUE(service.safeBox().tree().empty());
 }
 
+// That may take minutes, and after a kill nobody else would know of the rest.
+TEST_F(MountedTransfers, AllOfARequestHasItsRowsBeforeItsFirstFolderIsLookedInto) {
+    const auto rowsOf = [](int operType) {
+        QStringList names;
+        for (const auto& row : CloudDiskDb::instance()->getMountDownUpTaskList(user()))
+            if (row->operType == operType && row->getplsid().isEmpty()) names << row->getname();
+        names.sort();
+        return names.join(' ').toStdString();
+    };
+    const std::string asked = "first last single";
+    for (const char* file : {"first/file", "last/file", "single"}) drive.put(file, file);
+    QDir().mkpath(path("down"));
+    service.before({"/file/list"}, [&] {
+        EXPECT_EQ(rowsOf(OperDownload), asked);
+        EXPECT_TRUE(eventually([&] { return readFile(path("down/single")) == "single"; })) << "it waits for no folder";
+    });
+    const QVector<CloudH5DownloadRequest> requests{request(CloudH5DownloadRequest::Folder, "first"),
+                                                   request(CloudH5DownloadRequest::File, "single"),
+                                                   request(CloudH5DownloadRequest::Folder, "last")};
+    EXPECT_EQ(disk().mountDownloadEx(requests, user(), path("down"), "down"), 0);
+    EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
+
+    for (const char* file : {"up/first/ /file", "up/last/file", "up/single"}) put(file, "text");
+    std::atomic<int> notices{0};
+    whenTold.set([&](int event, void*) {  // of the folder that can't go, while the one above it is looked into
+        if (event != EventTransferNotice) return;
+        notices++;
+        EXPECT_EQ(rowsOf(OperUpload), asked);
+    });
+    EXPECT_EQ(upload({path("up/first"), path("up/single"), path("up/last")}), 0);
+    EXPECT_EQ(notices, 1);
+    whenTold.set({});
+}
+
 TEST_F(MountedTransfers, WhatSomebodySavesInAFolderBeforeItIsListedStaysThere) {
     drive.put("a/b/file", "of the service");
     service.before({"/file/list", {}, 2}, [&] { put("down/a/b/file", "saved"); });
@@ -769,23 +803,22 @@ TEST_F(MountedTransfers, WhatWasAskedForRightBeforeALogoutComesAfterTheNextLogin
     EXPECT_EQ(localTree(path("down")), localTree(path("up")));
 }
 
-TEST_F(MountedTransfers, ALogoutInAHookOfARequestEndsItAndTellsOfTheRest) {
-    for (const char* name : {"gone/file", "a", "b"}) drive.put(name, "text");
+TEST_F(MountedTransfers, ALogoutInAHookOfARequestLeavesTheRestToTheNextLogin) {
+    for (const char* name : {"gone/file", "a/file", "b"}) drive.put(name, "text");
+    QDir().mkpath(path("down"));
     const QVector<CloudH5DownloadRequest> requests{request(CloudH5DownloadRequest::Folder, "gone"),
-                                                   request(CloudH5DownloadRequest::File, "a"),
+                                                   request(CloudH5DownloadRequest::Folder, "a"),
                                                    request(CloudH5DownloadRequest::File, "b")};
     drive.remove("gone");
     std::atomic<int> left{1};
     whenTold.set([&left](int event, void*) {
         if (event == EventTransferNotice) left = disk().accountLoginOut();
     });
-    EXPECT_EQ(disk().mountDownloadEx(requests, user(), path("down"), "down"), task::StopRequested);
+    EXPECT_EQ(disk().mountDownloadEx(requests, user(), path("down"), "down"), 0);
     whenTold.set({});
     EXPECT_EQ(left, 0);
-    EXPECT_EQ(results(), (QVector<QPair<QString, qint64>>{{path("down/a"), task::StopRequested},
-                                                          {path("down/b"), task::StopRequested}}));
     disk().loadListData();
-    EXPECT_EQ(all(Direction::Down).size(), 1);
+    EXPECT_TRUE(eventually([&] { return readFile(path("down/a/file")) == "text" && QFile::exists(path("down/b")); }));
 }
 
 // Whoever hears that his login has expired may leave and come back while the request still waits for him to have heard it.
@@ -936,15 +969,15 @@ TEST_F(MountedTransfers, ALoginGoesOnWithWhatWasUnderWay) {
 TEST_F(MountedTransfers, AClickForAllAlsoMeansWhatARequestIsStillMaking) {
     drive.put("a/one", "1");
     drive.put("a/in/two", "2");
-    drive.put("b", "3");
+    drive.put("b/three", "3");
     disk().h5SetCurrentUserId(user());
     QDir().mkpath(path("down"));
     service.before({"/file/list", {}, 2, 1}, [] { disk().pauseAll(2); });
     const QVector<CloudH5DownloadRequest> requests{request(CloudH5DownloadRequest::Folder, "a"),
-                                                   request(CloudH5DownloadRequest::File, "b")};
+                                                   request(CloudH5DownloadRequest::Folder, "b")};
     EXPECT_EQ(disk().mountDownloadEx(requests, user(), path("down"), "down"), 0);
     for (const auto& task : all(Direction::Down)) {
-        const bool isLater = task->getname() == "two" || task->getname() == "b";
+        const bool isLater = task->getname() == "two" || task->getname() == "three";
         EXPECT_TRUE(!isLater || task->status == STATUS_DOWN_PAUSE) << task->getname().toStdString();
     }
     disk().startAll(2);

@@ -137,7 +137,7 @@ public:
     int mountDoAddDownloadBase(QSharedPointer<CloudFileBase> node, const QString& localDir, const QString& localDir2,
                                int openMode, Era era = {});
     int mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, const QString& localDir, const QString& localDir2,
-                               Era era = {});
+                               Era era = {}, TaskScanPtr* scan = nullptr);
     void lookIntoMounted(const QString& lsid) override;
     int pushH5MountLoadCurrentPage(int id) override;
     int pushH5MountToastCurrentPage(int toast) override;
@@ -304,7 +304,8 @@ protected:
     int mountUploadCreateDirEx(int pid, QString plsid, QString psid, const QString& localPath,
                                QVector<QString>& results, const QString& seqNo, int businessType, int h5CatalogType,
                                const QString& serverParentPath, const QString& businessRootSid,
-                               const QString& upSrvFilePath, int isOfficeFile, const QString& sessionId, Era era = {});
+                               const QString& upSrvFilePath, int isOfficeFile, const QString& sessionId, Era era = {},
+                               TaskScanPtr* scan = nullptr);
     void mountAddToUploadQueue(const QVector<int>& ids);
     void mountAddToUploadQueue(const QVector<QSharedPointer<CloudFileBase>>& tasks);
     void mountAddToDownQueue(const QVector<int>& ids) { mountAddToUploadQueue(ids); }
@@ -361,13 +362,16 @@ private:
     std::shared_ptr<const Session> sessionOf(const QString& account, const TaskStore& tasks);
     void goOnWithMountedDrive();
     void startMounted(const QVector<int>& ids);
-    // A folder with all that is found in it. The call puts the task on its queue.
-    qint64 beginMounted(const QSharedPointer<CloudFileBase>& task, const std::function<void()>& call);
-    qint64 beginMounted(const QSharedPointer<CloudFileBase>& task);
+    // A folder with all that is found in it, unless the caller takes the scan: then he is the one who has to look into it, later.
+    // The call puts the task on its queue.
+    qint64 beginMounted(const QSharedPointer<CloudFileBase>& task, TaskScanPtr* scanOfCaller,
+                        const std::function<void()>& call);
+    qint64 beginMounted(const QSharedPointer<CloudFileBase>& task, TaskScanPtr* scanOfCaller = nullptr);
+    qint64 lookIntoRequested(const TaskScanPtr& scan);
     qint64 lookIntoMounted(const TaskScanPtr& scan);
     // What is asked for once more while it is on its way comes or goes as it is by now. False: it has just ended.
     static bool lookThroughAgain(TaskStore& tasks, const QSharedPointer<CloudFileBase>& folder);
-    bool goOnWithMounted(const QSharedPointer<CloudFileBase>& known, qint64& code);
+    bool goOnWithMounted(const QSharedPointer<CloudFileBase>& known, qint64& code, TaskScanPtr* scanOfCaller = nullptr);
     void forgetTransferLists();
     static QVector<QSharedPointer<CloudFileBase>> unfinishedRoots(Direction direction);
     void rememberUploads(const QVector<QSharedPointer<CloudFileBase>>& tasks);  // each lsid once

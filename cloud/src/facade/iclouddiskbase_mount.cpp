@@ -30,6 +30,10 @@ static MountTaskQueueManager& driveQueues() { return *MountTaskQueueManager::ins
 // Something has got no task: no list would tell.
 static bool isLoss(int code) { return code == task::DiskFull || code == task::StopRequested; }
 
+// To look into a folder may take minutes. So all of a request have their rows before the first one is looked into: after a kill
+// the next login goes on with them. Not even a loss of power takes them back.
+static void keepRequested() { CloudDiskDb::instance()->flush(); }
+
 // ---- uploads ----
 
 int ICloudDiskBase::h5MountUploadEx(const QString& psid, int accId, const QVector<QString>& paths,
@@ -68,23 +72,31 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
     if (const int code = upload::refuseAboveLimit(paths, queued, pages::Dialect::Disk, Links::Followed)) return code;
 
     driveQueues().setUploadStopped(false);
-    int failure = 0, loss = 0;
-    bool isAnyAdmitted = false;
-    for (const QString& path : paths) {
-        int code = task::StopRequested;
+    QVector<int> codes(paths.size(), task::StopRequested);
+    QVector<TaskScanPtr> scans(paths.size());
+    for (int i = 0; i < paths.size(); i++) {
         // Not the queues: a logout may have stopped them and been given up since. What comes now waits there.
         if (!session->isOver && drive().book().era(Direction::Up) == era)
-            code =
-                mountUploadCreateDirEx(-1, {}, psid, path, outPaths, seqNo, businessType, h5CatalogType,
-                                       serverParentPath, businessRootSid, upSrvFilePath, isOfficeFile, sessionId, era);
-        if (session->isOver && code == task::StopRequested) NotifyUploadResult({}, path, code, {});
+            codes[i] = mountUploadCreateDirEx(-1, {}, psid, paths[i], outPaths, seqNo, businessType, h5CatalogType,
+                                              serverParentPath, businessRootSid, upSrvFilePath, isOfficeFile, sessionId,
+                                              era, &scans[i]);
+        if (session->isOver && codes[i] == task::StopRequested) NotifyUploadResult({}, paths[i], codes[i], {});
+    }
+    keepRequested();
+    for (int i = 0; i < paths.size(); i++)
+        if (scans[i]) codes[i] = int(lookIntoRequested(scans[i]));
+
+    int failure = 0, loss = 0;
+    bool isAnyAdmitted = false;
+    for (int i = 0; i < paths.size(); i++) {
+        const int code = codes[i];
         if (code == task::SpaceIsGone) return code;
         isAnyAdmitted = isAnyAdmitted || code == 0;
         if (code == 0) continue;
         failure = code;
         if (isLoss(code)) loss = code;
         CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
-            << " psid = " << psid << "| path = " << path << "| uploadCreateDir return failure, err = " << code;
+            << " psid = " << psid << "| path = " << paths[i] << "| uploadCreateDir return failure, err = " << code;
         if (code == task::TooDeep || code == task::TooDeepInSpace) pushTransferListError(task::TooDeep, 0, 0);
     }
     if (!outPaths.isEmpty() || !isAnyAdmitted) return failure ? failure : 1;
@@ -92,12 +104,12 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
     return loss;
 }
 
-// The task of a file or folder, and then all below it, on the caller's thread.
+// The task of a file or folder, and then all below it, on the caller's thread. Who takes the scan looks into the folder himself.
 int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid, const QString& localPath,
                                            QVector<QString>&, const QString& seqNo, int businessType, int h5CatalogType,
                                            const QString& serverParentPath, const QString& businessRootSid,
                                            const QString& upSrvFilePath, int isOfficeFile, const QString& sessionId,
-                                           Era era) {
+                                           Era era, TaskScanPtr* scan) {
     const Sessions::Held session = diskSessions().hold();
     if (!era.number) era = drive().book().era(Direction::Up);
     const QString path = localPath.size() > 1 && localPath.endsWith('/') ? localPath.chopped(1) : localPath;
@@ -117,7 +129,7 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
     qint64 code = 0;
     const auto isOnItsWay = [&] {
         const FilePtr known = drive().book().onItsWay(*task);
-        return known && goOnWithMounted(known, code);
+        return known && goOnWithMounted(known, code, scan);
     };
     if (!failure && isOnItsWay()) return int(code);
     stopFormer(drive(), *task);
@@ -127,7 +139,7 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
         return isOnItsWay() ? int(code) : int(task::StopRequested);
     rememberUploads({task});
     if (failure) return REFUSED(failure) << " psid = " << psid << "| path = " << path << "| type of file is nuknow. ";
-    return int(beginMounted(task));
+    return int(beginMounted(task, scan));
 }
 
 // ---- downloads ----
@@ -148,12 +160,14 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
     drive().beginRequest(seqNo);
     int loss = 0;
     bool isWhole = true;
+    QVector<TaskScanPtr> scans;
     for (const FilePtr& task : qAsConst(tasks)) {
         const auto folder = task.dynamicCast<CloudFolder>();
         qint64 result = 0;
+        TaskScanPtr scan;
         const auto isOnItsWay = [&] {
             const FilePtr known = folder ? download::folderOnItsWay(drive().book(), *folder, localDir) : nullptr;
-            if (!known || !goOnWithMounted(known, result)) return false;
+            if (!known || !goOnWithMounted(known, result, &scan)) return false;
             folder->id = known->id.loadAcquire();
             return true;
         };
@@ -164,10 +178,11 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
                 download::chooseFolderName(folder, localDir, names);
             else
                 download::chooseFileName(*task.staticCast<CloudFile>(), localDir, names);
-            result = folder ? mountAddDownloadFolder(folder, localDir, localDir, era)
+            result = folder ? mountAddDownloadFolder(folder, localDir, localDir, era, &scan)
                             : mountDoAddDownloadBase(task, localDir, localDir, 0, era);
             if (folder && result == task::StopRequested) isOnItsWay();  // somebody has asked for it at the same moment
         }
+        if (scan) scans.append(scan);
         const int code = int(result);
         if (isLoss(code)) loss = code;
         if (session->isOver && code == task::StopRequested)
@@ -177,6 +192,9 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
         pushTransferListError(code, 0, 0);  // a folder stands in the list as failed
         break;
     }
+    keepRequested();
+    for (const TaskScanPtr& scan : qAsConst(scans))
+        if (const int code = int(lookIntoRequested(scan)); isLoss(code)) loss = code;
     drive().endRequest(seqNo, isWhole);
     TaskMountProcessThread::tellOfBatch(seqNo);
     pages::resetLists();
@@ -233,7 +251,7 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
 }
 
 int ICloudDiskBase::mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, const QString& localDir, const QString&,
-                                           Era era) {
+                                           Era era, TaskScanPtr* scan) {
     if (!folder) return REFUSED(1) << " parameter inputed is error.";
     const Sessions::Held session = diskSessions().hold();
     if (!era.number) {
@@ -244,14 +262,14 @@ int ICloudDiskBase::mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, c
     folder->settaskStartTime(QDateTime::currentDateTimeUtc());
     folder->status = STATUS_DOWN_WAIT;
     if (drive().add(folder, false, era) != 0) return int(folder->id == -1 ? task::DiskFull : task::StopRequested);
-    return int(beginMounted(folder));
+    return int(beginMounted(folder, scan));
 }
 
 // ---- what lies in folders ----
 
 // Whoever asks for a folder looks into it himself, and is told what can't be transferred. So that nobody else does, he begins
 // before anything is called.
-qint64 ICloudDiskBase::beginMounted(const FilePtr& task, const std::function<void()>& call) {
+qint64 ICloudDiskBase::beginMounted(const FilePtr& task, TaskScanPtr* scanOfCaller, const std::function<void()>& call) {
     ensureMountTaskProcessStarted();
     const QString lsid = task->getlsid();
     const bool isFolder = task->nodeType == NodeFolder;
@@ -259,15 +277,23 @@ qint64 ICloudDiskBase::beginMounted(const FilePtr& task, const std::function<voi
     if (isFolder && !scan)
         drive().book().askScan(lsid);  // another one, which may have missed something, is still at it
     call();
-    const qint64 code = scan ? lookIntoMounted(scan) : qint64(task::Ok);
+    if (scanOfCaller) *scanOfCaller = scan;
+    return scan && !scanOfCaller ? lookIntoRequested(scan) : qint64(task::Ok);
+}
+qint64 ICloudDiskBase::beginMounted(const FilePtr& task, TaskScanPtr* scanOfCaller) {
+    return beginMounted(task, scanOfCaller, [&task] { drive().book().call({task->getlsid()}); });
+}
+
+qint64 ICloudDiskBase::lookIntoRequested(const TaskScanPtr& scan) {
+    const qint64 code = lookIntoMounted(scan);
     if (code != task::ScanBrokenOff) return code;
-    // Who is about to leave doesn't wait for it: the rest comes after his next login.
+    // Who is about to leave doesn't wait for it: the rest comes after his next login, and also when he stays after all.
     const Sessions::Held session = diskSessions().hold();
     const bool isLeftToLogin = drive().book().isShut(Gate::Loading) || !session || session->isOver;
-    return isLeftToLogin ? task::Ok : task::StopRequested;
-}
-qint64 ICloudDiskBase::beginMounted(const FilePtr& task) {
-    return beginMounted(task, [&task] { drive().book().call({task->getlsid()}); });
+    const CloudFileBase& folder = *scan->folder();
+    const Direction direction = folder.operType == OperUpload ? Direction::Up : Direction::Down;
+    const bool isStopped = task::isOver(folder.status) || !(drive().book().era(direction) == scan->era());
+    return isLeftToLogin || !isStopped ? task::Ok : task::StopRequested;
 }
 
 qint64 ICloudDiskBase::lookIntoMounted(const TaskScanPtr& scan) {
@@ -298,7 +324,7 @@ void ICloudDiskBase::lookIntoMounted(const QString& lsid) {
     lookIntoMounted(scan);
 }
 
-bool ICloudDiskBase::goOnWithMounted(const FilePtr& known, qint64& code) {
+bool ICloudDiskBase::goOnWithMounted(const FilePtr& known, qint64& code, TaskScanPtr* scanOfCaller) {
     const auto allOfIt = [&known] { return commands::withAllBelow({known}, drive().book()); };
     const auto isMoving = [](const FilePtr& task) {
         return task->nodeType == NodeFile && !task::isOver(task->status) &&
@@ -308,7 +334,7 @@ bool ICloudDiskBase::goOnWithMounted(const FilePtr& known, qint64& code) {
     if (known->nodeType == NodeFolder && !lookThroughAgain(drive(), known)) return false;
     // Whoever sends one, or has just ended, may have looked at it for the last time before it was asked for.
     if (known->operType == OperUpload) drive().book().bringAnew(lsidsOf(moving));
-    code = beginMounted(known, [&] {
+    code = beginMounted(known, scanOfCaller, [&] {
         const auto hasFailed = [](const FilePtr& task) { return task->error && !task::isOver(task->status); };
         // What a person holds in it stays so while the rest goes on.
         const bool isHeld = task::state(drive().book().rowStatus(*known)) == task::State::Held;

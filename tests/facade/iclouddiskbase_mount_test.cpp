@@ -943,7 +943,7 @@ TEST_F(MountedTransfers, ALoginGoesOnWithWhatWasUnderWay) {
     makeFolder(60);
     service.slow(300);
     ASSERT_EQ(upload({path("up/a"), put("up/held", QByteArray(1 << 20, 'h'))}), 0);
-    const CloudFileBasePtr held = all(Direction::Up).last();
+    const CloudFileBasePtr held = tasks().book().uploadsOf(path("up/held")).first();
     const int heldId = held->id;
     disk().pause(QVector<int>{heldId}, 1, true);
     EXPECT_EQ(held->status, STATUS_UP_PAUSE);

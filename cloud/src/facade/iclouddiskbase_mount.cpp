@@ -30,10 +30,6 @@ static MountTaskQueueManager& driveQueues() { return *MountTaskQueueManager::ins
 // Something has got no task: no list would tell.
 static bool isLoss(int code) { return code == task::DiskFull || code == task::StopRequested; }
 
-// To look into a folder may take minutes. So all of a request have their rows before the first one is looked into: after a kill
-// the next login goes on with them. Not even a loss of power takes them back.
-static void keepRequested() { CloudDiskDb::instance()->flush(); }
-
 // ---- uploads ----
 
 int ICloudDiskBase::h5MountUploadEx(const QString& psid, int accId, const QVector<QString>& paths,
@@ -82,7 +78,7 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
                                               era, &scans[i]);
         if (session->isOver && codes[i] == task::StopRequested) NotifyUploadResult({}, paths[i], codes[i], {});
     }
-    keepRequested();
+    // That may take minutes. All have their rows by now, so that the next login goes on with them after a kill.
     for (int i = 0; i < paths.size(); i++)
         if (scans[i]) codes[i] = int(lookIntoRequested(scans[i]));
 
@@ -192,7 +188,7 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
         pushTransferListError(code, 0, 0);  // a folder stands in the list as failed
         break;
     }
-    keepRequested();
+    // As for uploads: all have their rows by now.
     for (const TaskScanPtr& scan : qAsConst(scans))
         if (const int code = int(lookIntoRequested(scan)); isLoss(code)) loss = code;
     drive().endRequest(seqNo, isWhole);

@@ -67,6 +67,7 @@ protected:
     // Each local file once, however often it was asked for, stopped and begun again.
     bool hasArrived() { return isIdle() && service.tree() == localTree(path("up")); }
     bool isIdle() const {  // without copies of the lists, which the thread sanitizer takes for the workers' own
+        const auto step = CloudDb::instance()->hold();  // else what has ended may just be in none of the lists
         const auto uploadList = tree().getUploadListFolder(account);
         return tree().openScanNumber(account) == 0 && uploadList && uploadList->childrenSize() == 0 &&
                tree().downloadNumber(account) == 0;

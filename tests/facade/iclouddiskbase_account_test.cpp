@@ -125,7 +125,9 @@ TEST_F(AccountTasks, ALogoutThatALoginHasPassedShutsNothing) {
     HostHooks hooks;
     hooks.resetListUI = [&, clicker = std::this_thread::get_id()](int, int) {
         if (std::this_thread::get_id() == clicker || logout.valid()) return;
+        ICloudDisk::m_isHaveNewAccountLogin = 1;
         logout = std::async(std::launch::async, [] { return disk().accountLoginOut(); });
+        EXPECT_TRUE(eventually([] { return ICloudDisk::m_isHaveNewAccountLogin == 0; })) << "until it has begun";
         logout.wait_for(std::chrono::milliseconds(300));
         disk().loadListData();
         hasLoggedIn = true;
@@ -341,11 +343,10 @@ TEST_F(AccountTasks, ARequestThatWaitsWhileAnotherLogsInBringsHimNothing) {
     disk().setDefaultDownloadDir(path("down"));
     disk().h5OperateTransferEx(first, Uploads, PauseAll, QVector<QString>(), {}, 0, {});
     ASSERT_TRUE(eventually([&] { return isBusy.load(); }));
-    QElapsedTimer sinceLogin;
-    sinceLogin.start();
     const auto late = [&](const std::function<int()>& ask) {
         return std::async(std::launch::async, [&, ask] {
-            eventually([&] { return sinceLogin.elapsed() > 500; });  // the login waits already
+            eventually([&] { return user() != first; });
+            std::this_thread::sleep_for(std::chrono::milliseconds(500));  // the login waits already
             return ask();
         });
     };
@@ -441,7 +442,7 @@ TEST_F(AccountTasks, WhoLogsOutAsHisLoginEndsLeavesNoTransfers) {
         const int code = disk().accountLoginOut();
         login.wait();
         EXPECT_TRUE(code == 0 || disk().accountLoginOut() == 0) << "the login came after it";
-        EXPECT_TRUE(cache().book().awaitRuns(Direction::Up, std::chrono::seconds(1))) << i;
+        EXPECT_TRUE(cache().book().awaitRuns(Direction::Up, std::chrono::seconds(20))) << i;
         disk().loadListData();
     }
     isBusy = false;

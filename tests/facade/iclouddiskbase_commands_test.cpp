@@ -157,7 +157,8 @@ TEST_F(Commands, WhoPausesAllAndThenPausesOrStopsOneHasAllOthersPaused) {
         click(PauseAll);
         click(operation, {lsid("a.txt")});
         EXPECT_TRUE(eventually([&] { return status("b.txt") == STATUS_UP_PAUSE; })) << states().toStdString();
-        EXPECT_EQ(status("a.txt"), outcome);
+        EXPECT_TRUE(eventually([&, outcome = outcome] { return status("a.txt") == outcome; }))
+            << states().toStdString();
         click(Start, {lsid("a.txt"), lsid("b.txt")});
     }
     transfers.letGo();
@@ -405,7 +406,7 @@ TEST_F(Commands, AFolderWithAFailedFileGoesOnWithIt) {
     transfers.answer("bad.txt", 1909011543);
     ASSERT_EQ(uploadAll({path("folder")}), 0);
     ASSERT_TRUE(eventually([&] { return status("folder") == STATUS_UP_PAUSE; })) << states().toStdString();
-    EXPECT_EQ(task("folder")->status2, STAGE_PARTLY);
+    EXPECT_TRUE(eventually([&] { return task("folder")->status2 == STAGE_PARTLY; }));
     EXPECT_EQ(cache().finishListNew(user(), QString()), QVector<QString>{lsid("folder")});
     click(Stop, {lsid("folder")}, Finished);
     EXPECT_TRUE(cache().finishListNew(user(), QString()).isEmpty());

@@ -270,8 +270,7 @@ TEST_F(MountedTransfers, ARequestBringsNothingToTheNextAccount) {
                                                    request(CloudH5DownloadRequest::File, "b")};
     const int owner = user();
     EXPECT_EQ(disk().mountDownloadEx(requests, owner, path("down"), "down"), 0);
-    EXPECT_TRUE(eventually([&] { return tasks().accountId() == owner + 1; }));
-    EXPECT_TRUE(tasks().book().all().isEmpty());
+    EXPECT_TRUE(eventually([&] { return tasks().accountId() == owner + 1 && tasks().book().all().isEmpty(); }));
     AccountManager::instance()->setCurrentUserID(owner);
     disk().loadListData();
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));

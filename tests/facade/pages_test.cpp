@@ -126,7 +126,9 @@ TEST_F(Pages, HearOfCountsAndChangedListings) {
     EXPECT_EQ(disk().pushTransferListError(502, 3, 4), 0);
     EXPECT_EQ(disk().pushTransferListError(12345, 0, 0), 1);
     EXPECT_EQ(disk().pushH5LoadCurrentPage(12345), 1);
-    EXPECT_TRUE(told().back().text.contains("S_UPLOAD_EXCEED_LIMIT"));
+    const auto all = told();  // the upload's end may still tell of counts
+    EXPECT_TRUE(std::any_of(all.begin(), all.end(),
+                            [](const Told& told) { return told.text.contains("S_UPLOAD_EXCEED_LIMIT"); }));
 }
 
 TEST_F(Pages, WriteHowEvenlyAListWentIfAsked) {

@@ -59,7 +59,7 @@ TEST_P(SharedSpaces, TakeManyTinyFilesAtATime) {
     space();
     service.setPlatform(id(), GetParam().platform);
     for (int i = 0; i < 40; i++) put(QString("a/%1").arg(i), "text");
-    service.before({"/", {}, 1, Requests::Always}, [] { std::this_thread::sleep_for(std::chrono::milliseconds(50)); });
+    service.before({"/", {}, 1, Requests::Always}, [] { std::this_thread::sleep_for(std::chrono::milliseconds(200)); });
     ASSERT_EQ(upload(path("a")), 0);
     EXPECT_TRUE(eventually([] { return cache().book().inWork(Direction::Up).size() >= 10; }));
     service.clearFaults();

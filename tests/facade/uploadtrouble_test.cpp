@@ -74,7 +74,7 @@ TEST_F(UploadTrouble, AFolderThatIsClearedFromTheListIsntMadeAgainWithTheOneAbov
     put("up/sub/a.txt", "text");
     QDir().mkpath(path("up/sub/inner"));
     put("up/late.bin", QByteArray(400'000, 'x'));
-    service.slow(100'000);
+    service.slow(10'000);
     ASSERT_EQ(uploadAll({path("up")}), 0);
     CloudFileBasePtr sub;
     int total = 0;
@@ -88,6 +88,7 @@ TEST_F(UploadTrouble, AFolderThatIsClearedFromTheListIsntMadeAgainWithTheOneAbov
     click(Finished, Stop, sub);
     EXPECT_TRUE(cache().book().finishedPage(sub->getplsid(), 0, 10, total).isEmpty());
     put("up/sub/a.txt", "changed");
+    service.clearFaults();
     ASSERT_EQ(uploadAll({path("up")}), 0);
     EXPECT_TRUE(everythingEnds());
     const FileTree tree = service.tree(), all = wanted();
@@ -100,7 +101,7 @@ TEST_F(UploadTrouble, AFolderThatIsClearedFromTheListIsntMadeAgainWithTheOneAbov
 TEST_F(UploadTrouble, APausedFolderThatIsAskedForAgainDoesntEndWithItsRest) {
     put("up/changed", "old");
     put("up/rest", QByteArray(400'000, 'x'));
-    service.slow(100'000);
+    service.slow(10'000);
     ASSERT_EQ(uploadAll({path("up")}), 0);
     const CloudFileBasePtr root = cache().book().roots(Direction::Up).first();
     const auto isOver = [](const CloudFileBasePtr& task) { return task::isOver(task->status); };

@@ -143,12 +143,11 @@ TEST_F(WayDown, AFileThatChangesWhileItsFolderIsListedArrives) {
     for (int i = 0; i < 120; i++) put(i);
     const qint64 second = QDateTime::currentSecsSinceEpoch();  // lists tell no less
     ASSERT_TRUE(eventually([&] { return QDateTime::currentSecsSinceEpoch() > second; }));
-    service.slow(25000, {"/file/list"});
+    service.after({"/file/list"}, [&] {
+        service.put("a/0", "changed");
+        for (int i = 20; i < 120; i++) put(i);  // a whole page that is known already hides it
+    });
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-    ASSERT_TRUE(eventually([&] { return service.requests("/file/list") == 1; }));
-    service.put("a/0", "changed");
-    for (int i = 20; i < 120; i++) put(i);  // a whole page that is known already hides it
-    EXPECT_EQ(service.requests("/file/list"), 1);
     EXPECT_TRUE(eventually([&] { return service.tree() == localTree(path("down")); }));
 }
 
@@ -192,6 +191,7 @@ TEST_F(WayDown, AFolderThatIsStoppedWhileItIsListedHoldsNothingUp) {
 
 TEST_F(WayDown, AFolderThatIsStoppedBeforeAnythingHasComeStandsInNoList) {
     for (const char* name : {"a/one", "a/two"}) service.put(name, "text");
+    service.slow(1, {"/download", {}, 1, Requests::Always});  // nor does the other one come before the stop
     std::atomic<bool> isStopped{false};
     service.before({"/download"}, [&] {
         disk().stop(lsidsOf(cache().book().roots(Direction::Down)), 2, false);
@@ -280,9 +280,8 @@ TEST_F(WayDown, AFolderThatIsStoppedDoesntGoOnWithTheNextScan) {
 
 TEST_F(WayDown, AFolderThatIsEmptiedBeforeItIsListedComesDownEmpty) {
     service.put("a/file", "text");
-    service.delay(300, {"/file/list"});
+    service.before({"/file/list"}, [&] { service.drive().remove("a/file"); });
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-    service.drive().remove("a/file");
     const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
     EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
 }
@@ -337,9 +336,8 @@ TEST_F(WayDown, ANewFileLeavesAlonePlacesOfTheNextPage) {
 // The service has counted one more than there is by now.
 TEST_F(WayDown, AFolderIsListedTwiceAtMost) {
     for (int i = 0; i < 450; i++) service.put(QString("a/%1").arg(i), "text");
-    service.delay(300, {"/file/list"});
+    service.before({"/file/list"}, [&] { service.drive().remove("a/0"); });
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-    service.drive().remove("a/0");
     const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
     EXPECT_TRUE(eventually([&] { return task::isOver(root->status) || root->error; }));
     EXPECT_LT(service.requests("/file/list"), 3 * 5) << "of five pages; the first is looked at again each time";

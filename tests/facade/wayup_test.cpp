@@ -139,7 +139,7 @@ TEST_F(WayUp, AFileThatIsWrittenAllTheTimeIsHeldInTheEnd) {
     service.after({"/file/complete", {}, 1, Requests::Always}, [&] { writeFile(log, QByteArray::number(++lines)); });
     ASSERT_EQ(uploadAll({log}), 0);
     const auto task = cache().book().roots(Direction::Up).first();
-    EXPECT_TRUE(eventually([&] { return task->status == STATUS_UP_PAUSE; }));
+    EXPECT_TRUE(eventually([&] { return task->status == STATUS_UP_PAUSE && task->error != 0; }));
     EXPECT_EQ(task->error, result::FileChanged);
     EXPECT_EQ(lines, 3);
     service.clearFaults();

@@ -433,6 +433,16 @@ TEST_F(MountTransfers, AHostMakesAFolderByItsCallAlone) {
     }
 }
 
+// Else those of a host that logs in again and again come faster than folders are made.
+TEST_F(MountTransfers, AFolderStandsInLineOnceHoweverOftenItIsStarted) {
+    MountTaskQueueManager& queues = *MountTaskQueueManager::instance();
+    QDir(dir.path()).mkpath("up");
+    const auto folder = addUpload(dir.filePath("up"));
+    for (int i = 0; i < 3; i++) cache().book().start({folder->getlsid()});
+    EXPECT_EQ(queues.takeFolderNow(), folder->id);
+    EXPECT_TRUE(queues.isNonUpDownQueueEmpty());
+}
+
 // No list shows the folder, so nobody could start it.
 TEST_F(MountTransfers, WhatAHostAsksForWhileAllIsStoppedGoesOnAfterwards) {
     MountTaskQueueManager& queues = *MountTaskQueueManager::instance();

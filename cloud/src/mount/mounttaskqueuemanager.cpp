@@ -67,7 +67,7 @@ void MountTaskQueueManager::removeDownloads(const QVector<int>& ids) { downloads
 void MountTaskQueueManager::pushNonUpDownTask(int id) { pushNonUpDownTasks({id}); }
 void MountTaskQueueManager::pushNonUpDownTasks(QList<int> ids) {
     called(ids);
-    m_folders.put(textsOf(ids));
+    m_folders.putNew(textsOf(ids));  // each start and login calls all that waits
     bells.folders.ring();
 }
 

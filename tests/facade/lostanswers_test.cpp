@@ -531,7 +531,7 @@ TEST_P(LostAnswers, AFolderThatIsAskedForAgainBringsWhatIsThereByNow) {
     put("a/stopped", QByteArray(4 << 20, 'z'));
     put("a/turned", QByteArray(4 << 20, 't'));
     put("a/unwanted/large", QByteArray(4 << 20, 'y'));
-    service.slow(1 << 20);
+    service.slow(1 << 19);
     ASSERT_EQ(upload("a"), 0);
     const auto hasArrived = [&](const QString& name) { return space.has(name); };
     ASSERT_TRUE(eventually([&] { return std::all_of(small.begin(), small.end(), hasArrived); }));

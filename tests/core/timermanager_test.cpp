@@ -8,6 +8,7 @@
 #include <QThread>
 #include <atomic>
 #include <future>
+#include <set>
 #include <vector>
 
 #include "base/async/threadretries.h"
@@ -15,26 +16,26 @@
 
 using namespace std::chrono_literals;
 
+// Whatever was armed before them. Those that come due together may run side by side.
 TEST(TimerManager, RunsTasksWhenTheyAreDueAndNotBefore) {
-    TimerManager timer;
     std::mutex mutex;
-    std::vector<int> order;
-    std::promise<void> last;
+    std::set<int> ran;
+    TimerManager timer;
     const auto start = std::chrono::steady_clock::now();
     const auto note = [&](int which) {
         std::lock_guard lock(mutex);
-        order.push_back(which);
+        EXPECT_TRUE(ran.insert(which).second) << which;
         EXPECT_GE(std::chrono::steady_clock::now() - start, which * 1ms);
-        if (which == 90) last.set_value();
     };
-    EXPECT_EQ(timer.addTask(90ms, [&] { note(90); }), 1);
-    EXPECT_EQ(timer.addTask(30ms, [&] { note(30); }), 2);
-    timer.addTask(60ms, [&] { note(60); });
-    timer.addTask(0ms, [&] { note(0); });
-    timer.addTask(std::chrono::milliseconds::max(), [&] { note(-1); });
-    ASSERT_EQ(last.get_future().wait_for(20s), std::future_status::ready);
+    EXPECT_EQ(timer.addTask(std::chrono::milliseconds::max(), [&] { note(-1); }), 1);
+    EXPECT_EQ(timer.addTask(1h, [&] { note(-1); }), 2);
+    for (const int delay : {90, 30, 60, 0}) timer.addTask(delay * 1ms, [&note, delay] { note(delay); });
+    EXPECT_TRUE(eventually([&] {
+        std::lock_guard lock(mutex);
+        return ran.size() >= 4;
+    }));
     std::lock_guard lock(mutex);
-    EXPECT_EQ(order, (std::vector<int>{0, 30, 60, 90}));
+    EXPECT_EQ(ran, (std::set<int>{0, 30, 60, 90}));
 }
 
 TEST(TimerManager, CancellingFreesTheTask) {

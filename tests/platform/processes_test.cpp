@@ -40,8 +40,10 @@ TEST(Processes, ACompanionIsStartedFoundMeasuredAndEnded) {
     EXPECT_EQ(found.id, id);
     EXPECT_FALSE(findProcess(name.toUpper(), Qt::CaseSensitive));
     EXPECT_EQ(QFile::symLinkTarget(QString("/proc/%1/fd/1").arg(id)), "/dev/null");
-    EXPECT_EQ(QDir(QString("/proc/%1/fd").arg(id)).entryList(QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot),
-              QStringList({"0", "1", "2"}));
+    const QDir files(QString("/proc/%1/fd").arg(id));
+    EXPECT_TRUE(becomesTrue([&] {  // while it begins, it has its libraries open
+        return files.entryList(QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot) == QStringList({"0", "1", "2"});
+    }));
     ProcessMemory memory;
     ASSERT_TRUE(readProcessMemory(id, memory));
     EXPECT_GT(memory.workingSet, 0);

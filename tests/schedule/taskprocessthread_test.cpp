@@ -50,13 +50,15 @@ TEST_F(TransferLoopsTest, TheOldestFoldersFilesGoBeforeThoseOfTheNext) {
     EXPECT_EQ(queues().oldestQueuedUploadRoot(), "a");
     queues().pushUploadTask("0");
     EXPECT_EQ(queues().oldestQueuedUploadRoot(), "0");
-    EXPECT_EQ(queues().line(Direction::Up).takeNow(), "0") << "it waits for no folder";
-    queues().pushUploadTask("0");
+    Turns& line = queues().line(Direction::Up);
+    const QStringList taken{line.takeNow(), line.takeNow()};  // who is first depends on whose turn was the last
+    EXPECT_TRUE(taken.contains("0")) << "it waits for no folder";
+    queues().pushUploadTasks(taken);
     startLoops();
     ASSERT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 2 * Each + 1; }));
     int early = 0;  // files of the second folder within the first half
     for (const QString& name : disk.done().mid(0, Each)) early += name.startsWith("b");
-    EXPECT_LE(early, queues().line(Direction::Up).places().gathering * MostInABatch);
+    EXPECT_LE(early, line.places().gathering * MostInABatch);
 }
 
 TEST_F(TransferLoopsTest, WhatWaitsInTheLineIsNoActivityOfThePools) {

@@ -36,7 +36,8 @@ TEST_F(CompanionLogins, AFreshOneReachesAllWhoeverIsThereFirst) {
         tellCompanions(RequestLayer::Classic, Account);
         for (const companion::Remote* const process :
              {static_cast<const companion::Remote*>(&sync), static_cast<const companion::Remote*>(&backup), &remote}) {
-            EXPECT_EQ(process->waitFor("updateAccount").last()["Token"], token);
+            // A link greets with the login, too, and perhaps only now with the first one.
+            EXPECT_TRUE(eventually([&] { return process->waitFor("updateAccount").last()["Token"] == token; }));
             process->forget();
         }
     }

@@ -58,6 +58,16 @@ protected:
         service.replaceAnswer(200, open, {"getSyncUploadTaskInfo", {}, 1, answers});
     }
 
+    // All of it has arrived, but the answer to its last byte got lost.
+    CloudFileBasePtr uploadWithoutAnswer(const QString& name) {
+        const auto task = addShared(put(name, "text of " + name.toUtf8()));
+        service.loseAnswer({"/upload/", "POST", 1, 1});
+        service.fail(500, {"getSyncUploadTaskInfo", {}, 1, Requests::Always});
+        EXPECT_NE(upload(task), 0);
+        service.clearFaults();
+        return task;
+    }
+
     static QByteArray bytes(qint64 size, quint32 state = 1) {
         QByteArray made(int(size), Qt::Uninitialized);
         for (char& byte : made) byte = char((state = state * 1664525 + 1013904223) >> 24);
@@ -138,11 +148,7 @@ TEST_P(ClassicTransfersTest, AFileThatIsClosedToThePersonIsNotCalledDamaged) {
 TEST_P(ClassicTransfersTest, WhatHasArrivedIsNotSentTwice) {
     for (const QString name : {"named.txt", "offered.txt"}) {
         SCOPED_TRACE(name.toStdString());
-        const auto task = addShared(put(name, "text of " + name.toUtf8()));
-        service.loseAnswer({"/upload/", "POST", 1, 1});
-        service.fail(500, {"getSyncUploadTaskInfo", {}, 1, Requests::Always});
-        EXPECT_NE(upload(task), 0);
-        service.clearFaults();
+        const auto task = uploadWithoutAnswer(name);
         if (name == "offered.txt")
             keepFacts(cache(), task,
                       {{CloudDiskDb::taskId, {}}, {CloudDiskDb::sid, {}}, {CloudDiskDb::transferUrl, {}}});
@@ -165,11 +171,7 @@ TEST_P(ClassicTransfersTest, NorWhatTheServiceHasYetToPutTogether) {
     for (const bool isListed : {false, true}) {
         const QString name = isListed ? "listed.txt" : "late.txt";
         SCOPED_TRACE(name.toStdString());
-        const auto task = addShared(put(name, "text of " + name.toUtf8()));
-        service.loseAnswer({"/upload/", "POST", 1, 1});
-        service.fail(500, {"getSyncUploadTaskInfo", {}, 1, Requests::Always});
-        EXPECT_NE(upload(task), 0);
-        service.clearFaults();
+        const auto task = uploadWithoutAnswer(name);
         // So that none is found, nor awaited as one that was asked for just now.
         if (!isListed) keepFacts(cache(), task, {{CloudDiskDb::MD5, "that of no file"}, {CloudDiskDb::askedAt, 1}});
         keepOpen(task, isListed ? int(Requests::Always) : 2);

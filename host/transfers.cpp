@@ -104,6 +104,25 @@ bool Transfers::reportEnded() {
     return watched.isEmpty() && !isMoreToCome;
 }
 
+// At last, as it may happen at any time.
+void Transfers::reportDeleted() {
+    if (earlier.isEmpty()) return;
+    terminal::showStatus({"Looking whether what had arrived before is still in the cloud"});
+    try {
+        const QStringList deleted = earlier.findDeleted(*askedDrive, targetFolder);
+        if (deleted.isEmpty()) return;
+        missing[{}] = Failure::General;
+        for (const QString& path : deleted) terminal::warn("missing    " + path);
+        terminal::warn(
+            "That had arrived before and was removed in the cloud since. It goes up again when it is put by itself.");
+    } catch (const Failure& failure) {
+        if (isInterrupted()) return;
+        missing[{}] = failure.code;
+        terminal::warn(failure.message);
+        terminal::warn("So it isn't sure that what had arrived before is still in the cloud.");
+    }
+}
+
 // Which may take some seconds.
 void Transfers::endProcessWork() {
     terminal::showStatus(isInterrupted() ? QStringList("Stopping") : QStringList());
@@ -120,8 +139,12 @@ Transfers::~Transfers() { endWork(); }
 
 Failure Transfers::interrupted(bool isAllAskedFor) {
     const bool haveAllEnded = endWork() && isAllAskedFor && missing.isEmpty();
-    if (haveAllEnded && (!asked.isEmpty() || answer()[HasAllArrived].toBool()))
-        return {Failure::Interrupted, "Stopped, but by then all had arrived."};
+    if (haveAllEnded && (!asked.isEmpty() || answer()[HasAllArrived].toBool())) {
+        Failure arrived{Failure::Interrupted, "Stopped, but by then all had arrived."};
+        if (!earlier.isEmpty())
+            arrived.help << "What had come before wasn't looked for: it may be gone from the cloud.";
+        return arrived;
+    }
     Failure end{Failure::Interrupted,
                 isAllAskedFor ? "Stopped. The next transfer goes on from here, and so does \"cloud-host tasks\"."
                               : "Stopped. The same command goes on from here."};
@@ -159,6 +182,7 @@ void Transfers::follow() {
         }
         place.serve(TickMs, obey);
     }
+    if (!isInterrupted()) reportDeleted();
     if (isInterrupted()) throw interrupted(true);
     place.part(obey);
     terminal::showStatus({});

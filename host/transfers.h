@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "cache/taskbook.h"
+#include "host/earlierarrivals.h"
 #include "host/failure.h"
 #include "host/remotedrive.h"
 #include "host/transfernotes.h"
@@ -61,6 +62,7 @@ private:
     Failure interrupted(bool isAllAskedFor);
     QStringList adviceOnFolders() const;
     bool reportEnded();
+    void reportDeleted();
     void report(const Task& task);
     QString nameAtService(const CloudFileBase& sent) const;
 
@@ -68,6 +70,7 @@ private:
     TransferNotes notes;
     const RemoteDrive* askedDrive = nullptr;  // of what this process was asked for
     RemoteDrive::Item targetFolder;           // where things were put
+    EarlierArrivals earlier;                  // of folders that were put again
     QSet<QString> asked;                      // lsids of what this process was asked for
     QMap<QString, Task> watched;              // by lsid: whatever has run here and hasn't ended yet
     QSet<QString> givenUp;                    // lsids of those in which somebody has stopped something

@@ -53,9 +53,17 @@ QVector<Task> tasks::reasonsOf(const Task& task) {
     return reasons.isEmpty() ? QVector<Task>{task} : reasons;
 }
 
+Failure tasks::whyFailed(const Task& reason, const Task& task) {
+    const QString name = reason->getname(), about = reason == task ? name : task->getname() + ": " + name;
+    const bool isUpload = reason->operType == OperUpload;
+    if (!isUpload || !isGone(*reason)) return Failure::of(reason->error, about, isUpload ? ErrOpUpload : ErrOpDownload);
+    return {Failure::General,
+            about + ": It isn't here any more and hasn't been uploaded. \"clear\" takes it off the list."};
+}
+
 bool tasks::isGone(const CloudFileBase& upload) {
     const QString path = upload.getlocalPath();
-    return !path.contains(QChar::ReplacementCharacter) && ::isGone(path);  // else nobody can read its name
+    return !isIllegible(path) && ::isGone(path);
 }
 
 QVector<Task> tasks::all() {

@@ -18,5 +18,7 @@ QJsonObject read(const QJsonArray& stopped = {});
 constexpr char IsSearching[] = "isSearching";  // set where more is still to be found than the lists show
 QStringList unfinished(const QJsonObject& lists);
 QStringList finished(const QJsonObject& lists);
+// What has failed beyond the rows, as in folders: as an addition to the lists.
+void nameFailed(QJsonObject& lists);
 int percent(const QJsonObject& lists, Kind kind);  // of the bytes of what is under way
 }  // namespace tasklist

@@ -40,14 +40,6 @@ void Transfers::goOn(const std::function<void()>& atFirst) {
     TaskQueueManager::instance()->setClearDown(false);
 }
 
-static Failure whyFailed(const CloudFileBase& task, const QString& about) {
-    const bool isUpload = task.operType == OperUpload;
-    if (!isUpload || !tasks::isGone(task))
-        return Failure::of(task.error, about, isUpload ? ErrOpUpload : ErrOpDownload);
-    return {Failure::General,
-            about + ": It isn't here any more and hasn't been uploaded. \"clear\" takes it off the list."};
-}
-
 // Who ends the process doesn't wait for an answer.
 QString Transfers::nameAtService(const CloudFileBase& sent) const {
     return ProcessEnd::hasBegun() ? sent.getname() : askedDrive->nameAtService(sent, targetFolder);
@@ -76,12 +68,14 @@ void Transfers::report(const Task& task) {
     }
     const QVector<Task> reasons = tasks::reasonsOf(task);
     for (const Task& failed : reasons.mid(0, MostReasons)) {
-        const Failure failure = whyFailed(*failed, failed == task ? name : name + ": " + failed->getname());
+        const Failure failure = tasks::whyFailed(failed, task);
         terminal::warn("failed     " + failure.message);
         missing[task->getlsid()] = failure.code;
     }
     if (reasons.size() > MostReasons)
-        terminal::warn(QStringLiteral("           and %1 more in %2").arg(reasons.size() - MostReasons).arg(name));
+        terminal::warn(QStringLiteral("           and %1 more in %2, which \"tasks\" names")
+                           .arg(reasons.size() - MostReasons)
+                           .arg(name));
 }
 
 // True when all have ended.

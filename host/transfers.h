@@ -27,7 +27,7 @@ public:
 
     // "pause", "start", "stop" or "clear", with the numbers or names of tasks or for all of them. Answers
     // with the lists (host/tasklist.h), whether all has arrived that is there or has run here, and maybe a
-    // "problem"; any other word only asks for the lists.
+    // "problem"; any other word only asks for the lists, "tasks" also for the name of each that has failed.
     QJsonObject command(const QStringList& words);
     static constexpr char HasAllArrived[] = "hasAllArrived";
 

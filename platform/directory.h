@@ -18,6 +18,9 @@ enum class Links { LeftOut, Followed };  // followed, one is what it leads to
 // lastSystemError() then says why.
 bool listDirectory(const QString& path, std::vector<DirectoryEntry>& entries, Links links = Links::LeftOut);
 
+// On old disks names may be no valid text. They stand here with this letter in them, and nobody finds a file by that.
+inline bool isIllegible(const QString& path) { return path.contains(QChar::ReplacementCharacter); }
+
 CLOUD_API bool isGone(const QString& path);  // false also if the disk can't tell
 bool isDamaged(const QString& path);         // the disk can't tell, though one may ask
 bool isTooLong(const QString& path);         // the system takes no path of this length

@@ -289,6 +289,9 @@ TEST_P(HostMoves, QuestionsThatFailAreAskedAgain) {
     inSpace({"mv", "b", "a"}, Failure::General, "may do it all the same");
     for (const char* beginning : {"/file/batchCopy", "/createBatchOprTask"}) service.loseAnswer({beginning});
     inSpace({"cp", "deep/b", "a"}, Failure::ServiceUnreachable, "may do it all the same");
+    if (!space.contains(':')) return;  // elsewhere a folder can be asked for twice
+    for (const char* beginning : {"createCloudDoc", "createCatalog"}) service.loseAnswer({beginning});
+    inSpace({"mkdir", "new"}, Failure::ServiceUnreachable, "may do it all the same");
 }
 
 INSTANTIATE_TEST_SUITE_P(Every, HostMoves,

@@ -148,7 +148,7 @@ void restoreVersion(const Options& options, const QStringList& arguments) {
 // ---- What is on its way
 
 void showLists(const QJsonObject& lists) {
-    const QStringList lines = tasklist::unfinished(lists) + tasklist::finished(lists);
+    const QStringList lines = tasklist::unfinished(lists) + tasklist::failed(lists) + tasklist::finished(lists);
     terminal::print(lines.isEmpty() ? QStringList("There are no transfers.") : lines);
 }
 

@@ -164,10 +164,14 @@ void tasklist::nameFailed(QJsonObject& lists) {
     lists[FailedKey] = failed;
 }
 
+QStringList tasklist::failed(const QJsonObject& lists) {
+    QStringList lines;
+    for (const QJsonValue& why : lists[FailedKey].toArray()) lines << "       failed      " + why.toString();
+    return lines;
+}
+
 QStringList tasklist::finished(const QJsonObject& lists) {
-    QStringList failed;
-    for (const QJsonValue& why : lists[FailedKey].toArray()) failed << "       failed      " + why.toString();
-    return failed + rowsOf(lists[keyOf(Finished)].toObject(), true) + stoppedRowsOf(lists[StoppedKey].toObject());
+    return rowsOf(lists[keyOf(Finished)].toObject(), true) + stoppedRowsOf(lists[StoppedKey].toObject());
 }
 
 int tasklist::percent(const QJsonObject& lists, Kind kind) {

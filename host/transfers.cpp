@@ -108,7 +108,7 @@ void Transfers::reportDeleted() {
         missing[{}] = Failure::General;
         for (const QString& path : deleted) terminal::warn("missing    " + path);
         terminal::warn(
-            "That had arrived before and was removed in the cloud since. It goes up again when it is put by itself.");
+            "That had arrived before and isn't in its place in the cloud any more. Put by itself it goes up again.");
     } catch (const Failure& failure) {
         if (isInterrupted()) return;
         missing[{}] = failure.code;

@@ -51,7 +51,8 @@ struct Place {
 };
 }  // namespace
 
-QStringList EarlierArrivals::findDeleted(const RemoteDrive& drive, const Item& target) const {
+QStringList EarlierArrivals::findDeleted(const RemoteDrive& drive, const Item& target,
+                                         const std::function<void()>& between) const {
     QMap<QString, Place> places{{QString(), Place(drive, target)}};  // by the lsids of the folders' tasks
     QStringList deleted;
     // The folders above come first: one in the recycle bin still tells what it holds.
@@ -62,6 +63,7 @@ QStringList EarlierArrivals::findDeleted(const RemoteDrive& drive, const Item& t
         const Place above = look(task->getplsid());
         const Item folder = above.find(task);
         if (above.folder && !folder) deleted << task->getlocalPath();
+        between();
         return places[key] = folder ? Place(drive, folder) : Place();
     };
     for (const Task& file : files) {

@@ -10,8 +10,9 @@ public:
     void add(const Task& folder);  // an upload that goes on
     bool isEmpty() const { return files.isEmpty(); }
     // The paths here of what isn't there any more. A folder that is gone stands for all in it. One listing a folder, and one of
-    // that into which they were put; a Failure when one can't be had.
-    QStringList findDeleted(const RemoteDrive& drive, const RemoteDrive::Item& target) const;
+    // that into which they were put; a Failure when one can't be had. There may be thousands: "between" is called between them.
+    QStringList findDeleted(const RemoteDrive& drive, const RemoteDrive::Item& target,
+                            const std::function<void()>& between) const;
 
 private:
     QVector<Task> files;

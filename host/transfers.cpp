@@ -98,23 +98,27 @@ bool Transfers::reportEnded() {
     return watched.isEmpty() && !isMoreToCome;
 }
 
-// At last, as it may happen at any time.
-void Transfers::reportDeleted() {
-    if (earlier.isEmpty()) return;
+// At last, as it may happen at any time. True when it has looked: meanwhile others may have started something.
+bool Transfers::reportDeleted(const Workplace::Answer& obey) {
+    if (earlier.isEmpty()) return false;
     terminal::showStatus({"Looking whether what had arrived before is still in the cloud"});
     try {
-        const QStringList deleted = earlier.findDeleted(*askedDrive, targetFolder);
-        if (deleted.isEmpty()) return;
-        missing[{}] = Failure::General;
+        const QStringList deleted =
+            earlier.findDeleted(*askedDrive, targetFolder, [&] { place.serve(1, obey); });  // others don't wait so long
+        if (!deleted.isEmpty()) missing[{}] = Failure::General;
         for (const QString& path : deleted) terminal::warn("missing    " + path);
-        terminal::warn(
-            "That had arrived before and isn't in its place in the cloud any more. Put by itself it goes up again.");
+        if (!deleted.isEmpty())
+            terminal::warn(
+                "That had arrived before and isn't in its place in the cloud any more. Put by itself it goes up "
+                "again.");
     } catch (const Failure& failure) {
-        if (isInterrupted()) return;
+        if (isInterrupted()) return true;
         missing[{}] = failure.code;
         terminal::warn(failure.message);
         terminal::warn("So it isn't sure that what had arrived before is still in the cloud.");
     }
+    earlier = {};
+    return true;
 }
 
 // Which may take some seconds.
@@ -165,7 +169,7 @@ void Transfers::follow() {
     const auto obey = [this](const QStringList& words) { return command(words); };
     QElapsedTimer sinceLines;
     sinceLines.start();
-    while (!reportEnded()) {
+    while (!reportEnded() || reportDeleted(obey)) {
         if (isInterrupted()) break;
         CloudDiskDb::instance()->excTask();
         const QStringList lines = tasklist::unfinished(tasklist::read());
@@ -176,7 +180,6 @@ void Transfers::follow() {
         }
         place.serve(TickMs, obey);
     }
-    if (!isInterrupted()) reportDeleted();
     if (isInterrupted()) throw interrupted(true);
     place.part(obey);
     terminal::showStatus({});

@@ -62,7 +62,7 @@ private:
     Failure interrupted(bool isAllAskedFor);
     QStringList adviceOnFolders() const;
     bool reportEnded();
-    void reportDeleted();
+    bool reportDeleted(const Workplace::Answer& obey);
     void report(const Task& task);
     QString nameAtService(const CloudFileBase& sent) const;
 

@@ -187,7 +187,7 @@ TEST_F(HostFiles, NamesFromTheServiceStayInTheirFolder) {
 TEST_F(HostFiles, AFileWhoseNameNobodyCanReadIsNotPassedOver) {
     service.family("Home");
     write("tree/a", "1");
-    const std::string unreadable = QFile::encodeName(path("tree")).toStdString() + "/z\xFF";
+    const std::string readable = QFile::encodeName(path("tree/z")).toStdString(), unreadable = readable + '\xFF';
     std::ofstream(unreadable) << "2";
     for (const char* space : {"personal", "family:Home", "mount", "classic"}) {
         SCOPED_TRACE(space);
@@ -198,9 +198,13 @@ TEST_F(HostFiles, AFileWhoseNameNobodyCanReadIsNotPassedOver) {
                 << outcome.problems.toStdString();
         }
         succeed({"--space", space, "ls", "tree"}, "a");
+        std::rename(unreadable.c_str(), readable.c_str());  // Qt doesn't see it
+        succeed({"--space", space, "put", "tree"}, "uploaded");
+        succeed({"--space", space, "ls", "tree"}, "z");
+        std::rename(readable.c_str(), unreadable.c_str());
         succeed({"clear"}, "no transfers");
     }
-    std::remove(unreadable.c_str());  // Qt doesn't see it
+    std::remove(unreadable.c_str());
 }
 
 TEST_F(HostFiles, AnotherTerminalPausesAndStarts) {
@@ -351,6 +355,23 @@ TEST_F(HostFiles, AFolderThatIsPutAgainHasNotArrivedWhenTheCloudCannotBeLookedIn
     const Outcome outcome = host({"put", "tree"});
     EXPECT_NE(outcome.code, 0);
     EXPECT_TRUE(outcome.problems.contains("isn't sure")) << outcome.problems.toStdString();
+}
+
+// A large one is looked through for minutes.
+TEST_F(HostFiles, AnotherTerminalIsAnsweredWhileTheCloudIsLookedInto) {
+    for (int i = 0; i < 60; ++i) write(QString("tree/%1/file").arg(i), "text");
+    write("tree/ ", "text");
+    EXPECT_EQ(host({"put", "tree"}).code, Failure::General);
+    QFile::remove(path("tree/ "));
+    std::future<int> tasks;
+    std::atomic<int> listingsAfter{0};
+    service.before({"/file/list", {}, 1, Requests::Always}, [&] {
+        if (!tasks.valid()) tasks = std::async(std::launch::async, [&] { return host({"tasks"}).code; });
+        listingsAfter += tasks.wait_for(std::chrono::milliseconds(300)) == std::future_status::ready;
+    });
+    succeed({"put", "tree"});
+    EXPECT_EQ(tasks.get(), 0);
+    EXPECT_GT(listingsAfter, 0);
 }
 
 // Which may be silent for as long as it has folders.

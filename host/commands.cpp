@@ -4,6 +4,7 @@
 
 #include "account/accountmanager.h"
 #include "base/files/cxfileinfo.h"
+#include "base/results.h"
 #include "db/clouddiskdb.h"
 #include "host/command.h"
 #include "host/failure.h"
@@ -117,11 +118,15 @@ QString versionedFile(const Options& options, const QString& path) {
     return item->getsid();
 }
 
-void showVersions(const Options& options, const QStringList& arguments) {
-    const QString path = arguments[0], id = versionedFile(options, path);
+QVector<CloudFile> versionsOf(const QString& path, const QString& id) {
     QVector<CloudFile> versions;
     require(classicClient(PersonalSpace)->getFileVerInfo(id, path, versions), path);
-    for (const CloudFile& version : qAsConst(versions))
+    return versions;
+}
+
+void showVersions(const Options& options, const QStringList& arguments) {
+    const QString path = arguments[0], id = versionedFile(options, path);
+    for (const CloudFile& version : versionsOf(path, id))
         terminal::print(QStringLiteral("%1  %2  %3")
                             .arg(version.getversion(), 4)
                             .arg(sizeText(version.size), 10)
@@ -129,15 +134,21 @@ void showVersions(const Options& options, const QStringList& arguments) {
 }
 
 void restoreVersion(const Options& options, const QStringList& arguments) {
-    const QString path = arguments[0], id = versionedFile(options, path);
-    require(classicClient(PersonalSpace)->mgtFileVer(id, path, arguments[1]), path);
-    terminal::print(QStringLiteral("%1 is as in version %2 again.").arg(path, arguments[1]));
+    const QString path = arguments[0], version = arguments[1], id = versionedFile(options, path);
+    const qint64 code = classicClient(PersonalSpace)->mgtFileVer(id, path, version);
+    const auto isIt = [&](const CloudFile& known) { return known.getversion() == version; };
+    if (code == result::UnknownToClassic)  // the file, or only that version
+        if (const auto known = versionsOf(path, id); std::none_of(known.begin(), known.end(), isIt))
+            throw Failure{
+                Failure::General, path + " has no version " + version, {"\"versions\" lists those that it has."}};
+    requireChange(code, path);
+    terminal::print(QStringLiteral("%1 is as in version %2 again.").arg(path, version));
 }
 
 // ---- What is on its way
 
 void showLists(const QJsonObject& lists) {
-    const QStringList lines = tasklist::unfinished(lists) + tasklist::finished(lists);
+    const QStringList lines = tasklist::unfinished(lists) + tasklist::failed(lists) + tasklist::finished(lists);
     terminal::print(lines.isEmpty() ? QStringList("There are no transfers.") : lines);
 }
 
@@ -179,7 +190,7 @@ QFileInfoList damagedLists() {
 
 void showTransfers(const Options& options, const QStringList&) {
     std::optional<Transfers> own;
-    QJsonObject lists = askForTransfers(options, {}, own);
+    QJsonObject lists = askForTransfers(options, {"tasks"}, own);
     showLists(lists);
     if (own) {
         own->goOn();

@@ -5,6 +5,7 @@
 #include <QMap>
 #include <QTextCodec>
 
+#include "base/async/guarded.h"
 #include "base/async/processend.h"
 #include "base/host/hooks.h"
 #include "base/records/notify.h"
@@ -39,7 +40,10 @@ void printNotifications() {
             {EventTokenInvalid, "the service refused the login"},
             {EventUploadRefused, "the service refused a file's name or size"},
         };
-        if (known.contains(event)) terminal::warn("notice: " + known[event]);
+        static Guarded<QMap<int, bool>> told;  // one may be due for each of many files
+        if (!known.contains(event)) return;
+        if (const auto events = told.hold(); std::exchange(events.value[event], true)) return;
+        terminal::warn("notice: " + known[event]);
     };
     installHostHooks(hooks);
 }

@@ -95,7 +95,7 @@ RemoteDrive::Item SpaceDrive::makeFolder(const Item& parent, const QString& name
     request.path = parent->getserverFilePath();
     request.newCatalogName = name;
     auto folder = QSharedPointer<CloudFolder>::create();
-    require(client()->createCatalog(request, folder), name);
+    requireChange(client()->createCatalog(request, folder), name);
     return folder;
 }
 

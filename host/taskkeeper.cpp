@@ -1,5 +1,6 @@
 #include "host/taskkeeper.h"
 
+#include <QFileInfo>
 #include <algorithm>
 
 #include "host/classictasks.h"
@@ -53,9 +54,25 @@ QVector<Task> tasks::reasonsOf(const Task& task) {
     return reasons.isEmpty() ? QVector<Task>{task} : reasons;
 }
 
+Failure tasks::whyFailed(const Task& reason, const Task& task) {
+    const QString name = reason->getname(), about = reason == task ? name : task->getname() + ": " + name;
+    const bool isUpload = reason->operType == OperUpload;
+    if (!isUpload || !isGone(*reason)) return Failure::of(reason->error, about, isUpload ? ErrOpUpload : ErrOpDownload);
+    return {Failure::General,
+            about + ": It isn't here any more and hasn't been uploaded. \"clear\" takes it off the list."};
+}
+
+// Only its folder tells of a file whose name nobody can read.
+static bool isListed(const QFileInfo& file) {
+    std::vector<DirectoryEntry> entries;
+    if (!listDirectory(file.path(), entries, Links::Followed)) return !::isGone(file.path());
+    const auto isIt = [name = file.fileName()](const DirectoryEntry& entry) { return entry.name == name; };
+    return std::any_of(entries.begin(), entries.end(), isIt);
+}
+
 bool tasks::isGone(const CloudFileBase& upload) {
     const QString path = upload.getlocalPath();
-    return !path.contains(QChar::ReplacementCharacter) && ::isGone(path);  // else nobody can read its name
+    return ::isGone(path) && !(isIllegible(path) && isListed(QFileInfo(path)));
 }
 
 QVector<Task> tasks::all() {

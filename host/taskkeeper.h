@@ -5,6 +5,7 @@
 
 #include "base/records/cloudfile.h"
 #include "cache/taskstatus.h"
+#include "host/failure.h"
 
 class TaskKeeper {
 public:
@@ -44,6 +45,7 @@ struct Standing {
 };
 Standing standingOf(const Task& task);
 QVector<Task> reasonsOf(const Task& task);  // what of it has failed by itself
+Failure whyFailed(const Task& reason, const Task& task);
 
 bool isGone(const CloudFileBase& upload);  // what was to go up isn't here any more
 

@@ -4,6 +4,7 @@
 #include <QMap>
 
 #include "account/accountmanager.h"
+#include "cache/cache.h"
 #include "facade/iclouddisk.h"
 #include "host/classictasks.h"
 #include "host/terminal.h"
@@ -58,15 +59,24 @@ QStringList moreOf(const QJsonObject& list) {
 
 QStringList rowsOf(const QJsonObject& list, bool isFinished) {
     QStringList lines;
-    for (const QJsonValue& row : list["records"].toArray()) {
-        // Folders stand among what has ended as soon as a file of theirs has.
-        const bool isUnderWay = isFinished && !stateText(row.toObject()).endsWith("loaded");
-        if (!isUnderWay) lines << rowText(row.toObject(), isFinished);
-    }
+    for (const QJsonValue& row : list["records"].toArray()) lines << rowText(row.toObject(), isFinished);
     return lines + moreOf(list);
 }
 
-constexpr char StoppedKey[] = "stopped";
+// Folders stand among what has ended as soon as a file of theirs has, also while they are in another list.
+void leaveOutOpen(QJsonObject& finished) {
+    const QJsonArray all = finished["records"].toArray();
+    QJsonArray ended;
+    for (const QJsonValue& row : all) {
+        const TaskKeeper::Task task = cache().at(row["LSID"].toString());
+        const bool isOpen = task && !task::isOver(task->status);
+        if (!isOpen && stateText(row.toObject()).endsWith("loaded")) ended << row;
+    }
+    finished["records"] = ended;
+    finished["totalRecord"] = finished["totalRecord"].toInt() - all.size() + ended.size();
+}
+
+constexpr char StoppedKey[] = "stopped", FailedKey[] = "failed";
 QStringList stoppedRowsOf(const QJsonObject& list) {
     QStringList lines;
     for (const QJsonValue& row : list["records"].toArray()) {
@@ -115,6 +125,7 @@ QJsonObject tasklist::read(const QJsonArray& stopped) {
                                                   page, 0, {}, 0);
         QJsonObject list = page.toObject();
         if (hasClassic) addClassic(kind, list);
+        if (kind == Finished) leaveOutOpen(list);
         lists[keyOf(kind)] = list;
     }
     QJsonArray first;
@@ -135,6 +146,27 @@ QStringList tasklist::unfinished(const QJsonObject& lists) {
                           speedText(list, "speedSum"));
     }
     if (lists[IsSearching].toBool()) lines << "       looking for more";
+    return lines;
+}
+
+void tasklist::nameFailed(QJsonObject& lists) {
+    QSet<QString> shown;
+    for (const Kind kind : {Uploads, Downloads})
+        for (const QJsonValue& row : lists[keyOf(kind)].toObject()["records"].toArray())
+            shown << numberText(row["ID"].toInt(), TaskKeeper::Kind(row["mountType"].toInt()));
+    QJsonArray failed;
+    for (const TaskKeeper::Task& task : tasks::all()) {
+        if (!tasks::standingOf(task).hasFailed) continue;
+        for (const TaskKeeper::Task& reason : tasks::reasonsOf(task))
+            if (!shown.contains(numberText(reason->id, TaskKeeper::of(reason).kind())))
+                failed << tasks::whyFailed(reason, task).message;
+    }
+    lists[FailedKey] = failed;
+}
+
+QStringList tasklist::failed(const QJsonObject& lists) {
+    QStringList lines;
+    for (const QJsonValue& why : lists[FailedKey].toArray()) lines << "       failed      " + why.toString();
     return lines;
 }
 

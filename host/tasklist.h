@@ -18,5 +18,8 @@ QJsonObject read(const QJsonArray& stopped = {});
 constexpr char IsSearching[] = "isSearching";  // set where more is still to be found than the lists show
 QStringList unfinished(const QJsonObject& lists);
 QStringList finished(const QJsonObject& lists);
+// All that has failed without being among the first few of a list, such as what lies in folders. There may be thousands.
+void nameFailed(QJsonObject& lists);
+QStringList failed(const QJsonObject& lists);      // as far as they were named
 int percent(const QJsonObject& lists, Kind kind);  // of the bytes of what is under way
 }  // namespace tasklist

@@ -40,14 +40,6 @@ void Transfers::goOn(const std::function<void()>& atFirst) {
     TaskQueueManager::instance()->setClearDown(false);
 }
 
-static Failure whyFailed(const CloudFileBase& task, const QString& about) {
-    const bool isUpload = task.operType == OperUpload;
-    if (!isUpload || !tasks::isGone(task))
-        return Failure::of(task.error, about, isUpload ? ErrOpUpload : ErrOpDownload);
-    return {Failure::General,
-            about + ": It isn't here any more and hasn't been uploaded. \"clear\" takes it off the list."};
-}
-
 // Who ends the process doesn't wait for an answer.
 QString Transfers::nameAtService(const CloudFileBase& sent) const {
     return ProcessEnd::hasBegun() ? sent.getname() : askedDrive->nameAtService(sent, targetFolder);
@@ -76,12 +68,14 @@ void Transfers::report(const Task& task) {
     }
     const QVector<Task> reasons = tasks::reasonsOf(task);
     for (const Task& failed : reasons.mid(0, MostReasons)) {
-        const Failure failure = whyFailed(*failed, failed == task ? name : name + ": " + failed->getname());
+        const Failure failure = tasks::whyFailed(failed, task);
         terminal::warn("failed     " + failure.message);
         missing[task->getlsid()] = failure.code;
     }
     if (reasons.size() > MostReasons)
-        terminal::warn(QStringLiteral("           and %1 more in %2").arg(reasons.size() - MostReasons).arg(name));
+        terminal::warn(QStringLiteral("           and %1 more in %2, which \"tasks\" names")
+                           .arg(reasons.size() - MostReasons)
+                           .arg(name));
 }
 
 // True when all have ended.
@@ -104,6 +98,29 @@ bool Transfers::reportEnded() {
     return watched.isEmpty() && !isMoreToCome;
 }
 
+// At last, as it may happen at any time. True when it has looked: meanwhile others may have started something.
+bool Transfers::reportDeleted(const Workplace::Answer& obey) {
+    if (earlier.isEmpty()) return false;
+    terminal::showStatus({"Looking whether what had arrived before is still in the cloud"});
+    try {
+        const QStringList deleted =
+            earlier.findDeleted(*askedDrive, targetFolder, [&] { place.serve(1, obey); });  // others don't wait so long
+        if (!deleted.isEmpty()) missing[{}] = Failure::General;
+        for (const QString& path : deleted) terminal::warn("missing    " + path);
+        if (!deleted.isEmpty())
+            terminal::warn(
+                "That had arrived before and isn't in its place in the cloud any more. Put by itself it goes up "
+                "again.");
+    } catch (const Failure& failure) {
+        if (isInterrupted()) return true;
+        missing[{}] = failure.code;
+        terminal::warn(failure.message);
+        terminal::warn("So it isn't sure that what had arrived before is still in the cloud.");
+    }
+    earlier = {};
+    return true;
+}
+
 // Which may take some seconds.
 void Transfers::endProcessWork() {
     terminal::showStatus(isInterrupted() ? QStringList("Stopping") : QStringList());
@@ -120,8 +137,12 @@ Transfers::~Transfers() { endWork(); }
 
 Failure Transfers::interrupted(bool isAllAskedFor) {
     const bool haveAllEnded = endWork() && isAllAskedFor && missing.isEmpty();
-    if (haveAllEnded && (!asked.isEmpty() || answer()[HasAllArrived].toBool()))
-        return {Failure::Interrupted, "Stopped, but by then all had arrived."};
+    if (haveAllEnded && (!asked.isEmpty() || answer()[HasAllArrived].toBool())) {
+        Failure arrived{Failure::Interrupted, "Stopped, but by then all had arrived."};
+        if (!earlier.isEmpty())
+            arrived.help << "What had come before wasn't looked for: it may be gone from the cloud.";
+        return arrived;
+    }
     Failure end{Failure::Interrupted,
                 isAllAskedFor ? "Stopped. The next transfer goes on from here, and so does \"cloud-host tasks\"."
                               : "Stopped. The same command goes on from here."};
@@ -148,7 +169,7 @@ void Transfers::follow() {
     const auto obey = [this](const QStringList& words) { return command(words); };
     QElapsedTimer sinceLines;
     sinceLines.start();
-    while (!reportEnded()) {
+    while (!reportEnded() || reportDeleted(obey)) {
         if (isInterrupted()) break;
         CloudDiskDb::instance()->excTask();
         const QStringList lines = tasklist::unfinished(tasklist::read());

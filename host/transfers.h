@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "cache/taskbook.h"
+#include "host/earlierarrivals.h"
 #include "host/failure.h"
 #include "host/remotedrive.h"
 #include "host/transfernotes.h"
@@ -26,7 +27,7 @@ public:
 
     // "pause", "start", "stop" or "clear", with the numbers or names of tasks or for all of them. Answers
     // with the lists (host/tasklist.h), whether all has arrived that is there or has run here, and maybe a
-    // "problem"; any other word only asks for the lists.
+    // "problem"; any other word only asks for the lists, "tasks" also for the name of each that has failed.
     QJsonObject command(const QStringList& words);
     static constexpr char HasAllArrived[] = "hasAllArrived";
 
@@ -61,6 +62,7 @@ private:
     Failure interrupted(bool isAllAskedFor);
     QStringList adviceOnFolders() const;
     bool reportEnded();
+    bool reportDeleted(const Workplace::Answer& obey);
     void report(const Task& task);
     QString nameAtService(const CloudFileBase& sent) const;
 
@@ -68,6 +70,7 @@ private:
     TransferNotes notes;
     const RemoteDrive* askedDrive = nullptr;  // of what this process was asked for
     RemoteDrive::Item targetFolder;           // where things were put
+    EarlierArrivals earlier;                  // of folders that were put again
     QSet<QString> asked;                      // lsids of what this process was asked for
     QMap<QString, Task> watched;              // by lsid: whatever has run here and hasn't ended yet
     QSet<QString> givenUp;                    // lsids of those in which somebody has stopped something

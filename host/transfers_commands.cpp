@@ -63,7 +63,11 @@ bool Transfers::isForAll(const QStringList& names) { return names.isEmpty() || n
 QJsonObject Transfers::command(const QStringList& words) {
     const QString verb = words.value(0);
     const QStringList names = words.mid(1);
-    if (!QStringList{"pause", "start", "stop", "clear"}.contains(verb)) return answer();
+    if (!QStringList{"pause", "start", "stop", "clear"}.contains(verb)) {
+        QJsonObject answer = this->answer();
+        if (verb == "tasks") tasklist::nameFailed(answer);
+        return answer;
+    }
     const bool isForAll = Transfers::isForAll(names);
     QStringList unknown;
     const QVector<Task> chosen = choose(names, unknown);

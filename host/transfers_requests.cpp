@@ -174,6 +174,8 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
     watchAgain(known);
     const Tasks gone = goneOf(again + wanted);
     goOn([&] { upload(again); });  // the library looks for what has come into them since
+    for (const Task& task : known)
+        if (RemoteDrive::isFolder(task)) earlier.add(watched.value(task->getlsid(), task));
     for (const Task& task : gone) terminal::warn(task->getname() + " isn't here any more and hasn't been uploaded.");
     tasks::order("stop", gone);
     startHeld();

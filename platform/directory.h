@@ -16,7 +16,10 @@ enum class Links { LeftOut, Followed };  // followed, one is what it leads to
 // Files and folders, no sockets or devices, in the system's order. What is there but can't be described, as on a damaged
 // disk, counts as a file. False when the folder can't be read to its end;
 // lastSystemError() then says why.
-bool listDirectory(const QString& path, std::vector<DirectoryEntry>& entries, Links links = Links::LeftOut);
+CLOUD_API bool listDirectory(const QString& path, std::vector<DirectoryEntry>& entries, Links links = Links::LeftOut);
+
+// On old disks names may be no valid text. They stand here with this letter in them, and nobody finds a file by that.
+inline bool isIllegible(const QString& path) { return path.contains(QChar::ReplacementCharacter); }
 
 CLOUD_API bool isGone(const QString& path);  // false also if the disk can't tell
 bool isDamaged(const QString& path);         // the disk can't tell, though one may ask

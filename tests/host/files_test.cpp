@@ -185,15 +185,26 @@ TEST_F(HostFiles, NamesFromTheServiceStayInTheirFolder) {
 }
 
 TEST_F(HostFiles, AFileWhoseNameNobodyCanReadIsNotPassedOver) {
+    service.family("Home");
     write("tree/a", "1");
-    const std::string unreadable = QFile::encodeName(path("tree")).toStdString() + "/z\xFF";
+    const std::string readable = QFile::encodeName(path("tree/z")).toStdString(), unreadable = readable + '\xFF';
     std::ofstream(unreadable) << "2";
-    const Outcome outcome = host({"put", "tree"});
-    std::remove(unreadable.c_str());  // Qt doesn't see it
-    EXPECT_EQ(outcome.code, Failure::General);
-    EXPECT_TRUE(outcome.problems.contains("tree: z")) << outcome.problems.toStdString();
-    EXPECT_EQ(service.read("tree/a"), "1");
-    succeed({"clear"}, "no transfers");
+    for (const char* space : {"personal", "family:Home", "mount", "classic"}) {
+        SCOPED_TRACE(space);
+        for (int i = 0; i < 2; ++i) {
+            const Outcome outcome = host({"--space", space, "put", "tree"});
+            EXPECT_EQ(outcome.code, Failure::General);
+            EXPECT_TRUE(outcome.problems.contains(QRegularExpression("z.+: The name isn't valid")))
+                << outcome.problems.toStdString();
+        }
+        succeed({"--space", space, "ls", "tree"}, "a");
+        std::rename(unreadable.c_str(), readable.c_str());  // Qt doesn't see it
+        succeed({"--space", space, "put", "tree"}, "uploaded");
+        succeed({"--space", space, "ls", "tree"}, "z");
+        std::rename(readable.c_str(), unreadable.c_str());
+        succeed({"clear"}, "no transfers");
+    }
+    std::remove(unreadable.c_str());
 }
 
 TEST_F(HostFiles, AnotherTerminalPausesAndStarts) {
@@ -319,6 +330,48 @@ TEST_F(HostFiles, WhatCanGoArrivesAndTheRestStaysInTheListUntilItIsCleared) {
         succeed({"clear"});
         succeed({"tasks"}, "no transfers");
     }
+}
+
+// The folder itself stands in one list, though the library has it in two.
+TEST_F(HostFiles, ManyRefusedNamesAreToldOnceAndThenAllNamed) {
+    constexpr int Names = 12;  // more than "put" names of a folder
+    write("tree/good", "text");
+    for (int i = 0; i < Names; ++i) write(QString("tree/bad: %1").arg(i), "text");
+    const Outcome outcome = host({"put", "tree"});
+    EXPECT_EQ(outcome.code, Failure::General);
+    EXPECT_EQ(outcome.problems.count("notice: "), 1) << outcome.problems.toStdString();
+    const QString list = host({"tasks"}).output;
+    EXPECT_EQ(list.count("tree: bad: "), Names) << list.toStdString();
+    EXPECT_FALSE(list.contains("uploaded ")) << list.toStdString();
+}
+
+// Who can't see whether all is there may not remove it here.
+TEST_F(HostFiles, AFolderThatIsPutAgainHasNotArrivedWhenTheCloudCannotBeLookedInto) {
+    write("tree/good", "text");
+    write("tree/ ", "text");
+    EXPECT_EQ(host({"put", "tree"}).code, Failure::General);
+    QFile::remove(path("tree/ "));
+    service.fail(403, {"/file/list", {}, 1, Requests::Always});
+    const Outcome outcome = host({"put", "tree"});
+    EXPECT_NE(outcome.code, 0);
+    EXPECT_TRUE(outcome.problems.contains("isn't sure")) << outcome.problems.toStdString();
+}
+
+// A large one is looked through for minutes.
+TEST_F(HostFiles, AnotherTerminalIsAnsweredWhileTheCloudIsLookedInto) {
+    for (int i = 0; i < 60; ++i) write(QString("tree/%1/file").arg(i), "text");
+    write("tree/ ", "text");
+    EXPECT_EQ(host({"put", "tree"}).code, Failure::General);
+    QFile::remove(path("tree/ "));
+    std::future<int> tasks;
+    std::atomic<int> listingsAfter{0};
+    service.before({"/file/list", {}, 1, Requests::Always}, [&] {
+        if (!tasks.valid()) tasks = std::async(std::launch::async, [&] { return host({"tasks"}).code; });
+        listingsAfter += tasks.wait_for(std::chrono::milliseconds(300)) == std::future_status::ready;
+    });
+    succeed({"put", "tree"});
+    EXPECT_EQ(tasks.get(), 0);
+    EXPECT_GT(listingsAfter, 0);
 }
 
 // Which may be silent for as long as it has folders.
@@ -496,6 +549,10 @@ TEST_F(HostFiles, AnOldVersionComesBack) {
     EXPECT_EQ(host({"versions", "/folder/a.txt"}).output.count('\n'), 2);
     succeed({"restore", "folder/a.txt", "1"});
     EXPECT_EQ(service.read("folder/a.txt"), "the first words");
-    EXPECT_NE(host({"restore", "folder/a.txt", "17"}).code, 0);
+    const QString refusal = host({"restore", "folder/a.txt", "17"}).problems;
+    EXPECT_TRUE(refusal.contains("no version 17")) << refusal.toStdString();
+    service.loseAnswer({"IContent"});
+    const QString unsure = host({"restore", "folder/a.txt", "1"}).problems;
+    EXPECT_TRUE(unsure.contains("may do it all the same")) << unsure.toStdString();
     EXPECT_NE(host({"versions", "folder"}).code, 0);
 }

@@ -240,6 +240,29 @@ TEST_P(HostRefused, WhatIsGoneIsNamedAndThenNoLongerMissed) {
     inSpace({"tasks"});
 }
 
+// It isn't sent again, and who removes the tree after "put" would lose it. The classic API sends all anew.
+TEST_P(HostRefused, WhatWasDeletedInTheCloudSinceItArrivedIsNamed) {
+    for (const char* name : {"tree/deleted", "tree/folder/file", "tree/gone", "tree/again"}) write(name, name);
+    write("tree/good", "edited");  // gets a number in some spaces
+    inSpace({"put", "tree"}, Failure::General);
+    for (const char* name : {"tree/deleted", "tree/folder", "tree/gone", "tree/again"}) drive.trash(name);
+    QFile::remove(path("tree/gone"));
+    inSpace({"put", "tree/again", "/tree"});
+    rename("tree/below/bad: 2", "tree/below/2");
+    const Outcome outcome = run(call({"put", "tree"}), config);
+    QStringList missing;
+    for (const QString& line : outcome.problems.split('\n').filter(QRegularExpression("^missing ")))
+        missing << line.section(' ', -1);
+    missing.sort();
+    if (space == "classic") {
+        EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
+        for (const char* name : {"tree/deleted", "tree/folder/file"}) EXPECT_EQ(drive.read(name), name);
+    } else {
+        EXPECT_EQ(outcome.code, Failure::General);
+        EXPECT_EQ(missing, QStringList({path("tree/deleted"), path("tree/folder")})) << outcome.problems.toStdString();
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Every, HostRefused,
                          testing::Values("personal", "safe", "family:Miller", "group:Miller", "mount", "classic"));
 
@@ -266,6 +289,9 @@ TEST_P(HostMoves, QuestionsThatFailAreAskedAgain) {
     inSpace({"mv", "b", "a"}, Failure::General, "may do it all the same");
     for (const char* beginning : {"/file/batchCopy", "/createBatchOprTask"}) service.loseAnswer({beginning});
     inSpace({"cp", "deep/b", "a"}, Failure::ServiceUnreachable, "may do it all the same");
+    if (!space.contains(':')) return;  // elsewhere a folder can be asked for twice
+    for (const char* beginning : {"createCloudDoc", "createCatalog"}) service.loseAnswer({beginning});
+    inSpace({"mkdir", "new"}, Failure::ServiceUnreachable, "may do it all the same");
 }
 
 INSTANTIATE_TEST_SUITE_P(Every, HostMoves,

@@ -168,6 +168,7 @@ qint64 UploadRun::ask(const std::function<qint64()>& request) {
 qint64 UploadRun::measure() {
     m_stamp = fileStamp(m_path);
     if (!m_stamp.exists()) {
+        if (isIllegible(m_path)) return result::NameInvalid;
         const qint64 code = pds::checkLocalFileReadable(m_path);
         return code == task::Ok ? qint64(result::FileMissing) : code;
     }

@@ -57,7 +57,7 @@ int upload::refuseAboveLimit(const QVector<QString>& paths, int active, pages::D
 upload::Code upload::whyUnreadable(const QString& path) {
     const bool isBlank = path.mid(path.lastIndexOf('/') + 1).trimmed().isEmpty();  // the service takes none
     if (isUploadPathReadable(path)) return isBlank ? NameInvalid : NoCode;
-    if (path.contains(QChar::ReplacementCharacter) && !QFileInfo::exists(path)) return NameInvalid;
+    if (isIllegible(path) && !QFileInfo::exists(path)) return NameInvalid;
     if (isTooLong(path)) return PathTooLong;
     return isDamaged(path) ? Damaged : Unreadable;
 }
@@ -67,7 +67,7 @@ upload::Code upload::whyUnlisted(const QString& folder) {
     return reason == NoCode ? Code(task::causeOf(Damaged)) : reason;
 }
 
-bool upload::hasGone(const QString& path) { return !path.contains(QChar::ReplacementCharacter) && isGone(path); }
+bool upload::hasGone(const QString& path) { return !isIllegible(path) && isGone(path); }
 
 void upload::lookUntilStill(const QString& folder, const std::function<bool(bool isLast)>& look) {
     for (int looks = 1;; ++looks) {

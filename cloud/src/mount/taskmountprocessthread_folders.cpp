@@ -38,7 +38,7 @@ int TaskMountProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
     if (!run || !run->begin()) return int(code);  // without one the task tells whether it is there
     const int id = folder->id;
     if (const QString path = folder->getlocalPath(); !isKnown && !CXDir::exists(path))
-        code = isDamaged(path) ? task::FileUnreadable : task::LocalFileMissing;
+        code = isDamaged(path) ? task::FileUnreadable : isIllegible(path) ? task::NameInvalid : task::LocalFileMissing;
     if (code == task::Ok && folder->getsid().isEmpty())
         code = CloudMountPDSManager::instance()->UploadcreateDir(folder);
     CLOUD_LOG(level::info) << "finish |id=" << id << "lsid=" << folder->getlsid() << "|name" << folder->getname()

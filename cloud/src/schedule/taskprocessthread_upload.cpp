@@ -67,7 +67,7 @@ qint64 codeBeforeTransfer(const FilePtr& task) {
     if (CFileUploadPreHandler().preProcessUploadFile(task->getlocalPath(), task->getlsid()) != 0)
         return task::PreparationFailed;
     if (const QString path = task->getlocalPath(); !CXFileInfo(path).exists())
-        return isDamaged(path) ? task::FileUnreadable : task::LocalFileMissing;
+        return isDamaged(path) ? task::FileUnreadable : isIllegible(path) ? task::NameInvalid : task::LocalFileMissing;
     if (task::isFinalUploadError(task->error)) return task->error;
     if (task->getpsid().isEmpty())
         if (const FilePtr parent = cache().at(task->getplsid()); parent && task::isFinalParentError(parent->error))

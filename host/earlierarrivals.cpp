@@ -1,0 +1,75 @@
+#include "host/earlierarrivals.h"
+
+#include <QFileInfo>
+
+using Item = RemoteDrive::Item;
+
+void EarlierArrivals::add(const Task& folder) {
+    const auto hasArrived = [](const Task& task) {  // also what a person has cleared from the list since
+        return task::state(task->status) == task::State::Finished ||
+               (task::isOver(task->status) && task::hasArrived(task->status2));
+    };
+    folders[folder->getlsid()] = folder;
+    for (const Task& task : TaskKeeper::of(folder).reasonsOf(folder)) {
+        if (RemoteDrive::isFolder(task)) folders[task->getlsid()] = task;
+        if (!RemoteDrive::isFolder(task) && hasArrived(task)) files << task;
+    }
+}
+
+namespace {
+bool areFolders(const Item& one, const Item& other) {
+    return RemoteDrive::isFolder(one) && RemoteDrive::isFolder(other);
+}
+bool haveSameBytes(const Item& one, const Item& other) {
+    const auto digestsOf = [](const Item& item) {
+        const auto file = item.dynamicCast<CloudFile>();
+        QSet<QString> digests;
+        if (file) digests << file->getHASH().toLower() << file->getMD5().toLower();
+        digests.remove({});
+        return digests;
+    };
+    return digestsOf(one).intersects(digestsOf(other));
+}
+
+// A folder of the cloud; none: it is gone.
+struct Place {
+    Item folder;
+    QHash<QString, Item> items;  // by their ids, as the service may have given them other names
+
+    Place() = default;
+    Place(const RemoteDrive& drive, const Item& folder) : folder(folder) {
+        for (const Item& item : drive.list(folder)) items[item->getsid()] = item;
+    }
+    Item find(const EarlierArrivals::Task& task) const {
+        if (const Item found = items.value(task->getsid())) return found;
+        // What was put there once more since it was deleted has another id.
+        const auto isLikeIt = RemoteDrive::isFolder(task) ? areFolders : haveSameBytes;
+        for (const Item& item : items)
+            if (item->getname() == task->getname() && isLikeIt(item, task)) return item;
+        return {};
+    }
+};
+}  // namespace
+
+QStringList EarlierArrivals::findDeleted(const RemoteDrive& drive, const Item& target,
+                                         const std::function<void()>& between) const {
+    QMap<QString, Place> places{{QString(), Place(drive, target)}};  // by the lsids of the folders' tasks
+    QStringList deleted;
+    // The folders above come first: one in the recycle bin still tells what it holds.
+    const std::function<Place(const QString&)> look = [&](const QString& lsid) {
+        const Task task = folders.value(lsid);
+        const QString key = task ? lsid : QString();
+        if (places.contains(key)) return places[key];
+        const Place above = look(task->getplsid());
+        const Item folder = above.find(task);
+        if (above.folder && !folder) deleted << task->getlocalPath();
+        between();
+        return places[key] = folder ? Place(drive, folder) : Place();
+    };
+    for (const Task& file : files) {
+        if (!QFileInfo::exists(file->getlocalPath())) continue;
+        const Place place = look(file->getplsid());
+        if (place.folder && !place.find(file)) deleted << file->getlocalPath();
+    }
+    return deleted;
+}

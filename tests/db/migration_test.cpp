@@ -82,19 +82,19 @@ TEST_F(Migration, AnOlderTaskTableKeepsItsRowsAndLearnsTheirFolders) {
                     "taskId TEXT, size BIGINT, currentSize BIGINT, localPath TEXT, localUpdateTime INTEGER, MD5 "
                     "TEXT, "
                     "taskStartTime INTEGER, error INTEGER, upSrvFilePath TEXT, sourceId INTEGER DEFAULT -1)",
-                    "INSERT INTO DownUpTasks (accountId, lsid, name, nodeType, sourceId) VALUES "
-                    "(1,'folder','folder',2,-1), "
-                    "(1,'child','child',3,1), (1,'orphan','orphan',3,99), (1,'twice','none',3,NULL), "
-                    "(1,'twice','again',3,-5)"});
+                    "INSERT INTO DownUpTasks (accountId, lsid, plsid, name, nodeType, sourceId) VALUES "
+                    "(1,'deep','sub','deep',3,-1), (1,'sub','folder','sub',2,-1), (1,'folder','','folder',2,-1), "
+                    "(1,'child','folder','child',3,3), (1,'orphan','','orphan',3,99), (1,'twice',NULL,'none',3,NULL), "
+                    "(1,'twice','gone','again',3,-5), (1,'ring','ring','ring',2,-1)"});
     }
     for (int start = 0; start < 2; ++start) {
         close();
-        ASSERT_EQ(db().getDownUpTaskList(1, nullptr, false).size(), 5);
+        ASSERT_EQ(db().getDownUpTaskList(1, nullptr, false).size(), 8);
         EXPECT_EQ(answer("SELECT name, sourceLsid FROM DownUpTasks ORDER BY id"),
-                  "folder,;child,folder;orphan,NULL;none,;again,");
+                  "deep,folder;sub,folder;folder,;child,folder;orphan,NULL;none,;again,;ring,");
         EXPECT_EQ(answer(indexOfLsids), "idx_unique_lsid_repeated") << "every change looks a task up by it";
     }
-    EXPECT_GT(db().add(task("new")), 5);
+    EXPECT_GT(db().add(task("new")), 8);
 
     // Once the repetition is gone, the rule comes back by itself.
     db().del("twice");
@@ -221,6 +221,7 @@ TEST_F(Migration, EveryRowOfAnOldClientsFileIsSeenAgain) {
         ASSERT_EQ(tasks.size(), 5);
         EXPECT_EQ(tasks[1]->size, 5'000'000'000);
         EXPECT_EQ(db().getMountDownUpTaskList(1).size(), 2);
+        EXPECT_EQ(answer("SELECT scanFinished FROM MountDownUpTasks WHERE nodeType=2"), "1");
         EXPECT_EQ(db().getFolderByDelHistoryLocalePath("/deleted")->id, 1);
         QVector<SliceDownloadInfo> downloads;
         QVector<SliceUploadInfo> uploads;
@@ -231,7 +232,9 @@ TEST_F(Migration, EveryRowOfAnOldClientsFileIsSeenAgain) {
         EXPECT_EQ(skins.size(), 1);
         EXPECT_EQ(db().getHistoryVideoList(1).size(), 1);
         EXPECT_EQ(tree().fetch({1, 2, 3}).size(), 3);
-        EXPECT_EQ(tree().fetch(3)->getlocalPath(), "D:/file");
+        const auto old = tree().fetch(3).staticCast<CloudFile>();
+        EXPECT_EQ(old->getlocalPath(), "D:/file");
+        EXPECT_EQ(old->getMD5() + old->getserverFilePath(), "") << "it would be taken for the content's digest";
         EXPECT_EQ(answer("SELECT name FROM OldSettings"), "kept");
         EXPECT_GT(db().add(task("new", 2 + start)), 5);
         EXPECT_GT(tree().add(node(106, "new"), false), 3);

@@ -62,6 +62,7 @@ CloudFileBasePtr readNode(const SqlQuery& row) {
         columns().account.read.read(row, *account);
     else
         columns().folder.read.read(row, *node.staticCast<CloudFolder>());
+    if (node->type != AccountNode) dropColumnNames(*node);
     return node;
 }
 

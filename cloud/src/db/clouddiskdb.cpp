@@ -29,9 +29,30 @@ bool CloudDiskDb::bringTablesUpToDate() {
     return areUsable;
 }
 
-// Older versions knew only the row of the folder task that a task belongs to. The index over the new column
-// is made afterwards, so a file that has it has been through this. In steps, each with room for a few changes
-// only.
+namespace {
+// Of tasks that know only the folder right above them. The folders: each with the one above it.
+bool learnTops(DbBase& db, int before, int last, const QHash<QString, QString>& above) {
+    constexpr int MostLevels = 256;  // damaged rows may name each other
+    QVector<QPair<int, QString>> tops;
+    SqlQuery rows(db.db());
+    rows.run("SELECT id, plsid FROM DownUpTasks WHERE id>? AND id<=? AND ifnull(sourceId, -1)<0 AND sourceLsid=''",
+             before, last);
+    while (rows.next()) {
+        QString top = rows.stringValue(1);
+        if (!above.contains(top)) continue;
+        int level = 0;
+        while (++level < MostLevels && above.contains(above[top])) top = above[top];
+        if (level < MostLevels) tops.append({rows.intValue(0), top});
+    }
+    return !rows.hasFailed() && writeEach(db, tops, [&db](const auto& task) {
+        return db.run("UPDATE DownUpTasks SET sourceLsid=? WHERE id=?", task.second, task.first);
+    });
+}
+}  // namespace
+
+// Older versions knew only the row of the folder task that a task belongs to, and those before them only the folder right
+// above it. The index over the new column is made afterwards, so a file that has it has been through this. In steps, each
+// with room for a few changes only.
 void CloudDiskDb::learnSourceLsids() {
     SqlQuery query(db());
     if (DBUtils::isIndexExists(query, "idxDownUpSourceLsidTransfer")) return;
@@ -41,11 +62,15 @@ void CloudDiskDb::learnSourceLsids() {
         query.finish();
         return last;
     };
+    QHash<QString, QString> above;  // by each folder; nothing finds a row by its lsid yet
+    query.run("SELECT lsid, plsid FROM DownUpTasks WHERE nodeType=?", int(NodeFolder));
+    while (query.next()) above[query.stringValue(0)] = query.stringValue(1);
     int done = 0;
     for (int last = lastOfStep(done); last > done; done = last, last = lastOfStep(done))
         if (!run("UPDATE DownUpTasks SET sourceLsid=(SELECT lsid FROM DownUpTasks t2 WHERE "
                  "t2.id=DownUpTasks.sourceId) WHERE id>? AND id<=? AND sourceId>=0 AND sourceLsid=''",
-                 done, last))
+                 done, last) ||
+            !learnTops(*this, done, last, above))
             return;
 }
 

@@ -137,8 +137,7 @@ QVector<CloudFileBasePtr> DiskStoreBase::getOldCloudFileList(int listRow, int ac
         task->setlsid(lsidOfOldTask(accountId, task->id));
         task->nodeType = checkNodetype(rows.intValue(typePlace));
         task->operType = checkOpertype(task->status);
-        // What rows hold that are older than the column.
-        if (task->getserverFilePath() == "serverFilePath") task->setserverFilePath({});
+        dropColumnNames(*task);
         tasks << task;
     }
     return rows.hasFailed() ? QVector<CloudFileBasePtr>() : tasks;

@@ -143,6 +143,8 @@ QVector<CloudFileBasePtr> DiskStoreBase::getOldCloudFileList(int listRow, int ac
     return rows.hasFailed() ? QVector<CloudFileBasePtr>() : tasks;
 }
 
+bool DiskStoreBase::delOldCloudFileList(int row) { return run("DELETE FROM CloudFile WHERE id=?", row); }
+
 int DiskStoreBase::checkNodetype(int oldCode) { return nodeTypeOf(oldCode); }
 
 int DiskStoreBase::checkOpertype(int oldCode) {

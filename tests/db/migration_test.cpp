@@ -199,8 +199,8 @@ TEST_F(Migration, EveryRowOfAnOldClientsFileIsSeenAgain) {
         "(1,'a','file',3,5000000000), (1,NULL,'none',3,1), (1,'','empty',3,1), (1,'','empty',3,1);"
         "CREATE INDEX idx_unique_task ON DownUpTasks (lsid); CREATE INDEX idxUpdateTime ON DownUpTasks "
         "(size);"
-        "CREATE TABLE MountDownUpTasks (id INTEGER PRIMARY KEY, accountId INTEGER, nodeType INTEGER);"
-        "INSERT INTO MountDownUpTasks (accountId, nodeType) VALUES (1,2), (1,3);"
+        "CREATE TABLE MountDownUpTasks (id INTEGER PRIMARY KEY, accountId INTEGER, nodeType INTEGER, status "
+        "INTEGER); INSERT INTO MountDownUpTasks (accountId, nodeType, status) VALUES (1,2,4), (1,2,8), (1,3,3);"
         "CREATE TABLE DownUpTasksDelHistory (id INTEGER PRIMARY KEY, localPath TEXT);"
         "INSERT INTO DownUpTasksDelHistory (localPath) VALUES ('/deleted');"
         "CREATE TABLE SliceDownloadInfo (Id INTEGER PRIMARY KEY NOT NULL, lsid TEXT, partIndex INTEGER);"
@@ -220,8 +220,9 @@ TEST_F(Migration, EveryRowOfAnOldClientsFileIsSeenAgain) {
         const auto tasks = db().getDownUpTaskList(1, nullptr, false);
         ASSERT_EQ(tasks.size(), 5);
         EXPECT_EQ(tasks[1]->size, 5'000'000'000);
-        EXPECT_EQ(db().getMountDownUpTaskList(1).size(), 2);
-        EXPECT_EQ(answer("SELECT scanFinished FROM MountDownUpTasks WHERE nodeType=2"), "1");
+        EXPECT_EQ(db().getMountDownUpTaskList(1).size(), 3);
+        EXPECT_EQ(answer("SELECT scanFinished FROM MountDownUpTasks WHERE nodeType=2"), "1;0")
+            << "one may have been left before anybody looked into it";
         EXPECT_EQ(db().getFolderByDelHistoryLocalePath("/deleted")->id, 1);
         QVector<SliceDownloadInfo> downloads;
         QVector<SliceUploadInfo> uploads;

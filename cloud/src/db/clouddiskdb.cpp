@@ -20,11 +20,18 @@ bool CloudDiskDb::bringTablesUpToDate() {
                                          &playHistory()};
     repairUploadSlices();
     if (!tables[0]->addColumns(*this)) return false;  // without the tasks there is nothing to learn or to find
+    SqlQuery query(db());
+    const QString& mounted = mountTasks().table().name();
+    const bool knowsScans = DBUtils::isFieldExists(query, mounted, "scanFinished");
     bool areUsable = true;
     for (const TableSchema* table : tables) areUsable = table->addColumns(*this) && areUsable;
+    // Older versions looked into a folder right after storing it. One that isn't even made may have been left before that, and
+    // none of its files has come.
+    if (!knowsScans)
+        run("UPDATE " + mounted +
+            " SET scanFinished=0 WHERE nodeType=2 AND ifnull(plsid, '')='' AND status IN (1,2,3,6,7,8)");
     learnSourceLsids();
     for (const TableSchema* table : tables) table->makeIndexes(*this);
-    SqlQuery query(db());
     lsidsAreUnique = DBUtils::isIndexExists(query, "idx_unique_lsid");
     return areUsable;
 }

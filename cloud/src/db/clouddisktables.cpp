@@ -13,7 +13,7 @@ TaskColumn taskColumn(const QString& name) {
         if (column.name == name) return column;
     qFatal("no task column %s", qPrintable(name));
 }
-// Of the mounted drive: versions whose table lacks the column had looked into a folder before they stored it.
+// Of the mounted drive: older versions had looked into a folder; bringTablesUpToDate() finds those that may be left.
 TaskColumn scanOfMounted() {
     TaskColumn column = taskColumn("scanFinished");
     column.definition = "INTEGER DEFAULT 1";

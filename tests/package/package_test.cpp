@@ -39,9 +39,16 @@ TEST(Package, AHostIsBuiltFromTheInstalledFilesAlone) {
     Cloud service;
     const QByteArray bytes(300000, 'b');
     writeFile(dir.filePath("settings"), QJsonDocument(service.clientSettings()).toJson());
-    writeFile(dir.filePath("file.txt"), bytes);
-    const QByteArray listed =
-        run(build + "/outside", {dir.filePath("settings"), Cloud::Account, Cloud::Password, dir.filePath("file.txt")});
-    EXPECT_EQ(listed, "file.txt\n") << "nobody has asked for a log";
-    EXPECT_EQ(readFile(dir.filePath("file.txt.copy")), bytes);
+    // From the second run on the service has the bytes: first under this name, then under another.
+    for (const QString name : {"file.txt", "file.txt", "same.txt"}) {
+        const QString path = dir.filePath(name);
+        writeFile(path, bytes);
+        const QByteArray listed =
+            run(build + "/outside", {dir.filePath("settings"), Cloud::Account, Cloud::Password, path});
+        EXPECT_TRUE(listed.contains(name.toUtf8() + '\n')) << listed.constData();
+        EXPECT_EQ(listed.count('\n'), int(service.tree().size()))
+            << "nobody has asked for a log: " << listed.constData();
+        EXPECT_EQ(readFile(path + ".copy"), bytes);
+    }
+    EXPECT_EQ(service.tree().size(), 2u);
 }

@@ -31,12 +31,14 @@ int main(int argc, char** argv) {
     file.size = QFileInfo(path).size();
     CloudNetUploadPDSResponse upload;
     require(drive->getUploadFilePDSUrl(file, upload) == 0, "announcing the upload");
-    CloudNetUploadFilePDSRequest bytes;
-    bytes.url = upload.m_strUploadUrl;
-    bytes.taskId = upload.m_strUploadId;
-    bytes.totalSize = file.size;
-    require(drive->uploadEx(path, bytes, {}, true) == 0, "upload");
-    require(drive->uploadComplete(upload, PersonalSpace) == 0, "confirming the upload");
+    if (!upload.m_bRapidUpload && !upload.m_bExist) {  // else the service has these bytes, and all is done
+        CloudNetUploadFilePDSRequest bytes;
+        bytes.url = upload.m_strUploadUrl;
+        bytes.taskId = upload.m_strUploadId;
+        bytes.totalSize = file.size;
+        require(drive->uploadEx(path, bytes, {}, true) == 0, "upload");
+        require(drive->uploadComplete(upload, PersonalSpace) == 0, "confirming the upload");
+    }
 
     CloudContentReqBase folder;
     folder.catalogID = "/";

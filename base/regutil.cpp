@@ -1,6 +1,7 @@
 #include "base/regutil.h"
 
 #include "base/log.h"
+#include "platform/registry.h"
 
 // Keys name accounts, so they stay out of the log.
 static bool logged(bool changed, const QString& setAside) {
@@ -15,6 +16,8 @@ QString regUtil::accountKey(const QString& account) { return clientKey() + calcu
 
 QString regUtil::calculateBase64(const QString& text) { return QString::fromLatin1(text.toUtf8().toBase64()); }
 
+bool regUtil::CheckRegistryKeyExist(const QString& key) { return Registry::keyExists(key); }
+
 bool regUtil::CreateRegPathIfNotExists(const QString& key) {
     QString setAside;
     const bool exists = Registry::createKey(key, &setAside);
@@ -26,3 +29,5 @@ bool regUtil::WriteRegistryValue(const QString& key, const QString& name, const 
     const bool written = Registry::write(key, name, text, &setAside);
     return logged(written, setAside);
 }
+
+QString regUtil::ReadRegistryValue(const QString& key, const QString& name) { return Registry::read(key, name); }

@@ -57,6 +57,19 @@ DbBase::FileLock DbBase::holdFile(const QString& name, const QString& folder) {
     return {connection, std::unique_lock(*connection)};
 }
 
+bool DbBase::transaction() {
+    getReady();
+    return connection->begin();
+}
+bool DbBase::commit() { return connection->commit(); }
+bool DbBase::rollback() { return connection->rollback(); }
+bool DbBase::isTransactionLost() const { return connection->isTransactionLost(); }
+bool DbBase::flush() { return connection->flush(); }
+bool DbBase::emptyLog() { return connection->emptyLog(); }
+int DbBase::totalChanges() const { return connection->totalChanges(); }
+bool DbBase::blockExec(const QString& statement) { return run(statement); }
+bool DbBase::blockExec(SqlQuery& query, const QString& statement) { return query.blockExec(statement); }
+
 QStringList DbBase::tables() const {
     QStringList names;
     SqlQuery rows(db());

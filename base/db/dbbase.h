@@ -39,22 +39,19 @@ public:
     // wait, so nobody may call a store while holding a lock that is also taken within transactions.
     // Transactions nest. After a transaction() that gave false there is nothing to end; DbTransaction takes
     // care of that.
-    bool transaction() {
-        getReady();
-        return connection->begin();
-    }
-    bool commit() { return connection->commit(); }
-    bool rollback() { return connection->rollback(); }
+    bool transaction();
+    bool commit();
+    bool rollback();
     // The open transaction found no room, or a failing disk: nothing of it will be written.
-    bool isTransactionLost() const { return connection->isTransactionLost(); }
+    bool isTransactionLost() const;
 
     // Carries what was committed to the disk itself; until then a power cut may take back the latest.
-    bool flush() { return connection->flush(); }
+    bool flush();
     // Carries it there and gives back the room that the log of the latest changes takes.
-    bool emptyLog() { return connection->emptyLog(); }
+    bool emptyLog();
 
     // Counts the rows that this process has changed in the file; for comparing before and after.
-    int totalChanges() const { return connection->totalChanges(); }
+    int totalChanges() const;
 
     // Keeps other threads out for several statements that belong together, until the result is destroyed.
     [[nodiscard]] std::unique_lock<DbConnection> hold() const { return std::unique_lock(*connection); }
@@ -68,8 +65,8 @@ public:
     // wait for one of them that may need the database.
     bool isHeldHere() const { return connection->isHeldHere(); }
 
-    bool blockExec(const QString& statement) { return run(statement); }
-    bool blockExec(SqlQuery& query, const QString& statement) { return query.blockExec(statement); }
+    bool blockExec(const QString& statement);
+    bool blockExec(SqlQuery& query, const QString& statement);
     // One statement with a value for each "?".
     template <class... Values>
     bool run(const QString& statement, const Values&... values) {

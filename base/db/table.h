@@ -206,8 +206,9 @@ public:
                 qFatal("%s has no %s for this record", qPrintable(name()), qPrintable(column));
             set.entries.push_back({fields[place], place});
         }
-        set.insertText = QString(repeated == Repeated::IsIgnored ? "INSERT OR IGNORE" : "INSERT") + " INTO " + name() +
-                         " (" + names.join(',') + ") VALUES (" + placeholders(names.size()) + ")";
+        const QLatin1String verb(repeated == Repeated::IsIgnored ? "INSERT OR IGNORE" : "INSERT");
+        set.insertText = QStringLiteral("%1 INTO %2 (%3) VALUES (%4)")
+                             .arg(verb, name(), names.join(QLatin1Char(',')), placeholders(names.size()));
         return set;
     }
 

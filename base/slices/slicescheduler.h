@@ -12,8 +12,10 @@
 #include <mutex>
 #include <vector>
 
+#include "base/api.h"
+
 // A file's transfer, as far as the scheduler knows it.
-class ISliceTask {
+class CLOUD_API ISliceTask {
 public:
     virtual ~ISliceTask() = default;
 
@@ -22,7 +24,7 @@ public:
     virtual void updateConcurrency(int n) = 0;
 };
 
-class SliceScheduler {
+class CLOUD_API SliceScheduler {
 public:
     static SliceScheduler& download();
     static SliceScheduler& upload();

@@ -82,19 +82,19 @@ TEST_F(Migration, AnOlderTaskTableKeepsItsRowsAndLearnsTheirFolders) {
                     "taskId TEXT, size BIGINT, currentSize BIGINT, localPath TEXT, localUpdateTime INTEGER, MD5 "
                     "TEXT, "
                     "taskStartTime INTEGER, error INTEGER, upSrvFilePath TEXT, sourceId INTEGER DEFAULT -1)",
-                    "INSERT INTO DownUpTasks (accountId, lsid, name, nodeType, sourceId) VALUES "
-                    "(1,'folder','folder',2,-1), "
-                    "(1,'child','child',3,1), (1,'orphan','orphan',3,99), (1,'twice','none',3,NULL), "
-                    "(1,'twice','again',3,-5)"});
+                    "INSERT INTO DownUpTasks (accountId, lsid, plsid, name, nodeType, sourceId) VALUES "
+                    "(1,'deep','sub','deep',3,-1), (1,'sub','folder','sub',2,-1), (1,'folder','','folder',2,-1), "
+                    "(1,'child','folder','child',3,3), (1,'orphan','','orphan',3,99), (1,'twice',NULL,'none',3,NULL), "
+                    "(1,'twice','gone','again',3,-5), (1,'ring','ring','ring',2,-1)"});
     }
     for (int start = 0; start < 2; ++start) {
         close();
-        ASSERT_EQ(db().getDownUpTaskList(1, nullptr, false).size(), 5);
+        ASSERT_EQ(db().getDownUpTaskList(1, nullptr, false).size(), 8);
         EXPECT_EQ(answer("SELECT name, sourceLsid FROM DownUpTasks ORDER BY id"),
-                  "folder,;child,folder;orphan,NULL;none,;again,");
+                  "deep,folder;sub,folder;folder,;child,folder;orphan,NULL;none,;again,;ring,");
         EXPECT_EQ(answer(indexOfLsids), "idx_unique_lsid_repeated") << "every change looks a task up by it";
     }
-    EXPECT_GT(db().add(task("new")), 5);
+    EXPECT_GT(db().add(task("new")), 8);
 
     // Once the repetition is gone, the rule comes back by itself.
     db().del("twice");
@@ -199,8 +199,8 @@ TEST_F(Migration, EveryRowOfAnOldClientsFileIsSeenAgain) {
         "(1,'a','file',3,5000000000), (1,NULL,'none',3,1), (1,'','empty',3,1), (1,'','empty',3,1);"
         "CREATE INDEX idx_unique_task ON DownUpTasks (lsid); CREATE INDEX idxUpdateTime ON DownUpTasks "
         "(size);"
-        "CREATE TABLE MountDownUpTasks (id INTEGER PRIMARY KEY, accountId INTEGER, nodeType INTEGER);"
-        "INSERT INTO MountDownUpTasks (accountId, nodeType) VALUES (1,2), (1,3);"
+        "CREATE TABLE MountDownUpTasks (id INTEGER PRIMARY KEY, accountId INTEGER, nodeType INTEGER, status "
+        "INTEGER); INSERT INTO MountDownUpTasks (accountId, nodeType, status) VALUES (1,2,4), (1,2,8), (1,3,3);"
         "CREATE TABLE DownUpTasksDelHistory (id INTEGER PRIMARY KEY, localPath TEXT);"
         "INSERT INTO DownUpTasksDelHistory (localPath) VALUES ('/deleted');"
         "CREATE TABLE SliceDownloadInfo (Id INTEGER PRIMARY KEY NOT NULL, lsid TEXT, partIndex INTEGER);"
@@ -220,7 +220,9 @@ TEST_F(Migration, EveryRowOfAnOldClientsFileIsSeenAgain) {
         const auto tasks = db().getDownUpTaskList(1, nullptr, false);
         ASSERT_EQ(tasks.size(), 5);
         EXPECT_EQ(tasks[1]->size, 5'000'000'000);
-        EXPECT_EQ(db().getMountDownUpTaskList(1).size(), 2);
+        EXPECT_EQ(db().getMountDownUpTaskList(1).size(), 3);
+        EXPECT_EQ(answer("SELECT scanFinished FROM MountDownUpTasks WHERE nodeType=2"), "1;0")
+            << "one may have been left before anybody looked into it";
         EXPECT_EQ(db().getFolderByDelHistoryLocalePath("/deleted")->id, 1);
         QVector<SliceDownloadInfo> downloads;
         QVector<SliceUploadInfo> uploads;
@@ -231,7 +233,9 @@ TEST_F(Migration, EveryRowOfAnOldClientsFileIsSeenAgain) {
         EXPECT_EQ(skins.size(), 1);
         EXPECT_EQ(db().getHistoryVideoList(1).size(), 1);
         EXPECT_EQ(tree().fetch({1, 2, 3}).size(), 3);
-        EXPECT_EQ(tree().fetch(3)->getlocalPath(), "D:/file");
+        const auto old = tree().fetch(3).staticCast<CloudFile>();
+        EXPECT_EQ(old->getlocalPath(), "D:/file");
+        EXPECT_EQ(old->getMD5() + old->getserverFilePath(), "") << "it would be taken for the content's digest";
         EXPECT_EQ(answer("SELECT name FROM OldSettings"), "kept");
         EXPECT_GT(db().add(task("new", 2 + start)), 5);
         EXPECT_GT(tree().add(node(106, "new"), false), 3);

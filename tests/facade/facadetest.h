@@ -103,6 +103,28 @@ protected:
         return AsyncTaskQueue::instance()->waitUntilDone(std::chrono::seconds(30));
     }
 
+    // As after an update: the table comes from a version that didn't have these columns.
+    static void logInWithout(const QStringList& columns, const QString& table) {
+        ASSERT_EQ(disk().accountLoginOut(), 0);
+        ASSERT_TRUE(writeRows());
+        CloudDiskDb& db = *CloudDiskDb::instance();
+        QStringList names, definitions;
+        SqlQuery known(db.db());
+        known.run("PRAGMA table_info(" + table + ")");
+        while (known.next()) {
+            const QString name = known.stringValue(1);
+            if (columns.contains(name)) continue;
+            names << name;
+            definitions << name + ' ' + (name == "id" ? "INTEGER PRIMARY KEY AUTOINCREMENT" : known.stringValue(2));
+        }
+        ASSERT_TRUE(db.run("ALTER TABLE " + table + " RENAME TO Newer"));
+        ASSERT_TRUE(db.run("CREATE TABLE " + table + " (" + definitions.join(',') + ")"));
+        ASSERT_TRUE(db.run("INSERT INTO " + table + " SELECT " + names.join(',') + " FROM Newer"));
+        ASSERT_TRUE(db.run("DROP TABLE Newer"));
+        CloudDiskDb::destroy();
+        disk().loadListData();
+    }
+
 private:
     mutable std::mutex m_mutex;  // guards the two lists
     std::vector<Told> m_told;

@@ -937,6 +937,30 @@ TEST_F(HalfAddedFolder, BringsWhatAPersonHasStoppedWhenHeAsksForItAgain) {
     EXPECT_TRUE(eventually([&] { return drive.tree() == localTree(path("up")); }));
 }
 
+// Their files may have been cleared from the list or removed since, and others put beside them.
+TEST_F(MountedTransfers, AFolderThatAnOlderVersionHasTransferredIsLeftAlone) {
+    for (const char* name : {"up/a/1", "up/a/in/2"}) put(name, name);
+    ASSERT_EQ(upload({path("up/a")}), 0);
+    ASSERT_TRUE(eventually(haveAllEnded));
+    QDir().mkpath(path("down"));
+    ASSERT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    ASSERT_TRUE(eventually(haveAllEnded));
+    for (const CloudFileBasePtr& task : tasks().book().all())
+        if (task->nodeType == NodeFile) tasks().deleteDB(task->id);
+    QFile::remove(path("down/a/1"));
+    put("up/a/later", "not asked for");
+    const FileTree before = drive.tree();
+
+    logInWithout({"scanFinished"}, "MountDownUpTasks");
+    EXPECT_TRUE(haveAllEnded());
+    ASSERT_EQ(upload({put("up/next", "text")}), 0);
+    ASSERT_TRUE(eventually([&] { return drive.has("next"); }));
+    ASSERT_TRUE(eventually(haveAllEnded));
+    drive.remove("next");
+    EXPECT_EQ(drive.tree(), before);
+    EXPECT_FALSE(QFile::exists(path("down/a/1")));
+}
+
 // What a person has paused stays so; everything else goes on, also what hadn't got its tasks yet.
 TEST_F(MountedTransfers, ALoginGoesOnWithWhatWasUnderWay) {
     makeFolder(60);

@@ -395,6 +395,19 @@ TEST_F(WayDown, AnOlderVersionComesBesideTheCurrentOneAlsoAfterARestart) {
     EXPECT_TRUE(eventually([&] { return readFile(path("down/a (1).txt")) == "old"; }));
 }
 
+TEST_F(WayDown, AFolderThatAnOlderVersionHasBegunEndsWhenAllOfItHasCome) {
+    service.put("a/1.txt", "one");
+    service.put("a/b/2.txt", "two");
+    service.slow(1, {"/download", {}, 1, Requests::Always});
+    ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
+    const QString root = cache().book().roots(Direction::Down).first()->getlsid();
+    ASSERT_TRUE(eventually([&] { return cache().at(root)->scanFinished == 1; }));
+    logInWithout({"sourceId", "sourceLsid"}, "DownUpTasks");
+    service.clearFaults();
+    EXPECT_TRUE(eventually([&] { return cache().at(root)->status == STATUS_DOWN_FINISH; }));
+    EXPECT_EQ(localTree(path("down")), service.tree());
+}
+
 TEST_F(WayDown, WhoHearsOfAFileMayWaitForAnother) {
     service.put("a.txt", "a");
     service.put("b.txt", "b");

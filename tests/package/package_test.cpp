@@ -52,3 +52,10 @@ TEST(Package, AHostIsBuiltFromTheInstalledFilesAlone) {
     }
     EXPECT_EQ(service.tree().size(), 2u);
 }
+
+TEST(Package, HostsGetAllThatItsHeadersOffer) {
+    if (!sanitizerFlags().isEmpty()) GTEST_SKIP() << "the library offers the same there";
+    const QTemporaryDir dir;
+    run("cmake", {"--install", CLOUD_BUILD, "--prefix", dir.path()});
+    run(CLOUD_SCRIPTS "/check-exports", {dir.path()});
+}

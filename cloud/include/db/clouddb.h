@@ -73,7 +73,7 @@ public:
     // What the record holds now, into its row; without fields all that this kind of node has.
     bool store(const CloudFileBase& node, const QVector<int>& fields = {});
     // The rows alone; children stay.
-    bool del(int id) { return run(QStringLiteral("DELETE FROM CloudFile WHERE id=?"), id); }
+    bool del(int id);
     bool del(const QSet<int>& ids);  // all of them or none
 
     // Null when there is no such row. A folder comes with the ids of its children, every node with those of
@@ -118,11 +118,5 @@ private:
     using NodesById = QHash<int, CloudFileBasePtr>;
     bool fetchLists(SqlQuery& query, const NodesById& nodes);
     template <class... Values>
-    QVector<int> idsWhere(const QString& condition, const Values&... values) {
-        QVector<int> ids;
-        SqlQuery rows(db());
-        rows.run("SELECT id FROM CloudFile WHERE " + condition, values...);
-        while (rows.next()) ids << rows.intValue(0);
-        return rows.hasFailed() ? QVector<int>() : ids;
-    }
+    QVector<int> idsWhere(const QString& condition, const Values&... values);
 };

@@ -33,7 +33,7 @@ public:
     // The list's tasks, oldest first. A record has its old row's id, its list's row as pid, and an lsid that
     // it gets at every reading, so that a repeated import finds what it has stored.
     QVector<CloudFileBasePtr> getOldCloudFileList(int listRow, int accountId);
-    bool delOldCloudFileList(int row) { return run(QStringLiteral("DELETE FROM CloudFile WHERE id=?"), row); }
+    bool delOldCloudFileList(int row);
 
 protected:
     DiskStoreBase(const char* storeName, const QString& file, const QString& folder);

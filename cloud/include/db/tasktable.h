@@ -57,8 +57,9 @@ public:
     QSharedPointer<CloudFolder> findFolder(DbBase& db, const QString& condition, const QString& order,
                                            const Values&... values) const {
         SqlQuery rows(db.db());
-        rows.run(columns.select() + condition + " ORDER BY accountId=? DESC, nodeType=2 DESC, operType=1 DESC, " +
-                     order + " LIMIT 1",
+        rows.run(columns.select() + condition +
+                     QStringLiteral(" ORDER BY accountId=? DESC, nodeType=2 DESC, operType=1 DESC, ") + order +
+                     QStringLiteral(" LIMIT 1"),
                  values..., AccountManager::instance()->getCurrentUserID());
         auto folder = QSharedPointer<CloudFolder>::create();
         if (rows.next()) lookup.read(rows, *folder);

@@ -30,5 +30,9 @@ const QVector<int>& folderTypes();  // those of folders at the service
 // The list of finished transfers; all other folders give their oldest node first.
 bool isNewestFirst(const CloudFileBase& folder);
 
+// Rows that are older than some text columns have the columns' names there: nothing is known of that. So do those of accounts,
+// and keep it.
+void dropColumnNames(CloudFileBase& node);
+
 // A record of the class that nodes of this type have.
 CloudFileBasePtr newTreeNode(int treeType);

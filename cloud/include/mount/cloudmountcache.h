@@ -97,7 +97,7 @@ protected:
 private:
     void load(int accountId);
     QVector<FilePtr> addAll(const QVector<FilePtr>& tasks, Era era);
-    void endAll(const std::vector<CommonEnds::End*>& all);
+    void endTogether(const std::vector<CommonEnds::End*>& all);
 
     int addRow(const CloudFileBasePtr& task) override;
     bool storeRow(const CloudFileBase& task, const QVector<int>& fields) override;

@@ -17,8 +17,7 @@ public:
     static std::shared_ptr<MultiThreadFileTaskProcessor> getInstance();
 
     // As the single writer's; the download decides which of them it is.
-    void push(SingleThreadFileTaskProcessor::Write write, FileDownloader* downloader);
-    void push(QRunnable* task, FileDownloader* downloader) { workerOf(*downloader).push(task); }
+    void push(QRunnable* task, FileDownloader* downloader);
     void stop();
 
 private:

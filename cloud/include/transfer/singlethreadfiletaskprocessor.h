@@ -16,13 +16,12 @@
 
 #include "base/api.h"
 
+class FileDownloader;
 class FileWriteRunnable;
 class QRunnable;
 
 class CLOUD_API SingleThreadFileTaskProcessor {
 public:
-    using Write = std::unique_ptr<FileWriteRunnable>;
-
     // maxSize: how many buffers may wait.
     explicit SingleThreadFileTaskProcessor(unsigned maxSize);
     ~SingleThreadFileTaskProcessor();
@@ -30,11 +29,8 @@ public:
     // The process's writer, made by the first download to a hard disk.
     static std::shared_ptr<SingleThreadFileTaskProcessor> getInstance();
 
-    // Blocks while the queue is full. A write whose download is stopping, or that comes after stop(), is
-    // dropped.
-    void push(Write write);
-    // The same for any other job, which runs after what was queued before it. One that deletes itself is also deleted
-    // when it is dropped.
+    // Any job beside the downloads' own, which runs after what was queued before it. Blocks while the queue is full.
+    // After stop() it is dropped; one that deletes itself is also deleted then.
     void push(QRunnable* task);
     // Writes the batch under way, drops the rest and ends the thread.
     void stop();
@@ -55,9 +51,13 @@ public:
     static qint64 hddWriteActiveBatchElapsedMs();
 
 private:
+    friend class FileDownloader;
     using Lock = std::unique_lock<std::mutex>;
+    using Write = std::unique_ptr<FileWriteRunnable>;
     using Batch = std::vector<Write>;
 
+    // As for a job; also dropped when its download is stopping.
+    void push(Write write);
     static bool isWanted(const Write& write);
     void consumerLoop();
     Batch takeBatch(Lock& lock);

@@ -20,7 +20,7 @@ inline qint64 doneBytes(const SliceDownloadInfo& slice) { return slice.writeByte
 inline qint64 doneBytes(const SliceUploadInfo& slice) { return slice.sendBytes; }
 
 template <class Slice>
-class SliceQueue {
+class CLOUD_API SliceQueue {
 public:
     enum Claim { NoneWaiting = -1, Stopped = -2, TooManyFailures = -3, Aborted = -4 };
 
@@ -66,6 +66,8 @@ private:
 
 class CLOUD_API SliceUploadQueue : public SliceQueue<SliceUploadInfo> {
 public:
+    SliceUploadQueue() {}  // not defaulted: then "{}" would mean a list of what it consists of
+
     int getSliceUploadInfo() { return claim(); }
     void saveSliceUploadInfo(int index) { save(index); }
 };

@@ -16,8 +16,7 @@ void CloudCache::State::eachText(const CloudFileBase& node, Indexes& indexes,
     pass(indexes.byPath, node.getlocalPath());
     const auto file = dynamic_cast<const CloudFile*>(&node);
     if (!file) return;
-    // Rows that are older than the column all hold its name.
-    if (const QString md5 = file->getMD5(); md5 != "MD5") pass(indexes.byMd5, md5);
+    pass(indexes.byMd5, file->getMD5());
 }
 
 static void addText(QMultiHash<QString, int>& index, const QString& text, int id) {

@@ -62,6 +62,7 @@ CloudFileBasePtr readNode(const SqlQuery& row) {
         columns().account.read.read(row, *account);
     else
         columns().folder.read.read(row, *node.staticCast<CloudFolder>());
+    if (node->type != AccountNode) dropColumnNames(*node);
     return node;
 }
 
@@ -104,6 +105,15 @@ void CloudDb::tableAndField(int field, QString& column) {
     column = treeNodes().columnOf(field == sidAgain ? sid : field);
 }
 
+template <class... Values>
+QVector<int> CloudDb::idsWhere(const QString& condition, const Values&... values) {
+    QVector<int> ids;
+    SqlQuery rows(db());
+    rows.run("SELECT id FROM CloudFile WHERE " + condition, values...);
+    while (rows.next()) ids << rows.intValue(0);
+    return rows.hasFailed() ? QVector<int>() : ids;
+}
+
 int CloudDb::add(CloudFileBasePtr node, bool reuse) {
     if (!node || node->pid == -1) return -1;
     const auto lock = hold();
@@ -131,6 +141,8 @@ bool CloudDb::modify(int id, int field, const QVariant& value) {
 bool CloudDb::store(const CloudFileBase& node, const QVector<int>& fields) {
     return treeNodes().store(*this, node, fields.isEmpty() ? fieldsOf(node) : fields, "id");
 }
+
+bool CloudDb::del(int id) { return run("DELETE FROM CloudFile WHERE id=?", id); }
 
 bool CloudDb::del(const QSet<int>& ids) {
     DbTransaction transaction(*this);

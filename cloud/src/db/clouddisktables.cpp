@@ -13,6 +13,12 @@ TaskColumn taskColumn(const QString& name) {
         if (column.name == name) return column;
     qFatal("no task column %s", qPrintable(name));
 }
+// Of the mounted drive: older versions had looked into a folder; bringTablesUpToDate() finds those that may be left.
+TaskColumn scanOfMounted() {
+    TaskColumn column = taskColumn("scanFinished");
+    column.definition = "INTEGER DEFAULT 1";
+    return column;
+}
 
 QStringList sideFolderInsert() { return commonTaskColumns() + QStringList{"taskStartTime", "serverFilePath"}; }
 QStringList sideFileInsert() {
@@ -65,7 +71,7 @@ const TaskTable& downUpTasks() {
 const TaskTable& mountTasks() {
     static const auto& table =
         *new TaskTable("MountDownUpTasks",
-                       firstTaskColumns() + QVector<TaskColumn>{taskColumn("scanFinished"), taskColumn("thumbnailUrl"),
+                       firstTaskColumns() + QVector<TaskColumn>{scanOfMounted(), taskColumn("thumbnailUrl"),
                                                                 taskColumn("HASH"), taskColumn("localStamp"),
                                                                 taskColumn("revisionId"), taskColumn("askedAt")},
                        {

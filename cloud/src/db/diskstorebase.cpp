@@ -137,12 +137,13 @@ QVector<CloudFileBasePtr> DiskStoreBase::getOldCloudFileList(int listRow, int ac
         task->setlsid(lsidOfOldTask(accountId, task->id));
         task->nodeType = checkNodetype(rows.intValue(typePlace));
         task->operType = checkOpertype(task->status);
-        // What rows hold that are older than the column.
-        if (task->getserverFilePath() == "serverFilePath") task->setserverFilePath({});
+        dropColumnNames(*task);
         tasks << task;
     }
     return rows.hasFailed() ? QVector<CloudFileBasePtr>() : tasks;
 }
+
+bool DiskStoreBase::delOldCloudFileList(int row) { return run("DELETE FROM CloudFile WHERE id=?", row); }
 
 int DiskStoreBase::checkNodetype(int oldCode) { return nodeTypeOf(oldCode); }
 

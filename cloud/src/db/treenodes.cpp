@@ -94,6 +94,12 @@ bool isNewestFirst(const CloudFileBase& folder) {
     return folder.type == TransferListNode && folder.getname() == finishListName;
 }
 
+void dropColumnNames(CloudFileBase& node) {
+    if (node.getsharer() == "sharer") node.setsharer({});
+    if (node.getserverFilePath() == "serverFilePath") node.setserverFilePath({});
+    if (auto* const file = dynamic_cast<CloudFile*>(&node); file && file->getMD5() == "MD5") file->setMD5({});
+}
+
 CloudFileBasePtr newTreeNode(int treeType) {
     const auto make = [treeType](auto node) -> CloudFileBasePtr {
         node->type = treeType;

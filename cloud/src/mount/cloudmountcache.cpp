@@ -138,7 +138,7 @@ int CloudMountCache::modifyAll(QVector<int> ids, CloudDiskDb::Field field, const
 }
 
 Ending CloudMountCache::end(const TaskRunPtr& run, qint64 code) {
-    return m_ends.end(db(), run, code, [this](const auto& all) { endAll(all); });
+    return m_ends.end(db(), run, code, [this](const auto& all) { endTogether(all); });
 }
 
 QVector<Ending> CloudMountCache::endSent(const QVector<TaskRunPtr>& runs) {
@@ -146,11 +146,11 @@ QVector<Ending> CloudMountCache::endSent(const QVector<TaskRunPtr>& runs) {
     for (const TaskRunPtr& run : runs) ends.push_back({run, task::Ok, Ending::Over});
     std::vector<CommonEnds::End*> all;
     for (CommonEnds::End& end : ends) all.push_back(&end);
-    endAll(all);
+    endTogether(all);
     return mapped<QVector<Ending>>(ends, &CommonEnds::End::ending);
 }
 
-void CloudMountCache::endAll(const std::vector<CommonEnds::End*>& all) {
+void CloudMountCache::endTogether(const std::vector<CommonEnds::End*>& all) {
     DbTransaction transaction(db());  // a kill between the two would leave it at the wrong place
     for (CommonEnds::End* each : all) {
         const FilePtr task = each->run->task();

@@ -3,7 +3,6 @@
 #include <numeric>
 
 #include "base/async/processend.h"
-#include "filewriterunnable.h"
 #include "transfer/filedownloader.h"
 
 constexpr int processWriters = 5;
@@ -31,8 +30,8 @@ SingleThreadFileTaskProcessor& MultiThreadFileTaskProcessor::workerOf(const File
     return *workers[sum % workers.size()];
 }
 
-void MultiThreadFileTaskProcessor::push(SingleThreadFileTaskProcessor::Write write, FileDownloader* downloader) {
-    workerOf(*downloader).push(std::move(write));
+void MultiThreadFileTaskProcessor::push(QRunnable* task, FileDownloader* downloader) {
+    workerOf(*downloader).push(task);
 }
 
 void MultiThreadFileTaskProcessor::stop() {

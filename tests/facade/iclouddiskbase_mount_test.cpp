@@ -40,10 +40,13 @@ protected:
         return request;
     }
     // What a page shows of one of the lists.
-    static QJsonArray rows(int list, int start = 1, int count = 100) {
+    static QJsonObject list(int number, int start = 1, int count = 100) {
         QJsonValue page;
-        disk().h5transferListNew(user(), list, {}, start, count, page, 0, {}, 0);
-        return page.toObject()["records"].toArray();
+        disk().h5transferListNew(user(), number, {}, start, count, page, 0, {}, 0);
+        return page.toObject();
+    }
+    static QJsonArray rows(int number, int start = 1, int count = 100) {
+        return list(number, start, count)["records"].toArray();
     }
     static void stopListed(int list) {
         QVector<int> ids;
@@ -314,6 +317,68 @@ TEST_F(MountedTransfers, FoldersThatCantBeHadStandInTheListUntilSomebodyStopsThe
     }
     stopListed(2);
     EXPECT_TRUE(eventually([] { return all(Direction::Down).isEmpty(); }));
+}
+
+// A page reads its list when it is told that something has changed.
+TEST_F(MountedTransfers, ThePageSeesThatAPauseHoldsAndMayPauseWhatComesAfterIt) {
+    disk().h5SetCurrentUserId(user());
+    service.slow(50'000);
+    std::atomic<bool> isShownAsHeld{false};
+    for (int number = 1; number <= 2; number++) {
+        SCOPED_TRACE(number);
+        ASSERT_EQ(upload({put(QString("up/%1").arg(number), QByteArray(1'000'000, 'x'))}), 0);
+        ASSERT_TRUE(eventually([] { return all(Direction::Up).last()->currentSize > 0; }));
+        EXPECT_TRUE(list(1)["enablePauseAll"].toBool());
+        isShownAsHeld = false;
+        whenTold.set([&](int event, void*) {
+            if (event == EventPageMessage)
+                isShownAsHeld = tasks().book().inWork(Direction::Up).isEmpty() && list(1)["speedSum"] == "";
+        });
+        disk().pauseAll(1);
+        EXPECT_TRUE(eventually([&] { return isShownAsHeld.load(); }));
+        whenTold.set({});
+    }
+    service.clearFaults();
+    disk().startAll(1);
+    EXPECT_TRUE(eventually([&] { return haveAllEnded() && drive.tree() == localTree(path("up")); }));
+}
+
+// Everything waits then, on both drives, and only this click goes on with it.
+TEST_F(MountedTransfers, AllCanBeStartedAfterALogoutThatHasFailed) {
+    disk().h5SetCurrentUserId(user());
+    const QByteArray content(300'000, 'x');
+    drive.put("mounted", content);
+    service.put("own", content);
+    const auto unknown = [this](char byte) { return put(QString("up/") + byte, QByteArray(300'000, byte)); };
+    CloudH5DownloadRequest own = request(CloudH5DownloadRequest::File, "mounted");
+    own.sid = service.drive().id("own");
+    own.name = "own";
+    own.businessType = PersonalSpace;
+    own.pdsListing = 1;
+    const std::pair<int, std::function<int()>> requests[]{
+        {1, [&] { return upload({unknown('a')}); }},
+        {1, [&] { return uploadAll({unknown('b')}); }},
+        {2, [&] { return download(CloudH5DownloadRequest::File, "mounted", "down"); }},
+        {2, [&] { return disk().downloadEx({own}, user(), path("down"), {}); }},
+    };
+    QDir().mkpath(path("down"));
+    for (const auto& [number, ask] : requests) {
+        service.slow(20'000);
+        ASSERT_EQ(ask(), 0);
+        ASSERT_TRUE(eventually([&, number = number] { return list(number)["enablePauseAll"].toBool(); }));
+        EXPECT_FALSE(list(number)["enableStartAll"].toBool());
+        Sessions::Held busy = diskSessions().hold();
+        auto logout = std::async(std::launch::async, [] { return disk().accountLoginOut(); });
+        ASSERT_TRUE(eventually([] { return diskSessions().isAboutToEnd(); }));
+        ICloudDisk::m_isHaveNewAccountLogin = 1;
+        EXPECT_EQ(logout.get(), -1);
+        busy.reset();
+        EXPECT_TRUE(eventually([&, number = number] { return list(number)["enableStartAll"].toBool(); }));
+        service.clearFaults();
+        disk().startAll(number);
+        EXPECT_TRUE(eventually([&, number = number] { return list(number)["totalRecord"].toInt() == 0; }));
+        EXPECT_FALSE(list(number)["enableStartAll"].toBool());
+    }
 }
 
 // They go up in groups, of which each file has its own fate. Some are too large to go along.

@@ -469,16 +469,23 @@ TEST_F(MountedTransfers, NoWorkerThatHearsNothingOutlivesTheDisk) {
         testing::ExitedWithCode(7), "");
 }
 
-// Each sub-folder would wait as long as the first.
+// Each folder would wait as long as the first, also one that was asked for beside it.
 TEST_F(MountedTransfers, ASilentServiceIsNotAskedForEachFolder) {
     for (int i = 0; i < 20; i++) drive.put(QString("a/%1/file").arg(i), QByteArray::number(i));
+    QVector<CloudH5DownloadRequest> folders{request(CloudH5DownloadRequest::Folder, "a")};
+    for (int i = 0; i < 20; i++) {
+        const QString name = QString("b%1").arg(i);
+        drive.put(name + "/file", "text");
+        folders << request(CloudH5DownloadRequest::Folder, name);
+    }
+    QDir().mkpath(path("down"));
     disk().h5SetCurrentUserId(user());
     service.loseAnswer({"/file/list", {}, 4, Requests::Always});
-    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    EXPECT_EQ(disk().mountDownloadEx(folders, user(), path("down"), "down"), 0);
     EXPECT_LT(service.requests("/file/list"), 20);
     const QJsonArray listed = rows(2);
     const auto hasFailed = [](const QJsonValue& row) { return !row.toObject()["errorStr"].toString().isEmpty(); };
-    EXPECT_EQ(std::count_if(listed.begin(), listed.end(), hasFailed), 1) << "the one that was asked for";
+    EXPECT_EQ(std::count_if(listed.begin(), listed.end(), hasFailed), folders.size()) << "those that were asked for";
     service.clearFaults();
     disk().startAll(2);
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));

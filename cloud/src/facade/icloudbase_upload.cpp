@@ -15,6 +15,7 @@
 #include "facade/icloudbase.h"
 #include "foldercontents.h"
 #include "net/netclient.h"
+#include "net/patience.h"
 #include "openrequest.h"
 #include "pages/messages.h"
 #include "platform/lasting.h"
@@ -207,12 +208,22 @@ int ICloudBase::leaveOut(const OpenScan& due, const QString& path, int failure, 
     return failure;
 }
 
-// The place of a local folder at the service. Another client may have renamed, moved or deleted what the tree still has by that
-// name, so the folder above it is listed once a request. What can't be read leaves nothing at the service.
+// What can't be read leaves nothing at the service. A stop also breaks off the creation of a folder: whoever asks for it again
+// finds it, if it is there.
 int ICloudBase::findOrCreate(const QString& path, int parentId, UploadScan& scan, int& folder) {
     std::vector<DirectoryEntry> entries;
     if (const int failure = upload::whyUnreadable(path)) return failure;
     if (!listDirectory(path, entries)) return upload::whyUnlisted(path);
+    if (const qint64 failure = scan.request.outOfReach()) return int(failure);
+    const Patience patience([&scan] { return !scan.isWanted(); }, Patience::Everything, 1);
+    const int code = askForPlace(path, parentId, scan, folder);
+    if (task::isUnreachable(code)) scan.request.hasFailed(code);
+    return code;
+}
+
+// The place of a local folder at the service. Another client may have renamed, moved or deleted what the tree still has by that
+// name, so the folder above it is listed once a request.
+int ICloudBase::askForPlace(const QString& path, int parentId, UploadScan& scan, int& folder) {
     const QFileInfo local(path);
     if (!scan.listed.contains(parentId) && tree().childFolder(parentId, local.fileName()) != NoNode) {
         const qint64 code = manager().refreshDirInfo(parentId);
@@ -237,6 +248,7 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
     int folder = NoNode, code = findOrCreate(path, parentId, scan, folder);
     FolderContents contents(path, folder);
     if (code == 0 && !contents.read()) code = upload::whyUnlisted(path);
+    if (code != 0 && !scan.isWanted()) return task::StopRequested;
     if (code != 0) {
         leaveOut(due, path, code, scan);
         scan.tellFailure(parentId, path, code);

@@ -198,6 +198,8 @@ TEST_F(ClassicFacade, AnUploadAsksNobodyWhoDoesntAnswer) {
     EXPECT_LT(service.requests("/ICatalog"), Folders);
     EXPECT_EQ(uploads().size(), Folders) << "they stand as failed";
     service.clearFaults();
+    EXPECT_EQ(upload({folders.first()}), 0);
+    EXPECT_TRUE(eventually([&] { return uploads().size() == Folders - 1; })) << "what is asked for anew doesn't";
     classic().startAll(1);
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }

@@ -76,7 +76,11 @@ struct ICloudBase::UploadScan {
         request.goOn({}, scans);
         return scans;
     }
-    static QString placeOf(const QString& path, int target) { return path + '\n' + QString::number(target); }
+    static QString placeOf(const CloudFileBase& upload) {  // each request has a node of its own for its target
+        return QStringList{upload.getlocalPath(), upload.getpsid(), QString::number(upload.businessType),
+                           upload.getbusinessRootSid()}
+            .join('\n');
+    }
     void findFormer(int account, const QVector<QString>& paths) {
         for (const FilePtr& entry : tree().at(tree().uploadList(account))) {
             const QString path = entry->getlocalPath();
@@ -84,8 +88,13 @@ struct ICloudBase::UploadScan {
                 return path.startsWith(asked) && (path.size() == asked.size() || path[asked.size()] == '/');
             });
             const bool isOther = isAsked && entry->nodeType == NodeFile && QFileInfo(path).isDir();
-            if (isOther) former[placeOf(path, entry->realDownloadId)] = entry->id;
+            if (isOther) former[placeOf(*entry)] = entry->id;
         }
+    }
+    void removeFormer(int target, const QString& folder) {
+        const FilePtr asked = former.isEmpty() ? FilePtr() : tree().makeUploadNode(target, folder, {});
+        if (const int id = asked ? former.value(placeOf(*asked), NoNode) : NoNode; id != NoNode)
+            tree().delUploadList(id);
     }
     void tellFailure(int target, const QString& folder, int code) {
         if (!failedFolders) return;
@@ -255,8 +264,7 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
         return code;
     }
     pushH5LoadCurrentPage(folder);
-    if (const int former = scan.former.value(UploadScan::placeOf(path, parentId), NoNode); former != NoNode)
-        tree().delUploadList(former);
+    scan.removeFormer(parentId, path);
 
     int firstFailure = contents.firstFailure();
     OpenRequest::Scans below;

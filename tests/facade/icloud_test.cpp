@@ -186,20 +186,47 @@ TEST_F(ClassicFacade, AWalkAsksNobodyWhoDoesntAnswer) {
     EXPECT_TRUE(eventually([&] { return isIdle() && localTree(path("down")) == service.tree(); }));
 }
 
-// A silent service would hold it for a minute and a half.
-TEST_F(ClassicFacade, AStopEndsAListingThatNobodyAnswers) {
-    service.put("a/f", "text");
-    std::promise<void> hasReturned;
-    service.before({"/ICatalog"}, [end = hasReturned.get_future().share()] {
-        classic().stopAll(2, {});
-        end.wait_for(std::chrono::seconds(25));
-    });
-    QElapsedTimer timer;
-    timer.start();
-    EXPECT_NE(download({"a"}), 0);
-    EXPECT_LT(timer.elapsed(), 20000);
-    hasReturned.set_value();
-    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+TEST_F(ClassicFacade, AnUploadAsksNobodyWhoDoesntAnswer) {
+    constexpr int Folders = 20;
+    QVector<QString> folders;
+    for (int i = 0; i < Folders; ++i) {
+        put(QString("up/%1/in/f").arg(i), "text");
+        folders << path(QString("up/%1").arg(i));
+    }
+    service.loseAnswer({"/ICatalog", {}, 1, Requests::Always});
+    EXPECT_NE(upload(folders), 0);
+    EXPECT_LT(service.requests("/ICatalog"), Folders);
+    EXPECT_EQ(uploads().size(), Folders) << "they stand as failed";
+    service.clearFaults();
+    EXPECT_EQ(upload({folders.first()}), 0);
+    EXPECT_TRUE(eventually([&] { return uploads().size() == Folders - 1; })) << "what is asked for anew doesn't";
+    classic().startAll(1);
+    EXPECT_TRUE(eventually([&] { return hasArrived(); }));
+}
+
+// A silent service would hold it for minutes.
+TEST_F(ClassicFacade, AStopEndsWhatNobodyAnswers) {
+    service.put("there/f", "text");
+    put("up/a/f", "text");
+    for (const int list : {1, 2}) {
+        SCOPED_TRACE(list);
+        const auto ask = [&] { return list == 1 ? upload({path("up/a")}) : download({"there"}); };
+        std::promise<void> hasReturned;
+        service.before({"/ICatalog"}, [list, end = hasReturned.get_future().share()] {
+            classic().stopAll(list, {});
+            end.wait_for(std::chrono::seconds(25));
+        });
+        QElapsedTimer timer;
+        timer.start();
+        EXPECT_NE(ask(), 0);
+        EXPECT_LT(timer.elapsed(), 20000);
+        hasReturned.set_value();
+        EXPECT_TRUE(eventually([&] { return isIdle(); }));
+        EXPECT_EQ(ask(), 0) << "it is asked for anew";
+        EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    }
+    EXPECT_EQ(service.tree().count("a/f"), 1u);
+    EXPECT_EQ(readFile(path("down/there/f")), "text");
 }
 
 TEST_F(ClassicFacade, AFullDiskIsSaidAndEverythingWorksWhenThereIsRoom) {
@@ -340,7 +367,7 @@ TEST_F(ClassicFacade, WhoStopsEverythingDuringAScanHearsNoMoreOfIt) {
     std::atomic<int> begun{0};
     service.before({"/ICatalog", {}, 10}, [&] { begun = classic().stopAll(1, {}) + 1; });
     EXPECT_NE(upload({path("up/a")}), 0);
-    EXPECT_EQ(begun, 1);
+    EXPECT_TRUE(eventually([&] { return begun == 1; }));
     EXPECT_TRUE(eventually([&] { return isIdle(); }));
     EXPECT_LT(service.tree().size(), 40u);
     EXPECT_EQ(upload({path("up/a")}), 0);

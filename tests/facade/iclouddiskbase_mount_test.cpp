@@ -40,10 +40,13 @@ protected:
         return request;
     }
     // What a page shows of one of the lists.
-    static QJsonArray rows(int list, int start = 1, int count = 100) {
+    static QJsonObject list(int number, int start = 1, int count = 100) {
         QJsonValue page;
-        disk().h5transferListNew(user(), list, {}, start, count, page, 0, {}, 0);
-        return page.toObject()["records"].toArray();
+        disk().h5transferListNew(user(), number, {}, start, count, page, 0, {}, 0);
+        return page.toObject();
+    }
+    static QJsonArray rows(int number, int start = 1, int count = 100) {
+        return list(number, start, count)["records"].toArray();
     }
     static void stopListed(int list) {
         QVector<int> ids;
@@ -316,6 +319,68 @@ TEST_F(MountedTransfers, FoldersThatCantBeHadStandInTheListUntilSomebodyStopsThe
     EXPECT_TRUE(eventually([] { return all(Direction::Down).isEmpty(); }));
 }
 
+// A page reads its list when it is told that something has changed.
+TEST_F(MountedTransfers, ThePageSeesThatAPauseHoldsAndMayPauseWhatComesAfterIt) {
+    disk().h5SetCurrentUserId(user());
+    service.slow(50'000);
+    std::atomic<bool> isShownAsHeld{false};
+    for (int number = 1; number <= 2; number++) {
+        SCOPED_TRACE(number);
+        ASSERT_EQ(upload({put(QString("up/%1").arg(number), QByteArray(1'000'000, 'x'))}), 0);
+        ASSERT_TRUE(eventually([] { return all(Direction::Up).last()->currentSize > 0; }));
+        EXPECT_TRUE(list(1)["enablePauseAll"].toBool());
+        isShownAsHeld = false;
+        whenTold.set([&](int event, void*) {
+            if (event == EventPageMessage)
+                isShownAsHeld = tasks().book().inWork(Direction::Up).isEmpty() && list(1)["speedSum"] == "";
+        });
+        disk().pauseAll(1);
+        EXPECT_TRUE(eventually([&] { return isShownAsHeld.load(); }));
+        whenTold.set({});
+    }
+    service.clearFaults();
+    disk().startAll(1);
+    EXPECT_TRUE(eventually([&] { return haveAllEnded() && drive.tree() == localTree(path("up")); }));
+}
+
+// Everything waits then, on both drives, and only this click goes on with it.
+TEST_F(MountedTransfers, AllCanBeStartedAfterALogoutThatHasFailed) {
+    disk().h5SetCurrentUserId(user());
+    const QByteArray content(300'000, 'x');
+    drive.put("mounted", content);
+    service.put("own", content);
+    const auto unknown = [this](char byte) { return put(QString("up/") + byte, QByteArray(300'000, byte)); };
+    CloudH5DownloadRequest own = request(CloudH5DownloadRequest::File, "mounted");
+    own.sid = service.drive().id("own");
+    own.name = "own";
+    own.businessType = PersonalSpace;
+    own.pdsListing = 1;
+    const std::pair<int, std::function<int()>> requests[]{
+        {1, [&] { return upload({unknown('a')}); }},
+        {1, [&] { return uploadAll({unknown('b')}); }},
+        {2, [&] { return download(CloudH5DownloadRequest::File, "mounted", "down"); }},
+        {2, [&] { return disk().downloadEx({own}, user(), path("down"), {}); }},
+    };
+    QDir().mkpath(path("down"));
+    for (const auto& [number, ask] : requests) {
+        service.slow(20'000);
+        ASSERT_EQ(ask(), 0);
+        ASSERT_TRUE(eventually([&, number = number] { return list(number)["enablePauseAll"].toBool(); }));
+        EXPECT_FALSE(list(number)["enableStartAll"].toBool());
+        Sessions::Held busy = diskSessions().hold();
+        auto logout = std::async(std::launch::async, [] { return disk().accountLoginOut(); });
+        ASSERT_TRUE(eventually([] { return diskSessions().isAboutToEnd(); }));
+        ICloudDisk::m_isHaveNewAccountLogin = 1;
+        EXPECT_EQ(logout.get(), -1);
+        busy.reset();
+        EXPECT_TRUE(eventually([&, number = number] { return list(number)["enableStartAll"].toBool(); }));
+        service.clearFaults();
+        disk().startAll(number);
+        EXPECT_TRUE(eventually([&, number = number] { return list(number)["totalRecord"].toInt() == 0; }));
+        EXPECT_FALSE(list(number)["enableStartAll"].toBool());
+    }
+}
+
 // They go up in groups, of which each file has its own fate. Some are too large to go along.
 TEST_F(MountedTransfers, WhatBecomesOfATinyFileLeavesTheOthersAlone) {
     ASSERT_EQ(upload({put("up/first", "text")}), 0);  // the loops run from here on
@@ -404,16 +469,23 @@ TEST_F(MountedTransfers, NoWorkerThatHearsNothingOutlivesTheDisk) {
         testing::ExitedWithCode(7), "");
 }
 
-// Each sub-folder would wait as long as the first.
+// Each folder would wait as long as the first, also one that was asked for beside it.
 TEST_F(MountedTransfers, ASilentServiceIsNotAskedForEachFolder) {
     for (int i = 0; i < 20; i++) drive.put(QString("a/%1/file").arg(i), QByteArray::number(i));
+    QVector<CloudH5DownloadRequest> folders{request(CloudH5DownloadRequest::Folder, "a")};
+    for (int i = 0; i < 20; i++) {
+        const QString name = QString("b%1").arg(i);
+        drive.put(name + "/file", "text");
+        folders << request(CloudH5DownloadRequest::Folder, name);
+    }
+    QDir().mkpath(path("down"));
     disk().h5SetCurrentUserId(user());
     service.loseAnswer({"/file/list", {}, 4, Requests::Always});
-    EXPECT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
+    EXPECT_EQ(disk().mountDownloadEx(folders, user(), path("down"), "down"), 0);
     EXPECT_LT(service.requests("/file/list"), 20);
     const QJsonArray listed = rows(2);
     const auto hasFailed = [](const QJsonValue& row) { return !row.toObject()["errorStr"].toString().isEmpty(); };
-    EXPECT_EQ(std::count_if(listed.begin(), listed.end(), hasFailed), 1) << "the one that was asked for";
+    EXPECT_EQ(std::count_if(listed.begin(), listed.end(), hasFailed), folders.size()) << "those that were asked for";
     service.clearFaults();
     disk().startAll(2);
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));

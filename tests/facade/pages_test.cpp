@@ -56,6 +56,42 @@ TEST_F(Pages, ShowWhatIsUnderWayAndWhatIsDone) {
     EXPECT_EQ(disk().onH5GetTransferCountEx(-1, 0, counts, 7, "tag"), 1);
 }
 
+// Else it would go on all the same, or wait for ever behind two grey buttons.
+TEST_F(Pages, ShowAsPausedWhatARequestWasStillAskingForAtThatClick) {
+    service.put("a/f", "text");
+    CloudH5DownloadRequest folder;
+    folder.sid = service.drive().id("a");
+    folder.name = "a";
+    folder.type = CloudH5DownloadRequest::Folder;
+    folder.pdsListing = 1;
+    const QString group = (service.group("Hikers"), service.groupId("Hikers"));
+    QVector<QString> paths{put("up/a/f", "text"), put("up/b", "text")}, results;
+    paths[0] = path("up/a");
+    const std::function<int()> requests[]{
+        [&] {
+            return disk().h5UploadEx("0", user(), paths, results, GroupSpace, 0, {}, group, 0, "batch", {}, {}, 0, {},
+                                     "look", 0, {});
+        },
+        [&] { return disk().downloadEx({folder}, user(), path("down"), {}); },
+    };
+    QDir().mkpath(path("down"));
+    const char* const questions[]{"publishLocalDynamic", "/file/statsDir"};
+    for (const int list : {1, 2}) {
+        SCOPED_TRACE(list);
+        service.before({questions[list - 1]}, [list] {
+            disk().pauseAll(list);
+            EXPECT_TRUE(eventually([] { return ICloudDisk::m_asyncTransferOpInProgress == 0; }));
+        });
+        EXPECT_EQ(requests[list - 1](), 0);
+        EXPECT_TRUE(eventually([&] { return page(list)["enableStartAll"].toBool(); }));
+        EXPECT_FALSE(page(list)["enablePauseAll"].toBool());
+        disk().startAll(list);
+        EXPECT_TRUE(eventually([&] { return page(list)["totalRecord"].toInt() == 0; }));
+    }
+    EXPECT_EQ(service.group("Hikers").tree(), localTree(path("up")));
+    EXPECT_EQ(service.tree(), localTree(path("down")));
+}
+
 TEST_F(Pages, ShowNoMoreThanTheFirstTenInHandBeforeTheOthers) {
     for (int i = 0; i < 12; i++)
         cache().makeUploadNode({}, put(QString::number(i), "text"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});

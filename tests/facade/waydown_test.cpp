@@ -137,6 +137,23 @@ TEST_F(WayDown, FoldersArriveThatALogoutFindsBeingAskedFor) {
     EXPECT_TRUE(eventually([&] { return localTree(path("down")) == service.tree(); }));
 }
 
+// A silent service would hold the page up for each of them, and only for sizes that it shows.
+TEST_F(WayDown, FoldersWaitForNoSizesOnceNobodyAnswers) {
+    QVector<CloudH5DownloadRequest> folders;
+    for (int i = 0; i < 6; i++) {
+        const QString name = QString::number(i);
+        service.put(name + "/a.txt", "text");
+        folders << ask(name, CloudH5DownloadRequest::Folder);
+    }
+    const Requests sizes{"/file/statsDir", {}, 1, Requests::Always};
+    std::atomic<int> inVain{0};
+    service.before(sizes, [&] { inVain += cache().book().all().isEmpty(); });  // later their scans ask, too
+    service.loseAnswer(sizes);
+    EXPECT_EQ(disk().downloadEx(folders, user(), path("down"), {}), 0);
+    EXPECT_EQ(inVain, 1);
+    EXPECT_TRUE(eventually([&] { return localTree(path("down")) == service.tree(); }));
+}
+
 // Lists begin with the latest change: what changes meanwhile jumps over the place that has been reached.
 TEST_F(WayDown, AFileThatChangesWhileItsFolderIsListedArrives) {
     const auto put = [this](int i) { service.put(QString("a/%1").arg(i), QByteArray::number(i)); };

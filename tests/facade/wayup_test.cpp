@@ -1,4 +1,6 @@
 // Local files on their whole way to the service.
+#include <future>
+
 #include "base/results.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "service/drive.h"
@@ -121,9 +123,19 @@ TEST_F(WayUp, AFileThatIsSavedMeanwhileGoesUpAsItIsInTheEnd) {
         for (int i = 0; i < c.files; i++)
             paths << put(QString("up/%1 %2").arg(c.name).arg(i),
                          c.isKnown ? "known" : QByteArray("half of ") + c.name + char('0' + i));
+        std::promise<void> areSaved;
         service.after({c.request}, [&] {
-            for (const QString& path : paths) writeFile(path, "all of " + path.toUtf8());
+            for (const QString& path : qAsConst(paths)) {  // each in one step: half a save would be a version, too
+                const QByteArray all = "all of " + path.toUtf8();
+                QFile file(path);
+                EXPECT_TRUE(file.open(QIODevice::ReadWrite) && file.write(all) == all.size());
+            }
+            areSaved.set_value();
         });
+        // One may go ahead of the others: it doesn't end before it is saved.
+        if (c.files > 1)
+            service.before({"/file/create"},
+                           [saved = areSaved.get_future().share()] { saved.wait_for(std::chrono::seconds(5)); });
         ASSERT_EQ(uploadAll(paths), 0);
         EXPECT_TRUE(eventually([&] { return !cache().book().hasUnfinished(Direction::Up); }));
         service.clearFaults();

@@ -293,6 +293,7 @@ private:
     int scanForUpload(const OpenScan& due, UploadScan& scan);
     int scanFolder(const OpenScan& due, const QString& localPath, UploadScan& scan);
     static int findOrCreate(const QString& localPath, int parentId, UploadScan& scan, int& folder);
+    static int askForPlace(const QString& localPath, int parentId, UploadScan& scan, int& folder);
     int leaveOut(const OpenScan& due, const QString& localPath, int failure, UploadScan& scan);
     int scanAgain(const FilePtr& entry);
     int addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, const OpenScan& done, QVector<OpenScan>& below);

@@ -367,8 +367,8 @@ private:
     qint64 beginMounted(const QSharedPointer<CloudFileBase>& task, TaskScanPtr* scanOfCaller,
                         const std::function<void()>& call);
     qint64 beginMounted(const QSharedPointer<CloudFileBase>& task, TaskScanPtr* scanOfCaller = nullptr);
-    qint64 lookIntoRequested(const TaskScanPtr& scan);
-    qint64 lookIntoMounted(const TaskScanPtr& scan);
+    qint64 lookIntoRequested(const TaskScanPtr& scan, qint64 outOfReach = 0);
+    qint64 lookIntoMounted(const TaskScanPtr& scan, qint64 outOfReach = 0);  // why nobody has answered just before
     // What is asked for once more while it is on its way comes or goes as it is by now. False: it has just ended.
     static bool lookThroughAgain(TaskStore& tasks, const QSharedPointer<CloudFileBase>& folder);
     bool goOnWithMounted(const QSharedPointer<CloudFileBase>& known, qint64& code, TaskScanPtr* scanOfCaller = nullptr);

@@ -6,6 +6,7 @@
 
 #include "base/async/guarded.h"
 #include "base/files/cxfileinfo.h"
+#include "base/http/transportresult.h"
 #include "base/refused.h"
 #include "base/text/convert.h"
 #include "base/text/redact.h"
@@ -15,6 +16,7 @@
 #include "disk/cloudmanager.h"
 #include "net/businesstype.h"
 #include "net/netclient.h"
+#include "net/patience.h"
 #include "platform/lasting.h"
 #include "sharedlisting.h"
 
@@ -234,8 +236,11 @@ qint64 CloudManager::createDir(const QString& name, int parentId, int& id) {
                                    << ", continue times = " << number;
         if (code == task::ParentMissing || code == task::UnknownToClassic) return code;
         // Maybe only the answer got lost. Another request would make a second folder, or be refused for the name.
-        if (refreshDirInfo(parentId) == net::Success) id = folderThere(parentId, name);
+        const qint64 listed = refreshDirInfo(parentId);
+        if (listed == net::Success) id = folderThere(parentId, name);
         if (id != Tree::NoNode) return net::Success;
+        const Patience* const patience = Patience::ofThread();
+        if (listed == transport::TimedOut || (patience && patience->isOver())) break;  // each try would take minutes
         if (number < Tries) NetClient::pause(PauseMs);
     }
     if (code != net::Success) return code;

@@ -289,11 +289,12 @@ download::Copy download::findCopy(const QString& folder, CloudFile& asked, const
     return copy;
 }
 
-qint64 download::askTotals(CloudFolder& folder, const QString& account) {
+qint64 download::askTotals(CloudFolder& folder, const QString& account, bool* isOutOfReach) {
     const QString sid = folder.getsid();
     if (sid.isEmpty()) return 0;
     const QString user = account.isEmpty() ? cache().accountName() : account;
     const auto net = CloudNetFactory::pdsCreate(user, folder.businessType, folder.getSessionId());
+    if (isOutOfReach) *isOutOfReach = !net;
     if (!net) {
         CLOUD_LOG(level::critical) << " CloudNetFactory::pdsCreate return NULL, account = "
                                    << AccountDesensitization(user) << " businessType = " << folder.businessType
@@ -303,6 +304,7 @@ qint64 download::askTotals(CloudFolder& folder, const QString& account) {
     qint64 total = 0;
     int files = 0, folders = 0;
     const qint64 code = net->getStatsDirTotalSize(sid, total, &files, &folders);
+    if (isOutOfReach) *isOutOfReach = result::isUnreachable(code);
     if (code != 0 || total <= 0) {
         CLOUD_LOG(level::critical) << " getStatsDirTotalSize failed, err = " << code << " totalSize = " << total
                                    << " sid = " << sid << " name = " << folder.getname();

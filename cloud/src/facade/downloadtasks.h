@@ -67,7 +67,8 @@ struct Copy {
 // it replaces nothing but an old copy of the same file that nobody has written.
 Copy findCopy(const QString& folder, CloudFile& asked, const QVector<CloudFileBasePtr>& tasks);
 
-// What the service says a folder holds: its size, 0 when that isn't known.
-qint64 askTotals(CloudFolder& folder, const QString& account);
+// What the service says a folder holds: its size, 0 when that isn't known. isOutOfReach: nobody has answered, and whoever asks
+// for the next folder waits as long.
+qint64 askTotals(CloudFolder& folder, const QString& account, bool* isOutOfReach = nullptr);
 
 }  // namespace download

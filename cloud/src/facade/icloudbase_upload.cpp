@@ -15,6 +15,7 @@
 #include "facade/icloudbase.h"
 #include "foldercontents.h"
 #include "net/netclient.h"
+#include "net/patience.h"
 #include "openrequest.h"
 #include "pages/messages.h"
 #include "platform/lasting.h"
@@ -75,7 +76,11 @@ struct ICloudBase::UploadScan {
         request.goOn({}, scans);
         return scans;
     }
-    static QString placeOf(const QString& path, int target) { return path + '\n' + QString::number(target); }
+    static QString placeOf(const CloudFileBase& upload) {  // each request has a node of its own for its target
+        return QStringList{upload.getlocalPath(), upload.getpsid(), QString::number(upload.businessType),
+                           upload.getbusinessRootSid()}
+            .join('\n');
+    }
     void findFormer(int account, const QVector<QString>& paths) {
         for (const FilePtr& entry : tree().at(tree().uploadList(account))) {
             const QString path = entry->getlocalPath();
@@ -83,8 +88,13 @@ struct ICloudBase::UploadScan {
                 return path.startsWith(asked) && (path.size() == asked.size() || path[asked.size()] == '/');
             });
             const bool isOther = isAsked && entry->nodeType == NodeFile && QFileInfo(path).isDir();
-            if (isOther) former[placeOf(path, entry->realDownloadId)] = entry->id;
+            if (isOther) former[placeOf(*entry)] = entry->id;
         }
+    }
+    void removeFormer(int target, const QString& folder) {
+        const FilePtr asked = former.isEmpty() ? FilePtr() : tree().makeUploadNode(target, folder, {});
+        if (const int id = asked ? former.value(placeOf(*asked), NoNode) : NoNode; id != NoNode)
+            tree().delUploadList(id);
     }
     void tellFailure(int target, const QString& folder, int code) {
         if (!failedFolders) return;
@@ -207,12 +217,22 @@ int ICloudBase::leaveOut(const OpenScan& due, const QString& path, int failure, 
     return failure;
 }
 
-// The place of a local folder at the service. Another client may have renamed, moved or deleted what the tree still has by that
-// name, so the folder above it is listed once a request. What can't be read leaves nothing at the service.
+// What can't be read leaves nothing at the service. A stop also breaks off the creation of a folder: whoever asks for it again
+// finds it, if it is there.
 int ICloudBase::findOrCreate(const QString& path, int parentId, UploadScan& scan, int& folder) {
     std::vector<DirectoryEntry> entries;
     if (const int failure = upload::whyUnreadable(path)) return failure;
     if (!listDirectory(path, entries)) return upload::whyUnlisted(path);
+    if (const qint64 failure = scan.request.outOfReach()) return int(failure);
+    const Patience patience([&scan] { return !scan.isWanted(); }, Patience::Everything, 1);
+    const int code = askForPlace(path, parentId, scan, folder);
+    if (task::isUnreachable(code)) scan.request.hasFailed(code);
+    return code;
+}
+
+// The place of a local folder at the service. Another client may have renamed, moved or deleted what the tree still has by that
+// name, so the folder above it is listed once a request.
+int ICloudBase::askForPlace(const QString& path, int parentId, UploadScan& scan, int& folder) {
     const QFileInfo local(path);
     if (!scan.listed.contains(parentId) && tree().childFolder(parentId, local.fileName()) != NoNode) {
         const qint64 code = manager().refreshDirInfo(parentId);
@@ -237,14 +257,14 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
     int folder = NoNode, code = findOrCreate(path, parentId, scan, folder);
     FolderContents contents(path, folder);
     if (code == 0 && !contents.read()) code = upload::whyUnlisted(path);
+    if (code != 0 && !scan.isWanted()) return task::StopRequested;
     if (code != 0) {
         leaveOut(due, path, code, scan);
         scan.tellFailure(parentId, path, code);
         return code;
     }
     pushH5LoadCurrentPage(folder);
-    if (const int former = scan.former.value(UploadScan::placeOf(path, parentId), NoNode); former != NoNode)
-        tree().delUploadList(former);
+    scan.removeFormer(parentId, path);
 
     int firstFailure = contents.firstFailure();
     OpenRequest::Scans below;

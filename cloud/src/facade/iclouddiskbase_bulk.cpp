@@ -26,8 +26,9 @@ static QVector<int> mountedTransfers(Direction direction, int userId) {
     return idsOf(unfinished(CloudMountCache::instance()->book().tops(direction), userId));
 }
 // First: it also means what requests are still asking for.
-static void clickAllMounted(Direction direction, bool isPause) {
-    CloudMountCache::instance()->book().clickAll(direction, isPause);
+static void clickOnAll(Direction direction, bool isPause) {
+    for (TaskBook* const book : {&cache().book(), &CloudMountCache::instance()->book()})
+        book->clickAll(direction, isPause);
 }
 
 namespace {
@@ -55,7 +56,7 @@ private:
 int ICloudDiskBase::startUploadAll() {
     const int userId = m_h5currentUserId;
     queues().setPauseUploadAll(false);
-    clickAllMounted(Direction::Up, false);
+    clickOnAll(Direction::Up, false);
     m_bulk->inTurn(1,
                    [this, userId, progress = std::make_shared<Progress>("startUploadAll async", " start")]() mutable {
                        startUpload(unfinished(Direction::Up, userId), false);
@@ -69,7 +70,7 @@ int ICloudDiskBase::startUploadAll() {
 int ICloudDiskBase::pauseUploadAll() {
     const int userId = m_h5currentUserId;
     queues().setPauseUploadAll(true);
-    clickAllMounted(Direction::Up, true);
+    clickOnAll(Direction::Up, true);
     ResetListUI(41, 7);
     m_bulk->inTurn(1,
                    [this, userId, progress = std::make_shared<Progress>("pauseUploadAll async", " start")]() mutable {
@@ -84,7 +85,7 @@ int ICloudDiskBase::pauseUploadAll() {
 int ICloudDiskBase::startDownAll() {
     const int userId = m_h5currentUserId;
     const Progress progress("startDownAll sync");
-    clickAllMounted(Direction::Down, false);
+    clickOnAll(Direction::Down, false);
     startDown(unfinished(Direction::Down, userId), false);
     startDown(mountedTransfers(Direction::Down, userId), true);
     return 0;
@@ -93,7 +94,7 @@ int ICloudDiskBase::startDownAll() {
 int ICloudDiskBase::pauseDownAll() {
     const int userId = m_h5currentUserId;
     const Progress progress("pauseDownAll sync");
-    clickAllMounted(Direction::Down, true);
+    clickOnAll(Direction::Down, true);
     pauseDown(unfinished(Direction::Down, userId), false);
     pauseDown(mountedTransfers(Direction::Down, userId), true);
     return 0;

@@ -17,6 +17,26 @@
 #include "transfer/targetfolder.h"
 #include "transferbatch.h"
 
+// How much a folder holds is learnt again when it is looked through: nobody waits for that once the service is out of reach.
+static FilePtr nodeWithTotals(const CloudH5DownloadRequest& request, int accountId, int pid, bool& isOutOfReach) {
+    const FilePtr node = download::nodeOf(request, accountId, pid);
+    if (!node) {
+        CLOUD_LOG(level::critical) << " sid = " << request.sid << ", name = " << request.name
+                                   << " cache type is error.";
+        return node;
+    }
+    node->notifyFlag = request.notifyFlag;
+    commands::openSafeBox(cache().accountOf(*node), request.businessType, request.sessionId);
+    if (const auto folder = node.dynamicCast<CloudFolder>()) {
+        const bool isKnown = !isOutOfReach && download::askTotals(*folder, request.account, &isOutOfReach) > 0;
+        if (!isKnown && request.size > 0) {
+            folder->size = request.size;
+            folder->fixedTotalSize = request.size;
+        }
+    }
+    return node;
+}
+
 int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& dir,
                                const QString& sessionId) {
     CLOUD_LOG_PLAIN(level::info) << "start, dir = " << dir;
@@ -32,11 +52,11 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
 
     QVector<FilePtr> nodes, files, added, folders, refused;
     {
-        // How much a folder holds is learnt again when it is looked through.
         const Patience patience([&] { return isStopped() || diskSessions().isAboutToEnd(); }, Patience::Harmless, 1);
+        bool isOutOfReach = false;
         for (CloudH5DownloadRequest request : requests) {
             if (!sessionId.isEmpty()) request.sessionId = sessionId;
-            genDownNode(request, accId, -1, {}, nodes);
+            if (const FilePtr node = nodeWithTotals(request, accId, -1, isOutOfReach)) nodes.append(node);
         }
     }
     chooseForDownloads(dir);
@@ -152,20 +172,7 @@ int ICloudDiskBase::addDownload(FilePtr& node, bool enqueue, int openMode, Era e
 
 int ICloudDiskBase::genDownNode(CloudH5DownloadRequest& request, int accountId, int pid, const QString&,
                                 QVector<FilePtr>& out) {
-    const FilePtr node = download::nodeOf(request, accountId, pid);
-    if (!node) {
-        CLOUD_LOG(level::critical) << " sid = " << request.sid << ", name = " << request.name
-                                   << " cache type is error.";
-        return 0;
-    }
-    node->notifyFlag = request.notifyFlag;
-    commands::openSafeBox(cache().accountOf(*node), request.businessType, request.sessionId);
-    if (const auto folder = node.dynamicCast<CloudFolder>()) {
-        if (download::askTotals(*folder, request.account) <= 0 && request.size > 0) {
-            folder->size = request.size;
-            folder->fixedTotalSize = request.size;
-        }
-    }
-    out.append(node);
+    bool isOutOfReach = false;
+    if (const FilePtr node = nodeWithTotals(request, accountId, pid, isOutOfReach)) out.append(node);
     return 0;
 }

@@ -142,6 +142,8 @@ int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid,
     groupH5transferListResponseNew(1, count, type, ids, records, 0);
     noteSpeed(type == UploadList, totals.speed, totals.remaining, totals.total);
     if (type == UploadList && !isTop) addPage(totals, ids);
+    if (!isTop && mustBeStarted(cache.book(), type == UploadList ? Direction::Up : Direction::Down))
+        totals.canStart |= totals.canPause;
     const QString busy = !totals.canPause       ? QString()
                          : type == UploadList   ? QStringLiteral("上传中")
                          : type == DownloadList ? QStringLiteral("下载中")

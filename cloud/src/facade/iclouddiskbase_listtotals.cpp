@@ -57,12 +57,17 @@ int ICloudDiskBase::groupH5transferListGetAll(int userId, int type, qint64& spee
     if (type != UploadList && type != DownloadList) return 0;
     const bool isUpload = type == UploadList;
     const Direction direction = isUpload ? Direction::Up : Direction::Down;
-    const TaskBook& mountedBook = CloudMountCache::instance()->book();
-    TaskBook::TopSums sums = cache().book().topSums(userId, direction);
+    const TaskBook &book = cache().book(), &mountedBook = CloudMountCache::instance()->book();
+    TaskBook::TopSums sums = book.topSums(userId, direction);
     const TaskBook::TopSums mounted = mountedBook.topSums(userId, direction);
+    const auto canStart = [direction](const TaskBook& of, const TaskBook::TopSums& its) {
+        return its.startable > 0 || (its.pausable > 0 && mustBeStarted(of, direction));
+    };
+    enableStartAll = canStart(book, sums) || canStart(mountedBook, mounted);
+    const bool isPaused = isUpload && TaskQueueManager::instance()->isPauseUploadAll();  // on the disk alone
+    enablePauseAll = mounted.pausable > 0 || (sums.pausable > 0 && !isPaused);
     for (int TaskBook::TopSums::*count :
-         {&TaskBook::TopSums::tasks, &TaskBook::TopSums::busy, &TaskBook::TopSums::pausing,
-          &TaskBook::TopSums::startable, &TaskBook::TopSums::pausable})
+         {&TaskBook::TopSums::tasks, &TaskBook::TopSums::busy, &TaskBook::TopSums::pausing})
         sums.*count += mounted.*count;
     sums.total += mounted.total;
     sums.left += mounted.left;
@@ -75,7 +80,7 @@ int ICloudDiskBase::groupH5transferListGetAll(int userId, int type, qint64& spee
     }
     QString text;
     qint64 speed = 0;
-    for (const FilePtr& file : filesInWork(cache().book(), direction)) {
+    for (const FilePtr& file : filesInWork(book, direction)) {
         if (file->accountId != userId) continue;
         calcuSpeed(file, text, speed);
         speedSum += speed;
@@ -86,8 +91,6 @@ int ICloudDiskBase::groupH5transferListGetAll(int userId, int type, qint64& spee
     totalBytes += sums.total;
     remainingBytes += sums.left;
     idle = !sums.busy && !sums.pausing;
-    enableStartAll = sums.startable > 0;
-    enablePauseAll = sums.pausable > 0 && !(isUpload && TaskQueueManager::instance()->isPauseUploadAll());
     (isUpload ? m_lastUploadSpeed : m_lastDownloadSpeed) = speedSum;
     (isUpload ? m_lastUploadSpeedTick : m_lastDownloadSpeedTick) = nowMs();
     return 0;

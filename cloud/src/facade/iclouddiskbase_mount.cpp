@@ -188,9 +188,13 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
         pushTransferListError(code, 0, 0);  // a folder stands in the list as failed
         break;
     }
-    // As for uploads: all have their rows by now.
-    for (const TaskScanPtr& scan : qAsConst(scans))
-        if (const int code = int(lookIntoRequested(scan)); isLoss(code)) loss = code;
+    // As for uploads: all have their rows by now. Once nobody answers, the others have failed for that: each would wait as long.
+    qint64 outOfReach = 0;
+    for (const TaskScanPtr& scan : qAsConst(scans)) {
+        const qint64 code = lookIntoRequested(scan, outOfReach);
+        if (isLoss(int(code))) loss = int(code);
+        if (task::isUnreachable(code)) outOfReach = code;
+    }
     drive().endRequest(seqNo, isWhole);
     TaskMountProcessThread::tellOfBatch(seqNo);
     pages::resetLists();
@@ -280,8 +284,8 @@ qint64 ICloudDiskBase::beginMounted(const FilePtr& task, TaskScanPtr* scanOfCall
     return beginMounted(task, scanOfCaller, [&task] { drive().book().call({task->getlsid()}); });
 }
 
-qint64 ICloudDiskBase::lookIntoRequested(const TaskScanPtr& scan) {
-    const qint64 code = lookIntoMounted(scan);
+qint64 ICloudDiskBase::lookIntoRequested(const TaskScanPtr& scan, qint64 outOfReach) {
+    const qint64 code = lookIntoMounted(scan, outOfReach);
     if (code != task::ScanBrokenOff) return code;
     // Who is about to leave doesn't wait for it: the rest comes after his next login, and also when he stays after all.
     const Sessions::Held session = diskSessions().hold();
@@ -292,7 +296,7 @@ qint64 ICloudDiskBase::lookIntoRequested(const TaskScanPtr& scan) {
     return isLeftToLogin || !isStopped ? task::Ok : task::StopRequested;
 }
 
-qint64 ICloudDiskBase::lookIntoMounted(const TaskScanPtr& scan) {
+qint64 ICloudDiskBase::lookIntoMounted(const TaskScanPtr& scan, qint64 outOfReach) {
     const auto folder = scan->folder().staticCast<CloudFolder>();
     const bool isUpload = folder->operType == OperUpload;
     const auto found = [this, isUpload](const QVector<FilePtr>& tasks) {
@@ -301,8 +305,9 @@ qint64 ICloudDiskBase::lookIntoMounted(const TaskScanPtr& scan) {
     const ScanRules rules{drive(), *CloudMountPDSManager::instance(), Links::Followed, true, found};
     // The listings have one of their own, but not the login before them, for which a logout would have to wait.
     const Patience patience([&scan] { return scan->isRevoked(); }, Patience::Harmless, 1);
-    qint64 code =
-        task::codeOf([&] { return isUpload ? scanUpload(rules, folder, scan) : scanDownload(rules, folder, scan); });
+    qint64 code = outOfReach ? outOfReach : task::codeOf([&] {
+        return isUpload ? scanUpload(rules, folder, scan) : scanDownload(rules, folder, scan);
+    });
     if (code == task::Ok && !drive().rows().flush()) code = task::DiskFull;
     if (code != task::Ok && scan->isRevoked()) code = task::ScanBrokenOff;
     drive().book().endScan(scan, code);

@@ -64,6 +64,10 @@ bool isSafeBox(const CloudFileBase& task) {
     return task.businessType == SafeBoxSpace || task.businessType == SafeBoxPds;
 }
 
+bool mustBeStarted(const TaskBook& book, Direction direction) {
+    return book.isShut(direction == Direction::Up ? Gate::ClearUp : Gate::ClearDown) && !book.isShut(Gate::Loading);
+}
+
 bool isSettledUploadFolder(const FilePtr& task) {
     const auto folder = task.dynamicCast<CloudFolder>();
     if (!folder || !isRootFolder(task, OperUpload) || folder->scanFinished != 1) return false;

@@ -2,6 +2,7 @@
 // What the transfer list's rows, totals and buttons ask of a task. All are pure looks at its record and at the task book; a
 // null record gives false or 0.
 #include "cache/pagerank.h"
+#include "cache/taskbook.h"
 #include "pages/transferlists.h"
 
 namespace listedtasks {
@@ -27,6 +28,8 @@ bool holdsPausedUpload(const FilePtr& task);
 bool isUploadPausing(const FilePtr& task);
 bool isUploadPausable(const FilePtr& task);
 bool isSafeBox(const CloudFileBase& task);
+// After a logout that was given up: what waits there goes on only when somebody starts it.
+bool mustBeStarted(const TaskBook& book, Direction direction);
 
 // Folders at the top that have ended, but not all of them well.
 bool isSettledUploadFolder(const FilePtr& task);

@@ -42,6 +42,11 @@ bool isUpTo(qint64 size, int id) {
     return file && file->size <= size && fileStamp(file->getlocalPath()).size <= size;  // it may have grown
 }
 
+// Also that a pause holds: until then the page shows that the file is on its way.
+bool isNews(const QVector<Ending>& endings) {
+    return endings.contains(Ending::Finished) || endings.contains(Ending::Released);
+}
+
 void tellSent(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings) {
     for (int i = 0; i < runs.size(); i++) {
         if (endings[i] != Ending::Finished) continue;
@@ -50,7 +55,7 @@ void tellSent(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings) {
         facade().pushH5MountLoadCurrentPage(file->id);
         if (file->businessType == SafeBoxSpace) drive().delFinishList(file->id);
     }
-    if (endings.contains(Ending::Finished)) facade().h5PushTransferCount();
+    if (isNews(endings)) facade().h5PushTransferCount();
 }
 
 void leaveToOthers(const TaskRunPtr& run) {
@@ -223,7 +228,7 @@ void tellMountedDownloads(const QVector<TaskRunPtr>& runs, const QVector<Ending>
         if (endings[i] == Ending::Finished && runs[i]->task()->businessType == SafeBoxSpace)
             drive().delFinishList(runs[i]->task()->id);
     if (endings.contains(Ending::Finished)) RefreshCloudFolderUI();
-    if (!batches.isEmpty()) facade().h5PushTransferCount();
+    if (!batches.isEmpty() || isNews(endings)) facade().h5PushTransferCount();
 }
 
 void TaskMountProcessThread::tellOfBatch(const QString& seqNo) {

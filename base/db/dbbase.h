@@ -43,7 +43,7 @@ public:
         getReady();
         return connection->begin();
     }
-    bool commit() { return connection->commit(); }
+    [[nodiscard]] bool commit() { return connection->commit(); }
     bool rollback() { return connection->rollback(); }
     // The open transaction found no room, or a failing disk: nothing of it will be written.
     bool isTransactionLost() const { return connection->isTransactionLost(); }
@@ -107,7 +107,7 @@ public:
     DbTransaction& operator=(const DbTransaction&) = delete;
 
     bool hasBegun() const { return level > 0; }
-    bool commit();
+    [[nodiscard]] bool commit();
     // Undoes the levels that were begun inside and never ended.
     void endInner() { endTo(level); }
 

@@ -63,6 +63,12 @@ protected:
         QDir().mkpath(path("down"));
         return classic().downloadEx(requests, account, path("down"));
     }
+    // The folder in the one that is asked for stands as failed then.
+    void failBelow(const std::function<int()>& request) {
+        service.refuse("9999", {"/ICatalog", {}, 2, Requests::Always});
+        EXPECT_NE(request(), 0);
+        service.clearFaults();
+    }
     QVector<int> uploads() const { return tree().uploadList(account); }
     // Each local file once, however often it was asked for, stopped and begun again.
     bool hasArrived() { return isIdle() && service.tree() == localTree(path("up")); }
@@ -238,6 +244,48 @@ TEST_F(ClassicFacade, WhatADiskThatFillsUpLeavesOutComesAfterTheNextLogin) {
     classic().refreshAccount(Cloud::Account);
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
     EXPECT_TRUE(eventually(hasFoundAll));
+}
+
+TEST_F(ClassicFacade, AFolderThatHadFailedStaysInItsListUntilThereIsRoomForItsSearch) {
+    put("up/a/b/f", "text");
+    service.put("there/b/f", "text");
+    failBelow([&] { return upload({path("up/a")}); });
+    failBelow([&] { return download({"there"}); });
+    const auto standAsFailed = [&] {
+        const auto entries = tree().at(uploads() + tree().downloadList(account));
+        return entries.size() == 2 && std::all_of(entries.begin(), entries.end(),
+                                                  [](const auto& entry) { return entry->error == task::DiskFull; });
+    };
+    {
+        const FullDisk full;
+        classic().startAll(1);
+        classic().startAll(2);
+        EXPECT_TRUE(eventually(standAsFailed));
+    }
+    classic().startAll(1);
+    classic().startAll(2);
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_EQ(service.read("a/b/f"), "text");
+    EXPECT_TRUE(QFileInfo::exists(path("down/there/b/f")));
+}
+
+// A worker has just begun, and waits for the tables.
+TEST_F(ClassicFacade, AFolderThatHadFailedAndIsStartedRightBeforeTheEndGoesOnAfterIt) {
+    put("up/a/b/f", "text");
+    failBelow([&] { return upload({path("up/a")}); });
+    TaskBook& book = tree().entries().book();
+    std::thread end;
+    {
+        const auto step = CloudDb::instance()->hold();
+        classic().startAll(1);
+        ASSERT_TRUE(eventually([&] { return !book.inWork(Direction::Up).isEmpty(); }));
+        end = std::thread([] { ICloud::destroy(); });
+        EXPECT_TRUE(eventually([&] { return book.isShut(Gate::ClearUp); }));
+    }
+    end.join();
+    restart();
+    classic();
+    EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
 TEST_F(ClassicFacade, WhatFoundNoRoomIsWrittenWithoutTheHostsDoing) {

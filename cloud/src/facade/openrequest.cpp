@@ -155,5 +155,6 @@ void OpenRequest::replace(const OpenScan& done, Scans& found) {
         scan.isHeld = isHeld;
         scan.id = openScans().insert(store(), scan);
     }
-    transaction.commit();
+    if (transaction.commit()) return;
+    for (OpenScan& scan : found) scan.id = -1;  // nothing of it has been noted
 }

@@ -47,7 +47,7 @@ private:
     void await(const std::function<int()>& request, const QString& about);
     [[noreturn]] void leaveRequest();
     void takeRest(const Ask& ask);
-    void watchClassic(const QStringList& paths, const Ask& ask);
+    void watchClassic(const std::function<Tasks()>& find, const Ask& ask);
     void watchNew(int count, const Ask& ask);
     Tasks goneOf(const QVector<QString>& paths) const;
 

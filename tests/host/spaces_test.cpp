@@ -80,6 +80,23 @@ TEST_P(HostSpaces, FilesComeAndGo) {
     EXPECT_TRUE(drive.has("tree/a.txt"));
 }
 
+struct HostDamaged : HostSpaces {};
+TEST_P(HostDamaged, AFileWithAWrongByteHasNotArrived) {
+    Drive drive = shared();
+    drive.put("film", noise(3_MiB, 1));
+    drive.put("note", "text");
+    QDir(home.path()).mkdir("back");
+    service.damage({{}, {}, 1, Requests::Always});
+    inSpace({"get", "film", "note", "back"}, Failure::General, "note");
+    EXPECT_FALSE(QFile::exists(path("back/film")) || QFile::exists(path("back/note")));
+    service.clearFaults();
+    inSpace({"get", "film", "note", "back"});
+    EXPECT_EQ(localTree(path("back")), drive.tree());
+}
+
+INSTANTIATE_TEST_SUITE_P(Every, HostDamaged,
+                         testing::Values("personal", "safe", "family:Miller", "group:Miller", "mount", "classic"));
+
 struct HostKilled : HostSpaces {};
 
 // With what has come into the folder since.
@@ -120,6 +137,29 @@ TEST_P(HostKilled, AFileByItselfGoesOnAfterAPause) {
     inSpace({"pause"}, 0, "paused");
     inSpace({"get", "film", "back"}, 0, "downloaded");
     EXPECT_EQ(localTree(path("back")), drive.tree());
+}
+
+// Whatever becomes of other transfers, also of one that goes up from where it comes to.
+TEST_P(HostKilled, AFileIsWaitedForWhileAnotherTerminalHoldsIt) {
+    Drive drive = shared();
+    drive.put("film", noise(20_MiB, 1));
+    drive.put("below/note", "text");
+    write("gone", noise(20_MiB, 2));
+    write("back/film", noise(20_MiB, 3));
+    killAfter(5_MiB, {"put", "gone", "back/film", "/below"});
+    QFile::remove(path("gone"));
+    service.slow(1_MiB);
+    QProcess process;
+    start(process, call({"get", "film", "back"}), config);
+    const QDeadlineTimer limit(120000);
+    while (service.requests("/download/") == 0 && !limit.hasExpired()) QThread::msleep(2);
+    inSpace({"pause", "film"}, 0, "paused");
+    EXPECT_FALSE(process.waitForFinished(2000));
+    service.clearFaults();
+    inSpace({"start", "film"});
+    const Outcome outcome = finish(process);
+    EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
+    EXPECT_TRUE(outcome.output.contains("downloaded film")) << outcome.output.toStdString();
 }
 
 // Who would remove the folder now has no other copy of the film.

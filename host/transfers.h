@@ -62,6 +62,12 @@ private:
     QStringList adviceOnFolders() const;
     bool reportEnded();
     void report(const Task& task);
+    struct Folder {
+        qint64 size = 0;        // of what has arrived
+        QSet<QString> missing;  // lsids of what has ended without that
+    };
+    Folder* folderOf(const Task& task);
+    void reportFolders() const;
     QString nameAtService(const CloudFileBase& sent) const;
 
     Workplace place;
@@ -70,6 +76,7 @@ private:
     RemoteDrive::Item targetFolder;           // where things were put
     QSet<QString> asked;                      // lsids of what this process was asked for
     QMap<QString, Task> watched;              // by lsid: whatever has run here and hasn't ended yet
+    QMap<QString, Folder> folders;            // by path: those asked for that have no task, but one for each file
     QSet<QString> givenUp;                    // lsids of those in which somebody has stopped something
     QSet<QString> held;  // of what was asked for again: lsids of those that start after the request
     std::function<Tasks()> findMade = [] { return Tasks(); };  // what the library has made of the request so far

@@ -175,6 +175,8 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
     startHeld();
     const auto ask = [&] { upload(wanted); };
     if (!isClassic) return watchNew(wanted.size(), ask);
+    for (const QString& path : qAsConst(wanted))
+        if (QFileInfo(path).isDir()) folders[path] = {};
     const auto find = [wanted] {
         Tasks found;
         for (const QString& path : wanted) found += classictasks::uploadsOf(path);
@@ -224,6 +226,8 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
     startHeld();
     const auto ask = [&] { download(wanted); };
     if (!isClassic) return watchNew(wanted.size(), ask);
+    for (const CloudH5DownloadRequest& request : qAsConst(wanted))
+        if (request.type == CloudH5DownloadRequest::Folder) folders[target + '/' + safeLocalName(request.name)] = {};
     const auto find = [wanted, target] {
         Tasks found;
         for (const CloudH5DownloadRequest& request : wanted) found += classictasks::downloadsOf(request.sid, target);

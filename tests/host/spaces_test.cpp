@@ -337,6 +337,46 @@ TEST_F(HostAtWork, WhatIsStillToBeFoundIsWaitedFor) {
     EXPECT_EQ(service.read("other/in/deep"), "other");
 }
 
+// What an earlier process was asked for is found while the next one asks for something else.
+TEST_F(HostAtWork, WhatIsFoundMeanwhileBelongsToNoOtherRequest) {
+    write("tree/in/deep", "deep");
+    service.mounted().put("a/film", "text");
+    QDir(home.path()).mkdir("back");
+    QProcess killed;
+    service.before({"ICatalog"}, [&] { ::kill(pid_t(killed.processId()), SIGKILL); });
+    start(killed, {"--space", "classic", "put", "tree"}, config);
+    EXPECT_EQ(finish(killed).code, -1);
+    service.clearFaults();
+    const QDeadlineTimer limit(20000);
+    std::atomic<bool> isAsked{false};
+    service.before({"ICatalog"}, [&] {
+        while (!isAsked && !limit.hasExpired()) QThread::msleep(2);
+    });
+    service.before({"/file/list", {}, 2, 1}, [&] {
+        isAsked = true;
+        while (service.tree().count("tree/in/deep") == 0 && !limit.hasExpired()) QThread::msleep(2);
+    });
+    const Outcome outcome = run({"--space", "mount", "get", "a", "back"}, config);
+    EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
+    EXPECT_FALSE(limit.hasExpired());
+}
+
+// It has tasks only for the files in it.
+TEST_F(HostAtWork, AFolderOfTheClassicTreeIsToldInOneLine) {
+    for (int i = 0; i < 4; ++i) write(QString("tree/%1/%1").arg(i), QByteArray::number(i));
+    QDir(home.path()).mkdir("back");
+    const QStringList put{"--space", "classic", "put", "tree"}, get{"--space", "classic", "get", "tree", "back"};
+    for (const QStringList& arguments : {put, put, get}) {  // the second time nothing is sent
+        const Outcome outcome = run(arguments, config);
+        EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
+        EXPECT_EQ(outcome.output, QString(arguments == get ? "downloaded" : "uploaded  ") + " tree, 4 bytes\n");
+    }
+    write("tree/bad: 5", "5");
+    const Outcome outcome = run(put, config);
+    EXPECT_NE(outcome.code, 0);
+    EXPECT_FALSE(outcome.output.contains("uploaded")) << outcome.output.toStdString();
+}
+
 // Its lists show nothing of that any more, nor of what was still to be found.
 TEST_F(HostAtWork, WhatIsStoppedAfterAKillIsMissing) {
     const struct {

@@ -420,10 +420,11 @@ int ICloudBase::scanAgain(const FilePtr& entry) {
         const auto step = CloudDb::instance()->hold();
         DbTransaction transaction(*CloudDb::instance());  // after a kill one of them is there, so that it goes up once
         scans = scan.begin(entry->realDownloadId, {entry->getlocalPath()});
-        isNoted = scans.first().id != NoNode && CloudDb::instance()->del(entry->id) && transaction.commit();
+        const bool isWanted = scans.first().id != NoNode && !run->isRevoked();
+        isNoted = isWanted && CloudDb::instance()->del(entry->id) && transaction.commit();
         if (isNoted) tree().delUploadList(entry->id);
     }
-    if (!isNoted) {  // no room for the note, or the façade ends: then it goes on after the next start
+    if (!isNoted) {  // no room for the note, somebody holds it, or the façade ends: then it goes on after the next start
         run->end(task::DiskFull);
         RefreshListUI(41, 7);
         return task::DiskFull;

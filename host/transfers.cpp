@@ -59,11 +59,19 @@ static void print(const char* outcome, const QString& what, qint64 size) {
 
 // Null: it doesn't lie in one.
 Transfers::Folder* Transfers::folderOf(const Task& task) {
-    const bool isOfAsked = !folders.isEmpty() && (task->operType == OperUpload) == !targetFolder.isNull() &&
-                           TaskKeeper::of(task).kind() == askedDrive->keeper();
+    const bool isUpload = task->operType == OperUpload;
+    const bool isOfTree = task->realDownloadId != -1;  // also of one that was stopped or cleared, which no keeper has
+    const bool isOfAsked =
+        isOfTree && askedDrive && askedDrive->keeper() == TaskKeeper::Classic && isUpload == !targetFolder.isNull();
     if (!isOfAsked) return nullptr;
+    const QString path = task->getlocalPath();
+    if (!isUpload) {  // what was there before may have given the folder another name
+        const int end = path.indexOf('/', task->getdownRootDir().size() + 1);
+        const bool isInFolder = end != -1 || task->nodeType == NodeFolder;
+        return isInFolder && asked.contains(task->getlsid()) ? &folders[path.left(end)] : nullptr;
+    }
     for (auto folder = folders.begin(); folder != folders.end(); ++folder)
-        if (task->getlocalPath().startsWith(folder.key() + '/')) return &*folder;
+        if (path.startsWith(folder.key() + '/')) return &*folder;
     return nullptr;
 }
 

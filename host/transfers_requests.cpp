@@ -226,8 +226,6 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
     startHeld();
     const auto ask = [&] { download(wanted); };
     if (!isClassic) return watchNew(wanted.size(), ask);
-    for (const CloudH5DownloadRequest& request : qAsConst(wanted))
-        if (request.type == CloudH5DownloadRequest::Folder) folders[target + '/' + safeLocalName(request.name)] = {};
     const auto find = [wanted, target] {
         Tasks found;
         for (const CloudH5DownloadRequest& request : wanted) found += classictasks::downloadsOf(request.sid, target);

@@ -371,10 +371,29 @@ TEST_F(HostAtWork, AFolderOfTheClassicTreeIsToldInOneLine) {
         EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
         EXPECT_EQ(outcome.output, QString(arguments == get ? "downloaded" : "uploaded  ") + " tree, 4 bytes\n");
     }
+    write("taken/tree", "a file");
+    service.drive().makeFolder("empty");
+    const Outcome others = run({"--space", "classic", "get", "empty", "tree", "taken"}, config);
+    EXPECT_EQ(others.output, "downloaded empty, 0 bytes\ndownloaded tree (1), 4 bytes\n");
     write("tree/bad: 5", "5");
     const Outcome outcome = run(put, config);
     EXPECT_NE(outcome.code, 0);
     EXPECT_FALSE(outcome.output.contains("uploaded")) << outcome.output.toStdString();
+}
+
+TEST_F(HostAtWork, AFolderOfTheClassicTreeThatSomethingWasStoppedInHasNotComeDown) {
+    service.put("tree/film", noise(20_MiB, 1));
+    service.put("tree/note", "text");
+    QDir(home.path()).mkdir("back");
+    service.slow(1_MiB);
+    QProcess process;
+    start(process, {"--space", "classic", "get", "tree", "back"}, config);
+    const QDeadlineTimer limit(120000);
+    while (!QFile::exists(path("back/tree/note")) && !limit.hasExpired()) QThread::msleep(2);
+    EXPECT_EQ(run({"stop", "film"}, config).code, 0);
+    const Outcome outcome = finish(process);
+    EXPECT_EQ(outcome.code, Failure::General);
+    EXPECT_FALSE(outcome.output.contains("downloaded")) << outcome.output.toStdString();
 }
 
 // Its lists show nothing of that any more, nor of what was still to be found.

@@ -3,6 +3,7 @@
 #include "account/accountmanager.h"
 #include "base/records/notify.h"
 #include "cache/cloudcache.h"
+#include "cache/taskkeys.h"
 #include "facade/icloud.h"
 
 using Task = TaskKeeper::Task;
@@ -49,11 +50,24 @@ QVector<Task> ClassicTasks::askedFor() const {
     return tree().entries().book().all() + tree().at(tree().finishList(classictasks::user())).toVector();
 }
 
-QVector<Task> classictasks::at(const QString& path) {
-    QVector<Task> found;
-    for (const Task& task : ClassicTasks().askedFor())
-        if (const QString local = task->getlocalPath(); local == path || local.startsWith(path + '/')) found << task;
-    return found;
+QVector<Task> classictasks::uploadsOf(const QString& path) {
+    return filtered(ClassicTasks().askedFor(), [&path](const Task& task) {
+        const QString local = task->getlocalPath();
+        return task->operType == OperUpload && (local == path || local.startsWith(path + '/'));
+    });
+}
+
+QVector<Task> classictasks::downloadsOf(const QString& id, const QString& folder) {
+    QHash<int, bool> isOfIt;  // by the nodes of the tree, as many files lie in one folder
+    const std::function<bool(int)> liesInIt = [&](int node) {
+        const Task there = isOfIt.contains(node) ? nullptr : tree().at(node);
+        if (there) isOfIt[node] = there->getsid() == id || liesInIt(there->pid);
+        return isOfIt.value(node);
+    };
+    return filtered(ClassicTasks().askedFor(), [&](const Task& task) {
+        return task->operType == OperDownload && task->getdownRootDir() == folder &&
+               (task->getsid() == id || liesInIt(task->realDownloadId));
+    });
 }
 
 void ClassicTasks::order(const QString& verb, const QVector<Task>& tasks) {

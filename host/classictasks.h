@@ -27,7 +27,10 @@ bool isSearching();
 bool hasFoundAll();
 // A folder's task gives way to those of what is in it.
 bool hasGivenWay(const TaskKeeper::Task& task);
-QVector<TaskKeeper::Task> at(const QString& path);  // of this file here, or of what lies in this folder
+// Of this file or folder, with all that lies in it. A download is known by its id and the folder that it comes to: what is
+// there may give it another name.
+QVector<TaskKeeper::Task> uploadsOf(const QString& path);
+QVector<TaskKeeper::Task> downloadsOf(const QString& id, const QString& folder);
 
 QString progress(bool ofUploads);  // of all that is on its way, "58%"
 // A page of its lists comes by an event; whoever hears one hands it on.

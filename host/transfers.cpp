@@ -45,12 +45,43 @@ QString Transfers::nameAtService(const CloudFileBase& sent) const {
     return ProcessEnd::hasBegun() ? sent.getname() : askedDrive->nameAtService(sent, targetFolder);
 }
 
+static void print(const char* outcome, const QString& what, qint64 size) {
+    terminal::print(QStringLiteral("%1 %2, %3").arg(outcome, -10).arg(what, sizeText(size)));
+}
+
+// Null: it doesn't lie in one.
+Transfers::Folder* Transfers::folderOf(const Task& task) {
+    const bool isUpload = task->operType == OperUpload;
+    const bool isOfTree = task->realDownloadId != -1;  // also of one that was stopped or cleared, which no keeper has
+    const bool isOfAsked =
+        isOfTree && askedDrive && askedDrive->keeper() == TaskKeeper::Classic && isUpload == !targetFolder.isNull();
+    if (!isOfAsked) return nullptr;
+    const QString path = task->getlocalPath();
+    if (!isUpload) {  // what was there before may have given the folder another name
+        const int end = path.indexOf('/', task->getdownRootDir().size() + 1);
+        const bool isInFolder = end != -1 || task->nodeType == NodeFolder;
+        return isInFolder && asked.contains(task->getlsid()) ? &folders[path.left(end)] : nullptr;
+    }
+    for (auto folder = folders.begin(); folder != folders.end(); ++folder)
+        if (path.startsWith(folder.key() + '/')) return &*folder;
+    return nullptr;
+}
+
+// Where something is missing, that has been told.
+void Transfers::reportFolders() const {
+    if (missing.contains({})) return;
+    for (auto folder = folders.cbegin(); folder != folders.cend(); ++folder)
+        if (folder->missing.isEmpty())
+            print(targetFolder ? "uploaded" : "downloaded", QFileInfo(folder.key()).fileName(), folder->size);
+}
+
 void Transfers::report(const Task& task) {
     const QString name = task->getname();
     const auto tell = [&](const char* outcome, const QString& what) {
-        terminal::print(
-            QStringLiteral("%1 %2, %3").arg(outcome, -10).arg(what, sizeText(TaskKeeper::of(task).sizeOf(task))));
+        print(outcome, what, TaskKeeper::of(task).sizeOf(task));
     };
+    Folder* const folder = folderOf(task);
+    if (folder) folder->missing.insert(task->getlsid());
     const bool isStopped = tasks::is(task::State::Stopped, task) &&
                            task->status2 != STAGE_DONE;  // else what was gone was all that was left
     if (isStopped || givenUp.contains(task->getlsid()) || notes.hasStoppedIn(task)) {
@@ -59,6 +90,11 @@ void Transfers::report(const Task& task) {
     }
     if (!tasks::standingOf(task).hasFailed) {
         missing.remove(task->getlsid());
+        if (folder) {
+            folder->missing.remove(task->getlsid());
+            folder->size += task->size;
+            return;
+        }
         const bool isUpload = task->operType == OperUpload, isAsked = asked.contains(task->getlsid());
         const QString arrived = !isUpload ? QFileInfo(task->getlocalPath()).fileName()
                                 : isAsked ? nameAtService(*task)
@@ -183,6 +219,7 @@ void Transfers::follow() {
     if (isInterrupted()) throw interrupted(true);
     place.part(obey);
     terminal::showStatus({});
+    reportFolders();
     for (auto entry = missing.cbegin(); entry != missing.cend(); ++entry)
         if (asked.isEmpty() || entry.key().isEmpty() || asked.contains(entry.key()))
             throw Failure{*entry, "Not everything could be transferred.", adviceOnFolders()};

@@ -48,7 +48,7 @@ private:
     void await(const std::function<int()>& request, const QString& about);
     [[noreturn]] void leaveRequest();
     void takeRest(const Ask& ask);
-    void watchClassic(const QStringList& paths, const Ask& ask);
+    void watchClassic(const std::function<Tasks()>& find, const Ask& ask);
     void watchNew(int count, const Ask& ask);
     Tasks goneOf(const QVector<QString>& paths) const;
 
@@ -64,6 +64,12 @@ private:
     bool reportEnded();
     bool reportDeleted(const Workplace::Answer& obey);
     void report(const Task& task);
+    struct Folder {
+        qint64 size = 0;        // of what has arrived
+        QSet<QString> missing;  // lsids of what has ended without that
+    };
+    Folder* folderOf(const Task& task);
+    void reportFolders() const;
     QString nameAtService(const CloudFileBase& sent) const;
 
     Workplace place;
@@ -73,6 +79,7 @@ private:
     EarlierArrivals earlier;                  // of folders that were put again
     QSet<QString> asked;                      // lsids of what this process was asked for
     QMap<QString, Task> watched;              // by lsid: whatever has run here and hasn't ended yet
+    QMap<QString, Folder> folders;            // by path: those asked for that have no task, but one for each file
     QSet<QString> givenUp;                    // lsids of those in which somebody has stopped something
     QSet<QString> held;  // of what was asked for again: lsids of those that start after the request
     std::function<Tasks()> findMade = [] { return Tasks(); };  // what the library has made of the request so far

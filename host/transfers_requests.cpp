@@ -7,6 +7,7 @@
 
 #include "base/async/threadretries.h"
 #include "base/files/cxfileinfo.h"
+#include "cache/taskkeys.h"
 #include "host/classictasks.h"
 #include "host/interruption.h"
 #include "host/terminal.h"
@@ -96,14 +97,8 @@ void Transfers::takeRest(const Ask& ask) {
 }
 
 // The classic façade makes a task for each file of a folder, and finds its own ones by itself.
-void Transfers::watchClassic(const QStringList& paths, const Ask& ask) {
-    findMade = [paths] {
-        Tasks found;
-        for (const QString& path : paths)
-            for (const Task& task : classictasks::at(path))
-                if (!task::isOver(task->status)) found << task;
-        return found;
-    };
+void Transfers::watchClassic(const std::function<Tasks()>& find, const Ask& ask) {
+    findMade = [find] { return filtered(find(), [](const Task& task) { return !task::isOver(task->status); }); };
     classictasks::holdBack();
     takeRest(ask);
     classictasks::goOn();
@@ -113,10 +108,11 @@ void Transfers::watchClassic(const QStringList& paths, const Ask& ask) {
 void Transfers::watchNew(int count, const Ask& ask) {
     if (count == 0) return;
     const int askedBefore = asked.size();
-    findMade = [before = tasks::all()] {
+    // Meanwhile the classic façade may find more in folders that an earlier process was asked for.
+    findMade = [before = tasks::all(), keeper = askedDrive->keeper()] {
         Tasks found;
         for (const Task& task : tasks::all())
-            if (!before.contains(task)) found << task;
+            if (!before.contains(task) && TaskKeeper::of(task).kind() == keeper) found << task;
         return found;
     };
     takeRest(ask);
@@ -180,7 +176,15 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
     tasks::order("stop", gone);
     startHeld();
     const auto ask = [&] { upload(wanted); };
-    isClassic ? watchClassic(wanted.toList(), ask) : watchNew(wanted.size(), ask);
+    if (!isClassic) return watchNew(wanted.size(), ask);
+    for (const QString& path : qAsConst(wanted))
+        if (QFileInfo(path).isDir()) folders[path] = {};
+    const auto find = [wanted] {
+        Tasks found;
+        for (const QString& path : wanted) found += classictasks::uploadsOf(path);
+        return found;
+    };
+    watchClassic(find, ask);
 }
 
 void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& items, const QString& folder) {
@@ -207,6 +211,8 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
         request.sid = item->getsid();
         request.name = item->getname();
         request.size = item->size;
+        if (const auto file = item.dynamicCast<CloudFile>())
+            request.MD5 = file->getMD5();  // the bytes are compared with it
         request.type = RemoteDrive::isFolder(item) ? CloudH5DownloadRequest::Folder : CloudH5DownloadRequest::File;
         request.businessType = drive.businessType;
         request.businessRootSid = drive.spaceId();
@@ -222,7 +228,10 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
     startHeld();
     const auto ask = [&] { download(wanted); };
     if (!isClassic) return watchNew(wanted.size(), ask);
-    QStringList paths;
-    for (const QString& name : names) paths << target + '/' + name;
-    watchClassic(paths, ask);
+    const auto find = [wanted, target] {
+        Tasks found;
+        for (const CloudH5DownloadRequest& request : wanted) found += classictasks::downloadsOf(request.sid, target);
+        return found;
+    };
+    watchClassic(find, ask);
 }

@@ -40,7 +40,7 @@ public:
     // Transactions nest. After a transaction() that gave false there is nothing to end; DbTransaction takes
     // care of that.
     bool transaction();
-    bool commit();
+    [[nodiscard]] bool commit();
     bool rollback();
     // The open transaction found no room, or a failing disk: nothing of it will be written.
     bool isTransactionLost() const;
@@ -104,7 +104,7 @@ public:
     DbTransaction& operator=(const DbTransaction&) = delete;
 
     bool hasBegun() const { return level > 0; }
-    bool commit();
+    [[nodiscard]] bool commit();
     // Undoes the levels that were begun inside and never ended.
     void endInner() { endTo(level); }
 

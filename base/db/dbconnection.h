@@ -41,7 +41,7 @@ public:
 
     bool begin();
     // Ends the innermost level. An outermost one that can't be written is undone as a whole: false.
-    bool commit();
+    [[nodiscard]] bool commit();
     bool rollback();
     int level() const { return levels; }
     bool isTransactionLost();

@@ -99,7 +99,7 @@ TEST_F(ClassicTree, ManyNodesAreReadAndDeletedAtOnce) {
     QVector<int> ids;
     tree().transaction();
     for (int i = 0; i < 1201; ++i) ids.prepend(tree().add(node<CloudFolder>(0, QString::number(i), i), false));
-    tree().commit();
+    ASSERT_TRUE(tree().commit());
     ids.insert(3, 99'999);  // has no row
     const auto nodes = tree().fetch(ids);
     ids.remove(3);

@@ -95,7 +95,9 @@ TEST_F(Deferred, NothingOfAnotherThreadFallsIntoABatch) {
             DbTransaction transaction(db());
             raise("status");
             raise("status2");
-            if (i % 2) transaction.commit();
+            if (i % 2) {
+                EXPECT_TRUE(transaction.commit());
+            }
         }
     });
     for (int i = 0; i < 20; ++i) {

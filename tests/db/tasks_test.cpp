@@ -131,7 +131,7 @@ TEST_F(Tasks, ManyTasksChangeAtOnce) {
         lsids << QString::number(i);
         ids << db().add(task(lsids.last()));
     }
-    db().commit();
+    ASSERT_TRUE(db().commit());
     lsids.removeFirst();
     ids.removeFirst();
     EXPECT_TRUE(db().modifyAll(lsids, CloudDiskDb::status, 5));

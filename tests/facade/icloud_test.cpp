@@ -15,6 +15,7 @@
 #include "base/limits.h"
 #include "cache/cloudcache.h"
 #include "cache/taskcodes.h"
+#include "cloud/src/facade/openrequest.h"
 #include "disk/cloudmanager.h"
 #include "facadetest.h"
 #include "net/netclient.h"
@@ -62,6 +63,12 @@ protected:
         for (const QString& name : names) requests << request(name);
         QDir().mkpath(path("down"));
         return classic().downloadEx(requests, account, path("down"));
+    }
+    // The folder in the one that is asked for stands as failed then.
+    void failBelow(const std::function<int()>& request) {
+        service.refuse("9999", {"/ICatalog", {}, 2, Requests::Always});
+        EXPECT_NE(request(), 0);
+        service.clearFaults();
     }
     QVector<int> uploads() const { return tree().uploadList(account); }
     // Each local file once, however often it was asked for, stopped and begun again.
@@ -265,6 +272,92 @@ TEST_F(ClassicFacade, WhatADiskThatFillsUpLeavesOutComesAfterTheNextLogin) {
     classic().refreshAccount(Cloud::Account);
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
     EXPECT_TRUE(eventually(hasFoundAll));
+}
+
+TEST_F(ClassicFacade, AFolderThatHadFailedStaysInItsListUntilThereIsRoomForItsSearch) {
+    put("up/a/b/f", "text");
+    service.put("there/b/f", "text");
+    failBelow([&] { return upload({path("up/a")}); });
+    failBelow([&] { return download({"there"}); });
+    const auto standAsFailed = [&] {
+        const auto entries = tree().at(uploads() + tree().downloadList(account));
+        return entries.size() == 2 && std::all_of(entries.begin(), entries.end(),
+                                                  [](const auto& entry) { return entry->error == task::DiskFull; });
+    };
+    {
+        const FullDisk full;
+        classic().startAll(1);
+        classic().startAll(2);
+        EXPECT_TRUE(eventually(standAsFailed));
+    }
+    classic().startAll(1);
+    classic().startAll(2);
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_EQ(service.read("a/b/f"), "text");
+    EXPECT_TRUE(QFileInfo::exists(path("down/there/b/f")));
+}
+
+// A worker has just begun, and waits for the tables.
+TEST_F(ClassicFacade, AFolderThatHadFailedAndIsStartedRightBeforeTheEndGoesOnAfterIt) {
+    put("up/a/b/f", "text");
+    failBelow([&] { return upload({path("up/a")}); });
+    TaskBook& book = tree().entries().book();
+    std::thread end;
+    {
+        const auto step = CloudDb::instance()->hold();
+        classic().startAll(1);
+        ASSERT_TRUE(eventually([&] { return !book.inWork(Direction::Up).isEmpty(); }));
+        end = std::thread([] { ICloud::destroy(); });
+        EXPECT_TRUE(eventually([&] { return book.isShut(Gate::ClearUp); }));
+    }
+    end.join();
+    restart();
+    classic();
+    EXPECT_TRUE(eventually([&] { return hasArrived(); }));
+}
+
+// Its worker waits for the tables then, too.
+TEST_F(ClassicFacade, AFolderThatHadFailedAndIsPausedRightAfterItsStartStaysInItsList) {
+    put("up/a/b/f", "text");
+    service.put("there/b/f", "text");
+    failBelow([&] { return upload({path("up/a")}); });
+    failBelow([&] { return download({"there"}); });
+    const TaskBook& book = tree().entries().book();
+    const QVector<int> all = uploads() + tree().downloadList(account);
+    const auto haveBegun = [&] {
+        const auto entries = tree().at(all);
+        return std::all_of(entries.begin(), entries.end(), [&](const auto& entry) {
+            return task::state(entry->status) == task::State::Running && book.hasRun(entry->getlsid());
+        });
+    };
+    {
+        const auto step = CloudDb::instance()->hold();
+        EXPECT_EQ(classic().start(all), 0);
+        EXPECT_TRUE(eventually(haveBegun));
+        EXPECT_EQ(classic().pause(all), 0);
+    }
+    for (const int id : all) EXPECT_TRUE(book.awaitRun(TreeEntries::key(id), std::chrono::minutes(1)));
+    EXPECT_EQ(uploads() + tree().downloadList(account), all);
+    EXPECT_TRUE(eventually([&] { return tree().openScanNumber(account) == 0; }));
+    EXPECT_EQ(classic().start(all), 0);
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_EQ(service.read("a/b/f"), "text");
+    EXPECT_TRUE(QFileInfo::exists(path("down/there/b/f")));
+}
+
+// The number of a note that a full disk has taken back is given again.
+TEST_F(ClassicFacade, ARequestTakesAwayNoNoteOfAnotherOne) {
+    const int node = tree().getVirtualListFolder(account)->id;
+    OpenRequest one(Direction::Up), other(Direction::Up);
+    OpenRequest::Scans lost{{node, path("lost"), {}, {}}}, noted{{node, path("noted"), {}, {}}}, nothing;
+    {
+        DbTransaction undone(*CloudDb::instance());
+        one.goOn({}, lost);
+    }
+    other.goOn({}, noted);
+    ASSERT_EQ(lost[0].id, noted[0].id);
+    one.goOn(lost[0], nothing);
+    EXPECT_EQ(other.left().size(), 1);
 }
 
 TEST_F(ClassicFacade, WhatFoundNoRoomIsWrittenWithoutTheHostsDoing) {

@@ -80,6 +80,23 @@ TEST_P(HostSpaces, FilesComeAndGo) {
     EXPECT_TRUE(drive.has("tree/a.txt"));
 }
 
+struct HostDamaged : HostSpaces {};
+TEST_P(HostDamaged, AFileWithAWrongByteHasNotArrived) {
+    Drive drive = shared();
+    drive.put("film", noise(3_MiB, 1));
+    drive.put("note", "text");
+    QDir(home.path()).mkdir("back");
+    service.damage({{}, {}, 1, Requests::Always});
+    inSpace({"get", "film", "note", "back"}, Failure::General, "note");
+    EXPECT_FALSE(QFile::exists(path("back/film")) || QFile::exists(path("back/note")));
+    service.clearFaults();
+    inSpace({"get", "film", "note", "back"});
+    EXPECT_EQ(localTree(path("back")), drive.tree());
+}
+
+INSTANTIATE_TEST_SUITE_P(Every, HostDamaged,
+                         testing::Values("personal", "safe", "family:Miller", "group:Miller", "mount", "classic"));
+
 struct HostKilled : HostSpaces {};
 
 // With what has come into the folder since.
@@ -120,6 +137,29 @@ TEST_P(HostKilled, AFileByItselfGoesOnAfterAPause) {
     inSpace({"pause"}, 0, "paused");
     inSpace({"get", "film", "back"}, 0, "downloaded");
     EXPECT_EQ(localTree(path("back")), drive.tree());
+}
+
+// Whatever becomes of other transfers, also of one that goes up from where it comes to.
+TEST_P(HostKilled, AFileIsWaitedForWhileAnotherTerminalHoldsIt) {
+    Drive drive = shared();
+    drive.put("film", noise(20_MiB, 1));
+    drive.put("below/note", "text");
+    write("gone", noise(20_MiB, 2));
+    write("back/film", noise(20_MiB, 3));
+    killAfter(5_MiB, {"put", "gone", "back/film", "/below"});
+    QFile::remove(path("gone"));
+    service.slow(1_MiB);
+    QProcess process;
+    start(process, call({"get", "film", "back"}), config);
+    const QDeadlineTimer limit(120000);
+    while (service.requests("/download/") == 0 && !limit.hasExpired()) QThread::msleep(2);
+    inSpace({"pause", "film"}, 0, "paused");
+    EXPECT_FALSE(process.waitForFinished(2000));
+    service.clearFaults();
+    inSpace({"start", "film"});
+    const Outcome outcome = finish(process);
+    EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
+    EXPECT_TRUE(outcome.output.contains("downloaded film")) << outcome.output.toStdString();
 }
 
 // Who would remove the folder now has no other copy of the film.
@@ -321,6 +361,65 @@ TEST_F(HostAtWork, WhatIsStillToBeFoundIsWaitedFor) {
     EXPECT_EQ(run({"start"}, config).code, 0);
     EXPECT_EQ(run({"tasks"}, config).code, 0);
     EXPECT_EQ(service.read("other/in/deep"), "other");
+}
+
+// What an earlier process was asked for is found while the next one asks for something else.
+TEST_F(HostAtWork, WhatIsFoundMeanwhileBelongsToNoOtherRequest) {
+    write("tree/in/deep", "deep");
+    service.mounted().put("a/film", "text");
+    QDir(home.path()).mkdir("back");
+    QProcess killed;
+    service.before({"ICatalog"}, [&] { ::kill(pid_t(killed.processId()), SIGKILL); });
+    start(killed, {"--space", "classic", "put", "tree"}, config);
+    EXPECT_EQ(finish(killed).code, -1);
+    service.clearFaults();
+    const QDeadlineTimer limit(20000);
+    std::atomic<bool> isAsked{false};
+    service.before({"ICatalog"}, [&] {
+        while (!isAsked && !limit.hasExpired()) QThread::msleep(2);
+    });
+    service.before({"/file/list", {}, 2, 1}, [&] {
+        isAsked = true;
+        while (service.tree().count("tree/in/deep") == 0 && !limit.hasExpired()) QThread::msleep(2);
+    });
+    const Outcome outcome = run({"--space", "mount", "get", "a", "back"}, config);
+    EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
+    EXPECT_FALSE(limit.hasExpired());
+}
+
+// It has tasks only for the files in it.
+TEST_F(HostAtWork, AFolderOfTheClassicTreeIsToldInOneLine) {
+    for (int i = 0; i < 4; ++i) write(QString("tree/%1/%1").arg(i), QByteArray::number(i));
+    QDir(home.path()).mkdir("back");
+    const QStringList put{"--space", "classic", "put", "tree"}, get{"--space", "classic", "get", "tree", "back"};
+    for (const QStringList& arguments : {put, put, get}) {  // the second time nothing is sent
+        const Outcome outcome = run(arguments, config);
+        EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
+        EXPECT_EQ(outcome.output, QString(arguments == get ? "downloaded" : "uploaded  ") + " tree, 4 bytes\n");
+    }
+    write("taken/tree", "a file");
+    service.drive().makeFolder("empty");
+    const Outcome others = run({"--space", "classic", "get", "empty", "tree", "taken"}, config);
+    EXPECT_EQ(others.output, "downloaded empty, 0 bytes\ndownloaded tree (1), 4 bytes\n");
+    write("tree/bad: 5", "5");
+    const Outcome outcome = run(put, config);
+    EXPECT_NE(outcome.code, 0);
+    EXPECT_FALSE(outcome.output.contains("uploaded")) << outcome.output.toStdString();
+}
+
+TEST_F(HostAtWork, AFolderOfTheClassicTreeThatSomethingWasStoppedInHasNotComeDown) {
+    service.put("tree/film", noise(20_MiB, 1));
+    service.put("tree/note", "text");
+    QDir(home.path()).mkdir("back");
+    service.slow(1_MiB);
+    QProcess process;
+    start(process, {"--space", "classic", "get", "tree", "back"}, config);
+    const QDeadlineTimer limit(120000);
+    while (!QFile::exists(path("back/tree/note")) && !limit.hasExpired()) QThread::msleep(2);
+    EXPECT_EQ(run({"stop", "film"}, config).code, 0);
+    const Outcome outcome = finish(process);
+    EXPECT_EQ(outcome.code, Failure::General);
+    EXPECT_FALSE(outcome.output.contains("downloaded")) << outcome.output.toStdString();
 }
 
 // Its lists show nothing of that any more, nor of what was still to be found.

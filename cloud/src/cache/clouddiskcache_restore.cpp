@@ -31,7 +31,8 @@ void importOldTasks(int accountId, const QString& accountName) {
         if (!transaction.hasBegun()) return;
         const int row = db.add(task);
         cache().forgetDeleted(row);  // the number may have belonged to a deleted task
-        if (row != -1 && db.delOldCloudFileList(oldRow)) transaction.commit();
+        if (row == -1 || !db.delOldCloudFileList(oldRow)) continue;
+        if (!transaction.commit()) return;  // no room: the rest comes after the next login
     }
 }
 

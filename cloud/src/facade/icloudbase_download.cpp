@@ -389,7 +389,7 @@ int ICloudBase::listAgain(const QSharedPointer<CloudFolder>& entry) {
     OpenRequest::Scans scans{
         {entry->realDownloadId, path.left(path.lastIndexOf('/')), entry->getname(), entry->getdownRootDir()}};
     request.goOn({}, scans);
-    if (scans.first().id == NoNode) {  // no room for the note, or it has been stopped
+    if (scans.first().id == NoNode || run->isRevoked()) {  // no room for the note, or somebody has stopped or paused it
         tree().entries().end(run, task::DiskFull);
         RefreshListUI(41, 7);
         return task::DiskFull;

@@ -9,6 +9,7 @@
 #include "base/records/notify.h"
 #include "base/refused.h"
 #include "base/results.h"
+#include "cache/clouddiskcache.h"
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "classictree.h"
@@ -425,19 +426,28 @@ int ICloudBase::doUpload(int id) {
 
 // A folder that was left out before, or has taken the place of a file.
 int ICloudBase::scanAgain(const FilePtr& entry) {
+    // Before the run: whoever stops everything means one of them. Nobody hears how it ends.
+    UploadScan scan{nullptr, 0, OpenRequest(Direction::Up, newTaskLsid(), book().era(Direction::Up))};
     TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(entry->id));
     if (!run || !run->begin()) return 0;
     if (!tree().at(entry->realDownloadId)) {
         run->end(task::ParentMissing);
         return task::ParentMissing;
     }
-    UploadScan scan;
     OpenRequest::Scans scans;
+    bool isNoted = false;
     {
-        DbTransaction transaction(*CloudDb::instance());
+        const auto step = CloudDb::instance()->hold();
+        DbTransaction transaction(*CloudDb::instance());  // after a kill one of them is there, so that it goes up once
         scans = scan.begin(entry->realDownloadId, {entry->getlocalPath()});
-        tree().deleteDB(entry->id, false, true, true);
-        transaction.commit();
+        const bool isWanted = scans.first().id != NoNode && !run->isRevoked();
+        isNoted = isWanted && CloudDb::instance()->del(entry->id) && transaction.commit();
+        if (isNoted) tree().delUploadList(entry->id);
+    }
+    if (!isNoted) {  // no room for the note, somebody holds it, or the façade ends: then it goes on after the next start
+        run->end(task::DiskFull);
+        RefreshListUI(41, 7);
+        return task::DiskFull;
     }
     run.reset();
     const int code = scanForUpload(scans.first(), scan);

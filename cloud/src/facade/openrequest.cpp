@@ -139,13 +139,14 @@ void OpenRequest::goOn(const OpenScan& done, Scans& found) {
 }
 
 void OpenRequest::reach(const OpenScan& due, int node) {
-    if (due.id != -1) store().run("UPDATE OpenScans SET reached=? WHERE id=?", node, due.id);
+    if (due.id != -1) store().run("UPDATE OpenScans SET reached=? WHERE id=? AND request=?", node, due.id, due.request);
 }
 
 void OpenRequest::replace(const OpenScan& done, Scans& found) {
     DbTransaction transaction(store());
     const bool isHeld = this->isHeld();
-    if (done.id != -1) store().run("DELETE FROM OpenScans WHERE id=?", done.id);
+    // A full disk may have taken its note back, and the number is another request's by now.
+    if (done.id != -1) store().run("DELETE FROM OpenScans WHERE id=? AND request=?", done.id, m_key);
     const int account = found.isEmpty() ? int(Tree::NoNode) : tree().accountId(found.first().nodeId);
     for (OpenScan& scan : found) {
         scan.request = m_key;
@@ -155,5 +156,6 @@ void OpenRequest::replace(const OpenScan& done, Scans& found) {
         scan.isHeld = isHeld;
         scan.id = openScans().insert(store(), scan);
     }
-    transaction.commit();
+    if (transaction.commit()) return;
+    for (OpenScan& scan : found) scan.id = -1;  // nothing of it has been noted
 }

@@ -16,7 +16,10 @@ TaskRows::Due putFacts(TaskStore& store, const CloudFileBasePtr& task, const Tas
 void keepFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& facts, RowWrite write) {
     const TaskRows::Due row = putFacts(store, task, facts);
     if (!row.task) return;
-    write == RowWrite::AtOnce ? store.rows().now({row}) : store.rows().later({row});
+    if (write == RowWrite::AtOnce)
+        store.rows().now({row});
+    else
+        store.rows().later({row});
 }
 
 void makeAnewAbove(TaskStore& store, const CloudFileBasePtr& task) {

@@ -4,6 +4,7 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QHash>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -46,6 +47,18 @@ const char* const leaveLog = "PRAGMA journal_mode=TRUNCATE";
 const char* const readWithOthers = "PRAGMA locking_mode=NORMAL; SELECT count(*) FROM sqlite_master";
 
 std::atomic<int> patienceMs{10'000};
+
+// Who writes one transaction after another leaves short gaps, which SQLite's own growing pauses may miss until patience ends.
+void waitForOthers(sqlite3* handle) {
+    const auto wait = [](void*, int tries) {
+        static thread_local QElapsedTimer waited;
+        if (tries == 0) waited.start();
+        if (waited.hasExpired(patienceMs)) return 0;
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        return 1;
+    };
+    sqlite3_busy_handler(handle, wait, nullptr);
+}
 
 struct Registry {
     std::mutex mutex;
@@ -220,7 +233,7 @@ int DbConnection::unlockWithoutLog(const QString& password) {
     if ((code & 0xFF) == SQLITE_BUSY) return unlockFile(password, readFirstPage);
     if (code != SQLITE_OK) return code;
     if (sqlite3_exec(handle, leaveLog, nullptr, nullptr, nullptr) != SQLITE_OK) return unlockFile(password, readAlone);
-    sqlite3_busy_timeout(handle, patienceMs);
+    waitForOthers(handle);
     return sqlite3_exec(handle, readWithOthers, nullptr, nullptr, nullptr);
 }
 
@@ -233,7 +246,7 @@ int DbConnection::unlockFile(const QString& password, const char* firstStep) {
     const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
     if (const int code = sqlite3_open_v2(QFile::encodeName(path).constData(), &handle, flags, nullptr)) return code;
     sqlite3_extended_result_codes(handle, 1);
-    sqlite3_busy_timeout(handle, patienceMs);
+    waitForOthers(handle);
     // What is logged first has its room in the file, too. Only now: closing a file takes SQLite's locks of it away.
     if (firstStep == makeFirstPage) reserve(path, growthBytes);
     const QByteArray key = password.toUtf8();
@@ -282,7 +295,7 @@ bool DbConnection::endLog(int checkpointMode) {
     if (!opened || levels > 0) return false;
     sqlite3_busy_timeout(handle, 0);
     const int code = sqlite3_wal_checkpoint_v2(handle, nullptr, checkpointMode, nullptr, nullptr);
-    sqlite3_busy_timeout(handle, patienceMs);
+    waitForOthers(handle);
     if (code == SQLITE_OK) logPages = 0;
     return code == SQLITE_OK;
 }

@@ -190,7 +190,11 @@ qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
     if (sid.isEmpty())
         return REFUSED(task::Failed) << "createCatalog success but sid is empty| lsid=" << folder->getlsid()
                                      << "| name=" << folder->getname() << "| psid=" << folder->getpsid();
-    store.rows().now({{folder, {CloudDiskDb::psid, CloudDiskDb::serverParentPath}}});
+    const TaskRows::Due place{folder, {CloudDiskDb::psid, CloudDiskDb::serverParentPath}};
+    if (store.at(folder->getlsid()) == folder)
+        store.rows().withNext(place);  // with its id
+    else
+        store.rows().now({place});
     store.book().folderExists(folder->getlsid(), sid);               // calls what waits below it
     if (store.at(folder->getlsid()) != folder) folder->setsid(sid);  // the book's own may have lost it again by now
     return task::Ok;

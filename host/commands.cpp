@@ -201,7 +201,8 @@ void showTransfers(const Options& options, const QStringList&) {
     }
     // Who removes the files after this has no others.
     if (own && !CloudDiskDb::instance()->isOpen())
-        throw Failure{Failure::General, "The list of transfers can't be read; the log says why."};
+        throw Failure{Failure::General,
+                      "The list of transfers can't be read. The log says why, unless the disk is full."};
     if (!lists[Transfers::HasAllArrived].toBool()) throw Failure{Failure::General, "Not everything has arrived."};
     if (!damagedLists().isEmpty())
         throw Failure{

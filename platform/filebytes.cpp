@@ -1,9 +1,12 @@
 #include "platform/filebytes.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/uio.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <QFile>
@@ -82,4 +85,17 @@ bool takesLength(int file, qint64 size) {
     const bool isPlace = ::lseek(file, size, SEEK_SET) == size;
     ::lseek(file, position, SEEK_SET);
     return isPlace;
+}
+
+bool keepsOldBytes(int file) {
+    struct statfs disk;
+    return ::fstatfs(file, &disk) == 0 && disk.f_type == BTRFS_SUPER_MAGIC;
+}
+
+bool takesMappedWrites(int file) {
+    constexpr int PageBytes = 4096;  // in smaller blocks some of them may have no room yet
+    struct statfs disk;
+    if (keepsOldBytes(file) || (::fstatfs(file, &disk) == 0 && disk.f_bsize < PageBytes)) return false;
+    void* const mapped = ::mmap(nullptr, PageBytes, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+    return mapped != MAP_FAILED && ::munmap(mapped, PageBytes) == 0;
 }

@@ -20,3 +20,9 @@ bool writeFileAt(int file, const FileBytes* pieces, int count, qint64 offset);
 bool reserveFileSpace(int file, qint64 offset, qint64 size);
 // Whether the disk keeps files of that length, 4 GiB on FAT, and the system allows this process one.
 bool takesLength(int file, qint64 size);
+
+// What is written over older bytes goes to another place: a loss of power leaves either, and a full disk has room for neither.
+bool keepsOldBytes(int file);
+// Whether bytes may be changed in memory, where the file is mapped, however full the disk is: a change that finds no room
+// there ends the process. Some disks map no file for writing at all.
+bool takesMappedWrites(int file);

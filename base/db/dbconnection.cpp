@@ -4,6 +4,7 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QHash>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -40,8 +41,24 @@ const char* const doubtSuffix = ".doubt";       // of a file that is there when 
 const char* const readFirstPage = "SELECT count(*) FROM sqlite_master";
 const char* const makeFirstPage = "BEGIN IMMEDIATE; COMMIT";
 const char* const readAlone = "PRAGMA locking_mode=EXCLUSIVE; SELECT count(*) FROM sqlite_master";
+const char* const readAloneAtOnce =
+    "PRAGMA busy_timeout=0; PRAGMA locking_mode=EXCLUSIVE; SELECT count(*) FROM sqlite_master";
+const char* const leaveLog = "PRAGMA journal_mode=TRUNCATE";
+const char* const readWithOthers = "PRAGMA locking_mode=NORMAL; SELECT count(*) FROM sqlite_master";
 
 std::atomic<int> patienceMs{10'000};
+
+// Who writes one transaction after another leaves short gaps, which SQLite's own growing pauses may miss until patience ends.
+void waitForOthers(sqlite3* handle) {
+    const auto wait = [](void*, int tries) {
+        static thread_local QElapsedTimer waited;
+        if (tries == 0) waited.start();
+        if (waited.hasExpired(patienceMs)) return 0;
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        return 1;
+    };
+    sqlite3_busy_handler(handle, wait, nullptr);
+}
 
 struct Registry {
     std::mutex mutex;
@@ -103,6 +120,32 @@ bool isDamaged(const QString& path, sqlite3* handle, int code) {
     return (isDoubtful || QFileInfo(path).size() <= alwaysCheckedBytes) && hasDamagedPage(handle);
 }
 
+struct Disk {
+    bool takesLog = true;  // what processes need to share one is mapped
+    bool keepsOldBytes = false;
+};
+// A file that can only be read tells nothing, and needs none.
+Disk diskOf(const QString& path) {
+    QFile file(path);
+    const bool isOpen = file.exists() ? file.open(QIODevice::ReadWrite) : openDirectly(file);
+    return isOpen ? Disk{takesMappedWrites(file.handle()), keepsOldBytes(file.handle())} : Disk();
+}
+
+bool hasLogAfter(sqlite3* handle, const char* journalStatement) {
+    bool hasLog = false;
+    const auto read = [](void* found, int, char** values, char**) {
+        *static_cast<bool*>(found) = qstricmp(values[0], "wal") == 0;
+        return 0;
+    };
+    sqlite3_exec(handle, journalStatement, read, &hasLog, nullptr);
+    return hasLog;
+}
+
+bool isOnDisk(const QString& path) {
+    QFile file(path);
+    return !file.exists() || (file.open(QIODevice::ReadOnly) && writeThrough(file));
+}
+
 bool hasFoundNoRoom(int code) {
     return code == SQLITE_FULL || code == SQLITE_IOERR_WRITE;  // the latter at the end of a quota
 }
@@ -146,7 +189,9 @@ bool DbConnection::openLocked(const QString& password) {
     makePrivateFolder(QFileInfo(path).path());
     finishReplacement(path);
     const bool isNew = QFileInfo(path).size() == 0;
-    int code = unlockFile(password, isNew ? makeFirstPage : readFirstPage);
+    const Disk disk = diskOf(path);
+    int code = isNew || disk.takesLog ? unlockFile(password, isNew ? makeFirstPage : readFirstPage)
+                                      : unlockWithoutLog(password);
     // Another process made the file at the same moment, with a salt that ours doesn't match.
     if (code == SQLITE_NOTADB && isNew) code = unlockFile(password, readFirstPage);
     // A full disk has no room for what processes need to share the log. Without it we have the file to
@@ -164,15 +209,11 @@ bool DbConnection::openLocked(const QString& password) {
                                 "; PRAGMA journal_size_limit=" + QByteArray::number(keptLogBytes);
     sqlite3_exec(handle, settings.constData(), nullptr, nullptr, nullptr);
     sqlite3_wal_hook(handle, &DbConnection::logHasGrown, this);
-    // Where the file system can't share a log between processes, the old journal stays, and with it the full
-    // synchronisation that it needs.
-    bool hasLog = false;
-    const auto seeMode = [](void* found, int, char** values, char**) {
-        *static_cast<bool*>(found) = qstricmp(values[0], "wal") == 0;
-        return 0;
-    };
-    sqlite3_exec(handle, "PRAGMA journal_mode=WAL", seeMode, &hasLog, nullptr);
-    sqlite3_exec(handle, hasLog ? "PRAGMA synchronous=NORMAL" : "PRAGMA synchronous=FULL", nullptr, nullptr, nullptr);
+    const bool hasLog = hasLogAfter(handle, disk.takesLog ? "PRAGMA journal_mode=WAL" : "PRAGMA journal_mode");
+    if (!hasLog) sqlite3_exec(handle, leaveLog, nullptr, nullptr, nullptr);
+    // A loss of power mustn't mix the old journal with the one before it.
+    const bool isSafe = hasLog || disk.keepsOldBytes;
+    sqlite3_exec(handle, isSafe ? "PRAGMA synchronous=NORMAL" : "PRAGMA synchronous=FULL", nullptr, nullptr, nullptr);
     int growth = growthBytes;
     sqlite3_file_control(handle, "main", SQLITE_FCNTL_CHUNK_SIZE, &growth);
     code = sqlite3_exec(handle, readFirstPage, nullptr, nullptr, nullptr);  // a new file's log exists from here on
@@ -185,6 +226,17 @@ bool DbConnection::openLocked(const QString& password) {
     return true;
 }
 
+// A log from elsewhere, or of an older version, goes into the file. Only while another process uses it, or the file has no
+// room for it, it stays.
+int DbConnection::unlockWithoutLog(const QString& password) {
+    const int code = unlockFile(password, readAloneAtOnce);
+    if ((code & 0xFF) == SQLITE_BUSY) return unlockFile(password, readFirstPage);
+    if (code != SQLITE_OK) return code;
+    if (sqlite3_exec(handle, leaveLog, nullptr, nullptr, nullptr) != SQLITE_OK) return unlockFile(password, readAlone);
+    waitForOthers(handle);
+    return sqlite3_exec(handle, readWithOthers, nullptr, nullptr, nullptr);
+}
+
 int DbConnection::unlockFile(const QString& password, const char* firstStep) {
     close();
     // Others would read what is in it, and hold it up by locking it.
@@ -194,7 +246,7 @@ int DbConnection::unlockFile(const QString& password, const char* firstStep) {
     const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
     if (const int code = sqlite3_open_v2(QFile::encodeName(path).constData(), &handle, flags, nullptr)) return code;
     sqlite3_extended_result_codes(handle, 1);
-    sqlite3_busy_timeout(handle, patienceMs);
+    waitForOthers(handle);
     // What is logged first has its room in the file, too. Only now: closing a file takes SQLite's locks of it away.
     if (firstStep == makeFirstPage) reserve(path, growthBytes);
     const QByteArray key = password.toUtf8();
@@ -243,7 +295,7 @@ bool DbConnection::endLog(int checkpointMode) {
     if (!opened || levels > 0) return false;
     sqlite3_busy_timeout(handle, 0);
     const int code = sqlite3_wal_checkpoint_v2(handle, nullptr, checkpointMode, nullptr, nullptr);
-    sqlite3_busy_timeout(handle, patienceMs);
+    waitForOthers(handle);
     if (code == SQLITE_OK) logPages = 0;
     return code == SQLITE_OK;
 }
@@ -356,8 +408,7 @@ bool DbConnection::flush() {
         if (!opened || levels > 0) return false;
         if (!isLogOnDisk && !(isLogOnDisk = checkpoint())) return false;  // which may have left all to the log
     }
-    QFile log(path + "-wal");
-    return !log.exists() || (log.open(QIODevice::ReadOnly) && writeThrough(log));
+    return isOnDisk(path + "-wal") && isOnDisk(path + "-journal");  // the latter's end, which confirms the changes
 }
 
 bool DbConnection::checkpoint() {

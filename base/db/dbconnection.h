@@ -5,6 +5,9 @@
 // lock while it runs, a query while it has rows left, a transaction from its begin to its end; other threads
 // wait. Transactions nest: the inner levels are savepoints, only the outermost writes to the file.
 //
+// Other processes read and write meanwhile, by a log that all of them share. Some disks aren't safe for that, or don't know
+// how (takesMappedWrites): there they wait for each other's transactions.
+//
 // A committed transaction survives the death of the process at any moment. A power cut can take back what was
 // committed since the last flush(), always from the end and never a part of a transaction.
 #include <QCache>
@@ -69,6 +72,7 @@ private:
     explicit DbConnection(const QString& path);
     bool openLocked(const QString& password);
     int unlockFile(const QString& password, const char* firstStep);  // SQLite's result
+    int unlockWithoutLog(const QString& password);
     void close();
     // All of the log goes into the file. What comes next begins at the log's start, so that it needs no more room.
     bool endLog(int checkpointMode);

@@ -11,9 +11,13 @@
 #include <csignal>
 #include <thread>
 
+#include <linux/magic.h>
 #include <sys/fsuid.h>
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
+#include <sys/vfs.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -27,6 +31,18 @@
 #include "tests/platform/fulldisk.h"
 #include "tests/platform/smalldisk.h"
 #include "tests/platform/wholefiles.h"
+
+// What the disk is like: one that writes each change to another place, or one that maps no file for writing.
+static bool movesChanges = false, mapsNothing = false;
+extern "C" int fstatfs(int file, struct statfs* disk) noexcept {
+    const int result = int(syscall(SYS_fstatfs, file, disk));
+    if (movesChanges) disk->f_type = BTRFS_SUPER_MAGIC;
+    return result;
+}
+extern "C" void* mmap(void* place, size_t size, int rights, int kind, int file, off_t from) noexcept {
+    if (mapsNothing && file >= 0 && (kind & MAP_SHARED) && (rights & PROT_WRITE)) return errno = ENODEV, MAP_FAILED;
+    return reinterpret_cast<void*>(syscall(SYS_mmap, place, size, rights, kind, file, from));
+}
 
 namespace {
 const QString password = "correct horse";
@@ -57,6 +73,17 @@ struct Numbers : DbBase {
         return rows.next() ? rows.intValue(0) : -1;
     }
 };
+
+// As another process does.
+sqlite3* openElsewhere(const QString& file) {
+    sqlite3* other = nullptr;
+    sqlite3_open(file.toUtf8(), &other);
+    sqlite3_key(other, password.toUtf8().constData(), password.size());
+    return other;
+}
+bool runs(sqlite3* other, const char* statement) {
+    return sqlite3_exec(other, statement, nullptr, nullptr, nullptr) == SQLITE_OK;
+}
 }  // namespace
 
 TEST_F(Db, KeepsEveryKindOfValueAndHidesThemOnDisk) {
@@ -420,10 +447,8 @@ TEST_F(Db, ADamagedPageTakesFewRowsAlongAndNothingElse) {
     for (const int page : {100, 200, 2}) {  // leaves of the table, its root
         store.reset();
         damage(page);
-        sqlite3* other = nullptr;
-        sqlite3_open(file().toUtf8(), &other);
-        sqlite3_key(other, password.toUtf8().constData(), password.size());
-        ASSERT_EQ(sqlite3_exec(other, "SELECT count(*) FROM sqlite_master", nullptr, nullptr, nullptr), SQLITE_OK);
+        sqlite3* const other = openElsewhere(file());
+        ASSERT_TRUE(runs(other, "SELECT count(*) FROM sqlite_master"));
         store = std::make_unique<Numbers>();
         EXPECT_EQ(kept(), times) << "another process uses it";
         store.reset();
@@ -507,23 +532,59 @@ TEST_F(Db, WhatADiskCantReadIsLeftBehind) {
 
 TEST_F(Db, AFileThatAnotherProcessHoldsIsWaitedForThenRefused) {
     auto store = std::make_unique<Numbers>();
-    sqlite3* other = nullptr;
-    ASSERT_EQ(sqlite3_open(file().toUtf8(), &other), SQLITE_OK);
-    const QByteArray key = password.toUtf8();
-    sqlite3_key(other, key.constData(), key.size());
-    ASSERT_EQ(sqlite3_exec(other, "BEGIN IMMEDIATE", nullptr, nullptr, nullptr), SQLITE_OK);
-    std::thread letsGo([&] { sqlite3_exec(other, "COMMIT", nullptr, nullptr, nullptr); });
+    sqlite3* const other = openElsewhere(file());
+    ASSERT_TRUE(runs(other, "BEGIN IMMEDIATE"));
+    std::thread letsGo([&] { runs(other, "COMMIT"); });
     EXPECT_TRUE(store->run("INSERT INTO t (n) VALUES (1)"));
     letsGo.join();
 
     store.reset();
     DbConnection::setPatience(std::chrono::milliseconds(20));
-    ASSERT_EQ(sqlite3_exec(other, "BEGIN IMMEDIATE", nullptr, nullptr, nullptr), SQLITE_OK);
+    ASSERT_TRUE(runs(other, "BEGIN IMMEDIATE"));
     store = std::make_unique<Numbers>();
     EXPECT_FALSE(store->transaction());
     EXPECT_FALSE(store->run("INSERT INTO t (n) VALUES (2)"));
     EXPECT_EQ(store->count(), 1) << "reading goes on";
     sqlite3_close(other);
+}
+
+// On a full disk the next change of what processes share for it would end them.
+TEST_F(Db, WhereNoLogCanBeSharedThereIsNone) {
+    sqlite3_vfs* const system = sqlite3_vfs_find(nullptr);
+    ASSERT_EQ(system->xSetSystemCall(system, "mmap", reinterpret_cast<sqlite3_syscall_ptr>(mmap)), SQLITE_OK);
+    for (bool* const isSo : {&movesChanges, &mapsNothing}) {
+        SCOPED_TRACE(isSo == &movesChanges ? "changes go to another place" : "no file is mapped for writing");
+        const QTemporaryDir folder;
+        const QString moved = folder.filePath("store.db");
+        {
+            DbBase::setDataFolder(dir.path());
+            Numbers store;
+            ASSERT_TRUE(store.run("DELETE FROM t") && store.run("INSERT INTO t (n) VALUES (1)"));
+            // As it is after a kill.
+            for (const char* part : {"", "-wal"}) ASSERT_TRUE(QFile::copy(file() + part, moved + part));
+        }
+        DbBase::setDataFolder(folder.path());
+        *isSo = true;
+        auto store = std::make_unique<Numbers>();
+        EXPECT_EQ(store->count(), 1);
+        sqlite3* const other = openElsewhere(moved);
+        EXPECT_TRUE(runs(other, "INSERT INTO t (n) VALUES (2)"));
+        EXPECT_TRUE(store->run("INSERT INTO t (n) VALUES (3)") && store->flush());
+        EXPECT_FALSE(QFile::exists(moved + "-shm"));
+        *isSo = false;
+
+        // An older version still has its log there, and both go on with it.
+        store.reset();
+        ASSERT_TRUE(runs(other, "PRAGMA journal_mode=WAL; INSERT INTO t (n) VALUES (4)"));
+        movesChanges = true;
+        store = std::make_unique<Numbers>();
+        EXPECT_EQ(store->count(), 4);
+        EXPECT_TRUE(store->run("INSERT INTO t (n) VALUES (5)") && runs(other, "INSERT INTO t (n) VALUES (6)"));
+        EXPECT_EQ(store->count(), 6);
+        movesChanges = false;
+        sqlite3_close(other);
+    }
+    system->xSetSystemCall(system, "mmap", nullptr);
 }
 
 TEST_F(Db, AColumnIsAddedOnceWithItsDefault) {

@@ -101,6 +101,20 @@ TEST_F(FoldersTest, OneThatWasMadeUnheardIsFoundAgain) {
     EXPECT_EQ(service.tree().size(), 5u);
 }
 
+// The next start would know nothing of the request, and make a second one.
+TEST_F(FoldersTest, NoneIsMadeWhileTheDiskIsTooFullToNoteIt) {
+    QDir(dir.path()).mkpath("second");
+    const CloudFileBasePtr folder = addUpload(dir.filePath("second"));
+    CloudDiskDb& tasks = *CloudDiskDb::instance();
+    ASSERT_TRUE(tasks.run("PRAGMA query_only=1"));
+    EXPECT_EQ(make(folder), task::DiskFull);
+    EXPECT_EQ(service.tree().size(), 3u);
+    ASSERT_TRUE(tasks.run("PRAGMA query_only=0"));
+    startAgain(folder);
+    EXPECT_EQ(make(folder), 0);
+    EXPECT_EQ(service.tree().size(), 4u);
+}
+
 TEST_F(FoldersTest, NoneIsMadeWhileNobodyTellsWhetherItsNameIsFree) {
     QDir(dir.path()).mkpath("second");
     service.fail(503, {"/file/checkExists", {}, 1, Requests::Always});

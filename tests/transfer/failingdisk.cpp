@@ -31,6 +31,7 @@ extern "C" int syncfs(int) noexcept {
 
 extern "C" int fstatfs(int, struct statfs* disk) noexcept {
     *disk = {};
+    disk->f_bsize = 4096;
     disk->f_type = isWindowsShare ? SMB2_SUPER_MAGIC : isDiskLocal ? EXT4_SUPER_MAGIC : NFS_SUPER_MAGIC;
     return 0;
 }

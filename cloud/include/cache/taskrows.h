@@ -27,7 +27,7 @@ public:
     // When the host calls CloudDiskDb::excTask. One deferred write for many; a field that is due already isn't
     // queued again.
     void later(const QVector<Due>& due);
-    void now(const QVector<Due>& due);  // on this thread; later, what finds no room
+    bool now(const QVector<Due>& due);  // on this thread; later, what finds no room: false
     // What has been noted of these tasks is written when it returns; what a flush has written meanwhile isn't written
     // again. Tasks of several threads share a transaction: those that come while one is being written are all in the
     // next one. Not within a transaction, which could take that back.

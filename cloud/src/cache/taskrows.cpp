@@ -212,10 +212,14 @@ void TaskRows::later(const QVector<Due>& due) {
     deliver();
 }
 
-void TaskRows::now(const QVector<Due>& due) {
-    inParts(due, [this](const QVector<Due>& rows) {
-        if (!store(rows)) later(rows);
+bool TaskRows::now(const QVector<Due>& due) {
+    bool areStored = true;
+    inParts(due, [&](const QVector<Due>& rows) {
+        if (store(rows)) return;
+        areStored = false;
+        later(rows);
     });
+    return areStored;
 }
 
 void TaskRows::nowNoted(const QVector<CloudFileBasePtr>& tasks) {

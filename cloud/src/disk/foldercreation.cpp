@@ -60,7 +60,7 @@ public:
             if (!m_isNameChosen)
                 if (const qint64 code = chooseName()) return code;
             if (m_isStopped()) return task::StopRequested;  // whoever has the task by now makes it
-            noteRequest();
+            if (!noteRequest()) return task::DiskFull;      // the next start would make a second one
             if (m_isStopped()) return task::StopRequested;  // a logout may have kept the note out of the table
             bool isThere = false;
             const qint64 code = create(sid, isThere);
@@ -100,11 +100,17 @@ private:
         return task::Ok;
     }
     // Kept before the first request goes out, as the process may end before its answer is here.
-    void noteRequest() {
-        if (m_folder->askedAt != 0) return;
-        const qint64 now = ServiceClock::instance().now();
-        m_store.modify(m_folder->getlsid(), CloudDiskDb::askedAt, now, true, true);
-        m_folder->askedAt = now;
+    bool noteRequest() {
+        if (m_folder->askedAt != 0) return true;
+        const auto task = m_store.at(m_folder->getlsid());
+        setAskedAt(ServiceClock::instance().now());
+        const bool isNoted = !task || m_store.rows().now({{task, {CloudDiskDb::askedAt}}});
+        if (!isNoted) setAskedAt(0);
+        return isNoted;
+    }
+    void setAskedAt(qint64 time) {
+        m_store.modify(m_folder->getlsid(), CloudDiskDb::askedAt, time, false, false);
+        m_folder->askedAt = time;
     }
     qint64 findMade(QString& sid) {
         const auto search = [this](const NodeTest& fits, CloudFileBasePtr& found) {
@@ -184,7 +190,11 @@ qint64 createFolder(TaskStore& store, const QSharedPointer<CloudFolder>& folder,
     if (sid.isEmpty())
         return REFUSED(task::Failed) << "createCatalog success but sid is empty| lsid=" << folder->getlsid()
                                      << "| name=" << folder->getname() << "| psid=" << folder->getpsid();
-    store.rows().now({{folder, {CloudDiskDb::psid, CloudDiskDb::serverParentPath}}});
+    const TaskRows::Due place{folder, {CloudDiskDb::psid, CloudDiskDb::serverParentPath}};
+    if (store.at(folder->getlsid()) == folder)
+        store.rows().withNext(place);  // with its id
+    else
+        store.rows().now({place});
     store.book().folderExists(folder->getlsid(), sid);               // calls what waits below it
     if (store.at(folder->getlsid()) != folder) folder->setsid(sid);  // the book's own may have lost it again by now
     return task::Ok;

@@ -16,7 +16,9 @@ TaskRows::Due putFacts(TaskStore& store, const CloudFileBasePtr& task, const Tas
 void keepFacts(TaskStore& store, const CloudFileBasePtr& task, const TaskFacts& facts, RowWrite write) {
     const TaskRows::Due row = putFacts(store, task, facts);
     if (!row.task) return;
-    write == RowWrite::AtOnce ? store.rows().now({row}) : store.rows().later({row});
+    if (write == RowWrite::Later) return store.rows().later({row});
+    store.rows().note({row});
+    store.rows().nowNoted({row.task});  // with those of others
 }
 
 void makeAnewAbove(TaskStore& store, const CloudFileBasePtr& task) {

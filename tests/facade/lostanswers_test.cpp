@@ -654,6 +654,31 @@ TEST_P(Renewals, ReplaceNothingThatMayBeAnotherFile) {
     EXPECT_EQ(space.read("up/picture(1)"), "of the second card");
 }
 
+// Whoever frees his card, and then fills it again.
+TEST_P(Renewals, ReplaceNothingThatHadGoneFromThisDisk) {
+    put("up/what?", "text");
+    const auto bring = [&](const QByteArray& picture) {
+        for (const char* name : {"up/new", "up/back"}) put(name, name + picture);
+        ASSERT_EQ(upload("up"), 0);
+        ASSERT_TRUE(eventually([&] { return hasEnded("what?") && count(path("up/new")) && count(path("up/back")); }));
+    };
+    bring(" first");
+    space.put("up/back", "edited by a relative");  // so ours gets a number
+    bring(" retouched");
+    const auto there = space.tree();
+    for (const char* name : {"up/new", "up/back"}) QFile::remove(path(name));
+    ASSERT_EQ(upload("up"), 0);
+    disk().accountLoginOut(), disk().loadListData();
+    put("up/new", "of the next card");
+    put("up/back", "up/back retouched");
+    service.forgetRequests();
+    ASSERT_EQ(upload("up"), 0);
+    ASSERT_TRUE(eventually([&] { return hasEnded("what?") && count(path("up/new")); }));
+    EXPECT_EQ(space.read("up/new"), "up/new retouched");
+    EXPECT_EQ(space.read("up/new(1)"), "of the next card");
+    EXPECT_EQ(space.tree().size(), there.size() + 1);
+}
+
 // An older version hasn't noted by which digest lists of shared spaces tell it.
 TEST_P(Renewals, LeaveOutNothingWhoseEndWasRefused) {
     put("a.txt", "text");

@@ -20,6 +20,12 @@ static bool isWrittenWhileSent(const CloudFileBase& task) {
     return file && isSending && !same::isStillThere(*file, fileStamp(file->getlocalPath()));
 }
 
+// From this disk, while the service has it: a person may have freed his memory card.
+static bool hasGone(const CloudFileBase& task) {
+    const bool isThere = task.operType == OperUpload && task.nodeType == NodeFile && !task.getsid().isEmpty();
+    return isThere && task.askedAt != 0 && !fileStamp(task.getlocalPath()).exists();
+}
+
 // Whoever asks for a folder again gets what is there by now: also what has been added since, or was stopped. False: it has
 // just ended without that.
 bool ICloudDiskBase::lookThroughAgain(TaskStore& tasks, const FilePtr& folder) {
@@ -31,7 +37,12 @@ bool ICloudDiskBase::lookThroughAgain(TaskStore& tasks, const FilePtr& folder) {
         return false;
     }
     QVector<QString> leftOut, changed;
+    QVector<TaskRows::Due> gone;
     for (const FilePtr& task : tasks.book().below(folder->getlsid(), true)) {
+        if (hasGone(*task)) {
+            task->askedAt = 0;  // what has its name later is another file, and replaces nothing
+            gone.append({task, {CloudDiskDb::askedAt}});
+        }
         if (isWrittenWhileSent(*task)) changed.append(task->getlsid());
         if (!task::isOver(task->status)) continue;
         const auto file = task.dynamicCast<CloudFile>();
@@ -43,6 +54,7 @@ bool ICloudDiskBase::lookThroughAgain(TaskStore& tasks, const FilePtr& folder) {
         else if (!file || !same::isStillThere(*file, fileStamp(file->getlocalPath())))
             changed.append(task->getlsid());
     }
+    if (!gone.isEmpty()) tasks.rows().now(gone);
     tasks.removeAll(leftOut);
     tasks.book().bringAnew(changed);
     return true;

@@ -392,7 +392,7 @@ void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
     callParked(e.lsid);
 }
 
-void TaskBook::Step::loseBelow(Entry& folder) {
+void TaskBook::Step::loseBelow(Entry& folder, bool isMoved) {
     const auto hadArrived = [this](const Entry& e) {
         // On the mounted drive that is how a file stays known that a person has cleared from the list.
         const bool isCleared = s.hidesFolders() && !e.folder && task::hasArrived(e.record->status2);
@@ -400,9 +400,10 @@ void TaskBook::Step::loseBelow(Entry& folder) {
         return e.folder ? e.isMade : e.state() == State::Finished || task::hasArrived(e.record->status2);
     };
     for (Entry* e : s.below(folder)) {
+        const bool wouldFollow = isMoved && !e->isOver() && !e->record->getpsid().isEmpty();
         if (TaskRun* run = s.runs.value(e->lsid))
             run->m_isGone = run->m_isGone || !e->folder;  // its end tells
-        else if (hadArrived(*e))
+        else if (wouldFollow || hadArrived(*e))
             lose(*e);
     }
 }

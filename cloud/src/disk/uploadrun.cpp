@@ -195,7 +195,7 @@ bool UploadRun::liesElsewhere() {
 // when the file had gone from this disk and is back, maybe with another date.
 bool UploadRun::isThereAlready() {
     const bool wasThere = m_file->status2 == STAGE_DONE && m_file->gettaskId().isEmpty() &&
-                          m_file->currentSize == 0;  // as TaskBook::bringAnew() leaves it
+                          m_file->currentSize == 0;             // as TaskBook::bringAnew() leaves it
     const bool mayBeBack = m_file->askedAt == 0 && !m_isStale;  // of the same size
     return wasThere && (mayBeBack || same::mayBeUnwritten(*m_file, m_stamp)) &&
            (same::isStampOf(*m_file, m_stamp) || isOnlyTouched());

@@ -3,6 +3,7 @@
 #include "cache/cache.h"
 #include "cache/sameness.h"
 #include "cache/taskkeys.h"
+#include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
 #include "mount/mounttaskqueuemanager.h"
@@ -20,12 +21,6 @@ static bool isWrittenWhileSent(const CloudFileBase& task) {
     return file && isSending && !same::isStillThere(*file, fileStamp(file->getlocalPath()));
 }
 
-// From this disk, while the service has it: a person may have freed his memory card.
-static bool hasGone(const CloudFileBase& task) {
-    const bool isThere = task.operType == OperUpload && task.nodeType == NodeFile && !task.getsid().isEmpty();
-    return isThere && task.askedAt != 0 && !fileStamp(task.getlocalPath()).exists();
-}
-
 // Whoever asks for a folder again gets what is there by now: also what has been added since, or was stopped. False: it has
 // just ended without that.
 bool ICloudDiskBase::lookThroughAgain(TaskStore& tasks, const FilePtr& folder) {
@@ -39,19 +34,23 @@ bool ICloudDiskBase::lookThroughAgain(TaskStore& tasks, const FilePtr& folder) {
     QVector<QString> leftOut, changed;
     QVector<TaskRows::Due> gone;
     for (const FilePtr& task : tasks.book().below(folder->getlsid(), true)) {
-        if (hasGone(*task)) {
-            task->askedAt = 0;  // what has its name later is another file, and replaces nothing
+        if (isWrittenWhileSent(*task)) changed.append(task->getlsid());
+        const auto file = task.dynamicCast<CloudFile>();
+        const bool isOver = task::isOver(task->status);
+        const bool mayReplace = file && task->operType == OperUpload && task->askedAt != 0 && !task->getsid().isEmpty();
+        if (!isOver && !mayReplace) continue;
+        const FileStamp now = file ? fileStamp(file->getlocalPath()) : FileStamp();
+        if (mayReplace && !now.exists()) {  // what has its name later is another file: a person may have freed his card
+            task->askedAt = 0;
             gone.append({task, {CloudDiskDb::askedAt}});
         }
-        if (isWrittenWhileSent(*task)) changed.append(task->getlsid());
-        if (!task::isOver(task->status)) continue;
-        const auto file = task.dynamicCast<CloudFile>();
+        if (!isOver) continue;
         const bool hasArrived = task::state(task->status) == task::State::Finished ||
                                 task::hasArrived(task->status2);  // else it was stopped before
         if (!file) tasks.forgetDeleted(task->id);
         if (file && !hasArrived)
             leftOut.append(task->getlsid());
-        else if (!file || !same::isStillThere(*file, fileStamp(file->getlocalPath())))
+        else if (!file || !same::isStillThere(*file, now))
             changed.append(task->getlsid());
     }
     if (!gone.isEmpty()) tasks.rows().now(gone);
@@ -71,6 +70,7 @@ bool ICloudDiskBase::goOnWith(const FilePtr& known, int notifyFlag) {
     if (known->operType == OperUpload && queues().isClearUp()) queues().setClearUp(false);
     // Before its rest goes, which may take but a moment.
     if (known->nodeType == NodeFolder) {
+        CloudDiskPDSManager::instance()->lookForDirsAgain();
         if (!lookThroughAgain(cache(), known)) return false;
         cache().book().askScan(known->getlsid());
     } else if (isWrittenWhileSent(*known)) {

@@ -401,10 +401,12 @@ void TaskBook::Step::loseBelow(Entry& folder, bool isMoved) {
     };
     for (Entry* e : s.below(folder)) {
         const bool wouldFollow = isMoved && !e->isOver() && !e->record->getpsid().isEmpty();
-        if (TaskRun* run = s.runs.value(e->lsid))
-            run->m_isGone = run->m_isGone || !e->folder;  // its end tells
-        else if (wouldFollow || hadArrived(*e))
+        if (TaskRun* run = s.runs.value(e->lsid)) {  // its end tells
+            run->m_isGone = run->m_isGone || !e->folder;
+            run->m_isMoved = run->m_isMoved || isMoved;
+        } else if (wouldFollow || hadArrived(*e)) {
             lose(*e);
+        }
     }
 }
 
@@ -420,6 +422,15 @@ bool TaskBook::Step::isLost(const Entry& e) const {
     if (e.folder) return e.record->getsid().isEmpty();
     const Entry* above = s.find(e.record->getplsid());
     return above && above->record->getsid() != e.record->getpsid();
+}
+
+void TaskBook::Step::loseElsewhere(Entry& e) {
+    const QString folder = e.record->getpsid();
+    const Entry* above = s.find(e.record->getplsid());
+    if (folder.isEmpty() || !above || above->record->getsid() == folder) return;
+    if (e.state() == State::Stopped || s.topOf(e).isOver()) return;
+    if (e.folder) loseBelow(e, true);
+    lose(e);
 }
 
 void TaskBook::Step::beginAnew(Entry& e) {

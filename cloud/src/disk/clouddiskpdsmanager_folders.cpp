@@ -13,6 +13,7 @@
 #include "folderrepair.h"
 #include "net/pds/cloudpdsnet.h"
 #include "net/pds/pdsrequests.h"
+#include "platform/directory.h"
 #include "platform/lasting.h"
 #include "schedule/taskqueuemanager.h"
 
@@ -74,7 +75,7 @@ qint64 CloudDiskPDSManager::missMovedDirs(QSharedPointer<CloudFileBase> folder) 
                                   << " |name=" << folder->getname() << " |sid=" << sid;
         // What has gone from this disk since it arrived can't come again: it stays where it is now.
         store().removeAll(lsidsOf(filtered(store().book().below(lsid, false), [](const CloudFileBasePtr& file) {
-            return task::isOver(file->status) && !fileStamp(file->getlocalPath()).exists();
+            return task::isOver(file->status) && isGone(file->getlocalPath());
         })));
         store().book().folderIsGone(lsid, sid, true);
         TaskQueueManager::instance()->enqueueNonUpDownFront(lsid);

@@ -338,7 +338,7 @@ qint64 PdsUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
     if (code != task::Ok) return code;
     const bool isThis = !there.isEmpty() && there.compare(announced, Qt::CaseInsensitive) == 0;
     const bool isWhole = !ours.isEmpty() && isThis && same::isStampOf(*m_file, m_stamp);
-    const bool hadCome = !known.isEmpty() || !ours.isEmpty();
+    const bool hadCome = !there.isEmpty() && (!known.isEmpty() || !ours.isEmpty());  // else it was only begun
     if (hadCome && !isWhole)
         if (const qint64 moved = missMovedFolder()) return moved;
     if (ours != known) {

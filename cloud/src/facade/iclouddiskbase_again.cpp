@@ -9,6 +9,7 @@
 #include "mount/mounttaskqueuemanager.h"
 #include "mountedcommands.h"
 #include "net/businesstype.h"
+#include "platform/directory.h"
 #include "schedule/queues.h"
 #include "session.h"
 #include "transferbatch.h"
@@ -40,7 +41,8 @@ bool ICloudDiskBase::lookThroughAgain(TaskStore& tasks, const FilePtr& folder) {
         const bool mayReplace = file && task->operType == OperUpload && task->askedAt != 0 && !task->getsid().isEmpty();
         if (!isOver && !mayReplace) continue;
         const FileStamp now = file ? fileStamp(file->getlocalPath()) : FileStamp();
-        if (mayReplace && !now.exists()) {  // what has its name later is another file: a person may have freed his card
+        // What has its name later is another file: a person may have freed his card.
+        if (mayReplace && !now.exists() && isGone(file->getlocalPath())) {
             task->askedAt = 0;
             gone.append({task, {CloudDiskDb::askedAt}});
         }

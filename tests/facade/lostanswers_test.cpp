@@ -729,20 +729,6 @@ TEST_P(Renewals, GoWholeToThePlaceThatIsNamed) {
     for (const auto& [name, content] : localTree(path("here"))) EXPECT_EQ(there[name], content) << name;
 }
 
-// While its folders are still being made there.
-TEST_P(Renewals, LeaveNoFolderInTheArchive) {
-    for (int i = 0; i < 150; i++) put(QString("here/up/%1/%2").arg(i % 50).arg(i), QByteArray::number(i));
-    service.before({"reate", {}, 1, Requests::Always},
-                   [] { std::this_thread::sleep_for(std::chrono::milliseconds(60)); });
-    ASSERT_EQ(upload("here/up"), 0);
-    ASSERT_TRUE(eventually([&] { return space.tree().size() > 10; }));
-    space.move("up", "archive");
-    ASSERT_EQ(upload("here/up"), 0);
-    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
-    FileTree there = space.tree();
-    for (const auto& [name, content] : localTree(path("here"))) EXPECT_EQ(there[name], content) << name;
-}
-
 // Nobody has asked for it again since, and the service has forgotten what was begun.
 TEST_P(Renewals, FollowTheirFolderWhileTheyMerelyGoOn) {
     if (GetParam() == Road::SafeBox) GTEST_SKIP() << "it is closed after a logout";

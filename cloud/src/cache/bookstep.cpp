@@ -429,8 +429,8 @@ void TaskBook::Step::loseElsewhere(Entry& e) {
     const Entry* above = s.find(e.record->getplsid());
     if (folder.isEmpty() || !above || above->record->getsid() == folder) return;
     if (e.state() == State::Stopped || s.topOf(e).isOver()) return;
+    lose(e);  // first: what is below would take its old id
     if (e.folder) loseBelow(e, true);
-    lose(e);
 }
 
 void TaskBook::Step::beginAnew(Entry& e) {

@@ -47,6 +47,9 @@ void Drive::remove(const QString& path) {
 void Drive::trash(const QString& path) {
     if (const auto node = space.findPath(path)) space.trash(node->id);
 }
+void Drive::move(const QString& path, const QString& folder) {
+    if (const auto node = space.findPath(path)) space.move(node->id, space.addPath(folder));
+}
 void Drive::misname(const QString& path, const QString& name) {
     if (const auto node = space.findPath(path)) space.rename(node->id, name, Space::Names::Any);
 }

@@ -27,8 +27,9 @@ public:
     void put(const QString& path, qint64 size, quint64 seed = 1);  // made up while they are read
     void put(const QString& path, const std::shared_ptr<const cloudservice::Content>& content);
     void makeFolder(const QString& path);
-    void remove(const QString& path);  // for good
-    void trash(const QString& path);   // into the recycle bin
+    void remove(const QString& path);                       // for good
+    void trash(const QString& path);                        // into the recycle bin
+    void move(const QString& path, const QString& folder);  // which is made
     // A name that the service wouldn't take from a client: what a dishonest one may tell.
     void misname(const QString& path, const QString& name);
     // What the service's audit says of a file: 3 keeps everybody from having it.

@@ -654,6 +654,103 @@ TEST_P(Renewals, ReplaceNothingThatMayBeAnotherFile) {
     EXPECT_EQ(space.read("up/picture(1)"), "of the second card");
 }
 
+// Whoever frees his card, and then fills it again.
+TEST_P(Renewals, ReplaceNothingThatHadGoneFromThisDisk) {
+    put("up/what?", "text");
+    const auto bring = [&](const QByteArray& picture) {
+        for (const char* name : {"up/new", "up/back"}) put(name, name + picture);
+        ASSERT_EQ(upload("up"), 0);
+        ASSERT_TRUE(eventually([&] { return hasEnded("what?") && count(path("up/new")) && count(path("up/back")); }));
+    };
+    bring(" first");
+    space.put("up/back", "edited by a relative");  // so ours gets a number
+    bring(" retouched");
+    const auto there = space.tree();
+    for (const char* name : {"up/new", "up/back"}) QFile::remove(path(name));
+    ASSERT_EQ(upload("up"), 0);
+    disk().accountLoginOut(), disk().loadListData();
+    put("up/new", "of the next card");
+    put("up/back", "up/back retouched");
+    service.forgetRequests();
+    ASSERT_EQ(upload("up"), 0);
+    ASSERT_TRUE(eventually([&] { return hasEnded("what?") && count(path("up/new")); }));
+    EXPECT_EQ(space.read("up/new"), "up/new retouched");
+    EXPECT_EQ(space.read("up/new(1)"), "of the next card");
+    EXPECT_EQ(space.tree().size(), there.size() + 1);
+}
+
+// Somebody has put it into his archive since.
+TEST_P(Renewals, GoToThePlaceThatIsNamed) {
+    put("up/what?", "text");
+    const auto bring = [&](const QByteArray& text) {
+        for (const char* name : {"up/a", "up/sub/b"}) put(name, name + text);
+        ASSERT_EQ(upload("up"), 0);
+        EXPECT_TRUE(eventually([&] { return hasEnded("what?") && count(path("up/a")) && count(path("up/sub/b")); }));
+    };
+    put("up/gone", "has arrived");
+    bring(" 1");
+    QFile::remove(path("up/gone"));
+    space.move("up", "archive");
+    bring(" 2");
+    EXPECT_EQ(space.read("archive/up/a"), "up/a 1");
+    EXPECT_EQ(space.read("archive/up/sub/b"), "up/sub/b 1");
+    EXPECT_TRUE(space.has("archive/up/gone"));
+    EXPECT_EQ(space.read("up/a"), "up/a 2");
+    EXPECT_EQ(space.read("up/sub/b"), "up/sub/b 2");
+    space.move("up/sub", "archive");
+    bring(" 3");
+    EXPECT_EQ(space.read("archive/sub/b"), "up/sub/b 2");
+    EXPECT_EQ(space.read("up/a"), "up/a 3");
+    EXPECT_EQ(space.read("up/sub/b"), "up/sub/b 3");
+    space.misname("up", "up(1)");
+    space.misname("up(1)/sub", "sub(1)");
+    bring(" 4");
+    EXPECT_EQ(space.read("up(1)/a"), "up/a 4");
+    EXPECT_EQ(space.read("up(1)/sub(1)/b"), "up/sub/b 4");
+    EXPECT_FALSE(space.has("up"));
+}
+
+// Before all of it has come, also of a file whose first bytes are there.
+TEST_P(Renewals, GoWholeToThePlaceThatIsNamed) {
+    for (int i = 0; i < 30; i++) put(QString("here/up/%1/%2").arg(i % 3).arg(i), QByteArray(i * 1000, 'x') + char(i));
+    put("here/up/large", QByteArray(12 << 20, 'l'));
+    service.slow(2 << 20);
+    ASSERT_EQ(upload("here/up"), 0);
+    ASSERT_TRUE(eventually([&] { return space.tree().size() > 10; }));
+    disk().accountLoginOut();
+    space.move("up", "archive");
+    const FileTree archive = space.tree();
+    service.clearFaults();
+    disk().loadListData();
+    ASSERT_EQ(upload("here/up"), 0);
+    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+    FileTree there = space.tree();
+    for (const auto& [name, content] : archive) EXPECT_EQ(there[name], content) << name;
+    for (const auto& [name, content] : localTree(path("here"))) EXPECT_EQ(there[name], content) << name;
+}
+
+// Nobody has asked for it again since, and the service has forgotten what was begun.
+TEST_P(Renewals, FollowTheirFolderWhileTheyMerelyGoOn) {
+    if (GetParam() == Road::SafeBox) GTEST_SKIP() << "it is closed after a logout";
+    put("up/small", "small");
+    put("up/large", QByteArray(12 << 20, 'l'));
+    service.slow(2 << 20);
+    ASSERT_EQ(upload("up"), 0);
+    const auto hasBegun = [](const auto& task) { return task->getname() == "large" && !task->getsid().isEmpty(); };
+    ASSERT_TRUE(eventually([&] {
+        const auto all = tasks().book().all();
+        return space.has("up/small") && std::any_of(all.begin(), all.end(), hasBegun);
+    }));
+    disk().accountLoginOut();
+    space.move("up", "archive");
+    service.forgetUploads();
+    service.clearFaults();
+    disk().loadListData();
+    EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+    EXPECT_TRUE(space.has("archive/up/large"));
+    EXPECT_FALSE(space.has("up"));
+}
+
 // An older version hasn't noted by which digest lists of shared spaces tell it.
 TEST_P(Renewals, LeaveOutNothingWhoseEndWasRefused) {
     put("a.txt", "text");

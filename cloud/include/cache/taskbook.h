@@ -174,8 +174,8 @@ public:
     // The service has the folder: it gets the id and what waits below it is called.
     void folderExists(const QString& lsid, const QString& sid);
     // The service doesn't have it any more, nor what had arrived in it: that goes up once more. Nothing happens when it has
-    // got another id meanwhile.
-    void folderIsGone(const QString& lsid, const QString& sid);
+    // got another id meanwhile. isMoved: it lies elsewhere now, where what has been begun in it would still go.
+    void folderIsGone(const QString& lsid, const QString& sid, bool isMoved = false);
     // The root above, or the task itself, shows what lies below it. True: it has failed as a whole, but something
     // below it still moves; to be looked at again.
     bool rollUp(const QString& lsid);

@@ -94,6 +94,7 @@ private:
     QAtomicInt m_revoked{0};
     bool m_over = false;
     bool m_isGone = false;        // a folder that has vanished at the service during this run
+    bool m_isMoved = false;       // one above it, to another place there
     bool m_isAskedAgain = false;  // an upload: its file may have changed since its worker has looked for the last time
     bool m_hasNewLogin = false;   // since it began: what fails for want of one goes on
     Qt::HANDLE m_thread = nullptr;

@@ -66,6 +66,8 @@ public:
     // ---- folders ----
     qint64 UploadcreateDir(QSharedPointer<CloudFolder> folder, bool refuseOnConflict) override;
     qint64 recreateUploadFolderForMissingParent(QSharedPointer<CloudFolder> folder) override;
+    qint64 missMovedDirs(QSharedPointer<CloudFileBase> folder) override;
+    void lookForDirsAgain();  // else each is looked for only now and then, however many files are replaced in it
     bool getVideoCapUploadErr() { return m_videoCapUploadErr; }
     void resetVideoCapUploadErr() { m_videoCapUploadErr = false; }
 
@@ -91,6 +93,7 @@ private:
     Client makeClient(const QString& account, int businessType, const QString& sessionId) override;
     TaskStore& store() const override;
 
+    qint64 findDir(const QSharedPointer<CloudFileBase>& folder, bool& isThere);
     QSharedPointer<CloudNetPDSBase> clientForBatch(const Files& tasks, qint64& code);
     qint64 upload(const TaskRunPtr& run, const QSharedPointer<CloudFile>& file, const QMap<QString, QString>& params);
     void noteVideoCapture(const CloudFileBase& file, qint64 code, bool isEnd);

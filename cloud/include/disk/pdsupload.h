@@ -53,6 +53,7 @@ private:
     FolderSearch searchIn(const QString& folder);
     qint64 findOutcome(const QString& folder, QString& sid);
     qint64 findOwn(const QString& folder, QString& sid);
+    qint64 missMovedFolder();
     void noteContent(TaskRows::Due& row);
     void keepUpload();
     void finishWithoutTransfer(int stage);

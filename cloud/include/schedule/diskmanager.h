@@ -27,6 +27,9 @@ public:
     // A folder at the service; its id is stored when the call returns 0.
     virtual qint64 UploadcreateDir(QSharedPointer<CloudFolder>, bool /*refuseOnConflict*/) { return 1; }
     virtual qint64 recreateUploadFolderForMissingParent(QSharedPointer<CloudFolder>) { return 1; }
+    // A request means the place that it names. Somebody may have moved the folder that an upload has made there, or one above it,
+    // or given it another name: then it counts as removed, with all in it. Not 0: nobody knows.
+    virtual qint64 missMovedDirs(QSharedPointer<CloudFileBase>) { return 0; }
 
     // Several at once; each file's own code is in its error.
     virtual qint64 getBatchDownloadFileUrls(const Files&, Files& /*succeeded*/, Files& /*failed*/) { return 1; }

@@ -392,7 +392,7 @@ void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
     callParked(e.lsid);
 }
 
-void TaskBook::Step::loseBelow(Entry& folder) {
+void TaskBook::Step::loseBelow(Entry& folder, bool isMoved) {
     const auto hadArrived = [this](const Entry& e) {
         // On the mounted drive that is how a file stays known that a person has cleared from the list.
         const bool isCleared = s.hidesFolders() && !e.folder && task::hasArrived(e.record->status2);
@@ -400,10 +400,13 @@ void TaskBook::Step::loseBelow(Entry& folder) {
         return e.folder ? e.isMade : e.state() == State::Finished || task::hasArrived(e.record->status2);
     };
     for (Entry* e : s.below(folder)) {
-        if (TaskRun* run = s.runs.value(e->lsid))
-            run->m_isGone = run->m_isGone || !e->folder;  // its end tells
-        else if (hadArrived(*e))
+        const bool wouldFollow = isMoved && !e->isOver() && !e->record->getpsid().isEmpty();
+        if (TaskRun* run = s.runs.value(e->lsid)) {  // its end tells
+            run->m_isGone = run->m_isGone || !e->folder;
+            run->m_isMoved = run->m_isMoved || isMoved;
+        } else if (wouldFollow || hadArrived(*e)) {
             lose(*e);
+        }
     }
 }
 
@@ -419,6 +422,15 @@ bool TaskBook::Step::isLost(const Entry& e) const {
     if (e.folder) return e.record->getsid().isEmpty();
     const Entry* above = s.find(e.record->getplsid());
     return above && above->record->getsid() != e.record->getpsid();
+}
+
+void TaskBook::Step::loseElsewhere(Entry& e) {
+    const QString folder = e.record->getpsid();
+    const Entry* above = s.find(e.record->getplsid());
+    if (folder.isEmpty() || !above || above->record->getsid() == folder) return;
+    if (e.state() == State::Stopped || s.topOf(e).isOver()) return;
+    lose(e);  // first: what is below would take its old id
+    if (e.folder) loseBelow(e, true);
 }
 
 void TaskBook::Step::beginAnew(Entry& e) {

@@ -43,9 +43,10 @@ public:
     void fail(Entry& e, qint64 code, int stage);
     // The folder at the top comes into the list of what has ended; again, if a person has cleared it before.
     void showEnded(Entry& e);
-    void loseBelow(Entry& folder);      // the service doesn't have it any more, nor what had arrived in it
-    void lose(Entry& e);                // one of those
-    bool isLost(const Entry& e) const;  // in hand when its folder vanished, it went to the old one
+    void loseBelow(Entry& folder, bool isMoved);  // the service doesn't have it any more, nor what had arrived in it
+    void lose(Entry& e);                          // one of those
+    bool isLost(const Entry& e) const;            // in hand when its folder vanished, it went to the old one
+    void loseElsewhere(Entry& e);  // when its folder has been moved, it is still made, or sent, to the old one
     void bringAnew(Entry& e);
     void beginAnew(Entry& e);  // with all of its bytes
     void revoke(const QString& lsid);

@@ -370,7 +370,7 @@ void TaskBook::folderExists(const QString& lsid, const QString& sid) {
     step.callBelow(*e);
 }
 
-void TaskBook::folderIsGone(const QString& lsid, const QString& sid) {
+void TaskBook::folderIsGone(const QString& lsid, const QString& sid, bool isMoved) {
     Step step(*this);
     Entry* e = step.s.find(lsid);
     if (!e || !e->isMade || e->record->getsid() != sid) return;
@@ -381,7 +381,7 @@ void TaskBook::folderIsGone(const QString& lsid, const QString& sid) {
     if (e->record->status2 == STAGE_DONE) e->record->status2 = STAGE_BEGUN;  // else its id would count as lost only
     if (!e->isRoot() && e->state() == task::State::Finished) step.backToWaiting(*e);
     step.s.count(*e);
-    if (!step.s.topOf(*e).isOver()) step.loseBelow(*e);
+    if (!step.s.topOf(*e).isOver()) step.loseBelow(*e, isMoved);
     // At last: after a kill in the middle the service says once more that the folder is gone.
     step.due(*e, {CloudDiskDb::sid, CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::askedAt}, true);
     step.changed(*e);

@@ -93,6 +93,7 @@ void TaskRun::close(Step& step, Last last) {
     // Whoever worked on it may have changed these after the command had its row written.
     if (m_revoked) step.due(*e, {CloudDiskDb::status2, CloudDiskDb::error}, false);
     last(*e);
+    if (m_isMoved) step.loseElsewhere(*e);  // also what would go on there
 }
 
 template <class Step>

@@ -1,10 +1,21 @@
+#include <chrono>
+
+#include "base/async/guarded.h"
 #include "base/refused.h"
+#include "cache/clouddiskcache.h"
+#include "cache/sameness.h"
 #include "cache/taskcodes.h"
+#include "cache/taskkeys.h"
+#include "disk/clouddiskmanager.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "disk/foldercreation.h"
+#include "disk/foldersearch.h"
 #include "folderrepair.h"
 #include "net/pds/cloudpdsnet.h"
 #include "net/pds/pdsrequests.h"
+#include "platform/directory.h"
+#include "platform/lasting.h"
+#include "schedule/taskqueuemanager.h"
 
 static NameLookup lookUpBy(const QSharedPointer<CloudPDSNet>& drive) {
     return [drive](const QString& folder, const QString& name, NameOwner& owner) {
@@ -38,4 +49,67 @@ qint64 CloudDiskPDSManager::recreateUploadFolderForMissingParent(QSharedPointer<
     CLOUD_LOG(level::critical) << " recreate upload folder failed |lsid=" << lsid << " |name=" << folder->getname()
                                << " |err=" << code;
     return code == task::ParentMissing ? qint64(task::ParentNotRepaired) : code;
+}
+
+// ---- what has been moved ----
+
+// Those that were found a moment ago, by id, and until when that counts.
+using Clock = std::chrono::steady_clock;
+static Guarded<QHash<QString, Clock::time_point>>& dirsInPlace() { return lasting<dirsInPlace>(); }
+
+void CloudDiskPDSManager::lookForDirsAgain() { dirsInPlace()->clear(); }
+
+qint64 CloudDiskPDSManager::missMovedDirs(QSharedPointer<CloudFileBase> folder) {
+    constexpr std::chrono::seconds ForAllInIt{5};
+    for (; folder && folder->operType == OperUpload; folder = store().at(folder->getplsid())) {
+        const QString sid = folder->getsid(), lsid = folder->getlsid();
+        const auto now = Clock::now();
+        if (sid.isEmpty() || folder->getpsid().isEmpty() || dirsInPlace()->value(sid) > now) continue;
+        bool isThere = false;
+        if (const qint64 code = findDir(folder, isThere)) return code;
+        if (isThere) {
+            dirsInPlace()->insert(sid, now + ForAllInIt);
+            continue;
+        }
+        CLOUD_LOG(level::warning) << " upload folder was moved or renamed, make it anew |lsid=" << lsid
+                                  << " |name=" << folder->getname() << " |sid=" << sid;
+        // What has gone from this disk since it arrived can't come again: it stays where it is now.
+        store().removeAll(lsidsOf(filtered(store().book().below(lsid, false), [](const CloudFileBasePtr& file) {
+            return task::isOver(file->status) && isGone(file->getlocalPath());
+        })));
+        store().book().folderIsGone(lsid, sid, true);
+        TaskQueueManager::instance()->enqueueNonUpDownFront(lsid);
+    }
+    return task::Ok;
+}
+
+// By its id, under its name or that with a number. In families and groups by its id alone: nothing is replaced there when it has
+// another name, and their lists may tell names in their own way. Of albums and music they tell only who says what he looks for.
+qint64 CloudDiskPDSManager::findDir(const QSharedPointer<CloudFileBase>& folder, bool& isThere) {
+    const QString sid = folder->getsid(), name = folder->getname();
+    const int space = folder->businessType;
+    const bool isShared = isSharedSpace(space);
+    const auto isIt = [&](const CloudFileBase& node) {
+        return node.getsid() == sid && (isShared || same::isNameOrNumbered(node.getname(), name));
+    };
+    isThere = isShared && (space == FamilyAlbumSpace || folder->h5CatalogType != 0);
+    if (isThere) return task::Ok;
+    CloudFileBasePtr found;
+    qint64 code = task::Failed;
+    if (isShared) {
+        code = CloudDiskManager::instance()->findBeside(*folder, isIt, found);
+    } else {
+        const auto client = getCloudNetEx(folder, code, space);
+        if (!client) return code;
+        if (space != SafeBoxSpace) client->setSessionid({});  // as for a new one
+        NameOwner owner;
+        code = lookUpBy(client.staticCast<CloudPDSNet>())(folder->getpsid(), name, owner);
+        isThere = code == task::Ok && owner.folderId == sid;
+        if (isThere) return code;
+        if (code == task::Ok) code = findInFolder(*client, space, folder->getpsid(), 0, isIt, found);
+    }
+    // Refused for another reason than that its place is gone, it counts as there: the next request will say so, too.
+    const bool isRefused = code != task::ParentMissing && (task::isOfService(code) || task::isLasting(code));
+    isThere = found || isRefused;
+    return isRefused || code == task::ParentMissing ? qint64(task::Ok) : code;
 }

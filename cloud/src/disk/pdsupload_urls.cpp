@@ -11,6 +11,7 @@
 #include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "disk/clouddiskmanager.h"
+#include "disk/clouddiskpdsmanager.h"
 #include "disk/foldercreation.h"
 #include "disk/formerversion.h"
 #include "disk/pdsupload.h"
@@ -73,7 +74,9 @@ qint64 PdsUpload::resume() {
 
 // It was begun before this process, and may replace something that somebody has saved since.
 qint64 PdsUpload::checkFormer() {
-    const qint64 code = lookAtFormer(*m_client, m_space, *m_file);
+    QString there;
+    qint64 code = lookAtFormer(*m_client, m_space, *m_file, &there);
+    if (code == task::Ok && !there.isEmpty()) code = missMovedFolder();
     if (code == task::Ok) m_file->setcontentHash(announcedDigest(*m_file, m_space));
     return code == result::FileChanged ? qint64(task::ParentMissing) : code;
 }
@@ -333,14 +336,17 @@ qint64 PdsUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
         if (code == result::FileChanged) code = task::Ok;
     }
     if (code != task::Ok) return code;
+    const bool isThis = !there.isEmpty() && there.compare(announced, Qt::CaseInsensitive) == 0;
+    const bool isWhole = !ours.isEmpty() && isThis && same::isStampOf(*m_file, m_stamp);
+    const bool hadCome = !there.isEmpty() && (!known.isEmpty() || !ours.isEmpty());  // else it was only begun
+    if (hadCome && !isWhole)
+        if (const qint64 moved = missMovedFolder()) return moved;
     if (ours != known) {
         TaskFacts facts{{CloudDiskDb::sid, ours}, {CloudDiskDb::taskId, QString()}};
         if (ours.isEmpty()) facts.append({CloudDiskDb::askedAt, 0});  // the next request is the first
         keepFacts(store(), m_file, facts);
     }
     if (ours.isEmpty()) return task::Ok;
-    const bool isThis = !there.isEmpty() && there.compare(announced, Qt::CaseInsensitive) == 0;
-    const bool isWhole = isThis && same::isStampOf(*m_file, m_stamp);
     m_response.m_bExist = isWhole;
     if (isWhole)
         m_response.m_strFileId = ours;
@@ -348,6 +354,20 @@ qint64 PdsUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
         request.fileId = ours;
     m_former = there.isEmpty() ? announced : there;  // what was begun may still come
     return task::Ok;
+}
+
+// Nothing is replaced in a folder that somebody has put elsewhere: the file waits for the new one.
+qint64 PdsUpload::missMovedFolder() {
+    const CloudFileBasePtr folder = store().at(m_file->getplsid());
+    const qint64 code = CloudDiskPDSManager::instance()->missMovedDirs(folder);
+    if (code != task::Ok || !folder || folder->getsid() == m_file->getpsid()) return code;
+    keepFacts(store(), m_file,
+              {{CloudDiskDb::psid, QString()},
+               {CloudDiskDb::sid, QString()},
+               {CloudDiskDb::taskId, QString()},
+               {CloudDiskDb::transferUrl, QString()},
+               {CloudDiskDb::askedAt, 0}});
+    return task::ParentNotRepaired;
 }
 
 // The folder that the file was to go to is gone. Without a task for that folder the target of the whole upload is:

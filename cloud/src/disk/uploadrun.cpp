@@ -192,11 +192,14 @@ bool UploadRun::liesElsewhere() {
 }
 
 // It had arrived and has been asked for again, as something about it has changed. An encrypted container keeps its size and date
-// when it is written; but a backup may only have linked the file. Then nothing is sent, and nothing comes beside it.
+// when it is written; but a backup may only have linked the file. Then nothing is sent, and nothing comes beside it. Nor does it
+// when the file had gone from this disk and is back, maybe with another date.
 bool UploadRun::isThereAlready() {
     const bool wasThere = m_file->status2 == STAGE_DONE && m_file->gettaskId().isEmpty() &&
-                          m_file->currentSize == 0;  // as TaskBook::bringAnew() leaves it
-    return wasThere && same::mayBeUnwritten(*m_file, m_stamp) && (same::isStampOf(*m_file, m_stamp) || isOnlyTouched());
+                          m_file->currentSize == 0;             // as TaskBook::bringAnew() leaves it
+    const bool mayBeBack = m_file->askedAt == 0 && !m_isStale;  // of the same size
+    return wasThere && (mayBeBack || same::mayBeUnwritten(*m_file, m_stamp)) &&
+           (same::isStampOf(*m_file, m_stamp) || isOnlyTouched());
 }
 
 bool UploadRun::isOnlyTouched() {

@@ -3,11 +3,13 @@
 #include "cache/cache.h"
 #include "cache/sameness.h"
 #include "cache/taskkeys.h"
+#include "disk/clouddiskpdsmanager.h"
 #include "facade/iclouddiskbase.h"
 #include "mount/cloudmountcache.h"
 #include "mount/mounttaskqueuemanager.h"
 #include "mountedcommands.h"
 #include "net/businesstype.h"
+#include "platform/directory.h"
 #include "schedule/queues.h"
 #include "session.h"
 #include "transferbatch.h"
@@ -31,18 +33,29 @@ bool ICloudDiskBase::lookThroughAgain(TaskStore& tasks, const FilePtr& folder) {
         return false;
     }
     QVector<QString> leftOut, changed;
+    QVector<TaskRows::Due> gone;
     for (const FilePtr& task : tasks.book().below(folder->getlsid(), true)) {
         if (isWrittenWhileSent(*task)) changed.append(task->getlsid());
-        if (!task::isOver(task->status)) continue;
         const auto file = task.dynamicCast<CloudFile>();
+        const bool isOver = task::isOver(task->status);
+        const bool mayReplace = file && task->operType == OperUpload && task->askedAt != 0 && !task->getsid().isEmpty();
+        if (!isOver && !mayReplace) continue;
+        const FileStamp now = file ? fileStamp(file->getlocalPath()) : FileStamp();
+        // What has its name later is another file: a person may have freed his card.
+        if (mayReplace && !now.exists() && isGone(file->getlocalPath())) {
+            task->askedAt = 0;
+            gone.append({task, {CloudDiskDb::askedAt}});
+        }
+        if (!isOver) continue;
         const bool hasArrived = task::state(task->status) == task::State::Finished ||
                                 task::hasArrived(task->status2);  // else it was stopped before
         if (!file) tasks.forgetDeleted(task->id);
         if (file && !hasArrived)
             leftOut.append(task->getlsid());
-        else if (!file || !same::isStillThere(*file, fileStamp(file->getlocalPath())))
+        else if (!file || !same::isStillThere(*file, now))
             changed.append(task->getlsid());
     }
+    if (!gone.isEmpty()) tasks.rows().now(gone);
     tasks.removeAll(leftOut);
     tasks.book().bringAnew(changed);
     return true;
@@ -59,6 +72,7 @@ bool ICloudDiskBase::goOnWith(const FilePtr& known, int notifyFlag) {
     if (known->operType == OperUpload && queues().isClearUp()) queues().setClearUp(false);
     // Before its rest goes, which may take but a moment.
     if (known->nodeType == NodeFolder) {
+        CloudDiskPDSManager::instance()->lookForDirsAgain();
         if (!lookThroughAgain(cache(), known)) return false;
         cache().book().askScan(known->getlsid());
     } else if (isWrittenWhileSent(*known)) {

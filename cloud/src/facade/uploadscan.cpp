@@ -11,7 +11,9 @@
 #include "cache/uploadrecord.h"
 #include "folderscan.h"
 #include "net/netclient.h"
+#include "net/patience.h"
 #include "platform/filetruth.h"
+#include "schedule/diskmanager.h"
 #include "schedule/transfernotices.h"
 #include "transfer/paralleldirscanner.h"
 #include "uploadadmission.h"
@@ -207,5 +209,9 @@ qint64 scanUpload(const ScanRules& rules, const FilePtr& folder, const TaskScanP
 qint64 scanUpload(const ScanRules& rules, const FilePtr& root, const FilePtr& folder, const upload::Origin& origin,
                   const TaskScanPtr& scan) {
     if (same::hasOtherFolder(*root)) return task::LocalFileMissing;
+    if (scan && root == folder && &rules.tasks == &cache()) {  // the mounted drive replaces nothing
+        const Patience patience([&scan] { return scan->isRevoked(); });
+        if (const qint64 code = PdsDiskManager::current().missMovedDirs(root)) return code;
+    }
     return UploadScan(rules, root, origin, scan).run(folder);
 }

@@ -55,23 +55,31 @@ bool isSomebodyElses(const QByteArray& path, const struct stat& facts) {
 class JudgedWay {
 public:
     int open(int from, const QByteArray& path, int flags) {
-        errno = ENOENT;
-        if (path.isEmpty()) return -1;
+        const int direct = openWithoutLinks(from, path, flags);
+        if (direct >= 0 || path.isEmpty() || errno == ENAMETOOLONG)
+            return direct;  // nobody else could open that either
         QList<QByteArray> parts{path.startsWith('/') ? "/" : "."};
         for (const QByteArray& part : path.split('/'))
             if (!part.isEmpty()) parts << part;
         if (path.endsWith('/')) parts << ".";  // only a folder will do
         std::optional<Descriptor> folder;
-        for (int i = 0;; ++i) {
-            const bool isLast = i + 1 == parts.size();
-            const int next = enter(folder ? folder->number : from, parts[i], isLast ? flags : O_PATH | O_DIRECTORY);
-            if (next < 0 || isLast) return next;
+        for (const int linksBefore = m_links; m_links == linksBefore;) {
+            const QByteArray part = parts.takeFirst();
+            const int next =
+                enter(folder ? folder->number : from, part, parts.isEmpty() ? flags : O_PATH | O_DIRECTORY);
+            if (next < 0 || parts.isEmpty()) return next;
             folder.emplace(next);
         }
+        return open(folder->number, parts.join('/'), flags);
     }
     bool isLedAway() const { return m_isLedAway; }
 
 private:
+    // Most paths have none, and cost one call; an older system, or a sandbox, refuses that one.
+    static int openWithoutLinks(int from, const QByteArray& path, int flags) {
+        open_how how{quint64(flags | O_CLOEXEC), 0, RESOLVE_NO_SYMLINKS};
+        return int(syscall(SYS_openat2, from, path.constData(), &how, sizeof(how)));
+    }
     static bool isLink(int file) {
         struct stat facts {};
         return fstat(file, &facts) == 0 && S_ISLNK(facts.st_mode);
@@ -99,7 +107,7 @@ private:
         int error = ELOOP;
         while (m_links < MostLinks) {
             const int file = openat(folder, name.constData(), flags | O_NOFOLLOW | O_CLOEXEC);
-            if (file >= 0 && !isLink(file)) return file;
+            if (file >= 0 && ((flags & O_DIRECTORY) || !isLink(file))) return file;
             error = file < 0 ? errno : ELOOP;
             if (error != ELOOP && error != ENOTDIR) return -1;
             m_links++;
@@ -144,14 +152,9 @@ bool isSomebodyElses(const QString& path) {
     return look(name, facts) && isSomebodyElses(name, facts);
 }
 
-// Most paths have no link, and cost one call; an older system, or a sandbox, refuses that one.
 int openByOwnLinks(const QString& path, int flags) {
-    const QByteArray name = QFile::encodeName(path);
-    open_how how{quint64(flags | O_CLOEXEC), 0, RESOLVE_NO_SYMLINKS};
-    const int direct = int(syscall(SYS_openat2, AT_FDCWD, name.constData(), &how, sizeof(how)));
-    if (direct >= 0 || errno == ENAMETOOLONG) return direct;  // which nobody else could open either
     JudgedWay way;
-    const int file = way.open(AT_FDCWD, name, flags);
+    const int file = way.open(AT_FDCWD, QFile::encodeName(path), flags);
     struct stat facts {};
     if (!way.isLedAway() || file < 0 || (fstat(file, &facts) == 0 && facts.st_uid != geteuid())) return file;
     close(file);

@@ -159,13 +159,20 @@ static QVector<QString> knownUploads(const QStringList& paths) {
             onTheirWay << task->getlocalPath();
     return same::knownPaths(mapped<QVector<QString>>(paths, pathOf), onTheirWay);
 }
-static QString knownTarget(const QString& folder, same::FolderNames& names) {
+static QString knownTarget(const QVector<RemoteDrive::Item>& items, const QString& folder, same::FolderNames& names) {
     const auto targetOf = [](const Task& task) {
         const QString root = task->getdownRootDir();
         return root.isEmpty() ? QFileInfo(task->getlocalPath()).path() : root;
     };
+    const auto isAsked =
+        [&](const Task& task) {  // what is new goes where the person says, whatever the link leads to later
+            const QString below = task->getlocalPath().mid(targetOf(task).size() + 1);
+            return std::any_of(items.begin(), items.end(), [&](const RemoteDrive::Item& item) {
+                return task->getsid() == item->getsid() || below.startsWith(safeLocalName(item->getname()) + '/');
+            });
+        };
     const Task left = tasks::findUnfinished([&](const Task& task) {
-        return tasklist::kindOf(task) == tasklist::Downloads && names.areOne(targetOf(task), folder);
+        return tasklist::kindOf(task) == tasklist::Downloads && isAsked(task) && names.areOne(targetOf(task), folder);
     });
     return left ? targetOf(left) : folder;
 }
@@ -206,7 +213,7 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
 
 void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& items, const QString& folder) {
     same::FolderNames folders;
-    const QString target = knownTarget(QDir(folder).absolutePath(), folders);
+    const QString target = knownTarget(items, QDir(folder).absolutePath(), folders);
     askedDrive = &drive;
     const bool isClassic = drive.keeper() == TaskKeeper::Classic;
     QVector<CloudH5DownloadRequest> wanted, again;

@@ -1,9 +1,11 @@
 #include "platform/privacy.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <linux/openat2.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/vfs.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -112,14 +114,18 @@ private:
             if (error != ELOOP && error != ENOTDIR) return -1;
             m_links++;
             const Descriptor link(file >= 0 ? file : openat(folder, name.constData(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-            if (isLink(link.number)) return follow(folder, link.number, flags);  // else it was one just now
+            if (isLink(link.number)) return follow(folder, name, link.number, flags);  // else it was one just now
         }
         errno = error;
         return -1;
     }
 
-    int follow(int folder, int link, int flags) {
-        const int target = open(folder, textOf(link, ""), flags);
+    // The system's own links lead to files that have no name here: deleted ones, or those of another root.
+    int follow(int folder, const QByteArray& name, int link, int flags) {
+        struct statfs disk {};
+        const bool isOfSystem = fstatfs(link, &disk) == 0 && disk.f_type == PROC_SUPER_MAGIC;
+        const int target =
+            isOfSystem ? openat(folder, name.constData(), flags | O_CLOEXEC) : open(folder, textOf(link, ""), flags);
         m_isLedAway = m_isLedAway || (target >= 0 && isOfOthers(link) && leadsAway(folder, target));
         return target;
     }

@@ -145,6 +145,16 @@ TEST(Privacy, WhoKeepsExchangingAFolderForALinkGetsNothingOfOurs) {
     EXPECT_TRUE(reads > 0 && lists > 0);
 }
 
+TEST(Privacy, TheSystemsLinksLeadToFilesWithoutANameToo) {
+    QTemporaryDir dir;
+    writeFile(dir.filePath("f"), "text");
+    QFile open(dir.filePath("f"));
+    ASSERT_TRUE(open.open(QIODevice::ReadOnly) && QFile::remove(open.fileName()));
+    QByteArray text(4, 0);
+    EXPECT_TRUE(readFile("/proc/self/fd/" + QString::number(open.handle()), text.data(), text.size()));
+    EXPECT_EQ(text, "text");
+}
+
 TEST(Privacy, AFolderThatIsSharedSaysWhoMayUseItsFiles) {
     QTemporaryDir dir;
     struct Entry {

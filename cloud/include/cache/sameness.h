@@ -9,6 +9,7 @@
 #include "base/api.h"
 #include "base/records/cloudfile.h"
 #include "platform/filetruth.h"
+#include "platform/mounts.h"
 
 namespace same {
 
@@ -20,8 +21,8 @@ CLOUD_API bool isRevision(const CloudFileBase& one, const CloudFileBase& other);
 CLOUD_API bool isContent(const CloudFile& one, const CloudFile& other);
 
 // ---- Do these paths name one folder?
-// A link gives it a second one, as to another disk. One that the disk can't tell of, such as a deleted one, has the path that it
-// is known by. Each is looked up once, and never under a lock.
+// A link gives it a second one, as to another disk. What lies on a network disk has the path that it is known by, since that disk
+// may never answer, and holds up no request that is about others. Each is looked up once, and never under a lock.
 class CLOUD_API FolderNames {
 public:
     bool areOne(const QString& folder, const QString& other);
@@ -29,6 +30,7 @@ public:
 private:
     QString placeOf(const QString& folder);
     QHash<QString, QString> m_places;
+    QVector<Mount> m_mounts;
 };
 // What is asked for, each by the path under which one of the others knows it that are on their way, or what lies in it. Two links
 // to one file are two files.

@@ -116,12 +116,14 @@ bool isContent(const CloudFile& one, const CloudFile& other) {
 
 QString FolderNames::placeOf(const QString& folder) {
     auto place = m_places.find(folder);
-    if (place == m_places.end()) place = m_places.insert(folder, QFileInfo(folder).canonicalFilePath());
+    if (m_mounts.isEmpty()) m_mounts = mounts();
+    if (place == m_places.end())
+        place = m_places.insert(folder, ::placeOf(m_mounts, QFileInfo(folder).absoluteFilePath()));
     return *place;
 }
 
 bool FolderNames::areOne(const QString& folder, const QString& other) {
-    return folder == other || (!placeOf(folder).isEmpty() && placeOf(folder) == placeOf(other));
+    return folder == other || placeOf(folder) == placeOf(other);
 }
 
 QVector<QString> knownPaths(const QVector<QString>& asked, const QVector<QString>& onTheirWay) {

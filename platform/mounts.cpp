@@ -47,7 +47,8 @@ bool isOnNetwork(const Mount& mount) {
     return types.contains(mount.type);
 }
 
-bool mayNeverAnswer(const QVector<Mount>& all, const Mount& mount) {
+// Unlike the disk that has this person's home, without which nothing works.
+static bool mayNeverAnswer(const QVector<Mount>& all, const Mount& mount) {
     const bool isOfOthers = isOnNetwork(mount) || mount.type == "autofs" || mount.type.startsWith("fuse");
     return isOfOthers && &mount != mountOf(all, QDir::homePath());
 }

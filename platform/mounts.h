@@ -18,7 +18,5 @@ QVector<Mount> mounts();  // in the order of mounting
 // The one that holds an absolute path without links; null when there is none.
 const Mount* mountOf(const QVector<Mount>& all, const QString& path);
 
-// Its answers may take for ever, unlike those of the disk that has this person's home, without which nothing works.
-bool mayNeverAnswer(const QVector<Mount>& all, const Mount& mount);
-// The absolute path without its links. What lies on a disk that may never answer stays as it is named.
+// The absolute path without its links. A network disk may never answer: what lies there stays as it is named.
 QString placeOf(const QVector<Mount>& all, const QString& path);

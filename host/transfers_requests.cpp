@@ -7,6 +7,8 @@
 
 #include "base/async/threadretries.h"
 #include "base/files/cxfileinfo.h"
+#include "base/mapped.h"
+#include "cache/sameness.h"
 #include "cache/taskkeys.h"
 #include "host/classictasks.h"
 #include "host/interruption.h"
@@ -144,14 +146,42 @@ Transfers::Tasks Transfers::goneOf(const QVector<QString>& paths) const {
     return gone;
 }
 
+// A link gives a folder two paths, as to another disk. What is on its way goes on by the one that it was asked for with.
+static QVector<QString> knownUploads(const QStringList& paths) {
+    const auto pathOf = [](const QString& path) { return QDir::cleanPath(QFileInfo(path).absoluteFilePath()); };
+    QVector<QString> onTheirWay;
+    for (const Task& task : tasks::all())
+        if (tasklist::kindOf(task) == tasklist::Uploads && !tasks::standingOf(task).isDone())
+            onTheirWay << task->getlocalPath();
+    return same::knownPaths(mapped<QVector<QString>>(paths, pathOf), onTheirWay);
+}
+static QString knownTarget(const QVector<RemoteDrive::Item>& items, const QString& folder, same::FolderNames& names) {
+    const auto targetOf = [](const Task& task) {
+        const QString root = task->getdownRootDir();
+        return root.isEmpty() ? QFileInfo(task->getlocalPath()).path() : root;
+    };
+    const auto isAsked =
+        [&](const Task& task) {  // what is new goes where the person says, whatever the link leads to later
+            const QString below = task->getlocalPath().mid(targetOf(task).size() + 1);
+            return std::any_of(items.begin(), items.end(), [&](const RemoteDrive::Item& item) {
+                return task->getsid() == item->getsid() || below.startsWith(safeLocalName(item->getname()) + '/');
+            });
+        };
+    const Task left = tasks::findUnfinished([&](const Task& task) {
+        return tasklist::kindOf(task) == tasklist::Downloads && isAsked(task) && names.areOne(targetOf(task), folder);
+    });
+    return left ? targetOf(left) : folder;
+}
+
 void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const RemoteDrive::Item& folder) {
     askedDrive = &drive;
     const bool isClassic = drive.keeper() == TaskKeeper::Classic;
     targetFolder = folder;
     QVector<QString> wanted, again;
     Tasks known;
+    QVector<QString> places = knownUploads(paths);
     for (const QString& path : paths) {
-        const QFileInfo local(QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
+        const QFileInfo local(places.takeFirst());
         if (!local.isFile() && !local.isDir()) throw Failure{Failure::General, "There is no file or folder " + path};
         notes.ask(tasklist::Uploads, local.filePath());
         const Task left = tasks::findUnfinished([&](const Task& task) {
@@ -188,7 +218,8 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
 }
 
 void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& items, const QString& folder) {
-    const QString target = QDir(folder).absolutePath();
+    same::FolderNames places;
+    const QString target = knownTarget(items, QDir(folder).absolutePath(), places);
     askedDrive = &drive;
     const bool isClassic = drive.keeper() == TaskKeeper::Classic;
     QVector<CloudH5DownloadRequest> wanted, again;
@@ -202,7 +233,7 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
         notes.ask(tasklist::Downloads, target + '/' + safeLocalName(item->getname()), item->getsid());
         const Task left = tasks::findUnfinished([&](const Task& task) {
             return tasklist::kindOf(task) == tasklist::Downloads && task->getsid() == item->getsid() &&
-                   QFileInfo(task->getlocalPath()).path() == target && !isClassic && isOf(drive, task);
+                   places.areOne(QFileInfo(task->getlocalPath()).path(), target) && !isClassic && isOf(drive, task);
         });
         if (left) known << left;
         if (left && !RemoteDrive::isFolder(item)) continue;

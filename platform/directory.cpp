@@ -3,10 +3,13 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <QFile>
 #include <cerrno>
 #include <memory>
+
+#include "platform/privacy.h"
 
 namespace {
 enum class Kind { File, Folder, Other };
@@ -37,8 +40,13 @@ bool isDots(const char* name) { return !qstrcmp(name, ".") || !qstrcmp(name, "..
 
 bool listDirectory(const QString& path, std::vector<DirectoryEntry>& entries, Links links) {
     entries.clear();
-    const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir(QFile::encodeName(path).constData()), closedir);
-    if (!folder) return false;
+    const int opened = openByOwnLinks(path, O_RDONLY | O_DIRECTORY);
+    if (opened < 0) return false;
+    const std::unique_ptr<DIR, int (*)(DIR*)> folder(fdopendir(opened), closedir);
+    if (!folder) {
+        close(opened);
+        return false;
+    }
     while (true) {
         errno = 0;
         const dirent* entry = readdir(folder.get());

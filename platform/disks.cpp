@@ -65,11 +65,6 @@ DiskBus busOf(const QString& folder) {
     return DiskBus::Unknown;
 }
 
-bool isNetworkType(const QByteArray& type) {
-    static const QList<QByteArray> types{"9p", "afs", "ceph", "cifs", "fuse.sshfs", "nfs", "nfs4", "smb3", "virtiofs"};
-    return types.contains(type);
-}
-
 KnownDisk examineBlockDevice(const QString& folder) {
     const QByteArray rotating = readSystemFile(folder + "/queue/rotational").trimmed();
     // A virtual machine's disk says 1 whatever lies beneath it, which is hardly ever one spinning disk.
@@ -98,7 +93,7 @@ KnownDisk examine(const QString& path, int depth = 0) {
     const Mount* mount = mountOf(all, QFileInfo(path).canonicalFilePath());
     if (!mount) return {};
     if (mount->type == "tmpfs" || mount->type == "ramfs") return {{DiskKind::Memory, DiskBus::Unknown}, {}, {}};
-    if (isNetworkType(mount->type)) return {{DiskKind::Network, DiskBus::Unknown}, {}, {}};
+    if (isOnNetwork(*mount)) return {{DiskKind::Network, DiskBus::Unknown}, {}, {}};
     const QString beneath = placeBeneath(*mount);
     constexpr int deepest = 3;
     return beneath.isEmpty() || depth == deepest ? KnownDisk() : examine(beneath, depth + 1);

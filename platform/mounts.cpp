@@ -1,5 +1,6 @@
 #include "platform/mounts.h"
 
+#include <QDir>
 #include <QFile>
 
 #include "platform/systemfiles.h"
@@ -39,4 +40,35 @@ const Mount* mountOf(const QVector<Mount>& all, const QString& path) {
     for (const Mount& mount : all)  // a later mount on the same folder covers the earlier one
         if (holds(mount.point, path) && (!best || mount.point.size() >= best->point.size())) best = &mount;
     return best;
+}
+
+bool isOnNetwork(const Mount& mount) {
+    static const QList<QByteArray> types{"9p", "afs", "ceph", "cifs", "fuse.sshfs", "nfs", "nfs4", "smb3", "virtiofs"};
+    return types.contains(mount.type);
+}
+
+// Unlike the disk that has this person's home, without which nothing works.
+static bool mayNeverAnswer(const QVector<Mount>& all, const Mount& mount) {
+    const bool isOfOthers = isOnNetwork(mount) || mount.type == "autofs" || mount.type.startsWith("fuse");
+    return isOfOthers && &mount != mountOf(all, QDir::homePath());
+}
+
+QString placeOf(const QVector<Mount>& all, const QString& path) {
+    constexpr int MostLinks = 40;  // as the system has it
+    QString place;                 // of the parts that have been gone
+    QStringList rest = path.split('/', Qt::SkipEmptyParts);
+    for (int links = 0; !rest.isEmpty() && links < MostLinks;) {
+        const QString part = rest.takeFirst();
+        if (part == "..") place.truncate(qMax(0, place.lastIndexOf('/')));
+        if (part == "." || part == "..") continue;
+        place += '/' + part;
+        const Mount* mount = mountOf(all, place);
+        if (mount && mayNeverAnswer(all, *mount)) break;
+        const QString target = QFile::symLinkTarget(place);
+        if (target.isEmpty()) continue;
+        rest = target.split('/', Qt::SkipEmptyParts) + rest;
+        place.clear();
+        links++;
+    }
+    return place.isEmpty() && rest.isEmpty() ? "/" : (QStringList(place) + rest).join('/');
 }

@@ -12,7 +12,11 @@ struct Mount {
     QByteArray options;
 };
 
+bool isOnNetwork(const Mount& mount);
 QVector<Mount> mounts();  // in the order of mounting
 
 // The one that holds an absolute path without links; null when there is none.
 const Mount* mountOf(const QVector<Mount>& all, const QString& path);
+
+// The absolute path without its links. A network disk may never answer: what lies there stays as it is named.
+QString placeOf(const QVector<Mount>& all, const QString& path);

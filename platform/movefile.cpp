@@ -14,19 +14,9 @@
 #include <mutex>
 #include <vector>
 
-namespace {
-// Closes on every way out and leaves errno as the failing call set it.
-struct Descriptor {
-    explicit Descriptor(int number) : number(number) {}
-    ~Descriptor() {
-        const int error = errno;
-        if (number >= 0) close(number);
-        errno = error;
-    }
-    Q_DISABLE_COPY(Descriptor)
-    const int number;
-};
+#include "platform/descriptor.h"
 
+namespace {
 void removeKeepingError(const QByteArray& path) {
     const int error = errno;
     unlink(path.constData());

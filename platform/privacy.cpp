@@ -1,16 +1,22 @@
 #include "platform/privacy.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <linux/openat2.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/vfs.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
 #include <QDir>
 #include <QFileInfo>
 #include <QUuid>
+#include <cerrno>
+#include <climits>
+#include <optional>
 
+#include "platform/descriptor.h"
 #include "platform/systemfiles.h"
 
 namespace {
@@ -46,15 +52,87 @@ bool isSomebodyElses(const QByteArray& path, const struct stat& facts) {
     return !isOfFoldersOwner && !wouldOwnNewFiles(facts.st_uid, above);
 }
 
-// What lies beside the link is as open to its owner. In a container root may be "nobody", as all may be on a network disk.
-bool isOthersLinkAway(const QByteArray& path) {
-    constexpr uid_t Root = 0, Nobody = 65534;
-    struct stat facts {};
-    const bool isLink = look(path, facts) && S_ISLNK(facts.st_mode);
-    if (!isLink || facts.st_uid == geteuid() || facts.st_uid == Root || facts.st_uid == Nobody) return false;
-    const auto placeOf = [](const QByteArray& name) { return QFileInfo(QFile::decodeName(name)).canonicalFilePath(); };
-    return !placeOf(path).startsWith(placeOf(folderOf(path)) + '/');
-}
+// Goes a path part by part, each from the folder that the one before has led to: who may write on the way could exchange a
+// folder for a link after it was judged by its name.
+class JudgedWay {
+public:
+    int open(int from, const QByteArray& path, int flags) {
+        const int direct = openWithoutLinks(from, path, flags);
+        if (direct >= 0 || path.isEmpty() || errno == ENAMETOOLONG)
+            return direct;  // nobody else could open that either
+        QList<QByteArray> parts{path.startsWith('/') ? "/" : "."};
+        for (const QByteArray& part : path.split('/'))
+            if (!part.isEmpty()) parts << part;
+        if (path.endsWith('/')) parts << ".";  // only a folder will do
+        std::optional<Descriptor> folder;
+        for (const int linksBefore = m_links; m_links == linksBefore;) {
+            const QByteArray part = parts.takeFirst();
+            const int next =
+                enter(folder ? folder->number : from, part, parts.isEmpty() ? flags : O_PATH | O_DIRECTORY);
+            if (next < 0 || parts.isEmpty()) return next;
+            folder.emplace(next);
+        }
+        return open(folder->number, parts.join('/'), flags);
+    }
+    bool isLedAway() const { return m_isLedAway; }
+
+private:
+    // Most paths have none, and cost one call; an older system, or a sandbox, refuses that one.
+    static int openWithoutLinks(int from, const QByteArray& path, int flags) {
+        open_how how{quint64(flags | O_CLOEXEC), 0, RESOLVE_NO_SYMLINKS};
+        return int(syscall(SYS_openat2, from, path.constData(), &how, sizeof(how)));
+    }
+    static bool isLink(int file) {
+        struct stat facts {};
+        return fstat(file, &facts) == 0 && S_ISLNK(facts.st_mode);
+    }
+    // In a container root may be "nobody", as all may be on a network disk.
+    static bool isOfOthers(int link) {
+        constexpr uid_t Root = 0, Nobody = 65534;
+        struct stat facts {};
+        return fstat(link, &facts) != 0 ||
+               (facts.st_uid != geteuid() && facts.st_uid != Root && facts.st_uid != Nobody);
+    }
+    static QByteArray textOf(int folder, const QByteArray& link) {
+        QByteArray text(PATH_MAX, Qt::Uninitialized);
+        return text.left(int(qMax<ssize_t>(readlinkat(folder, link.constData(), text.data(), size_t(text.size())), 0)));
+    }
+    static QByteArray placeOf(int file) { return textOf(-1, "/proc/self/fd/" + QByteArray::number(file)); }
+    // What lies beside the link is as open to its owner.
+    static bool leadsAway(int folder, int target) {
+        const QByteArray place = placeOf(folder);
+        return place.isEmpty() || !placeOf(target).startsWith(place + '/');
+    }
+
+    int enter(int folder, const QByteArray& name, int flags) {
+        constexpr int MostLinks = 40;  // as the system has it
+        int error = ELOOP;
+        while (m_links < MostLinks) {
+            const int file = openat(folder, name.constData(), flags | O_NOFOLLOW | O_CLOEXEC);
+            if (file >= 0 && ((flags & O_DIRECTORY) || !isLink(file))) return file;
+            error = file < 0 ? errno : ELOOP;
+            if (error != ELOOP && error != ENOTDIR) return -1;
+            m_links++;
+            const Descriptor link(file >= 0 ? file : openat(folder, name.constData(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+            if (isLink(link.number)) return follow(folder, name, link.number, flags);  // else it was one just now
+        }
+        errno = error;
+        return -1;
+    }
+
+    // The system's own links lead to files that have no name here: deleted ones, or those of another root.
+    int follow(int folder, const QByteArray& name, int link, int flags) {
+        struct statfs disk {};
+        const bool isOfSystem = fstatfs(link, &disk) == 0 && disk.f_type == PROC_SUPER_MAGIC;
+        const int target =
+            isOfSystem ? openat(folder, name.constData(), flags | O_CLOEXEC) : open(folder, textOf(link, ""), flags);
+        m_isLedAway = m_isLedAway || (target >= 0 && isOfOthers(link) && leadsAway(folder, target));
+        return target;
+    }
+
+    int m_links = 0;
+    bool m_isLedAway = false;
+};
 
 mode_t usualPermissions() {
     static const mode_t permissions = [] {
@@ -80,20 +158,11 @@ bool isSomebodyElses(const QString& path) {
     return look(name, facts) && isSomebodyElses(name, facts);
 }
 
-// Most paths have no link, and cost one call; an older system, or a sandbox, refuses that one.
 int openByOwnLinks(const QString& path, int flags) {
-    const QByteArray name = QFile::encodeName(path);
-    open_how how{quint64(flags | O_CLOEXEC), 0, RESOLVE_NO_SYMLINKS};
-    const int direct = int(syscall(SYS_openat2, AT_FDCWD, name.constData(), &how, sizeof(how)));
-    if (direct >= 0) return direct;
-    bool isLedAway = false;
-    for (int end = 0; end >= 0 && !isLedAway;) {
-        end = name.indexOf('/', end + 1);
-        isLedAway = isOthersLinkAway(name.mid(0, end));
-    }
-    const int file = ::open(name.constData(), flags | O_CLOEXEC);
+    JudgedWay way;
+    const int file = way.open(AT_FDCWD, QFile::encodeName(path), flags);
     struct stat facts {};
-    if (!isLedAway || file < 0 || (fstat(file, &facts) == 0 && facts.st_uid != geteuid())) return file;
+    if (!way.isLedAway() || file < 0 || (fstat(file, &facts) == 0 && facts.st_uid != geteuid())) return file;
     close(file);
     errno = EACCES;
     return -1;

@@ -7,8 +7,8 @@
 // latter may do there what he likes. On a disk without owners of its own (FAT, many network disks) all is everybody's.
 bool isSomebodyElses(const QString& path);
 
-// Opens a file to read it, but fails with EACCES where somebody else's link leads out of its folder to a file of this user's:
-// it may be a private one, which would then be sent to wherever the link's owner wants it. Root's links are everybody's.
+// Opens a file or folder to read it, but fails with EACCES where somebody else's link leads out of its folder to one of this
+// user's: it may be private, and would then be sent to wherever the link's owner wants it. Root's links are everybody's.
 int openByOwnLinks(const QString& path, int flags);
 
 // Whether the open file, which is our own, and what has the path belong to one person, as this disk sees it; also if nothing

@@ -80,6 +80,27 @@ TEST(Sameness, ALocalCopyIsJudgedByWhatItsTaskHasBrought) {
     EXPECT_EQ(same::localCopy(nullptr, asked, stamp), same::LocalCopy::Unknown);
 }
 
+TEST(Sameness, ALinkGivesAFolderAnotherPathButMakesNoFileOfTwo) {
+    const QTemporaryDir dir;
+    ASSERT_TRUE(QDir(dir.path()).mkpath("disk/trip") && QFile::link(dir.filePath("disk"), dir.filePath("link")));
+    writeFile(dir.filePath("disk/f"), "");
+    for (const char* name : {"disk/one", "disk/two"})
+        ASSERT_TRUE(QFile::link(dir.filePath("disk/f"), dir.filePath(name)));
+    const struct {
+        const char *asked, *onItsWay, *known;
+    } cases[] = {{"link/trip", "disk/trip", "disk/trip"},
+                 {"link/trip", "disk/trip/below/f", "disk/trip"},
+                 {"disk/f", "link/f", "link/f"},
+                 {"disk/one", "disk/two", "disk/one"},
+                 {"gone/f", "lost/f", "gone/f"}};
+    for (const auto& [asked, onItsWay, known] : cases)
+        EXPECT_EQ(same::knownPaths({dir.filePath(asked)}, {dir.filePath(onItsWay)}),
+                  QVector<QString>{dir.filePath(known)})
+            << asked;
+    const QVector<QString> both{dir.filePath("link/f"), dir.filePath("disk/f")};
+    EXPECT_EQ(same::knownPaths(both, both), both);
+}
+
 TEST(Sameness, WhatIsOverOrStoppedIsNoLongerAskedFor) {
     CloudFile known;
     known.operType = OperUpload;

@@ -17,6 +17,9 @@ std::atomic<void (*)()> whenDiskIsAsked{nullptr};
 
 static bool isLost(const char* path) { return isDiskDamaged && std::strstr(path, "/damaged"); }
 static int refuse() { return errno = EIO, -1; }
+static std::filesystem::path pathOf(int folder) {
+    return std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(folder));
+}
 
 static void giveNewNames(const std::filesystem::path& folder) {
     if (newNames == 0 || folder.filename() != "restless") return;
@@ -46,17 +49,16 @@ extern "C" int access(const char* path, int mode) noexcept {
     return isLost(path) ? refuse() : int(syscall(SYS_faccessat, AT_FDCWD, path, mode));
 }
 
-extern "C" DIR* opendir(const char* path) {
-    if (isLost(path) || (isDiskDamaged && std::strstr(path, "/torn"))) return refuse(), nullptr;
-    const int folder = open(path, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    return folder < 0 ? nullptr : fdopendir(folder);
+extern "C" DIR* fdopendir(int folder) {
+    static const auto open = reinterpret_cast<DIR* (*)(int)>(dlsym(RTLD_NEXT, "fdopendir"));
+    const std::string path = isDiskDamaged ? pathOf(folder).string() : std::string();
+    const bool isTorn = isLost(path.c_str()) || path.find("/torn") != std::string::npos;
+    return isTorn ? refuse(), nullptr : open(folder);
 }
 
 extern "C" int closedir(DIR* listing) {
     static const auto close = reinterpret_cast<int (*)(DIR*)>(dlsym(RTLD_NEXT, "closedir"));
-    const auto folder = newNames == 0
-                            ? std::filesystem::path()
-                            : std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(dirfd(listing)));
+    const auto folder = newNames == 0 ? std::filesystem::path() : pathOf(dirfd(listing));
     const int result = close(listing);
     giveNewNames(folder);
     return result;

@@ -96,10 +96,15 @@ protected:
         EXPECT_EQ(classic().onH5MailAccIdToCloudAccId(account), 0);
     }
     void ask(const QVector<CloudH5DownloadRequest>& asked) {
-        EXPECT_EQ(GetParam() == OfDisk           ? disk().downloadEx(asked, user(), path("down"), {})
-                  : GetParam() == OfMountedDrive ? disk().mountDownloadEx(asked, user(), path("down"), "batch")
-                                                 : classic().downloadEx(asked, account, path("down")),
+        EXPECT_EQ(GetParam() == OfDisk           ? disk().downloadEx(asked, user(), path(target), {})
+                  : GetParam() == OfMountedDrive ? disk().mountDownloadEx(asked, user(), path(target), "batch")
+                                                 : classic().downloadEx(asked, account, path(target)),
                   0);
+    }
+    void askByAnotherPath(const QVector<CloudH5DownloadRequest>& asked) {
+        ASSERT_TRUE(QFile::link(dir.path(), path("link")));
+        target = "link/down";
+        ask(asked);
     }
     void download(const QString& name) {
         ask(name);
@@ -124,6 +129,7 @@ protected:
 
     Drive drive;
     int account = -1;
+    QString target = "down";
 };
 
 class FoldersOnTheirWay : public LocalCopies {};  // the classic tree has no tasks for them
@@ -267,16 +273,17 @@ TEST_P(LocalCopies, NamesThatDifferInTheCaseOfLettersTakeNothingFromEachOther) {
 }
 
 TEST_P(LocalCopies, WhoeverAsksOnceMoreGetsWhatIsThereByNow) {
-    drive.put("f.txt", "old");
+    const QStringList names{"f.txt", "x/f.txt"};
+    for (const QString& name : names) drive.put(name, "old");
     service.slow(1, {"/download", {}, 1, Requests::Always});
-    ask("f.txt");
-    ASSERT_TRUE(eventually([&] { return service.requests("/download") > 0; }));
-    drive.put("f.txt", "new");
-    ask("f.txt");
+    ask({request("f.txt"), request("x")});
+    ASSERT_TRUE(eventually([&] { return service.requests("/download") > 1; }));
+    for (const QString& name : names) drive.put(name, "new");
+    askByAnotherPath({request("f.txt"), request("x")});
     service.clearFaults();
     EXPECT_TRUE(eventually([&] { return isIdle(); }));
-    EXPECT_EQ(local("f.txt"), "new");
-    EXPECT_EQ(localTree(path("down")).size(), 1u);
+    for (const QString& name : names) EXPECT_EQ(local(name), "new");
+    EXPECT_EQ(localTree(path("down")).size(), 3u);
 }
 
 // What has come and is as it was at the service stays, what a person has written, too.
@@ -302,7 +309,7 @@ TEST_P(FoldersOnTheirWay, BringWhatIsThereByNowWhenTheyAreAskedForAgain) {
     put("down/a/edited", "mine");
     QFile::remove(path("down/a/b/gone"));
     for (const char* name : {"a/changed", "a/edited", "a/large", "a/b/c/new", "a/new"}) drive.put(name, "new");
-    ask("a");
+    askByAnotherPath({request("a")});
     service.clearFaults();
     EXPECT_TRUE(eventually([&] { return isIdle(); }));
     EXPECT_EQ(fileStamp(path("down/a/same")), same);

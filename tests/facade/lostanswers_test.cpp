@@ -551,7 +551,8 @@ TEST_P(LostAnswers, AFolderThatIsAskedForAgainBringsWhatIsThereByNow) {
     }
     put("a/edited", "edited since");
     put("a/b/c/new", "new");
-    ASSERT_EQ(upload("a"), 0);
+    ASSERT_TRUE(QFile::link(dir.path(), path("link")));
+    ASSERT_EQ(upload("link/a"), 0) << "another path to the same";
     service.clearFaults();
     ASSERT_TRUE(eventually([&] { return haveAllEnded(); }));
     EXPECT_EQ(count(path("a/edited")), 1);

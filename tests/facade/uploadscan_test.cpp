@@ -1,4 +1,6 @@
 // What becomes of a folder's contents on their way up, whichever drive its tasks belong to.
+#include <unistd.h>
+
 #include "cache/sameness.h"
 #include "cache/taskkeys.h"
 #include "cache/uploadrecord.h"
@@ -115,6 +117,18 @@ TEST_F(UploadScan, DoesntTakeAnotherFolderForItsOwn) {
     put("a/strange", "2");
     EXPECT_EQ(scan(), task::LocalFileMissing);
     EXPECT_TRUE(found->isEmpty());
+}
+
+TEST_F(UploadScan, TellsNobodyWhatIsInAFolderThatHeHasOnlyLinked) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can give links away";
+    put("private/secret", "1");
+    put("a/open", "2");
+    ASSERT_TRUE(QFile::link(path("private"), path("a/link")));
+    ASSERT_EQ(lchown(qPrintable(path("a/link")), 12345, gid_t(-1)), 0);
+    choose("a");
+    EXPECT_EQ(scan(), task::Ok);
+    EXPECT_EQ(found.get(), (QSet<QString>{"open", "link"}));
+    EXPECT_EQ(named("link")->error, result::NoPermission);
 }
 
 TEST_F(UploadScan, NamesALongPathAsTheReasonAndNotThePersonsRights) {

@@ -99,16 +99,17 @@ INSTANTIATE_TEST_SUITE_P(Every, HostDamaged,
 
 struct HostKilled : HostSpaces {};
 
-// With what has come into the folder since.
+// With what has come into the folder since, and also when a link gives another path to where that lies.
 TEST_P(HostKilled, ATransferGoesOn) {
     constexpr qint64 size = 60_MiB, most = 40_MiB;
     Drive drive = shared();
     const QByteArray film = noise(size, 1);
     write("tree/film", film);
     write("tree/below/before", "1");
+    ASSERT_TRUE(QFile::link(home.path(), path("disk")));
     killAfter(most, {"put", "tree"});
     write("tree/below/since", "2");
-    inSpace({"put", "tree"}, 0, "uploaded");
+    inSpace({"put", "disk/tree"}, 0, "uploaded");
     qint64 sent = 0;
     for (const Cloud::Seen& part : service.seen("/upload/")) sent += part.headers["content-length"].toLongLong();
     EXPECT_GT(sent, 0);
@@ -119,7 +120,7 @@ TEST_P(HostKilled, ATransferGoesOn) {
     killAfter(most, {"get", "tree", "back"});
     drive.put("tree/below/later", "3");
     drive.put("tree/new/later", "4");
-    inSpace({"get", "tree", "back"}, 0, "downloaded");
+    inSpace({"get", "tree", "disk/back"}, 0, "downloaded");
     EXPECT_EQ(localTree(path("back")), drive.tree());
 }
 

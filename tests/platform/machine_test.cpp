@@ -11,6 +11,7 @@
 #include <QTemporaryDir>
 
 #include "platform/disks.h"
+#include "platform/mounts.h"
 #include "platform/systemfiles.h"
 #include "platform/volumes.h"
 #include "wholefiles.h"
@@ -148,6 +149,27 @@ TEST(DisksReal, AnAssumptionHoldsForAFolderAndAllBelowIt) {
     assumeDiskKind(dir.path(), DiskKind::Unknown);
     assumeDiskKind(dir.filePath("fast"), DiskKind::Unknown);
     EXPECT_EQ(diskOf(dir.filePath("fast/b")).kind, real);
+}
+
+TEST_F(Volumes, NothingIsAskedOfANetworkDiskToTellWhereAPathLeads) {
+    const QTemporaryDir place;
+    const QString root = QFileInfo(place.path()).canonicalFilePath();
+    ASSERT_TRUE(QDir(root).mkpath("disk/in") && QDir(root).mkdir("nas"));
+    for (const auto& [target, link] :
+         {std::pair("disk/in", "way"), {"nas", "far"}, {"disk", "nas/back"}, {"loop", "loop"}})
+        ASSERT_TRUE(QFile::link(root + '/' + target, root + '/' + link));
+    const QVector<Mount> all{{"8:1", "/", "ext4", {}, {}}, {"0:50", root + "/nas", "nfs4", {}, {}}};
+    const struct {
+        const char *path, *leadsTo;
+    } cases[] = {{"way/f", "disk/in/f"},
+                 {"way//./../f", "disk/f"},
+                 {"disk/gone/f", "disk/gone/f"},
+                 {"far/back/f", "nas/back/f"}};
+    for (const auto& [path, leadsTo] : cases) EXPECT_EQ(placeOf(all, root + '/' + path), root + '/' + leadsTo);
+    EXPECT_EQ(placeOf(all, "/"), "/");
+    placeOf(all, root + "/loop/f");  // comes to an end
+    const QVector<Mount> atHome{{"0:50", "/", "nfs4", {}, {}}};
+    EXPECT_EQ(placeOf(atHome, root + "/way"), root + "/disk/in") << "a whole system on the network";
 }
 
 TEST_F(Volumes, AUserKeepsFilesAtHomeAndOnWhatIsMountedBesides) {

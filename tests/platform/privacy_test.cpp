@@ -6,10 +6,15 @@
 #include <unistd.h>
 
 #include <QDir>
+#include <QElapsedTimer>
 #include <QTemporaryDir>
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
+#include <thread>
 
+#include "platform/directory.h"
+#include "platform/filebytes.h"
 #include "platform/namelessfile.h"
 #include "wholefiles.h"
 
@@ -106,6 +111,48 @@ TEST(Privacy, NoLinkOfOthersLeadsOutOfItsFolderToAFileOfOurs) {
         EXPECT_EQ(opened >= 0 ? 0 : errno, isOpened ? 0 : EACCES) << file;
         if (opened >= 0) close(opened);
     }
+}
+
+TEST(Privacy, WhoKeepsExchangingAFolderForALinkGetsNothingOfOurs) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can give links away";
+    QTemporaryDir dir;
+    const QString shared = dir.filePath("team/shared"), link = dir.filePath("team/link"), home = dir.filePath("home");
+    ASSERT_TRUE(QDir().mkpath(shared) && QDir().mkpath(home) && QFile::link(home, link));
+    giveAway(link);
+    writeFile(shared + "/f", "theirs");
+    writeFile(home + "/f", "secret");
+    writeFile(home + "/private", "");
+    std::atomic<bool> isOver{false};
+    std::thread other([&, one = QFile::encodeName(shared), two = QFile::encodeName(link)] {
+        while (!isOver) renameat2(AT_FDCWD, one.constData(), AT_FDCWD, two.constData(), RENAME_EXCHANGE);
+    });
+    int reads = 0, lists = 0;
+    QElapsedTimer clock;
+    for (clock.start(); clock.elapsed() < 300 && !HasFailure();) {
+        QByteArray text(6, 0);
+        std::vector<DirectoryEntry> entries;
+        if (readFile(shared + "/f", text.data(), text.size())) {
+            EXPECT_EQ(text, "theirs");
+            reads++;
+        }
+        if (listDirectory(shared, entries)) {
+            EXPECT_EQ(entries.size(), 1u);
+            lists++;
+        }
+    }
+    isOver = true;
+    other.join();
+    EXPECT_TRUE(reads > 0 && lists > 0);
+}
+
+TEST(Privacy, TheSystemsLinksLeadToFilesWithoutANameToo) {
+    QTemporaryDir dir;
+    writeFile(dir.filePath("f"), "text");
+    QFile open(dir.filePath("f"));
+    ASSERT_TRUE(open.open(QIODevice::ReadOnly) && QFile::remove(open.fileName()));
+    QByteArray text(4, 0);
+    EXPECT_TRUE(readFile("/proc/self/fd/" + QString::number(open.handle()), text.data(), text.size()));
+    EXPECT_EQ(text, "text");
 }
 
 TEST(Privacy, AFolderThatIsSharedSaysWhoMayUseItsFiles) {

@@ -3,11 +3,13 @@
 //
 // Two things taken for one lose a file, one thing taken for two leaves a copy that somebody has to delete. So where a fact
 // is missing, in a row of an older version or an answer that doesn't tell, the answer is the one that loses nothing.
+#include <QHash>
 #include <functional>
 
 #include "base/api.h"
 #include "base/records/cloudfile.h"
 #include "platform/filetruth.h"
+#include "platform/mounts.h"
 
 namespace same {
 
@@ -18,10 +20,26 @@ CLOUD_API bool isRevision(const CloudFileBase& one, const CloudFileBase& other);
 // The same content of one file: its size, its revision, and its digest as far as both know it.
 CLOUD_API bool isContent(const CloudFile& one, const CloudFile& other);
 
+// ---- Do these paths name one folder?
+// A link gives it a second one, as to another disk. What lies on a network disk has the path that it is known by, since that disk
+// may never answer, and holds up no request that is about others. Each is looked up once, and never under a lock.
+class CLOUD_API FolderNames {
+public:
+    bool areOne(const QString& folder, const QString& other);
+
+private:
+    QString placeOf(const QString& folder);
+    QHash<QString, QString> m_places;
+    QVector<Mount> m_mounts;
+};
+// What is asked for, each by the path under which one of the others knows it that are on their way, or what lies in it. Two links
+// to one file are two files.
+CLOUD_API QVector<QString> knownPaths(const QVector<QString>& asked, const QVector<QString>& onTheirWay);
+
 // ---- Is this asked for already?
 // Then the task that is there goes on, and brings what is there by now. What is over or stopped is no longer on its way,
-// also while it is still being removed.
-CLOUD_API bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked);
+// also while it is still being removed. Without names of folders their paths have to be the same.
+CLOUD_API bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked, FolderNames* names = nullptr);
 // By a program that tells folder and name alone. The tops of several spaces have one id: there it means the own drive.
 CLOUD_API bool isNamed(const CloudFileBase& upload, const QString& psid, const QString& name);
 // Is a file in it that has arrived still what is asked for? One that was written since it went up isn't, nor one that has

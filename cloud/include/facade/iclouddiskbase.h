@@ -40,6 +40,9 @@ class TaskStore;
 class TransferBatch;
 
 struct Session;
+namespace same {
+class FolderNames;
+}
 
 class CLOUD_API ICloudDiskBase : public TransferFacade {
 public:
@@ -391,7 +394,8 @@ private:
     // At the top, of all that go to this folder under this name; null: none.
     QSharedPointer<CloudFileBase> findUpload(const TaskStore& store, const QString& psid, const QString& name,
                                              const std::function<bool(const CloudFileBase&)>& isMeant);
-    QSharedPointer<CloudFileBase> uploadLike(const TaskStore& store, const CloudFileBase& asked);
+    QSharedPointer<CloudFileBase> uploadLike(const TaskStore& store, const CloudFileBase& asked,
+                                             same::FolderNames& names);
     // Where a folder has taken the place of a file, or the other way round, the old task would fail for ever.
     void stopFormer(const TaskStore& store, const CloudFileBase& asked);
     // Somebody asks again for what is on its way. False: no more, and a folder may have got something new since.

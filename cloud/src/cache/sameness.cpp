@@ -1,9 +1,11 @@
 #include "cache/sameness.h"
 
 #include <QFileInfo>
+#include <QSet>
 #include <algorithm>
 
 #include "base/files/filedigest.h"
+#include "base/mapped.h"
 #include "cache/taskstatus.h"
 #include "net/businesstype.h"
 
@@ -84,8 +86,9 @@ bool differ(const QString& digest, const QString& other) {
     return !digest.isEmpty() && !other.isEmpty() && digest.compare(other, Qt::CaseInsensitive) != 0;
 }
 
-// The name there may be another one: of a partial file, or with a number.
-QString targetOf(const CloudFileBase& download) { return QFileInfo(download.getlocalPath()).path(); }
+// Of a download, the name there may be another one: of a partial file, or with a number.
+QString targetOf(const CloudFileBase& task) { return QFileInfo(task.getlocalPath()).path(); }
+QStringView nameOf(const QString& path) { return QStringView(path).mid(path.lastIndexOf('/') + 1); }
 
 // The service knows a folder of the classic tree by another id when it has been made anew.
 bool haveOneTarget(const CloudFileBase& one, const CloudFileBase& other) {
@@ -111,16 +114,53 @@ bool isContent(const CloudFile& one, const CloudFile& other) {
            !differ(one.getMD5(), other.getMD5()) && !differ(one.getHASH(), other.getHASH());
 }
 
-bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked) {
+QString FolderNames::placeOf(const QString& folder) {
+    auto place = m_places.find(folder);
+    if (m_mounts.isEmpty()) m_mounts = mounts();
+    if (place == m_places.end())
+        place = m_places.insert(folder, ::placeOf(m_mounts, QFileInfo(folder).absoluteFilePath()));
+    return *place;
+}
+
+bool FolderNames::areOne(const QString& folder, const QString& other) {
+    return folder == other || placeOf(folder) == placeOf(other);
+}
+
+QVector<QString> knownPaths(const QVector<QString>& asked, const QVector<QString>& onTheirWay) {
+    QHash<QStringView, QSet<QStringView>> foldersOf;  // by the name of what is asked for
+    for (const QString& path : asked) foldersOf[nameOf(path)];
+    for (const QString& path : onTheirWay)
+        for (int end = path.size(), slash; (slash = path.lastIndexOf('/', end - 1)) > 0; end = slash) {
+            const auto folders = foldersOf.find(QStringView(path).mid(slash + 1, end - slash - 1));
+            if (folders != foldersOf.end()) folders->insert(QStringView(path).left(slash));
+        }
+    FolderNames names;
+    return mapped<QVector<QString>>(asked, [&](const QString& path) {
+        const QStringView name = nameOf(path);
+        const QString folder = path.left(path.size() - name.size() - 1);
+        const QSet<QStringView> folders = foldersOf.value(name);
+        if (folders.contains(folder)) return path;
+        const auto isIt = [&](QStringView other) { return names.areOne(other.toString(), folder); };
+        const auto known = std::find_if(folders.begin(), folders.end(), isIt);
+        return known == folders.end() ? path : known->toString() + '/' + name.toString();
+    });
+}
+
+bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked, FolderNames* names) {
     if (task::isOver(known.status)) return false;
     const bool isSameWay =
         known.operType == asked.operType && known.nodeType == asked.nodeType && known.accountId == asked.accountId;
     const bool isInSameTask = known.getplsid() == asked.getplsid();
     if (!isSameWay || !(isInSameTask || isDownloadedFile(asked))) return false;
-    if (asked.operType == OperDownload) return isRevision(known, asked) && targetOf(known) == targetOf(asked);
-    return known.getlocalPath() == asked.getlocalPath() && !isOtherFolder(known, asked) &&
-           known.businessType == asked.businessType && known.getbusinessRootSid() == asked.getbusinessRootSid() &&
-           haveOneTarget(known, asked);
+    const auto isInOneFolder = [&] {
+        const QString folder = targetOf(known), other = targetOf(asked);
+        return names ? names->areOne(folder, other) : folder == other;
+    };
+    if (asked.operType == OperDownload) return isRevision(known, asked) && isInOneFolder();
+    const QString path = known.getlocalPath(), other = asked.getlocalPath();
+    return nameOf(path) == nameOf(other) && !isOtherFolder(known, asked) && known.businessType == asked.businessType &&
+           known.getbusinessRootSid() == asked.getbusinessRootSid() && haveOneTarget(known, asked) &&
+           (path == other || (names && isInOneFolder()));
 }
 
 bool isNamed(const CloudFileBase& upload, const QString& psid, const QString& name) {

@@ -201,11 +201,26 @@ QVector<CloudFileBasePtr> download::store(TaskStore& store, const QVector<CloudF
     return stored;
 }
 
+QString download::knownFolder(const TaskBook& book, CloudFileBase& asked, const QString& folder,
+                              same::FolderNames& names) {
+    asked.operType = OperDownload;
+    asked.setlocalPath(partialDownloadPath(folder, asked));
+    const TaskBook::Tasks known = book.downloadsOf(asked.getsid());
+    const auto find = [&](same::FolderNames* names) {
+        return std::find_if(known.begin(), known.end(),
+                            [&](const CloudFileBasePtr& task) { return same::isAskedFor(*task, asked, names); });
+    };
+    const auto other = find(nullptr) == known.end() ? find(&names) : known.end();
+    return other == known.end() ? folder : QFileInfo((*other)->getlocalPath()).path();
+}
+
 download::Owners download::ownersUnderWay(const TaskBook& book, const QVector<CloudFileBasePtr>& nodes,
                                           const QString& target) {
     Owners owners;
     for (const CloudFileBasePtr& node : nodes)
-        if (const auto known = node->nodeType == NodeFile ? onItsWay(book, *node, target) : nullptr)
+        if (const auto known = node->nodeType == NodeFile
+                                   ? onItsWay(book, *node, knownFolder(book, *node, target, owners.folders))
+                                   : nullptr)
             owners.contents[safeLocalName(known->getname())] = contentOf(*known);
     return owners;
 }

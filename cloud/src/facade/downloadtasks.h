@@ -3,6 +3,7 @@
 #include "base/files/freelocalname.h"
 #include "base/records/requests.h"
 #include "base/results.h"
+#include "cache/sameness.h"
 #include "cache/taskstore.h"
 
 namespace download {
@@ -46,7 +47,10 @@ QVector<CloudFileBasePtr> store(TaskStore& store, const QVector<CloudFileBasePtr
 struct Owners {
     QHash<QString, QString> contents{};  // what each is at the service, by its name on this disk
     NamesInFolders names{};              // of what is there already
+    same::FolderNames folders{};
 };
+// The folder that the record is asked for in, by the path under which it is on its way there already.
+QString knownFolder(const TaskBook& book, CloudFileBase& asked, const QString& folder, same::FolderNames& names);
 // Those of them that are on their way to this folder already, and keep their names.
 Owners ownersUnderWay(const TaskBook& book, const QVector<CloudFileBasePtr>& nodes, const QString& target);
 

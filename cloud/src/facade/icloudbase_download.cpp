@@ -6,6 +6,7 @@
 #include "base/files/freelocalname.h"
 #include "base/host/hooks.h"
 #include "base/limits.h"
+#include "base/mapped.h"
 #include "base/refused.h"
 #include "cache/clouddiskcache.h"
 #include "cache/sameness.h"
@@ -19,6 +20,7 @@
 #include "pages/messages.h"
 #include "platform/privacy.h"
 #include "schedule/downloadplace.h"
+#include "transfer/downloadinprogress.h"
 #include "transfer/targetfolder.h"
 
 using classic::hasOwnerLeft;
@@ -85,6 +87,23 @@ static OpenScan scanOfChosen(const CloudFileBasePtr& node, const QString& dir, d
     return {node->id, dir, name, dir};
 }
 
+// The folder, for each of them by the path under which it is on its way there already.
+static QVector<QString> knownFolders(const QVector<int>& ids, const QString& dir) {
+    QVector<QString> asked, onTheirWay;
+    bool isAnyFolder = false;
+    for (const int id : ids) {
+        const CloudFileBasePtr node = tree().at(id);
+        const bool isFile = node && node->nodeType == NodeFile;
+        asked << (isFile ? partialDownloadPath(dir, *node) : placeIn(dir, node ? node->getname() : QString()));
+        isAnyFolder = isAnyFolder || !isFile;
+        if (isFile)
+            onTheirWay += mapped<QVector<QString>>(book().downloadsOf(node->getsid()), &CloudFileBase::getlocalPath);
+    }
+    if (isAnyFolder) onTheirWay += OpenRequest::localPaths(tree().accountId(ids.first()), Direction::Down);
+    return mapped<QVector<QString>>(same::knownPaths(asked, onTheirWay),
+                                    [](const QString& path) { return path.left(path.lastIndexOf('/')); });
+}
+
 // Whatever can't be had is left out, and the first reason told: else a person takes what has come for all of it.
 int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
     OpenRequest request(Direction::Down);
@@ -92,14 +111,16 @@ int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
     download::Owners owners;
     OpenRequest::Scans scans;
     int firstFailure = 0;
-    for (const int id : ids) {
+    const QVector<QString> folders = knownFolders(ids, dir);
+    for (int i = 0; i < ids.size(); ++i) {
+        const int id = ids[i];
         const FilePtr node = tree().at(id);
         if (!node) {
             CLOUD_LOG(level::critical) << " id = " << id << ", dir = " << dir << ", cache not found.";
             if (firstFailure == 0) firstFailure = download::Refused;
             continue;
         }
-        scans << scanOfChosen(node, dir, owners);
+        scans << scanOfChosen(node, folders[i], owners);
     }
     request.goOn({}, scans);
     for (const OpenScan& due : qAsConst(scans)) {

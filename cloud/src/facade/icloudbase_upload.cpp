@@ -159,9 +159,10 @@ int ICloudBase::upload(int parentId, const QVector<QString>& paths, UploadScan& 
     const int active = book().topSums(account, Direction::Up).tasks;
     if (const int code = upload::refuseAboveLimit(paths, active, pages::Dialect::Classic, Links::Followed)) return code;
     manager().replaceID(parentId);
-    scan.findFormer(account, paths);
+    const QVector<QString> known = same::knownPaths(paths, OpenRequest::localPaths(account, Direction::Up));
+    scan.findFormer(account, known);
     int firstFailure = 0;
-    for (const OpenScan& due : scan.begin(parentId, paths)) {
+    for (const OpenScan& due : scan.begin(parentId, known)) {
         const QString path = due.localPath;
         const int code = scanForUpload(due, scan);
         if (code == 0) continue;

@@ -98,16 +98,18 @@ FilePtr ICloudDiskBase::findUpload(const TaskStore& store, const QString& psid, 
     return {};
 }
 
-FilePtr ICloudDiskBase::uploadLike(const TaskStore& store, const CloudFileBase& asked) {
-    if (&store != &cache()) return CloudMountCache::instance()->book().onItsWay(asked);
+FilePtr ICloudDiskBase::uploadLike(const TaskStore& store, const CloudFileBase& asked, same::FolderNames& names) {
+    const FilePtr known = &store == &cache() ? nullptr : CloudMountCache::instance()->book().onItsWay(asked);
+    if (known) return known;
     return findUpload(store, asked.getpsid(), asked.getname(),
-                      [&](const CloudFileBase& task) { return same::isAskedFor(task, asked); });
+                      [&](const CloudFileBase& task) { return same::isAskedFor(task, asked, &names); });
 }
 
 void ICloudDiskBase::stopFormer(const TaskStore& store, const CloudFileBase& asked) {
     CloudFileBase former(asked);
     former.nodeType = asked.nodeType == NodeFolder ? NodeFile : NodeFolder;
-    const FilePtr task = uploadLike(store, former);
+    same::FolderNames names;
+    const FilePtr task = uploadLike(store, former, names);
     if (!task) return;
     if (&store == &cache())
         stopUpload(QVector<QString>{task->getlsid()}, false);

@@ -62,16 +62,17 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
     chooseForDownloads(dir);
     download::Owners owners = download::ownersUnderWay(cache().book(), nodes, dir);
     for (FilePtr& node : nodes) {
-        node->setdownRootDir(dir);
+        const QString target = download::knownFolder(cache().book(), *node, dir, owners.folders);
+        node->setdownRootDir(target);
         if (const auto folder = node.dynamicCast<CloudFolder>()) {
             const auto isOnItsWay = [&] {
-                const FilePtr known = download::folderOnItsWay(cache().book(), *folder, dir);
+                const FilePtr known = download::folderOnItsWay(cache().book(), *folder, target);
                 if (!known || !goOnWith(known, folder->notifyFlag)) return false;
                 node = known;
                 return true;
             };
             if (isOnItsWay()) continue;
-            download::chooseFolderName(folder, dir, owners);
+            download::chooseFolderName(folder, target, owners);
             folder->setsourceLsid({});
             folder->status = STATUS_DOWN_WAIT;
             if (cache().add(folder, true, false, era) == 0)
@@ -80,7 +81,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
                 refused.append(folder);
             continue;
         }
-        download::chooseFileName(*node, dir, owners);
+        download::chooseFileName(*node, target, owners);
         bool isNew = false;
         const int code = download::admit(cache(), node, era, isNew);
         if (code == download::Admitted) (isNew ? added : files).append(node);

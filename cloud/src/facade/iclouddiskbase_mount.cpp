@@ -124,7 +124,8 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
     task->setupSrvFilePath(upSrvFilePath);  // a folder's files inherit it
     qint64 code = 0;
     const auto isOnItsWay = [&] {
-        const FilePtr known = drive().book().onItsWay(*task);
+        same::FolderNames names;
+        const FilePtr known = uploadLike(drive(), *task, names);
         return known && goOnWithMounted(known, code, scan);
     };
     if (!failure && isOnItsWay()) return int(code);
@@ -158,11 +159,12 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
     bool isWhole = true;
     QVector<TaskScanPtr> scans;
     for (const FilePtr& task : qAsConst(tasks)) {
+        const QString target = download::knownFolder(drive().book(), *task, localDir, names.folders);
         const auto folder = task.dynamicCast<CloudFolder>();
         qint64 result = 0;
         TaskScanPtr scan;
         const auto isOnItsWay = [&] {
-            const FilePtr known = folder ? download::folderOnItsWay(drive().book(), *folder, localDir) : nullptr;
+            const FilePtr known = folder ? download::folderOnItsWay(drive().book(), *folder, target) : nullptr;
             if (!known || !goOnWithMounted(known, result, &scan)) return false;
             folder->id = known->id.loadAcquire();
             return true;
@@ -171,11 +173,11 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
             result = task::StopRequested;
         } else if (!isOnItsWay()) {
             if (folder)
-                download::chooseFolderName(folder, localDir, names);
+                download::chooseFolderName(folder, target, names);
             else
-                download::chooseFileName(*task.staticCast<CloudFile>(), localDir, names);
-            result = folder ? mountAddDownloadFolder(folder, localDir, localDir, era, &scan)
-                            : mountDoAddDownloadBase(task, localDir, localDir, 0, era);
+                download::chooseFileName(*task.staticCast<CloudFile>(), target, names);
+            result = folder ? mountAddDownloadFolder(folder, target, target, era, &scan)
+                            : mountDoAddDownloadBase(task, target, target, 0, era);
             if (folder && result == task::StopRequested) isOnItsWay();  // somebody has asked for it at the same moment
         }
         if (scan) scans.append(scan);

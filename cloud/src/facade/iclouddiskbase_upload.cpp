@@ -4,6 +4,7 @@
 #include "base/host/hooks.h"
 #include "base/log.h"
 #include "cache/cache.h"
+#include "cache/sameness.h"
 #include "cache/taskcodes.h"
 #include "cache/uploadrecord.h"
 #include "commandtasks.h"
@@ -196,9 +197,10 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
     bool isOfDisk = true;  // for which the pages have no word but that in the list
     QVector<QString> kept;
     QVector<FilePtr> failed;
+    same::FolderNames names;
     for (const QString& path : qAsConst(request.paths)) {
         const QString local = normalized(path);
-        const FilePtr known = uploadLike(cache(), *askedFor(request, path));
+        const FilePtr known = uploadLike(cache(), *askedFor(request, path), names);
         if (const upload::Code problem = upload::whyUnreadable(local)) {
             CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload")
                 << "skip no-permission/no-exist dir or file path = " << local;

@@ -4,6 +4,8 @@
 #include <QSet>
 
 #include "base/async/guarded.h"
+#include "base/files/cxfileinfo.h"
+#include "base/mapped.h"
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
@@ -79,6 +81,17 @@ QStringList OpenRequest::leftOf(int account, Direction direction) {
     while (rows.next())
         if (const QString key = rows.stringValue(0); !givenUp().contains(key)) keys << key;
     return keys;
+}
+
+QVector<QString> OpenRequest::localPaths(int account, Direction direction) {
+    const bool isUp = direction == Direction::Up;
+    const QVector<int> entries = isUp ? tree().uploadList(account) : tree().downloadList(account);
+    auto paths = mapped<QVector<QString>>(tree().at(entries), &CloudFileBase::getlocalPath);
+    Scans due;
+    openScans().fetch(store(), due, "WHERE accountId=? AND operType=?", account, operTypeOf(direction));
+    for (const OpenScan& scan : qAsConst(due))
+        paths << (isUp ? scan.localPath : scan.localPath + '/' + safeLocalName(scan.name));
+    return paths;
 }
 
 void OpenRequest::giveUpAll(int account, Direction direction) {

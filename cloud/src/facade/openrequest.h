@@ -24,6 +24,8 @@ public:
     OpenRequest& operator=(const OpenRequest&) = delete;
 
     static QStringList leftOf(int account, Direction direction);  // by their keys
+    // Of all that is on its way, or still to be looked into.
+    static QVector<QString> localPaths(int account, Direction direction);
     static void giveUpAll(int account, Direction direction);
     // Everything has been paused, or started: that holds for what is still to be found, too.
     static void holdAll(int account, Direction direction, bool isHeld);

@@ -12,6 +12,7 @@
 #include "net/businesstype.h"
 #include "net/netclient.h"
 #include "platform/filetruth.h"
+#include "platform/systemerror.h"
 
 QString upload::targetOf(const QString& psid, int businessType, const QString& businessRootSid) {
     const bool isTopOfGroup = businessType == GroupSpace && (psid.isEmpty() || psid == "/" || psid == "0");
@@ -63,8 +64,9 @@ upload::Code upload::whyUnreadable(const QString& path) {
 }
 
 upload::Code upload::whyUnlisted(const QString& folder) {
-    const Code reason = whyUnreadable(folder);
-    return reason == NoCode ? Code(task::causeOf(Damaged)) : reason;
+    if (const Code reason = whyUnreadable(folder)) return reason;
+    const bool isOthersWay = !stampByOwnLinks(folder).exists() && lastSystemError() == EACCES;
+    return isOthersWay ? Unreadable : Code(task::causeOf(Damaged));
 }
 
 bool upload::hasGone(const QString& path) { return !isIllegible(path) && isGone(path); }

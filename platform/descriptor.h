@@ -1,0 +1,17 @@
+#pragma once
+#include <unistd.h>
+
+#include <QtGlobal>
+#include <cerrno>
+
+// Closes on every way out and leaves errno as the failing call set it.
+struct Descriptor {
+    explicit Descriptor(int number) : number(number) {}
+    ~Descriptor() {
+        const int error = errno;
+        if (number >= 0) close(number);
+        errno = error;
+    }
+    Q_DISABLE_COPY(Descriptor)
+    const int number;
+};

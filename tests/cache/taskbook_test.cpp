@@ -403,6 +403,10 @@ TEST_F(TaskBookTest, AFolderThatVanishedAtTheServiceIsMadeAnew) {
     EXPECT_EQ(sub->status, STATUS_UP_WAIT);
     EXPECT_EQ(answer("SELECT status, sid FROM DownUpTasks WHERE lsid='sub'"),
               "3,");  // at once: a kill must not lose it
+    add("below", "sub");
+    queued.take();
+    book().folderExists("sub");  // says one who has seen the old one
+    EXPECT_EQ(queued.take(), QStringList());
     EXPECT_TRUE(TaskRun::take("sub"));
 }
 

@@ -171,8 +171,9 @@ public:
     // What the row of a task says: a folder that a person holds is held, also while sent files below it wait for
     // their report and its record shows them.
     int rowStatus(const CloudFileBase& task) const;
-    // The service has the folder: it gets the id and what waits below it is called.
-    void folderExists(const QString& lsid, const QString& sid);
+    // The service has the folder: it gets the id and what waits below it is called. Without an id an upload's keeps its own,
+    // and nothing happens when somebody has missed it since.
+    void folderExists(const QString& lsid, const QString& sid = {});
     // The service doesn't have it any more, nor what had arrived in it: that goes up once more. Nothing happens when it has
     // got another id meanwhile. isMoved: it lies elsewhere now, where what has been begun in it would still go.
     void folderIsGone(const QString& lsid, const QString& sid, bool isMoved = false);

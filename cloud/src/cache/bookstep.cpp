@@ -411,6 +411,7 @@ void TaskBook::Step::loseBelow(Entry& folder, bool isMoved) {
 }
 
 void TaskBook::Step::lose(Entry& e) {
+    if (e.folder) e.record->status2 = STAGE_BEGUN;  // first: others would take its old id from its row
     e.record->setpsid({});
     e.record->setsid({});
     e.record->askedAt = 0;  // it will be asked for anew

@@ -359,9 +359,11 @@ void TaskBook::folderExists(const QString& lsid, const QString& sid) {
     Step step(*this);
     Entry* e = step.s.find(lsid);
     if (!e) return;
+    const bool isUpload = e->direction == Direction::Up;
+    if (isUpload && sid.isEmpty() && e->record->getsid().isEmpty()) return;
     e->isMade = true;
     step.s.count(*e);
-    if (e->direction == Direction::Up && e->record->getsid() != sid) {
+    if (isUpload && !sid.isEmpty() && e->record->getsid() != sid) {
         e->record->setsid(sid);
         step.due(*e, {CloudDiskDb::sid}, true);
     }
@@ -376,9 +378,10 @@ void TaskBook::folderIsGone(const QString& lsid, const QString& sid, bool isMove
     if (!e || !e->isMade || e->record->getsid() != sid) return;
     if (TaskRun* run = step.s.runs.value(lsid)) run->m_isGone = true;
     e->isMade = false;
+    if (e->record->status2 == STAGE_DONE)
+        e->record->status2 = STAGE_BEGUN;  // first: else its id would count as lost only
     e->record->setsid({});
-    e->record->askedAt = 0;                                                  // the next one hasn't been asked for yet
-    if (e->record->status2 == STAGE_DONE) e->record->status2 = STAGE_BEGUN;  // else its id would count as lost only
+    e->record->askedAt = 0;  // the next one hasn't been asked for yet
     if (!e->isRoot() && e->state() == task::State::Finished) step.backToWaiting(*e);
     step.s.count(*e);
     if (!step.s.topOf(*e).isOver()) step.loseBelow(*e, isMoved);

@@ -42,8 +42,8 @@ int TaskProcessThread::createCloudDirThenUpload(QSharedPointer<CloudFileBase> ta
     const QString lsid = task->getlsid();
     const bool wasThere = !task->getsid().isEmpty();
     const int code = createCloudDir(task);
-    if (code == task::StopRequested) return code;  // somebody else decides about what lies below
-    if (code == 0 && wasThere) cache().book().folderExists(lsid, task->getsid());  // calls it; a new one has done so
+    if (code == task::StopRequested) return code;                  // somebody else decides about what lies below
+    if (code == 0 && wasThere) cache().book().folderExists(lsid);  // calls it; a new one has done so
     if (code != 0)
         CLOUD_LOG(level::info) << "createCloudDir " << describe(*task) << "|businessType=" << task->businessType;
     return code;

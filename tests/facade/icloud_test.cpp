@@ -211,6 +211,34 @@ TEST_F(ClassicFacade, AnUploadAsksNobodyWhoDoesntAnswer) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
+// The network may come a moment after the login. Nobody waits there, and a person would have to start what is given up.
+TEST_F(ClassicFacade, WhatGoesOnByItselfGivesUpNoFolderForAnother) {
+    constexpr int Folders = 20, Lost = 12;  // of one folder on the way up, of four on the way down
+    for (int i = 0; i < Folders; ++i) {
+        put(QString("up/a/%1/f").arg(i), "text");
+        service.put(QString("there/%1/f").arg(i), "text");
+    }
+    for (const int list : {1, 2}) {
+        SCOPED_TRACE(list);
+        std::atomic<int> left{-1};
+        service.before({"/ICatalog", {}, 3}, [&] { left = classic().accountLoginOut(); });
+        EXPECT_NE(list == 1 ? upload({path("up/a")}) : download({"there"}), 0);
+        ASSERT_TRUE(eventually([&] { return left == 0; }));
+        service.loseAnswer({"/ICatalog", {}, 1, Lost});
+        classic().refreshAccount(Cloud::Account);
+        ASSERT_TRUE(eventually([&] { return ICloud::searchOf(account) == ICloud::Search::Over; }));
+        int failed = 0;
+        for (const auto& entry : tree().at(list == 1 ? uploads() : tree().downloadList(account)))
+            failed += entry->error != 0;
+        EXPECT_GT(failed, 0);
+        EXPECT_LT(failed, Folders / 2);
+        service.clearFaults();
+        classic().startAll(list);
+        EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    }
+    EXPECT_EQ(localTree(path("down/there")), localTree(path("up/a")));
+}
+
 // A silent service would hold it for minutes.
 TEST_F(ClassicFacade, AStopEndsWhatNobodyAnswers) {
     service.put("there/f", "text");

@@ -70,6 +70,22 @@ TEST_F(WayUp, APauseInTheMiddleOfTheBytesStopsThem) {
     EXPECT_EQ(service.tree(), localTree(path("up")));
 }
 
+// It is looked for at the service first. All that is on its way in it would wait for a person if that failed.
+TEST_F(WayUp, AFolderIsAskedForAgainWhileTheServiceIsAwayForAMoment) {
+    service.slow(200 << 10);
+    put("up/a/large", QByteArray(1 << 20, 'x'));
+    ASSERT_EQ(uploadAll({path("up/a")}), 0);
+    const auto folder = cache().book().roots(Direction::Up).first();
+    ASSERT_TRUE(eventually([&] { return service.requests("/upload/") > 0; }));
+    put("up/a/added", "text");
+    for (const char* look : {"/file/list", "/file/checkExists"}) service.fail(503, {look, {}, 1, 9});
+    service.forgetRequests();
+    ASSERT_EQ(uploadAll({path("up/a")}), 0);
+    EXPECT_TRUE(eventually([&] { return isFinished() || folder->error != 0; }));
+    EXPECT_EQ(folder->error, task::Ok);
+    EXPECT_EQ(service.tree(), localTree(path("up")));
+}
+
 TEST_F(WayUp, WhoHearsOfAFileMayWaitForTheOthers) {
     service.put("known", "text");
     QVector<QString> paths;

@@ -134,7 +134,7 @@ bool OpenRequest::isWanted() const {
 }
 
 void OpenRequest::hasFailed(qint64 code) {
-    if (result::isUnreachable(code)) m_outOfReach = code;
+    if (m_hasListener && result::isUnreachable(code)) m_outOfReach = code;
     const bool isFinal = task::isOfService(code) || task::isLasting(code);
     m_isDiskFull = m_isDiskFull || code == task::DiskFull;
     m_mayGoWellLater = m_mayGoWellLater || m_isDiskFull || !isFinal;

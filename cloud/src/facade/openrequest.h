@@ -37,8 +37,10 @@ public:
 
     Era era() const { return m_era; }
     bool isWanted() const;  // false: everything has been stopped, the account leaves, or the façade ends
-    qint64 outOfReach() const { return m_outOfReach; }  // why nobody answered: whoever asks for more waits as long
-    void hasFailed(qint64 code);                        // what may go well after the next login isn't given up unheard
+    // Why nobody answered: who asked would wait as long for each folder more. What goes on by itself has time, and the service may
+    // be back in a moment: a person would have to start each folder that it gives up.
+    qint64 outOfReach() const { return m_outOfReach; }
+    void hasFailed(qint64 code);  // what may go well after the next login isn't given up unheard
 
     Scans left();  // none if somebody else goes on with it
     // What comes next, in place of what has been looked into. Without room for the notes the request goes on without them.

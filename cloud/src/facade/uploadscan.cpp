@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "base/async/guarded.h"
+#include "base/http/transportresult.h"
 #include "base/log.h"
 #include "cache/cache.h"
 #include "cache/sameness.h"
@@ -206,12 +207,22 @@ qint64 scanUpload(const ScanRules& rules, const FilePtr& folder, const TaskScanP
                       scan);
 }
 
+// All that is on its way in the folder would wait for a person if this failed: so the service may be away for some seconds.
+static qint64 missMovedDirs(const FilePtr& root, const TaskScan& scan) {
+    constexpr int Rounds = 6;
+    const Patience patience([&scan] { return scan.isRevoked(); });
+    for (int round = 1;; ++round) {
+        const qint64 code = PdsDiskManager::current().missMovedDirs(root);
+        const bool isUseless = code == task::Ok || code == transport::TimedOut || task::isOfLogin(code);
+        if (isUseless || round == Rounds || patience.isOver()) return code;
+        NetClient::pause(Patience::PauseMs);
+    }
+}
+
 qint64 scanUpload(const ScanRules& rules, const FilePtr& root, const FilePtr& folder, const upload::Origin& origin,
                   const TaskScanPtr& scan) {
     if (same::hasOtherFolder(*root)) return task::LocalFileMissing;
-    if (scan && root == folder && &rules.tasks == &cache()) {  // the mounted drive replaces nothing
-        const Patience patience([&scan] { return scan->isRevoked(); });
-        if (const qint64 code = PdsDiskManager::current().missMovedDirs(root)) return code;
-    }
+    if (scan && root == folder && &rules.tasks == &cache())  // the mounted drive replaces nothing
+        if (const qint64 code = missMovedDirs(root, *scan)) return code;
     return UploadScan(rules, root, origin, scan).run(folder);
 }

@@ -57,7 +57,7 @@ QVector<Task> classictasks::uploadsOf(const QString& path) {
     });
 }
 
-QVector<Task> classictasks::downloadsOf(const QString& id, const QString& folder) {
+QVector<Task> classictasks::downloadsOf(const QString& id, const QString& folder, same::FolderNames& names) {
     QHash<int, bool> isOfIt;  // by the nodes of the tree, as many files lie in one folder
     const std::function<bool(int)> liesInIt = [&](int node) {
         const Task there = isOfIt.contains(node) ? nullptr : tree().at(node);
@@ -65,7 +65,7 @@ QVector<Task> classictasks::downloadsOf(const QString& id, const QString& folder
         return isOfIt.value(node);
     };
     return filtered(ClassicTasks().askedFor(), [&](const Task& task) {
-        return task->operType == OperDownload && task->getdownRootDir() == folder &&
+        return task->operType == OperDownload && names.areOne(task->getdownRootDir(), folder) &&
                (task->getsid() == id || liesInIt(task->realDownloadId));
     });
 }

@@ -2,6 +2,7 @@
 // Transfers of the classic façade. Its lists hold files only: a folder gets a task for each file in it.
 #include <QJsonObject>
 
+#include "cache/sameness.h"
 #include "host/taskkeeper.h"
 
 struct H5ResponseGeneral;
@@ -30,7 +31,7 @@ bool hasGivenWay(const TaskKeeper::Task& task);
 // Of this file or folder, with all that lies in it. A download is known by its id and the folder that it comes to: what is
 // there may give it another name.
 QVector<TaskKeeper::Task> uploadsOf(const QString& path);
-QVector<TaskKeeper::Task> downloadsOf(const QString& id, const QString& folder);
+QVector<TaskKeeper::Task> downloadsOf(const QString& id, const QString& folder, same::FolderNames& names);
 
 QString progress(bool ofUploads);  // of all that is on its way, "58%"
 // A page of its lists comes by an event; whoever hears one hands it on.

@@ -259,9 +259,10 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
     startHeld();
     const auto ask = [&] { download(wanted); };
     if (!isClassic) return watchNew(wanted.size(), ask);
-    const auto find = [wanted, target] {
+    const auto find = [wanted, target, places]() mutable {  // each goes on by the path that it was asked for with
         Tasks found;
-        for (const CloudH5DownloadRequest& request : wanted) found += classictasks::downloadsOf(request.sid, target);
+        for (const CloudH5DownloadRequest& request : wanted)
+            found += classictasks::downloadsOf(request.sid, target, places);
         return found;
     };
     watchClassic(find, ask);

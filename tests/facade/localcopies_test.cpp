@@ -356,6 +356,27 @@ TEST_P(FoldersOnTheirWay, TakeNoOtherFolderOfTheirNameForTheOneThatHasCome) {
     EXPECT_EQ(local("mine/b/f"), "mine");
 }
 
+// Also while the first is still to be made, or made anew, and whichever of its names the folder here is asked for with.
+TEST_P(FoldersOnTheirWay, LieBesideEachOtherWhenTwoHaveOneName) {
+    drive.put("x/a/one", "text");
+    drive.put("y/a/two", "text");
+    service.slow(1, {"/download", {}, 1, Requests::Always});
+    ask("x/a");
+    ASSERT_TRUE(eventually([&] { return service.requests("/download") > 0; }));
+    EXPECT_EQ(disk().accountLoginOut(), 0);
+    EXPECT_TRUE(QDir(path("down/a")).removeRecursively());
+    disk().pauseAll(2);
+    disk().loadListData();
+    askByAnotherPath({request("y/a")});
+    service.clearFaults();
+    EXPECT_TRUE(eventually([&] {
+        disk().startAll(2);
+        return isIdle();
+    }));
+    const std::string text = localContent(path("down/a/one"));
+    EXPECT_EQ(localTree(path("down")), (FileTree{{"a/", ""}, {"a/one", text}, {"a (1)/", ""}, {"a (1)/two", text}}));
+}
+
 // The later one was there already, under the number of the first.
 TEST_P(FoldersOnTheirWay, KeepBothOfTwoEqualFilesWhenOneIsWritten) {
     drive.put("a/late", QByteArray(8 << 20, 'x'));

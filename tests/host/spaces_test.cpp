@@ -408,6 +408,29 @@ TEST_F(HostAtWork, AFolderOfTheClassicTreeIsToldInOneLine) {
     EXPECT_FALSE(outcome.output.contains("uploaded")) << outcome.output.toStdString();
 }
 
+// Each goes on by the path that it was asked for with, also where the command names the folder by a third one.
+TEST_F(HostAtWork, WhatFailsInTheClassicTreeIsNoSuccessWhicheverNameItsFolderHas) {
+    QDir(home.path()).mkdir("back");
+    const QStringList names{"a", "b"}, get{"--space", "classic", "get"};
+    for (const QString& name : names) {
+        service.put(name, noise(8_MiB, 1));
+        QFile::link(path("back"), path("to " + name));
+        service.slow(1_MiB);
+        const int before = QDir(path("back")).entryList(QDir::Files).size();
+        QProcess process;
+        start(process, get + QStringList{name, "to " + name}, config);
+        const QDeadlineTimer limit(120000);
+        while (QDir(path("back")).entryList(QDir::Files).size() == before && !limit.hasExpired()) QThread::msleep(2);
+        process.kill();
+        process.waitForFinished();
+    }
+    service.clearFaults();
+    service.drive().setAudit("b", 3);
+    const Outcome outcome = run(get + names + QStringList("back"), config);
+    EXPECT_EQ(readFile(path("back/a")), service.read("a"));
+    EXPECT_NE(outcome.code, 0) << outcome.output.toStdString();
+}
+
 TEST_F(HostAtWork, AFolderOfTheClassicTreeThatSomethingWasStoppedInHasNotComeDown) {
     service.put("tree/film", noise(20_MiB, 1));
     service.put("tree/note", "text");

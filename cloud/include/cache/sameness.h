@@ -26,9 +26,9 @@ CLOUD_API bool isContent(const CloudFile& one, const CloudFile& other);
 class CLOUD_API FolderNames {
 public:
     bool areOne(const QString& folder, const QString& other);
+    QString placeOf(const QString& folder);  // the one path that all of its names have in common
 
 private:
-    QString placeOf(const QString& folder);
     QHash<QString, QString> m_places;
     QVector<Mount> m_mounts;
 };

@@ -12,6 +12,7 @@
 #include "cache/sameness.h"
 #include "disk/catalogtypes.h"
 #include "disk/taskfacts.h"
+#include "mount/drive.h"
 #include "net/cloudnetfactory.h"
 #include "platform/lasting.h"
 #include "transfer/downloadinprogress.h"
@@ -28,6 +29,21 @@ CloudFileBasePtr onItsWay(const TaskBook& book, CloudFileBase& file, const QStri
 bool isToCome(const CloudFolder& folder, const QString& path) {
     const CloudFileBasePtr known = cache().book().byPath(folder.accountId, path, folder.getseqNo());
     return known && known->operType == OperDownload && !task::isOver(known->status);
+}
+
+// A folder that was interrupted may not be made yet, or has gone from this disk since: it is made when its task goes on.
+bool isOfAnother(const CloudFolder& folder, const QString& place, download::Owners& owners) {
+    if (!owners.toCome) {
+        owners.toCome.emplace();
+        for (const TaskBook* book : {&cache().book(), &drive().book()})
+            for (const auto& task : book->rootFolders()) {
+                if (task->operType != OperDownload || task::isOver(task->status)) continue;
+                const QFileInfo local(task->getlocalPath());
+                owners.toCome->insert(owners.folders.placeOf(local.path()) + '/' + local.fileName(), task);
+            }
+    }
+    const CloudFileBasePtr known = owners.toCome->value(place);
+    return known && !same::isNode(*known, folder);
 }
 
 // The folders that requests have chosen a place for, of both drives, by that. Each is made a little later.
@@ -249,9 +265,9 @@ void download::chooseFileName(CloudFileBase& file, const QString& target, Owners
 void download::chooseFolderName(const QSharedPointer<CloudFolder>& folder, const QString& target, Owners& owners) {
     // Another task may be about to make a folder of this name.
     const auto isTaken = [&](const QString& local) {
-        const QString path = target + '/' + local;
+        const QString path = target + '/' + local, place = owners.folders.placeOf(target) + '/' + local;
         return owners.contents.contains(local) || QFileInfo::exists(path) || isToCome(*folder, path) ||
-               !claim(QDir::cleanPath(path), folder);
+               isOfAnother(*folder, place, owners) || !claim(place, folder);
     };
     const QString name = freeLocalName(folder->getname(), NodeFolder, isTaken), local = safeLocalName(name);
     owners.contents[local] = contentOf(*folder);

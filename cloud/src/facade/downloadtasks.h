@@ -1,5 +1,7 @@
 #pragma once
 // How a record becomes a download task. Included by the façade's sources only.
+#include <optional>
+
 #include "base/files/freelocalname.h"
 #include "base/records/requests.h"
 #include "base/results.h"
@@ -48,6 +50,7 @@ struct Owners {
     QHash<QString, QString> contents{};  // what each is at the service, by its name on this disk
     NamesInFolders names{};              // of what is there already
     same::FolderNames folders{};
+    std::optional<QHash<QString, CloudFileBasePtr>> toCome{};  // whole folders of both drives, by their places
 };
 // The folder that the record is asked for in, by the path under which it is on its way there already.
 QString knownFolder(const TaskBook& book, CloudFileBase& asked, const QString& folder, same::FolderNames& names);

@@ -410,6 +410,18 @@ TEST_F(TaskBookTest, AFolderThatVanishedAtTheServiceIsMadeAnew) {
     EXPECT_TRUE(TaskRun::take("sub"));
 }
 
+// A scan looks again into what changes meanwhile: the second time somebody may have taken the folder away.
+TEST_F(TaskBookTest, WhatWasFoundInAFolderThatCantBeReadAnyMoreFailsWithIt) {
+    addScannedFolder();
+    book().folderExists("root", "r");
+    add<CloudFolder>("folder", "root");
+    const auto below = add("below", "folder");
+    book().park("below");
+    book().failListing("folder", 7);
+    EXPECT_EQ(below->status, STATUS_UP_PAUSE);
+    EXPECT_EQ(below->error, 7);
+}
+
 TEST_F(TaskBookTest, WhatIsFoundBelowAFolderSharesItsFate) {
     addScannedFolder();
     book().pause({"root"});

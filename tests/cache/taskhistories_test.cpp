@@ -154,7 +154,7 @@ private:
         if (scan.scan->isRevoked()) return book().endScan(scan.scan, 8);
         if (faults && !dice(15)) return book().endScan(scan.scan, 7007);
         if (!scan.left--) return book().endScan(scan.scan, 0);
-        if (faults && root->operType == OperDownload && flat && flat->hasFolders && scan.folders.size() > 1 && !dice(8))
+        if (faults && scan.folders.size() > 1 && !dice(8))
             book().failListing(scan.folders[1 + dice(scan.folders.size() - 1)], 7007);
         const bool isFolder = !dice(3);
         const QString made =

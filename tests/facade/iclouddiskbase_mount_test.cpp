@@ -442,7 +442,7 @@ TEST_F(MountedTransfers, ASmallFilePassesLargeOnesThatWait) {
 }
 
 TEST_F(MountedTransfers, ADocumentWaitsForNoFolder) {
-    constexpr int Files = 300;
+    constexpr int Files = 1000;  // of which some hundred go at a time
     for (int i = 0; i < Files; i++) put(QString("up/a/b/%1").arg(i), QByteArray(20'000, 'x'));
     service.slow(10'000, {"/upload/", {}, 1, Requests::Always});
     ASSERT_EQ(upload({path("up/a")}), 0);

@@ -85,6 +85,22 @@ TEST_F(DamagedDisk, IsNamedForAFolderThatWasFoundAndIsStillToBeMade) {
     for (const auto& [name, told] : reasons) EXPECT_EQ(told, reason) << name;
 }
 
+// The folder is put again meanwhile. A person would have to start what that holds up.
+TEST_F(DamagedDisk, HoldsUpNothingThatGoesUpAlready) {
+    isDiskDamaged = false;
+    put("up/a/torn/large", QByteArray(1 << 20, 'x'));
+    service.slow(200 << 10);
+    uploadAll({path("up/a")});
+    ASSERT_TRUE(eventually([&] { return service.requests("/upload/") > 0; }));
+    isDiskDamaged = true;
+    uploadAll({path("up/a")});
+    const TaskBook& book = cache().book();
+    EXPECT_TRUE(eventually([&] { return reasonsIn(book).count("torn") > 0; }));
+    isDiskDamaged = false;
+    EXPECT_TRUE(eventually([&] { return haveAllEnded(book); }));
+    EXPECT_EQ(service.read("a/torn/large").size(), 1 << 20);
+}
+
 TEST_F(DamagedDisk, IsNamedInTheClassicTreeToo) {
     MailAccount::remember(user(), Cloud::Account);
     ICloud::h5SetCurrentUserId(user());

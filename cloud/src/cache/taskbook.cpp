@@ -563,7 +563,8 @@ void TaskBook::failListing(const QString& folder, qint64 code) {
     if (!e || e->state() == task::State::Stopped) return;
     step.setScan(*e, 2);
     step.revoke(folder);
-    step.fail(*e, code, TaskRun::StageUnchanged);  // with what an earlier look has found in it
+    if (e->isMade) return step.set(*e, task::State::Held, code);  // what is on its way in it goes on
+    step.fail(*e, code, TaskRun::StageUnchanged);                 // with what an earlier look has found in it
 }
 
 void TaskBook::endScan(const TaskScanPtr& scan, qint64 code) {

@@ -208,13 +208,16 @@ qint64 scanUpload(const ScanRules& rules, const FilePtr& folder, const TaskScanP
 }
 
 // All that is on its way in the folder would wait for a person if this failed: so the service may be away for some seconds.
+// One that takes long to refuse isn't asked for minutes, as other folders wait for this thread.
 static qint64 missMovedDirs(const FilePtr& root, const TaskScan& scan) {
-    constexpr int Rounds = 6;
+    constexpr int Rounds = 6, MostMs = 20000;
+    QElapsedTimer clock;
+    clock.start();
     const Patience patience([&scan] { return scan.isRevoked(); });
     for (int round = 1;; ++round) {
         const qint64 code = PdsDiskManager::current().missMovedDirs(root);
         const bool isUseless = code == task::Ok || code == transport::TimedOut || task::isOfLogin(code);
-        if (isUseless || round == Rounds || patience.isOver()) return code;
+        if (isUseless || round == Rounds || clock.hasExpired(MostMs) || patience.isOver()) return code;
         NetClient::pause(Patience::PauseMs);
     }
 }

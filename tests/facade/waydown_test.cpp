@@ -31,6 +31,14 @@ protected:
         request.size = type == CloudH5DownloadRequest::File ? service.read(item).size() : 0;
         return request;
     }
+    QVector<CloudH5DownloadRequest> putAndAskForFolders() {
+        QVector<CloudH5DownloadRequest> folders;
+        for (const QString name : {"0", "1", "2", "3", "4", "5"}) {
+            service.put(name + "/a.txt", "text");
+            folders << ask(name, CloudH5DownloadRequest::Folder);
+        }
+        return folders;
+    }
     // Of a folder "a" whose scan has failed: its folder "b" counts as finished, as its place on this disk has been made, but
     // a file in it is on its way and another wasn't found yet. Then "a" is started again and ends.
     CloudFileBasePtr stopInHalfListed(int type) {
@@ -123,12 +131,7 @@ TEST_F(WayDown, WhatIsAskedForAfterALoginWithoutANumberArrives) {
 
 // Before the service has told how much is in them.
 TEST_F(WayDown, FoldersArriveThatALogoutFindsBeingAskedFor) {
-    QVector<CloudH5DownloadRequest> folders;
-    for (int i = 0; i < 6; i++) {
-        const QString name = QString::number(i);
-        service.put(name + "/a.txt", "text");
-        folders << ask(name, CloudH5DownloadRequest::Folder);
-    }
+    const auto folders = putAndAskForFolders();
     std::atomic<int> left{1};
     service.before({"/file/statsDir", {}, 3}, [&] { left = disk().accountLoginOut(); });
     EXPECT_EQ(disk().downloadEx(folders, user(), path("down"), {}), 0);
@@ -139,12 +142,7 @@ TEST_F(WayDown, FoldersArriveThatALogoutFindsBeingAskedFor) {
 
 // A silent service would hold the page up for each of them, and only for sizes that it shows.
 TEST_F(WayDown, FoldersWaitForNoSizesOnceNobodyAnswers) {
-    QVector<CloudH5DownloadRequest> folders;
-    for (int i = 0; i < 6; i++) {
-        const QString name = QString::number(i);
-        service.put(name + "/a.txt", "text");
-        folders << ask(name, CloudH5DownloadRequest::Folder);
-    }
+    const auto folders = putAndAskForFolders();
     const Requests sizes{"/file/statsDir", {}, 1, Requests::Always};
     std::atomic<int> inVain{0};
     service.before(sizes, [&] { inVain += cache().book().all().isEmpty(); });  // later their scans ask, too

@@ -375,6 +375,22 @@ TEST_F(WayDown, AFolderArrivesWithoutWhatWasStoppedInIt) {
     EXPECT_FALSE(QFile::exists(path("down/a/unwanted/file")));
 }
 
+TEST_F(WayDown, ThePageHearsThatAPauseHolds) {
+    disk().h5SetCurrentUserId(user());
+    service.put("a", 1'000'000);
+    service.slow(50'000);
+    ASSERT_EQ(disk().downloadEx({ask("a")}, user(), path("down"), {}), 0);
+    const CloudFileBasePtr file = cache().book().roots(Direction::Down).first();
+    ASSERT_TRUE(eventually([&] { return file->currentSize > 0; }));
+    std::atomic<bool> isShownAsHeld{false};
+    whenTold.set([&](int event, void*) {
+        if (event == EventPageMessage) isShownAsHeld = file->status == STATUS_DOWN_PAUSE;
+    });
+    disk().pauseAll(2);
+    EXPECT_TRUE(eventually([&] { return isShownAsHeld.load(); }));
+    whenTold.set({});
+}
+
 TEST_F(WayDown, AFileIsOpenedWhenItIsThereAndOnlyThenFetched) {
     service.put("a.txt", "text");
     disk().setDefaultDownloadDir(path("down"));

@@ -44,6 +44,6 @@ void tellDownloadEnds(const QVector<TaskRunPtr>& runs, const QVector<Ending>& en
         if (endings[i] == Ending::Finished || endings[i] == Ending::Failed) tellEndOfDownload(file, code);
     }
     if (endings.contains(Ending::Finished)) RefreshCloudFolderUI();
-    if (endings.contains(Ending::Finished) || endings.contains(Ending::Failed))
-        TransferFacade::current().h5PushTransferCount();
+    // Also that a pause holds: until then the page shows that the file is on its way.
+    TransferFacade::current().h5PushTransferCount();
 }

@@ -139,11 +139,12 @@ QVector<int> rowsBelow(const QJsonObject& command, const QVector<CloudFileBasePt
     return found;
 }
 QVector<int> mountedRows(const QJsonObject& command) {
-    // Folders are tasks, too, that no list shows. One that can't be made any more goes when a person stops all.
+    // What has no row yet stands in no list. Folders are tasks, too, that none shows: one that can't be made any more goes when
+    // a person stops all.
     const bool areFoldersMeant = command["isGivenUp"].toBool();
     QVector<CloudFileBasePtr> tasks;
     for (const CloudFileBasePtr& task : mounted().all())
-        if (task->nodeType == NodeFile || areFoldersMeant) tasks.append(task);
+        if (task->id != -1 && (task->nodeType == NodeFile || areFoldersMeant)) tasks.append(task);
     return rowsBelow(command, tasks);
 }
 QVector<int> classicRows(const QJsonObject& command) {

@@ -255,7 +255,8 @@ int DbConnection::unlockFile(const QString& password, const char* firstStep) {
 }
 
 bool DbConnection::fails(const char* what, int code) {
-    if (code == SQLITE_FULL && levels > 0) doomed = true;
+    const bool isOutOfFiles = (code & 0xFF) == SQLITE_CANTOPEN;  // the old journal needs one for each transaction
+    if (levels > 0 && (code == SQLITE_FULL || isOutOfFiles)) doomed = true;
     if (hasFoundNoRoom(code)) foundNoRoom = true;
     const bool isUnreadable =
         (code & 0xFF) == SQLITE_CORRUPT || code == SQLITE_IOERR_READ;  // the latter from a bad sector

@@ -587,6 +587,25 @@ TEST_F(Db, WhereNoLogCanBeSharedThereIsNone) {
     system->xSetSystemCall(system, "mmap", nullptr);
 }
 
+// There each transaction needs a file of its own.
+TEST_F(Db, WhatHasFoundNoFreeFileIsLostAsAWhole) {
+    movesChanges = true;
+    Numbers store;
+    const int before = store.count();
+    rlimit usual{};
+    getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit none{1, usual.rlim_max};
+    DbTransaction transaction(store);
+    setrlimit(RLIMIT_NOFILE, &none);
+    EXPECT_FALSE(store.run("INSERT INTO t (n) VALUES (1)"));
+    setrlimit(RLIMIT_NOFILE, &usual);
+    EXPECT_FALSE(store.run("INSERT INTO t (n) VALUES (2)")) << "it would be there without the first one";
+    EXPECT_TRUE(store.isTransactionLost()) << "who writes later wouldn't try again";
+    EXPECT_FALSE(transaction.commit());
+    EXPECT_EQ(store.count(), before);
+    movesChanges = false;
+}
+
 TEST_F(Db, AColumnIsAddedOnceWithItsDefault) {
     Numbers store;
     ASSERT_TRUE(store.run("INSERT INTO t (n) VALUES (1)"));

@@ -331,6 +331,22 @@ TEST_F(CloudDiskCacheParts, AFolderIsGoneAfterAllThatHadArrivedInIt) {
     EXPECT_EQ(answer(finished), "");
 }
 
+// Else a later start would put new files into the one that is gone, or lies elsewhere by now.
+TEST_F(CloudDiskCacheTest, AFolderThatGoesWithTheOneAboveItLosesItsPlaceInItsRow) {
+    addRoot();
+    add("still to come", STATUS_UP_WAIT);
+    const auto made = task<CloudFolder>("made");
+    made->status = STATUS_UP_FINISH;
+    made->setsid("its own");
+    made->setpsid("sid");
+    made->setplsid("root");
+    made->setsourceLsid("root");
+    ASSERT_EQ(cache().add(made, true, true), 0);
+    cache().book().folderIsGone("root", "sid");
+    EXPECT_EQ(answer("SELECT status || sid || psid FROM DownUpTasks WHERE lsid='made'"),
+              std::to_string(STATUS_UP_WAIT));
+}
+
 TEST_F(CloudDiskCacheTest, ARequestThatALogoutHasPassedLeavesNothing) {
     const Era era = cache().book().era(Direction::Up);
     const auto before = task("before"), after = task("after");

@@ -16,9 +16,9 @@ const QVector<int> FinishedRootColumns{CloudDiskDb::status,       CloudDiskDb::s
                                        CloudDiskDb::scanFinished, CloudDiskDb::showInFinishList, CloudDiskDb::size,
                                        CloudDiskDb::currentSize};
 const QVector<int> ScanColumn{CloudDiskDb::scanFinished};
-const QVector<int> LostColumns =
-    UploadedColumns + QVector<int>{CloudDiskDb::psid, CloudDiskDb::sid, CloudDiskDb::taskId, CloudDiskDb::currentSize,
-                                   CloudDiskDb::askedAt};
+const QVector<int> LostFolderColumns =
+    StateColumns + QVector<int>{CloudDiskDb::psid, CloudDiskDb::sid, CloudDiskDb::currentSize, CloudDiskDb::askedAt};
+const QVector<int> LostColumns = LostFolderColumns + QVector<int>{CloudDiskDb::transferUrl, CloudDiskDb::taskId};
 
 TaskBook::Step::~Step() {
     for (const QString& lsid : qAsConst(m_rescans)) {
@@ -443,7 +443,7 @@ void TaskBook::Step::beginAnew(Entry& e) {
     }
     if (e.isOver()) backToWaiting(e);
     s.count(e);
-    due(e, LostColumns, true);  // a row that says it has arrived would leave it out
+    due(e, e.folder ? LostFolderColumns : LostColumns, true);  // a row that says it has arrived would leave it out
     if (e.direction == Direction::Up)
         park(e);
     else if (e.state() == State::Waiting)

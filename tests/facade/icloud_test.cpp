@@ -1172,6 +1172,23 @@ TEST_F(ClassicFacade, AFolderGoesByItsNameWhateverOthersHaveDoneWithTheFormerOne
     EXPECT_EQ(std::count_if(there.begin(), there.end(), isNew), 2 * std::size(cases)) << "only where it belongs";
 }
 
+// Others have deleted it, and a file of an earlier request needs it, too.
+TEST_F(ClassicFacade, AFolderThatIsJustBeingMadeAnewTakesWhatIsNewInIt) {
+    constexpr int Folders = 10;
+    const int drive = tree().find(account, -1, false);
+    const auto send = [&] { return classic().upload(drive, {path("up/a")}, PersonalSpace, 0); };
+    for (int i = 0; i < Folders; i += 2) put(QString("up/a/%1/f").arg(i), "text");
+    ASSERT_EQ(send(), 0);
+    ASSERT_TRUE(eventually([&] { return hasArrived(); }));
+    for (int i = 0; i < Folders; i++) put(QString("up/a/%1/new").arg(i), "text");
+    service.before({"/ICatalog", {}, 3}, [&] {  // when its place has been listed
+        for (const int folder : tree().childrenOf(tree().childFolder(drive, "a")))
+            tree().modify(folder, CloudDb::sid, QString(), true, true, true);
+    });
+    EXPECT_EQ(send(), 0);
+    EXPECT_TRUE(eventually([&] { return hasArrived(); }));
+}
+
 // The service would go on with it in the folder that has been moved.
 TEST_F(ClassicFacade, AFileThatWasBegunInAFolderWhichOthersHaveMovedGoesWhereItIsAskedForNow) {
     const auto send = [&] {

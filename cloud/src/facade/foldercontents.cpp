@@ -11,6 +11,7 @@
 bool FolderContents::read() {
     bool isRead = false;
     upload::lookUntilStill(m_path, [&](bool isLast) {
+        m_awaitPlace();
         std::vector<DirectoryEntry> entries;
         isRead = listUploadable(m_path, entries, Links::Followed);
         m_files.clear();

@@ -3,6 +3,7 @@
 // "film.part" does in the end: then it goes up by that. Included by the façade's sources only.
 #include <QHash>
 #include <QVector>
+#include <functional>
 #include <vector>
 
 #include "base/records/cloudfilebase.h"
@@ -10,7 +11,10 @@
 
 class FolderContents {
 public:
-    FolderContents(const QString& path, int place) : m_path(path), m_place(place) {}
+    // The place is the folder at the service, as the tree knows it. Somebody may have deleted it there: "awaitPlace" gives it its
+    // id again.
+    FolderContents(const QString& path, int place, std::function<void()> awaitPlace)
+        : m_path(path), m_place(place), m_awaitPlace(std::move(awaitPlace)) {}
 
     bool read();                                                        // false: it can't be read to its end
     const QVector<CloudFileBasePtr>& files() const { return m_files; }  // new entries, also for what can't go up
@@ -22,7 +26,8 @@ private:
     bool take(const DirectoryEntry& entry, bool evenIfGone);  // false: it has gone
 
     const QString m_path;
-    const int m_place;                         // at the service, as the tree knows it
+    const int m_place;
+    const std::function<void()> m_awaitPlace;
     QHash<QString, CloudFileBasePtr> m_known;  // by name, from all looks
     QVector<CloudFileBasePtr> m_files;
     std::vector<DirectoryEntry> m_folders;

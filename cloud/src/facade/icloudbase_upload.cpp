@@ -257,7 +257,12 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
     const int parentId = due.nodeId;
     if (!scan.isWanted()) return task::StopRequested;
     int folder = NoNode, code = findOrCreate(path, parentId, scan, folder);
-    FolderContents contents(path, folder);
+    const auto awaitPlace = [&] {  // a file of an earlier request may be making it anew
+        const FilePtr place = tree().at(folder);
+        if (place && place->getsid().isEmpty())
+            manager().bringBack(folder, {}, path, scan.request.era(), [&scan] { return !scan.isWanted(); });
+    };
+    FolderContents contents(path, folder, awaitPlace);
     if (code == 0 && !contents.read()) code = upload::whyUnlisted(path);
     if (code != 0 && !scan.isWanted()) return task::StopRequested;
     if (code != 0) {

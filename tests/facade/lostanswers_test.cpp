@@ -428,9 +428,12 @@ TEST_P(LostAnswers, AFileThatCameAfterItsStopAndWasMovedSinceGoesUpAgain) {
 
 TEST_P(LostAnswers, AFolderThatManyAskForAtTheSameMomentGoesUpOnce) {
     for (int i = 0; i < 20; i++) put(QString("up/a/%1/%2").arg(i % 3).arg(i), "text");
+    std::atomic<bool> haveAllAsked{false};  // it doesn't end before that
+    service.before({"/upload/"}, [&] { eventually([&] { return haveAllAsked.load(); }); });
     std::vector<std::thread> others;
     for (int i = 0; i < 8; i++) others.emplace_back([&] { EXPECT_EQ(upload("up/a"), 0); });
     for (std::thread& other : others) other.join();
+    haveAllAsked = true;
     EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
     EXPECT_EQ(space.tree(), localTree(path("up")));
 }
@@ -439,9 +442,12 @@ TEST_P(LostAnswers, AFolderThatManyAskForAtTheSameMomentGoesUpOnce) {
 TEST_P(LostAnswers, AFolderThatIsAskedForRightAfterItsPauseGoesUp) {
     if (GetParam() == Road::ClassicTree) GTEST_SKIP() << "it has no tasks for folders";
     put("up/a/file", "text");
+    std::atomic<bool> isAskedAgain{false};  // it doesn't end before that
+    service.before({"/upload/"}, [&] { eventually([&] { return isAskedAgain.load(); }); });
     ASSERT_EQ(upload("up/a"), 0);
     for (const CloudFileBasePtr& task : tasks().book().roots(Direction::Up)) tasks().book().pause({task->getlsid()});
-    ASSERT_EQ(upload("up/a"), 0);
+    EXPECT_EQ(upload("up/a"), 0);
+    isAskedAgain = true;
     EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
     EXPECT_EQ(space.tree(), localTree(path("up")));
 }
@@ -632,11 +638,11 @@ TEST_P(Renewals, OfManyFilesDontEachListAll) {
         for (int i = 0; day == "third " && i < 50; ++i) space.put(QString("up/+%1").arg(i), "of a relative");
         service.forgetRequests();
         ASSERT_EQ(upload("up"), 0);
-        int next = 0;
-        EXPECT_TRUE(eventually([&] {
-            while (next < Files && space.read(QString("up/%1").arg(next)) == day + QByteArray::number(next)) ++next;
-            return next == Files && hasEnded("what?");
-        }));
+        for (int i = 0; i < Files; ++i) {
+            const QByteArray text = day + QByteArray::number(i);
+            ASSERT_TRUE(eventually([&] { return space.read(QString("up/%1").arg(i)) == text; })) << i;
+        }
+        EXPECT_TRUE(eventually([&] { return hasEnded("what?"); }));
         EXPECT_LT(service.requests("ContentList"), Looks * 3 / 2);
     }
     EXPECT_EQ(space.tree().size(), 1u + Files + 50);

@@ -1189,6 +1189,26 @@ TEST_F(ClassicFacade, AFolderThatIsJustBeingMadeAnewTakesWhatIsNewInIt) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
+// The process was killed while it made the folder anew, and now the service is ill.
+TEST_F(ClassicFacade, WhatIsNewInAFolderWithoutAPlaceGoesUpOnceTheServiceIsBack) {
+    const int drive = tree().find(account, -1, false);
+    const auto send = [&] { return classic().upload(drive, {path("up/a")}, PersonalSpace, 0); };
+    put("up/a/large", QByteArray(3'000'000, 'x'));
+    service.slow(1 << 20);
+    ASSERT_EQ(send(), 0);
+    classic().pauseAll(1);
+    ASSERT_TRUE(tree().entries().book().awaitRuns(Direction::Up, std::chrono::seconds(30)));
+    service.drive().remove("a");
+    tree().modify(tree().childFolder(drive, "a"), CloudDb::sid, QString(), true, true, true);
+    put("up/a/new", "text");
+    service.fail(503, {"/ICatalog", {}, 2, Requests::Always});
+    EXPECT_NE(send(), 0);
+    service.clearFaults();
+    classic().startAll(1);
+    EXPECT_TRUE(eventually([&] { return isIdle(); }));
+    EXPECT_EQ(service.tree(), localTree(path("up")));
+}
+
 // The service would go on with it in the folder that has been moved.
 TEST_F(ClassicFacade, AFileThatWasBegunInAFolderWhichOthersHaveMovedGoesWhereItIsAskedForNow) {
     const auto send = [&] {

@@ -257,13 +257,18 @@ int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan&
     const int parentId = due.nodeId;
     if (!scan.isWanted()) return task::StopRequested;
     int folder = NoNode, code = findOrCreate(path, parentId, scan, folder);
-    const auto awaitPlace = [&] {  // a file of an earlier request may be making it anew
+    const auto isUnwanted = [&scan] { return !scan.isWanted(); };
+    qint64 refusal = task::Ok;
+    const auto awaitPlace = [&] {  // a file of an earlier request may be making it anew, or was killed at it
         const FilePtr place = tree().at(folder);
-        if (place && place->getsid().isEmpty())
-            manager().bringBack(folder, {}, path, scan.request.era(), [&scan] { return !scan.isWanted(); });
+        if (refusal != task::Ok || !place || !place->getsid().isEmpty()) return;
+        const Patience patience(isUnwanted, Patience::Everything, 1);
+        refusal = manager().bringBack(folder, {}, path, scan.request.era(), isUnwanted);
+        if (task::isUnreachable(refusal)) scan.request.hasFailed(refusal);
     };
     FolderContents contents(path, folder, awaitPlace);
     if (code == 0 && !contents.read()) code = upload::whyUnlisted(path);
+    if (code == 0 && contents.firstFailure() != 0) code = int(refusal);  // its files have no place
     if (code != 0 && !scan.isWanted()) return task::StopRequested;
     if (code != 0) {
         leaveOut(due, path, code, scan);

@@ -407,6 +407,7 @@ TEST_F(Commands, AFolderWithAFailedFileGoesOnWithIt) {
     ASSERT_EQ(uploadAll({path("folder")}), 0);
     ASSERT_TRUE(eventually([&] { return status("folder") == STATUS_UP_PAUSE; })) << states().toStdString();
     EXPECT_TRUE(eventually([&] { return task("folder")->status2 == STAGE_PARTLY; }));
+    ASSERT_TRUE(book().awaitRuns(Direction::Up, std::chrono::seconds(30)));  // its own end lists it, too
     EXPECT_EQ(cache().finishListNew(user(), QString()), QVector<QString>{lsid("folder")});
     click(Stop, {lsid("folder")}, Finished);
     EXPECT_TRUE(cache().finishListNew(user(), QString()).isEmpty());

@@ -228,6 +228,22 @@ TEST_F(MountTransfers, AFileChangedBeforeItWasMadeSaysItWasMadeThen) {
     EXPECT_EQ(body["localUpdatedAt"], body["localCreatedAt"]);
 }
 
+TEST_F(MountTransfers, AFileThatIsSaidToExistIsSentAllTheSame) {
+    const auto task = addUpload(put("a.txt", "text"));
+    CloudNetUploadPDSResponse begun;
+    const auto client = CloudNetFactory::mountCreate(Cloud::Account, 0, {});
+    ASSERT_EQ(client->getUploadFilePDSUrl(upload(task->getlocalPath()), begun), 0);
+    const QJsonObject part{{"partNumber", 1}, {"uploadUrl", begun.m_strUploadUrl}};
+    const QJsonObject data{{"fileId", begun.m_strFileId},
+                           {"uploadId", begun.m_strUploadId},
+                           {"exist", true},
+                           {"partInfos", QJsonArray{part}}};
+    const QJsonObject answer{{"code", "0000"}, {"data", data}};
+    service.replaceAnswer(200, QJsonDocument(answer).toJson(), {"/file/create"});
+    EXPECT_EQ(disk().uploadEx(task->id), 0);
+    EXPECT_EQ(service.mounted().read("a.txt"), "text");
+}
+
 // What the service has under that name may be of another task, or of another time.
 TEST_F(MountTransfers, AndNoFileTooFew) {
     service.mounted().put("there.txt", "known");

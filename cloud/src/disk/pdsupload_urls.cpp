@@ -267,6 +267,7 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
         const qint64 code = m_client->getUploadFilePDSUrl(request, m_response);
         if (task::isOfService(code)) forgetAnnounced(store(), m_file);
         if (isFound) return qint64(task::Ok);
+        if (!isEnoughToExist()) m_response.m_bExist = false;
         if (m_response.m_bExist) keepFacts(store(), m_file, {{CloudDiskDb::askedAt, 0}});  // it is somebody else's
         if (code != task::Ok && request.renamePolicy == CloudNetUploadRequestPDSParam::RenameAutomatically)
             m_file->uploadCompleteFailed = 1;  // and the next attempt asks for the same

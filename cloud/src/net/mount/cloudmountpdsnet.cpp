@@ -212,8 +212,10 @@ qint64 CloudMountPDSNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam
                                              CloudNetUploadPDSResponse& response) {
     constexpr int PartsAtFirst = 100;
     const qint64 code = PdsDriveNet::getUploadFilePDSUrl(request, response);
+    if (code != net::Success || response.m_bRapidUpload) return code;
+    if (response.m_strUploadId.isEmpty()) return net::Failed;  // it only says that something exists
     const int parts = response.sliceQueue ? response.sliceQueue->size() : 0;
-    if (code != net::Success || response.m_bRapidUpload || response.m_bExist || parts <= PartsAtFirst) return code;
+    if (parts <= PartsAtFirst) return code;
     QVector<int> rest;
     for (int part = PartsAtFirst; part < parts; ++part) rest.append(part);
     QString url;

@@ -129,6 +129,20 @@ TEST_F(MountedDrive, HasATreeOfItsOwn) {
     EXPECT_EQ(client->batchGetDownloadUrl(root, nodes, next), 0) << "an empty folder is no failure";
 }
 
+TEST_F(MountedDrive, MeasuresAFileThatAHostOnlyNames) {
+    service.mounted();
+    for (const char* content : {"text", ""}) {
+        CloudNetUploadRequestPDSParam request;
+        request.folderID = Root;
+        request.localPath = dir.filePath("file");
+        writeFile(request.localPath, content);
+        CloudNetUploadPDSResponse begun;
+        ASSERT_EQ(mounted()->getUploadFilePDSUrl(request, begun), 0);
+        const QJsonObject body = QJsonDocument::fromJson(service.seen("/file/create").last().body).object();
+        EXPECT_EQ(body["size"].toInt(-1), int(strlen(content)));
+    }
+}
+
 // What other drives also say isn't asked for here.
 TEST_F(MountedDrive, IsToldNoMoreThanItKnows) {
     service.mounted();

@@ -4,6 +4,7 @@
 
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
+#include "base/files/cxfileinfo.h"
 #include "base/log.h"
 #include "base/records/namedmembers.h"
 #include "net/classic/xmlbody.h"
@@ -211,6 +212,13 @@ void CloudMountPDSNet::describePlace(const CloudNetUploadRequestPDSParam& reques
 qint64 CloudMountPDSNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& request,
                                              CloudNetUploadPDSResponse& response) {
     constexpr int PartsAtFirst = 100;
+    // A host names only the place and the file. An upload of ours has measured it, and reads its request back.
+    const bool isMeasured = request.size != 0 || request.announceFunc;
+    if (const qint64 size = isMeasured ? 0 : getFileSize(request.localPath); size > 0) {
+        CloudNetUploadRequestPDSParam measured = request;
+        measured.size = size;
+        return getUploadFilePDSUrl(measured, response);
+    }
     const qint64 code = PdsDriveNet::getUploadFilePDSUrl(request, response);
     if (code != net::Success || response.m_bRapidUpload) return code;
     if (response.m_strUploadId.isEmpty()) return net::Failed;  // it only says that something exists

@@ -415,6 +415,22 @@ TEST_F(MountTransfers, AFileFollowsWhateverBecomesOfItsFolder) {
     EXPECT_EQ(service.mounted().read("up/b.txt"), "other");
 }
 
+TEST_F(MountTransfers, AFileFindsItsFolderByItsRowAlone) {
+    TaskMountProcessThread folders(TaskMountProcessThread::Folders);
+    put("up/a.txt", "text");
+    const auto folder = addUpload(dir.filePath("up"));
+    const auto makeBelow = [this](int row) {
+        return cache().makeUploadNode(row, {}, dir.filePath("up/a.txt"), {}, MountedPds, "batch", {}, {}, {}, true);
+    };
+    const auto file = makeBelow(folder->id);
+    folders.createCloudDir(folder);
+    qint64 code;
+    EXPECT_EQ(cache().book().wayOf(file->getlsid(), code), TaskBook::Way::Open);
+    EXPECT_EQ(disk().uploadEx(file->id), 0);
+    EXPECT_EQ(service.mounted().read("up/a.txt"), "text");
+    for (const int other : {-1, 0, int(file->id)}) EXPECT_EQ(makeBelow(other)->getplsid(), "");
+}
+
 // Nobody has started it before.
 TEST_F(MountTransfers, AHostMakesAFolderByItsCallAlone) {
     TaskMountProcessThread loop(TaskMountProcessThread::Folders);

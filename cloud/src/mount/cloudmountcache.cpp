@@ -181,7 +181,10 @@ QSharedPointer<CloudFileBase> CloudMountCache::makeUploadNode(int pid, QString p
     const FilePtr task = newUpload(local, accountId());
     task->setlsid(newTaskLsid());
     task->pid = pid;
-    task->setplsid(plsid);
+    // A host may name the folder by its row alone. The file would wait for one that nobody knows.
+    const FilePtr above = plsid.isEmpty() && psid.isEmpty() ? at(pid) : nullptr;
+    const bool isFolderOnItsWay = above && above->operType == OperUpload && !isFile(*above);
+    task->setplsid(isFolderOnItsWay ? above->getlsid() : plsid);
     task->setpsid(psid);
     task->businessType = businessType;
     task->setseqNo(seqNo);

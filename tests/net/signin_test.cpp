@@ -4,6 +4,7 @@
 #include <QRegularExpression>
 
 #include "liecases.h"
+#include "net/mount/cloudmountpdsnet.h"
 #include "servicetest.h"
 
 namespace {
@@ -271,6 +272,27 @@ TEST_F(SignInWire, EachEnvironmentHasItsPages) {
     QString link = "old";
     EXPECT_NE(CloudPDSNet(Account).webLoginUrlEx(link), 0);
     EXPECT_EQ(CloudPDSNet(Account).getwebLoginRequestEx("message", "0123456789abcdef", "no key"), "");
+}
+
+TEST_F(SignInWire, TheMountedDriveAsksTheClassicServiceForItsTicket) {
+    change([this](NetConfigValues& config) {
+        config.singleSignOnUrl = "http://127.0.0.1:1";  // where nobody listens
+        config.classicUrl = config.keyServiceUrl = "http://127.0.0.1";
+        config.classicPort = QUrl(server.address()).port();
+        config.accountPort = 1;
+    });
+    server.sayBy([](const LyingServer::Request& request) -> QByteArray {
+        if (request.path.contains("getRsaPublicKey")) return R"({"statusCode":200,"data":"key"})";
+        return "<root><return>0</return><t><![CDATA[ticket]]></t><passID>pass</passID></root>";
+    });
+    QString passId, ticket, key;
+    CloudMountPDSNet mounted(Account);
+    EXPECT_EQ(mounted.getTempTicket(passId, ticket), 0);
+    EXPECT_EQ(mounted.rsaPublicKeyBywebLogin("nonce", key), 0);
+    EXPECT_EQ(passId + ticket + key, "passticketkey");
+    CloudPDSNet personal(Account);
+    EXPECT_NE(personal.getTempTicket(passId, ticket), 0);
+    EXPECT_NE(personal.rsaPublicKeyBywebLogin("nonce", key), 0);
 }
 
 TEST_F(SignInWire, ATicketIsAskedForWithTheNewestLogin) {

@@ -20,7 +20,8 @@ Call askForTicket(const Login& login, const QString& channel, QString& passId, Q
 Call askForSpecialToken(const QString& sourceId, QString& token);  // for one other service
 
 enum class Pages { Classic, Orchestrated, Pds };  // three generations of the sign-in page and its keys
-Call askForPublicKey(Pages pages, const QString& nonce, QString& key);
+// port: in production, unless the address names one; else that of the account's service.
+Call askForPublicKey(Pages pages, const QString& nonce, QString& key, std::optional<int> port = {});
 QString signatureForKey(const QString& nonce);  // what the key service wants to see first
 qint64 readPublicKey(const QString& answer, QString& key);
 

@@ -133,12 +133,12 @@ Call askForSpecialToken(const QString& sourceId, QString& token) {
         });
 }
 
-Call askForPublicKey(Pages pages, const QString& nonce, QString& key) {
+Call askForPublicKey(Pages pages, const QString& nonce, QString& key, std::optional<int> port) {
     const NetConfigValues config = AccountNetConfig::instance()->values();
     const QJsonObject body{{"clientCode", config.keyServiceClientCode}, {"type", KeyType}};
     const QString address = addressOf(pages == Pages::Pds ? keysOfPds : keysOfClassic);
     return Call(QJsonDocument(body).toJson(QJsonDocument::Compact))
-        .to(net::Endpoint::parse(address, config.environment == 0 ? config.accountPort : 0))
+        .to(net::Endpoint::parse(address, config.environment == 0 ? port.value_or(config.accountPort) : 0))
         .with("CMS-CLIENT", config.keyServiceClientCode)
         .with("CMS-SIGN", signatureForKey(nonce))
         .reading([&](const Reply& reply) { return readPublicKey(reply.text, key); });

@@ -7,15 +7,19 @@
 #include "net/signature.h"
 
 qint64 PdsDriveNet::getTempTicket(QString& passId, QString& ticket) {
-    const QString channel = AccountNetConfig::instance()->values().channelSource;
-    return send(signin::Ticket, signin::askForTicket(m_accountData, channel, passId, ticket));
+    const NetConfigValues config = AccountNetConfig::instance()->values();
+    Call call = signin::askForTicket(m_accountData, config.channelSource, passId, ticket);
+    if (m_businessType == MountedPds) call.to(net::Endpoint::parse(config.classicUrl, config.classicPort));
+    return send(signin::Ticket, call);
 }
 
 qint64 PdsDriveNet::webLoginUrlEx(QString& link) {
     return signin::signInAddress(*this, signin::Pages::Pds, m_accountData, link);
 }
 qint64 PdsDriveNet::rsaPublicKeyBywebLogin(QString nonce, QString& publicKey) {
-    return send(signin::PublicKey, signin::askForPublicKey(signin::Pages::Pds, nonce, publicKey));
+    std::optional<int> port;
+    if (m_businessType == MountedPds) port = AccountNetConfig::instance()->values().classicPort;
+    return send(signin::PublicKey, signin::askForPublicKey(signin::Pages::Pds, nonce, publicKey, port));
 }
 QString PdsDriveNet::makeCmsSign(QString nonce) { return signin::signatureForKey(nonce); }
 qint64 PdsDriveNet::parserRsaPublicKey(const QString& answer, QString& publicKey) {

@@ -253,6 +253,17 @@ TEST_F(FamilyWire, ABatchTaskMayGoToAnotherAddress) {
     EXPECT_TRUE(server.last().header("host").startsWith("127.0.0.1"));
 }
 
+TEST_F(FamilyWire, AlbumsThatAreDeletedOneByOneAreAllListed) {
+    CloudFamilyNet client = loggedIn<CloudFamilyNet>();
+    server.say(goodJson(R"("any":1)"));
+    opCloudContentReq request = entries(112);
+    for (const char* album : {"a/c", "d"}) {
+        request.catalogList = QStringList{album};
+        EXPECT_EQ(client.deleteContent(request, result), 0);
+    }
+    EXPECT_EQ(result.doneCatalogList, QStringList({"c", "d"}));
+}
+
 TEST_F(FamilyWire, EveryFactOfAListArrives) {
     CloudFamilyNet client = loggedIn<CloudFamilyNet>();
     const QDateTime first({2021, 3, 4}, {17, 6, 7}), second({2022, 3, 4}, {17, 6, 7});

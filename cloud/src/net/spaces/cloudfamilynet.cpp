@@ -269,8 +269,10 @@ qint64 CloudFamilyNet::deleteAlbum(const opCloudContentReq& request, opCloudCont
     if (id.isEmpty()) return net::Failed;
     QJsonObject body = bodyFor(request.cloudID);
     body["photoID"] = id;
-    const qint64 code = send(DeleteAlbum, Call(body));
-    return sortOut(code, {id}, {}, result.doneCatalogList, result.failedCatalogList);
+    QStringList done;
+    const qint64 code = sortOut(send(DeleteAlbum, Call(body)), {id}, {}, done, result.failedCatalogList);
+    result.doneCatalogList += done;  // each album goes by a request of its own
+    return code;
 }
 
 // ---- copies ----

@@ -3,6 +3,7 @@
 
 #include "lyingtest.h"
 #include "net/classic/cloudnet.h"
+#include "net/mount/cloudmountpdsnet.h"
 #include "net/pds/cloudpdsnet.h"
 
 namespace {
@@ -149,6 +150,9 @@ TEST_F(ParsersTest, PdsAnswers) {
     EXPECT_EQ(parts[0].etag, "AB");
     EXPECT_EQ(client.parserUploadedParts(R"({"code":"5"})", code, parts), 1);
     EXPECT_EQ(code, "5");
+    CloudMountPDSNet mounted(Account);  // where hosts call them
+    EXPECT_EQ(mounted.parserFileList({}, nodes, next, isLastPage), 1);
+    EXPECT_EQ(mounted.parserUploadedParts({}, code, parts), 1);
 
     AccountLogin::AccountData record;
     EXPECT_EQ(client.parserData(R"({"code":"4006"})", code), 4006);

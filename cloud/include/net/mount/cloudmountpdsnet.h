@@ -30,6 +30,8 @@ public:
     qint64 parserCreateMountDiskInfo(const QString& answer, MountDiskBaseInfo& info);
 
     qint64 getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&) override;
+    using PdsDriveNet::parserFileList;
+    using PdsDriveNet::parserUploadedParts;
 
     // ---- what pages ask for, with bodies of their own: a task at the service does the work ----
     qint64 mountBatchTrash(const batchTrashData&, QString& taskId) override;

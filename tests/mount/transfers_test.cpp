@@ -234,13 +234,16 @@ TEST_F(MountTransfers, AFileThatIsSaidToExistIsSentAllTheSame) {
     const auto client = CloudNetFactory::mountCreate(Cloud::Account, 0, {});
     ASSERT_EQ(client->getUploadFilePDSUrl(upload(task->getlocalPath()), begun), 0);
     const QJsonObject part{{"partNumber", 1}, {"uploadUrl", begun.m_strUploadUrl}};
-    const QJsonObject data{{"fileId", begun.m_strFileId},
-                           {"uploadId", begun.m_strUploadId},
-                           {"exist", true},
-                           {"partInfos", QJsonArray{part}}};
-    const QJsonObject answer{{"code", "0000"}, {"data", data}};
-    service.replaceAnswer(200, QJsonDocument(answer).toJson(), {"/file/create"});
-    EXPECT_EQ(disk().uploadEx(task->id), 0);
+    QJsonObject data{{"fileId", begun.m_strFileId}, {"exist", true}, {"partInfos", QJsonArray{part}}};
+    const auto send = [&] {
+        const QJsonObject answer{{"code", "0000"}, {"data", data}};
+        service.replaceAnswer(200, QJsonDocument(answer).toJson(), {"/file/create", {}, 1, Requests::Always});
+        startAgain(task);
+        return disk().uploadEx(task->id);
+    };
+    EXPECT_EQ(send(), 1) << "nobody knows where to";
+    data["uploadId"] = begun.m_strUploadId;
+    EXPECT_EQ(send(), 0);
     EXPECT_EQ(service.mounted().read("a.txt"), "text");
 }
 

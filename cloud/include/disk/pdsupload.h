@@ -26,8 +26,6 @@ protected:
     virtual qint64 findFormer(CloudNetUploadRequestPDSParam& request);
     // The folder that the file was to go to is gone; 0: the task's psid names it again.
     virtual qint64 makeFolderAnew();
-    // Whether a file that the service says to exist needs no bytes, or only a rapid upload.
-    virtual bool isEnoughToExist() const { return true; }
     virtual SliceScheduler& scheduler() { return SliceScheduler::upload(); }  // of its parts
 
     // Somebody may only have touched the local file.

@@ -177,6 +177,7 @@ qint64 PdsUpload::create() {
         finishWithoutTransfer(m_response.m_bRapidUpload ? STAGE_RAPID : STAGE_DONE);
         return m_response.m_bRapidUpload ? task::RapidUpload : task::Ok;
     }
+    if (m_response.m_strUploadId.isEmpty()) return task::Failed;
     keepUpload();
     return task::Ok;
 }
@@ -267,7 +268,7 @@ qint64 PdsUpload::askForUpload(CloudNetUploadRequestPDSParam& request) {
         const qint64 code = m_client->getUploadFilePDSUrl(request, m_response);
         if (task::isOfService(code)) forgetAnnounced(store(), m_file);
         if (isFound) return qint64(task::Ok);
-        if (!isEnoughToExist()) m_response.m_bExist = false;
+        if (m_space == MountedPds) m_response.m_bExist = false;  // it also says so of what it wants to have
         if (m_response.m_bExist) keepFacts(store(), m_file, {{CloudDiskDb::askedAt, 0}});  // it is somebody else's
         if (code != task::Ok && request.renamePolicy == CloudNetUploadRequestPDSParam::RenameAutomatically)
             m_file->uploadCompleteFailed = 1;  // and the next attempt asks for the same

@@ -22,7 +22,6 @@ private:
     bool isAnnounced() const;
     qint64 findFormer(CloudNetUploadRequestPDSParam& request) override;
     qint64 makeFolderAnew() override;
-    bool isEnoughToExist() const override { return false; }
     SliceScheduler& scheduler() override;
     bool repeatsCreation() const override { return false; }  // it has to look for the first file before
 

@@ -21,7 +21,7 @@ struct CLOUD_API CloudNetUploadRequestPDSParam {
     mutable int renamePolicy = 0;
     QString localPath;
     QString serverParentPath;
-    qint64 size = 0;
+    mutable qint64 size = 0;  // the mounted drive's client measures the file itself
     int netCatalogType = 0;
     QString seqNo;
     QString dynamicId;  // group post that the file belongs to

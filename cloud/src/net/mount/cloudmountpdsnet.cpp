@@ -212,18 +212,11 @@ void CloudMountPDSNet::describePlace(const CloudNetUploadRequestPDSParam& reques
 qint64 CloudMountPDSNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& request,
                                              CloudNetUploadPDSResponse& response) {
     constexpr int PartsAtFirst = 100;
-    // A host names only the place and the file. An upload of ours has measured it, and reads its request back.
-    const bool isMeasured = request.size != 0 || request.announceFunc;
-    if (const qint64 size = isMeasured ? 0 : getFileSize(request.localPath); size > 0) {
-        CloudNetUploadRequestPDSParam measured = request;
-        measured.size = size;
-        return getUploadFilePDSUrl(measured, response);
-    }
+    // A host names only the place and the file. An upload of ours has measured it, and is to hear if it has changed since.
+    if (!request.announceFunc) request.size = getFileSize(request.localPath);
     const qint64 code = PdsDriveNet::getUploadFilePDSUrl(request, response);
-    if (code != net::Success || response.m_bRapidUpload) return code;
-    if (response.m_strUploadId.isEmpty()) return net::Failed;  // it only says that something exists
     const int parts = response.sliceQueue ? response.sliceQueue->size() : 0;
-    if (parts <= PartsAtFirst) return code;
+    if (code != net::Success || response.m_bRapidUpload || parts <= PartsAtFirst) return code;
     QVector<int> rest;
     for (int part = PartsAtFirst; part < parts; ++part) rest.append(part);
     QString url;

@@ -1463,6 +1463,8 @@ TEST_F(ClassicFacade, AStopLeavesNoPartialFile) {
 
 TEST_F(ClassicFacade, ASmallFilePassesLargeOnesThatWait) {
     constexpr int large = 30;
+    EXPECT_EQ(ICloud::m_uploadConsumers.size(), 10);
+    EXPECT_EQ(ICloud::m_downConsumers.size(), 5);
     const TaskBook& book = tree().entries().book();
     QVector<QString> here;
     QStringList there;

@@ -31,9 +31,9 @@ protected:
 
     FacadeTest() {
         connectRooms();
-        HostHooks hooks;
+        HostHooks& hooks = whenTold.hooks;
         hooks.execNotify = [this](NotifyType, int event, void* payload) {
-            if (const auto hear = whenTold.get()) hear(event, payload);
+            if (const auto hear = whenTold.hear.get()) hear(event, payload);
             const bool hasText = event == EventPageMessage || event == EventTransferListError || event == EventOpenFile;
             std::lock_guard<std::mutex> lock(m_mutex);
             m_told.push_back({event, hasText ? *static_cast<QString*>(payload) : QString()});
@@ -96,9 +96,17 @@ protected:
         return m_told;
     }
     // On the thread that tells it.
-    std::function<void()> whenAResultComes;                           // set before the first transfer
-    Guarded<std::function<void(int event, void* payload)>> whenTold;  // news of the login may still come
-    static bool writeRows() {                                         // what was deferred, as the host asks for it
+    std::function<void()> whenAResultComes;  // set before the first transfer
+    struct {
+        using Hear = std::function<void(int event, void* payload)>;
+        void set(Hear next) {
+            hear.set(std::move(next));
+            installHostHooks(hooks);  // nobody is in the former one then, whose variables may go
+        }
+        Guarded<Hear> hear;  // news of the login may still come
+        HostHooks hooks;
+    } whenTold;
+    static bool writeRows() {  // what was deferred, as the host asks for it
         CloudDiskDb::instance()->excTask();
         return AsyncTaskQueue::instance()->waitUntilDone(std::chrono::seconds(30));
     }

@@ -71,6 +71,11 @@ protected:
         service.clearFaults();
     }
     QVector<int> uploads() const { return tree().uploadList(account); }
+    // Of stopped uploads that the service may still keep. A start puts them there anew; in between they are in no list.
+    int asideCount() const {
+        const auto step = CloudDb::instance()->hold();
+        return tree().setAsideOf(account).size();
+    }
     // Each local file once, however often it was asked for, stopped and begun again.
     bool hasArrived() { return isIdle() && service.tree() == localTree(path("up")); }
     bool isIdle() const {  // without copies of the lists, which the thread sanitizer takes for the workers' own
@@ -616,7 +621,7 @@ TEST_F(ClassicFacade, APasswordThatWasChangedElsewhereFailsNothingForGood) {
             EXPECT_EQ(readFile(path("down") + name), "text");
         }
         EXPECT_EQ(classic().stop(QVector<int>{paused, failed}), 0);
-        EXPECT_TRUE(eventually([&] { return tree().setAsideOf(account).isEmpty(); }));
+        EXPECT_TRUE(eventually([&] { return asideCount() == 0; }));
         for (const char* name : {"folder", "f"}) service.drive().remove(name);
         QDir(path("down")).removeRecursively();
     }
@@ -1423,10 +1428,10 @@ TEST_F(ClassicFacade, AStopHoldsAlsoWhileTheServiceCantHearOfIt) {
     ASSERT_TRUE(eventually([&] { return service.requests("/IUploadAndDownload") > 0; }));
     restart();
     classic().startAll(1);
-    EXPECT_EQ(tree().setAsideOf(account).size(), 1);
+    EXPECT_EQ(asideCount(), 1);
     EXPECT_TRUE(uploads().isEmpty());
     service.clearFaults();
-    EXPECT_TRUE(eventually([&] { return tree().setAsideOf(account).isEmpty(); }));
+    EXPECT_TRUE(eventually([&] { return asideCount() == 0; }));
     EXPECT_TRUE(service.tree().empty());
 }
 
@@ -1443,7 +1448,7 @@ TEST_F(ClassicFacade, WhatIsStoppedAndAskedForAgainComesOnce) {
     ASSERT_TRUE(eventually([&] { return bool(hasCome); }));
     EXPECT_EQ(classic().stop(uploads()), 0);
     ASSERT_EQ(upload({file}), 0);
-    EXPECT_TRUE(eventually([&] { return isIdle() && tree().setAsideOf(account).isEmpty(); }));
+    EXPECT_TRUE(eventually([&] { return isIdle() && asideCount() == 0; }));
     EXPECT_EQ(service.tree(), localTree(path("up")));
 }
 
@@ -1463,6 +1468,8 @@ TEST_F(ClassicFacade, AStopLeavesNoPartialFile) {
 
 TEST_F(ClassicFacade, ASmallFilePassesLargeOnesThatWait) {
     constexpr int large = 30;
+    EXPECT_EQ(ICloud::m_uploadConsumers.size(), 10);
+    EXPECT_EQ(ICloud::m_downConsumers.size(), 5);
     const TaskBook& book = tree().entries().book();
     QVector<QString> here;
     QStringList there;

@@ -321,6 +321,25 @@ TEST_F(ClassicPages, FollowTheFolderThatTheTreeShows) {
     EXPECT_TRUE(isListed("second"));
 }
 
+// A host may answer each new list by asking for it.
+TEST_F(ClassicPages, ListAnAccountOnceUnlessItsListCantBeRead) {
+    const auto hasStatus = [&](int id, int status) {
+        return eventually([&] { return facade->getDirStatus(id) == status; });
+    };
+    facade->setCurrentDir(account);
+    ASSERT_TRUE(hasStatus(account, 12));
+    facade->sync(-1, false);
+    EXPECT_EQ(facade->getDirStatus(account), 12);
+
+    service.put("new", "text");
+    service.fail(503, {"/ICatalog", {}, 1, Requests::Always});
+    facade->sync(drive, true);
+    ASSERT_TRUE(hasStatus(drive, 13));
+    service.clearFaults();
+    facade->setCurrentDir(account);
+    EXPECT_TRUE(eventually([&] { return tree().find(drive, "new", false) != Tree::NoNode; }));
+}
+
 // Of a tree that an earlier process has left.
 TEST_F(ClassicPages, ListTheFolderThatAPersonOpensFirst) {
     service.put("folder/file", "text");

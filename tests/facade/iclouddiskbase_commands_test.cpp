@@ -231,6 +231,7 @@ TEST_F(Commands, AHookMayStopTheRequestThatItHearsOf) {
     });
     ASSERT_EQ(uploadAll({put("a.txt", "text")}), 0);
     EXPECT_TRUE(eventually([&] { return elapsed >= 0; }));
+    whenTold.set({});
     EXPECT_LT(elapsed, InVainMs);
 }
 

@@ -66,6 +66,7 @@ TEST_F(PlaceholderFiles, AnUploadWaitsForTheContent) {
     result.bComplete = result.bSuccess = true;
     disk().notifyCloudFileDownloaded(result);
     EXPECT_TRUE(eventually([&] { return transfers.done().contains("a.txt"); }));
+    whenTold.set({});
 }
 
 }  // namespace

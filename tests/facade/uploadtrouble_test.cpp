@@ -117,6 +117,7 @@ TEST_F(UploadTrouble, APausedFolderThatIsAskedForAgainDoesntEndWithItsRest) {
     };
     installHostHooks(hooks);
     EXPECT_EQ(uploadAll({path("up")}), 0);
+    installHostHooks({});
     EXPECT_EQ(service.drive().read("up/changed"), "new");
     EXPECT_EQ(service.drive().read("up/new"), "new");
 }

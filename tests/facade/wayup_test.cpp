@@ -96,7 +96,7 @@ TEST_F(WayUp, WhoHearsOfAFileMayWaitForTheOthers) {
         EXPECT_TRUE(eventually([&] { return service.tree().size() == 11; }));
     };
     ASSERT_EQ(uploadAll(paths), 0);
-    EXPECT_TRUE(eventually([&] { return results().size() == 10; }));
+    EXPECT_TRUE(eventually([&] { return waited == 10; }));
 }
 
 // The safe box is closed after a while, and whoever opens it again has another session.

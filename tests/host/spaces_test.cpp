@@ -570,7 +570,7 @@ struct HostWithoutFiles : HostSpaces {
     }
     // A thread that is just being started when the files run out would end the process.
     bool hasAllThreads(const QProcess& process) {
-        const int classicWorkers = std::string(GetParam()) == "classic" ? 25 : 0, pacing = 1;
+        const int classicWorkers = std::string(GetParam()) == "classic" ? 15 : 0, pacing = 1;
         const QDir threads(QString("/proc/%1/task").arg(process.processId()));
         QByteArrayList names;
         for (const QString& id : threads.entryList(QDir::Dirs | QDir::NoDotAndDotDot))

@@ -3,8 +3,8 @@
 // by the tree's own lists, beside the disk façade.
 //
 // Node ids are those of the classic tree cache (cache/cloudcache.h), which also owns the entries of the lists
-// and says who may work on them. Thirty upload and ten download consumers take their ids from two producers; at most
-// ten and five of them are at work on large files. Members answer with codes (0 for success) and JSON, and may be
+// and says who may work on them. Ten upload and five download consumers take their ids from two producers; at most
+// eight and four of them are at work on large files. Members answer with codes (0 for success) and JSON, and may be
 // called from any thread, also from inside a hook.
 //
 // docs/pages.md shows how to browse.

@@ -74,8 +74,7 @@ TaskBook::Keys TreeEntries::keys(const QVector<int>& ids) { return mapped<TaskBo
 // Never destroyed: workers may still take from them while the process ends.
 QSharedPointer<ProduceQueue> TreeEntries::queueOf(Direction direction) {
     using Queue = QSharedPointer<ProduceQueue>;
-    // Small uploads mostly wait for the service: with fewer places thousands of them take a quarter longer.
-    static const auto* const uploads = new Queue(Queue::create(Turns::Places{10, 10}, kindOf));
+    static const auto* const uploads = new Queue(Queue::create(Turns::Places{8, 2}, kindOf));
     static const auto* const downloads = new Queue(Queue::create(Turns::Places{4, 1}, kindOf));
     return direction == Direction::Up ? *uploads : *downloads;
 }

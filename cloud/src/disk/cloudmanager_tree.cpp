@@ -105,6 +105,8 @@ qint64 CloudManager::refreshWhole(int id) {
     const bool isListed = code == net::Success || code == CloudNetBase::MorePages;
     if (!isListed)
         CLOUD_LOG(level::critical) << "refresh folder failure, name = " << nameForLog(*folder) << ", err = " << code;
+    if (folder->type == DriveNode)  // its account is as fresh as it is
+        tree().modify(folder->pid, CloudDb::cacheCreateTime, isListed ? localTime() : QDateTime(), false, true, true);
     tree().modify(id, CloudDb::status, isListed ? Refreshed : NotRefreshed, true, true, true);
     return code;
 }

@@ -199,6 +199,7 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
     };
     watchAgain(known);
     const Tasks gone = goneOf(again + wanted);
+    for (const Task& task : known) earlier.note(task);
     goOn([&] { upload(again); });  // the library looks for what has come into them since
     for (const Task& task : known)
         if (RemoteDrive::isFolder(task)) earlier.add(watched.value(task->getlsid(), task));

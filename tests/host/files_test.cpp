@@ -357,6 +357,23 @@ TEST_F(HostFiles, AFolderThatIsPutAgainHasNotArrivedWhenTheCloudCannotBeLookedIn
     EXPECT_TRUE(outcome.problems.contains("isn't sure")) << outcome.problems.toStdString();
 }
 
+// Other rights let files wait again, though nothing of them is to be sent.
+TEST_F(HostFiles, WhatWasTouchedHereAndDeletedInTheCloudIsNamedAlsoAfterAKill) {
+    for (int i = 0; i < 200; ++i) write(QString("tree/%1").arg(i), QByteArray::number(i));
+    write("tree/ ", "text");
+    EXPECT_EQ(host({"put", "tree"}).code, Failure::General);
+    QFile::remove(path("tree/ "));
+    for (int i = 0; i < 200; ++i) QFile::setPermissions(path(QString("tree/%1").arg(i)), QFile::ReadOwner);
+    service.drive().trash("tree/7");
+    QProcess process;
+    service.before({"/file/checkExists"}, [&] { kill(pid_t(process.processId()), SIGKILL); });
+    start(process, {"put", "tree"}, config);
+    EXPECT_EQ(finish(process).code, -1);
+    const Outcome outcome = host({"put", "tree"});
+    EXPECT_EQ(outcome.code, Failure::General);
+    EXPECT_TRUE(outcome.problems.contains("missing    " + path("tree/7"))) << outcome.problems.toStdString();
+}
+
 // A large one is looked through for minutes.
 TEST_F(HostFiles, AnotherTerminalIsAnsweredWhileTheCloudIsLookedInto) {
     for (int i = 0; i < 60; ++i) write(QString("tree/%1/file").arg(i), "text");

@@ -298,7 +298,10 @@ TEST_F(HostFiles, ADamagedListIsNoSuccess) {
     succeed({"clear"});
     succeed({"tasks"});
     damage(0);
-    EXPECT_EQ(host({"tasks"}).code, Failure::General);
+    const QString before = write("cloud-host/clouddb.db.damaged-1", {});
+    for (const char* verb : {"tasks", "pause", "start", "stop", "clear"})
+        EXPECT_EQ(host({verb}).code, Failure::General) << verb;
+    EXPECT_TRUE(QFile::exists(before)) << "\"clear\" can't be sure of a list that nobody can read";
 }
 
 // It fails at once, perhaps before anybody looks.

@@ -15,6 +15,7 @@
 #include "host/terminal.h"
 #include "host/transfers.h"
 #include "net/resultcodes.h"
+#include "platform/directory.h"
 #include "transfer/transferresult.h"
 
 using tasks::Task;
@@ -182,7 +183,9 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
     QVector<QString> places = knownUploads(paths);
     for (const QString& path : paths) {
         const QFileInfo local(places.takeFirst());
-        if (!local.isFile() && !local.isDir()) throw Failure{Failure::General, "There is no file or folder " + path};
+        if (!local.isFile() && !local.isDir())
+            throw isIllegible(local.filePath()) ? Failure::of(result::NameInvalid, local.filePath(), ErrOpUpload)
+                                                : Failure{Failure::General, "There is no file or folder " + path};
         notes.ask(tasklist::Uploads, local.filePath());
         const Task left = tasks::findUnfinished([&](const Task& task) {
             return tasklist::kindOf(task) == tasklist::Uploads && task->getlocalPath() == local.filePath() &&

@@ -198,6 +198,8 @@ TEST_F(HostFiles, AFileWhoseNameNobodyCanReadIsNotPassedOver) {
                 << outcome.problems.toStdString();
         }
         succeed({"--space", space, "ls", "tree"}, "a");
+        const QString alone = host({"--space", space, "put", QFile::decodeName(unreadable.c_str())}).problems;
+        EXPECT_TRUE(alone.contains("The name isn't valid")) << alone.toStdString();
         std::rename(unreadable.c_str(), readable.c_str());  // Qt doesn't see it
         succeed({"--space", space, "put", "tree"}, "uploaded");
         succeed({"--space", space, "ls", "tree"}, "z");

@@ -159,6 +159,10 @@ QJsonObject askForTransfers(const Options& options, const QStringList& words, st
         logIn(options);
         try {
             own.emplace();
+            // Who removes the files after this has no others.
+            if (!CloudDiskDb::instance()->isOpen())
+                throw Failure{Failure::General,
+                              "The list of transfers can't be read. The log says why, unless the disk is full."};
             answer = own->command(words);
         } catch (const Workplace::Taken&) {  // one has begun during the login
             answer = Workplace::ask(accountOf(options), words);
@@ -199,10 +203,6 @@ void showTransfers(const Options& options, const QStringList&) {
     } else if (terminal::isInteractive()) {
         lists = watchOther(accountOf(options), lists);
     }
-    // Who removes the files after this has no others.
-    if (own && !CloudDiskDb::instance()->isOpen())
-        throw Failure{Failure::General,
-                      "The list of transfers can't be read. The log says why, unless the disk is full."};
     if (!lists[Transfers::HasAllArrived].toBool()) throw Failure{Failure::General, "Not everything has arrived."};
     if (!damagedLists().isEmpty())
         throw Failure{

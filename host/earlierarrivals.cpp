@@ -4,15 +4,18 @@
 
 using Item = RemoteDrive::Item;
 
+// Also what a person has cleared from the list since, and what an interrupted upload has left waiting again.
+void EarlierArrivals::note(const Task& folder) {
+    for (const Task& task : TaskKeeper::of(folder).reasonsOf(folder))
+        if (task::state(task->status) == task::State::Finished || task::hasArrived(task->status2))
+            arrived << task->getlsid();
+}
+
 void EarlierArrivals::add(const Task& folder) {
-    const auto hasArrived = [](const Task& task) {  // also what a person has cleared from the list since
-        return task::state(task->status) == task::State::Finished ||
-               (task::isOver(task->status) && task::hasArrived(task->status2));
-    };
     folders[folder->getlsid()] = folder;
     for (const Task& task : TaskKeeper::of(folder).reasonsOf(folder)) {
         if (RemoteDrive::isFolder(task)) folders[task->getlsid()] = task;
-        if (!RemoteDrive::isFolder(task) && hasArrived(task)) files << task;
+        if (!RemoteDrive::isFolder(task) && arrived.contains(task->getlsid())) files << task;
     }
 }
 

@@ -7,7 +7,9 @@ class EarlierArrivals {
 public:
     using Task = TaskKeeper::Task;
 
-    void add(const Task& folder);  // an upload that goes on
+    // An upload that is about to go on: what has been touched here since it arrived waits again then.
+    void note(const Task& folder);
+    void add(const Task& folder);  // the same once it goes on, maybe as another record
     bool isEmpty() const { return files.isEmpty(); }
     // The paths here of what isn't there any more. A folder that is gone stands for all in it. One listing a folder, and one of
     // that into which they were put; a Failure when one can't be had. There may be thousands: "between" is called between them.
@@ -15,6 +17,7 @@ public:
                             const std::function<void()>& between) const;
 
 private:
+    QSet<QString> arrived;  // lsids
     QVector<Task> files;
     QMap<QString, Task> folders;  // by lsid
 };

@@ -15,6 +15,7 @@
 #include "host/terminal.h"
 #include "host/transfers.h"
 #include "net/resultcodes.h"
+#include "platform/directory.h"
 #include "transfer/transferresult.h"
 
 using tasks::Task;
@@ -182,7 +183,9 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
     QVector<QString> places = knownUploads(paths);
     for (const QString& path : paths) {
         const QFileInfo local(places.takeFirst());
-        if (!local.isFile() && !local.isDir()) throw Failure{Failure::General, "There is no file or folder " + path};
+        if (!local.isFile() && !local.isDir())
+            throw isIllegible(local.filePath()) ? Failure::of(result::NameInvalid, local.filePath(), ErrOpUpload)
+                                                : Failure{Failure::General, "There is no file or folder " + path};
         notes.ask(tasklist::Uploads, local.filePath());
         const Task left = tasks::findUnfinished([&](const Task& task) {
             return tasklist::kindOf(task) == tasklist::Uploads && task->getlocalPath() == local.filePath() &&
@@ -199,6 +202,7 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
     };
     watchAgain(known);
     const Tasks gone = goneOf(again + wanted);
+    for (const Task& task : known) earlier.note(task);
     goOn([&] { upload(again); });  // the library looks for what has come into them since
     for (const Task& task : known)
         if (RemoteDrive::isFolder(task)) earlier.add(watched.value(task->getlsid(), task));

@@ -198,6 +198,8 @@ TEST_F(HostFiles, AFileWhoseNameNobodyCanReadIsNotPassedOver) {
                 << outcome.problems.toStdString();
         }
         succeed({"--space", space, "ls", "tree"}, "a");
+        const QString alone = host({"--space", space, "put", QFile::decodeName(unreadable.c_str())}).problems;
+        EXPECT_TRUE(alone.contains("The name isn't valid")) << alone.toStdString();
         std::rename(unreadable.c_str(), readable.c_str());  // Qt doesn't see it
         succeed({"--space", space, "put", "tree"}, "uploaded");
         succeed({"--space", space, "ls", "tree"}, "z");
@@ -298,7 +300,10 @@ TEST_F(HostFiles, ADamagedListIsNoSuccess) {
     succeed({"clear"});
     succeed({"tasks"});
     damage(0);
-    EXPECT_EQ(host({"tasks"}).code, Failure::General);
+    const QString before = write("cloud-host/clouddb.db.damaged-1", {});
+    for (const char* verb : {"tasks", "pause", "start", "stop", "clear"})
+        EXPECT_EQ(host({verb}).code, Failure::General) << verb;
+    EXPECT_TRUE(QFile::exists(before)) << "\"clear\" can't be sure of a list that nobody can read";
 }
 
 // It fails at once, perhaps before anybody looks.
@@ -355,6 +360,23 @@ TEST_F(HostFiles, AFolderThatIsPutAgainHasNotArrivedWhenTheCloudCannotBeLookedIn
     const Outcome outcome = host({"put", "tree"});
     EXPECT_NE(outcome.code, 0);
     EXPECT_TRUE(outcome.problems.contains("isn't sure")) << outcome.problems.toStdString();
+}
+
+// Other rights let files wait again, though nothing of them is to be sent.
+TEST_F(HostFiles, WhatWasTouchedHereAndDeletedInTheCloudIsNamedAlsoAfterAKill) {
+    for (int i = 0; i < 200; ++i) write(QString("tree/%1").arg(i), QByteArray::number(i));
+    write("tree/ ", "text");
+    EXPECT_EQ(host({"put", "tree"}).code, Failure::General);
+    QFile::remove(path("tree/ "));
+    for (int i = 0; i < 200; ++i) QFile::setPermissions(path(QString("tree/%1").arg(i)), QFile::ReadOwner);
+    service.drive().trash("tree/7");
+    QProcess process;
+    service.before({"/file/checkExists"}, [&] { kill(pid_t(process.processId()), SIGKILL); });
+    start(process, {"put", "tree"}, config);
+    EXPECT_EQ(finish(process).code, -1);
+    const Outcome outcome = host({"put", "tree"});
+    EXPECT_EQ(outcome.code, Failure::General);
+    EXPECT_TRUE(outcome.problems.contains("missing    " + path("tree/7"))) << outcome.problems.toStdString();
 }
 
 // A large one is looked through for minutes.

@@ -285,8 +285,11 @@ TEST_P(HostRefused, WhatIsGoneIsNamedAndThenNoLongerMissed) {
 TEST_P(HostRefused, WhatWasDeletedInTheCloudSinceItArrivedIsNamed) {
     for (const char* name : {"tree/deleted", "tree/folder/file", "tree/gone", "tree/again"}) write(name, name);
     write("tree/good", "edited");  // gets a number in some spaces
+    for (int i = 0; i < 200; ++i) write(QString("tree/many/%1").arg(i), QByteArray::number(i));
     inSpace({"put", "tree"}, Failure::General);
-    for (const char* name : {"tree/deleted", "tree/folder", "tree/gone", "tree/again"}) drive.trash(name);
+    for (const char* name : {"tree/deleted", "tree/folder", "tree/gone", "tree/again", "tree/many/7"})
+        drive.trash(name);
+    for (int i = 0; i < 200; ++i) QFile::setPermissions(path(QString("tree/many/%1").arg(i)), QFile::ReadOwner);
     QFile::remove(path("tree/gone"));
     inSpace({"put", "tree/again", "/tree"});
     rename("tree/below/bad: 2", "tree/below/2");
@@ -300,7 +303,8 @@ TEST_P(HostRefused, WhatWasDeletedInTheCloudSinceItArrivedIsNamed) {
         for (const char* name : {"tree/deleted", "tree/folder/file"}) EXPECT_EQ(drive.read(name), name);
     } else {
         EXPECT_EQ(outcome.code, Failure::General);
-        EXPECT_EQ(missing, QStringList({path("tree/deleted"), path("tree/folder")})) << outcome.problems.toStdString();
+        EXPECT_EQ(missing, QStringList({path("tree/deleted"), path("tree/folder"), path("tree/many/7")}))
+            << outcome.problems.toStdString();
     }
 }
 

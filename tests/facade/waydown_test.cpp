@@ -2,6 +2,7 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
+#include <QScopeGuard>
 #include <QThread>
 
 #include "base/db/dbconnection.h"
@@ -733,6 +734,29 @@ TEST_F(WayDown, ARecordOfAHostNeedsNoIdOfItsOwn) {
     EXPECT_EQ(disk().doAddDownloadBase(file, true, 0), 0);
     EXPECT_TRUE(eventually([&] { return readFile(path("down/a.txt")) == "text"; }));
     EXPECT_EQ(disk().doAddDownloadBase({}, true, 0), 1);
+}
+
+TEST_F(WayDown, AHostQueuesItselfWhatItDoesntWantQueued) {
+    Turns& line = queues().line(Direction::Down);
+    line.close();
+    const auto open = qScopeGuard([&line] { line.open(); });
+    const auto folder = QSharedPointer<CloudFolder>::create();
+    folder->setlsid("folder");
+    folder->setlocalPath(path("down"));
+    folder->operType = OperDownload;
+    folder->status = STATUS_DOWN_WAIT;
+    folder->accountId = user();
+    ASSERT_TRUE(cache().addCache(folder));
+    for (const bool isQueued : {false, true}) {
+        const auto file = QSharedPointer<CloudFile>::create();
+        file->setlsid(isQueued ? "queued" : "not queued");
+        file->setsid(file->getlsid());
+        file->setplsid("folder");
+        file->accountId = user();
+        EXPECT_EQ(disk().doAddDownloadBase(file, isQueued, 0), 0);
+        EXPECT_EQ(line.contains(file->getlsid()), isQueued);
+    }
+    disk().stopAll(2, {});
 }
 
 // After a kill nobody would know whose its partial file is.

@@ -103,13 +103,20 @@ int ICloudDiskBase::stopUpload(const QVector<QString>& lsids, bool mount) {
 
 // ---- downloads ----
 
+static bool hasFailedFiles(const CloudFileBasePtr& task) {
+    const auto folder = task.dynamicCast<CloudFolder>();
+    return folder && folder->errorChildCount > 0;
+}
+
 static Tasks stopDownloads(const Tasks& named) {
+    const Tasks failed = filtered(named, hasFailedFiles);  // first: a stop clears their errors
     const Tasks stopped = stopInBook(named);
     commands::takeOffQueues(stopped);
     const Tasks files = filtered(stopped, isFile);
     for (const CloudFileBasePtr& file : files) removePartialFile(*file);
     forgetSlicesLater(files);
-    keepSnapshots(foldersToKeep(named, stopped));  // at last: nobody looks after the files of a row that says stopped
+    // At last: nobody looks after the files of a row that says stopped.
+    keepSnapshots(foldersToKeep(named, stopped), {failed.begin(), failed.end()});
     return files;
 }
 

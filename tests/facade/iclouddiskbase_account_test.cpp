@@ -50,6 +50,14 @@ TEST_F(AccountTasks, LogoutEndsATransferAndTheNextLoginGoesOn) {
     EXPECT_TRUE(eventually([&] { return transfers.done() == QStringList{"a.txt"}; }));
 }
 
+TEST_F(AccountTasks, EachLoginTellsTheStatusOfTheAccount) {
+    for (const int status : {7, 8}) {  // of the same person, whose tasks are here
+        AccountManager::instance()->setCurrentUserCutoverStatus(status);
+        disk().loadListData();
+        EXPECT_EQ(ICloudDisk::m_cutoverStatus, status);
+    }
+}
+
 TEST_F(AccountTasks, AnotherAccountSeesNoneOfThem) {
     beginUpload();
     const int first = user();

@@ -1,5 +1,6 @@
 // What a person's clicks do to transfers, whatever these are doing at that moment.
 #include "cache/sameness.h"
+#include "schedule/retrytaskregistry.h"
 #include "schedule/transferopguard.h"
 #include "tests/facade/facadetest.h"
 #include "tests/schedule/fakedisk.h"
@@ -82,6 +83,20 @@ TEST_F(Commands, WhatIsStoppedStaysSo) {
     EXPECT_TRUE(eventually([&] { return transfers.inWork() == 0; }));
     EXPECT_EQ(status("a.txt"), STATUS_UP_STOP);
     EXPECT_EQ(transfers.done(), QStringList());
+}
+
+TEST_F(Commands, WhatIsStoppedByItsIdIsntToBeTriedAgain) {
+    for (const int type : {Uploads, Downloads}) {
+        const auto file = QSharedPointer<CloudFile>::create();
+        file->setlsid(newTaskLsid());
+        file->operType = type;
+        file->status = type == Uploads ? STATUS_UP_PAUSE : STATUS_DOWN_PAUSE;
+        file->accountId = user();
+        ASSERT_EQ(cache().add(file, true, true), 0);
+        RetryTaskRegistry::instance().TryAdd(file->getlsid());
+        disk().stop(QVector<int>{file->id}, type, false);
+        EXPECT_FALSE(RetryTaskRegistry::instance().Consume(file->getlsid())) << type;
+    }
 }
 
 // The host hasn't had anything written since.

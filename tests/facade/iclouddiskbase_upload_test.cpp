@@ -82,6 +82,19 @@ TEST_F(UploadEntry, WhatCantBeReadIsToldAndStandsAsFailed) {
     EXPECT_TRUE(eventually([&] { return transfers.done().contains("missing"); }));
 }
 
+TEST_F(UploadEntry, ItsNumberIsKnownUntilItHasMadeItsTasks) {
+    transfers.hold();
+    bool isKnown = false;
+    whenAResultComes = [&] { isKnown = cache().hasUploadTaskSeqNo(); };
+    for (const QVector<QString>& paths : {QVector<QString>{path("missing")}, {path("missing"), put("a.txt", "text")}}) {
+        uploadAll(paths);
+        EXPECT_TRUE(isKnown);
+        EXPECT_FALSE(cache().hasUploadTaskSeqNo());
+        isKnown = false;
+    }
+    whenAResultComes = {};
+}
+
 TEST_F(UploadEntry, SameFileOnItsWayIsntTakenTwice) {
     transfers.hold();
     const QString file = put("a.txt", "text"), other = put("elsewhere/a.txt", "other");

@@ -2,6 +2,7 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
+#include <QScopeGuard>
 #include <QThread>
 
 #include "base/db/dbconnection.h"
@@ -17,6 +18,7 @@
 #include "service/drive.h"
 #include "tests/facade/facadetest.h"
 #include "tests/platform/fulldisk.h"
+#include "tests/schedule/fakedisk.h"
 #include "transfer/downloadinprogress.h"
 #include "transfer/targetfolder.h"
 
@@ -218,6 +220,44 @@ TEST_F(WayDown, AFolderThatIsStoppedBeforeAnythingHasComeStandsInNoList) {
         QJsonValue page;
         EXPECT_EQ(disk().h5transferListNew(user(), list, {}, 1, 100, page, 0, {}, 0), 0);
         EXPECT_TRUE(page.toObject()["records"].toArray().isEmpty()) << list;
+    }
+}
+
+// A file may have all its bytes, or none to wait for, and still not be there.
+TEST_F(WayDown, AFolderThatIsStoppedBeforeItsLastFileIsThereStandsAsDoneInPart) {
+    FakeDisk transfers;
+    transfers.hold("late");
+    service.put("empty/file", "text");
+    service.put("empty/late", "");
+    service.put("placed/file", "text");
+    service.put("placed/late", "text");
+    service.put("failed/bad", "text");
+    const auto hasOneLeft = [](const CloudFileBasePtr& task) {
+        const auto root = task.staticCast<CloudFolder>();
+        const int ended = root->finishedChildCount + root->errorChildCount;
+        return root->scanFinished == 1 && ended == 1 && (root->errorChildCount || root->downloadingChildCount == 1);
+    };
+    for (const bool isById : {false, true}) {
+        QVector<CloudH5DownloadRequest> folders;
+        for (const char* name : {"empty", "placed", "failed"}) folders << ask(name, CloudH5DownloadRequest::Folder);
+        transfers.answer("bad", task::Failed);
+        ASSERT_EQ(disk().downloadEx(folders, user(), path("down"), {}), 0);
+        const auto roots = cache().book().roots(Direction::Down);
+        ASSERT_TRUE(eventually([&] { return std::all_of(roots.begin(), roots.end(), hasOneLeft); }));
+        for (const CloudFileBasePtr& file : cache().book().inWork(Direction::Down))
+            cache().book().setCurrentSize(file->getlsid(), file->size);
+        isById ? disk().stop(idsOf(roots), 2, false) : disk().stop(lsidsOf(roots), 2, false);
+        for (const char* when : {"at once", "after a restart"}) {
+            QJsonValue page;
+            EXPECT_EQ(disk().h5transferListNew(user(), 3, {}, 1, 100, page, 0, {}, 0), 0);
+            const QJsonArray rows = page.toObject()["records"].toArray();
+            EXPECT_EQ(rows.size(), roots.size()) << when << isById;
+            for (const QJsonValue& row : rows)
+                EXPECT_EQ(row["errorCode"].toInt(), task::OnlyPartDone) << qPrintable(row["name"].toString()) << when;
+            EXPECT_EQ(disk().accountLoginOut(), 0);
+            disk().loadListData();
+        }
+        disk().stopAll(3, {});
     }
 }
 
@@ -733,6 +773,29 @@ TEST_F(WayDown, ARecordOfAHostNeedsNoIdOfItsOwn) {
     EXPECT_EQ(disk().doAddDownloadBase(file, true, 0), 0);
     EXPECT_TRUE(eventually([&] { return readFile(path("down/a.txt")) == "text"; }));
     EXPECT_EQ(disk().doAddDownloadBase({}, true, 0), 1);
+}
+
+TEST_F(WayDown, AHostQueuesItselfWhatItDoesntWantQueued) {
+    Turns& line = queues().line(Direction::Down);
+    line.close();
+    const auto open = qScopeGuard([&line] { line.open(); });
+    const auto folder = QSharedPointer<CloudFolder>::create();
+    folder->setlsid("folder");
+    folder->setlocalPath(path("down"));
+    folder->operType = OperDownload;
+    folder->status = STATUS_DOWN_WAIT;
+    folder->accountId = user();
+    ASSERT_TRUE(cache().addCache(folder));
+    for (const bool isQueued : {false, true}) {
+        const auto file = QSharedPointer<CloudFile>::create();
+        file->setlsid(isQueued ? "queued" : "not queued");
+        file->setsid(file->getlsid());
+        file->setplsid("folder");
+        file->accountId = user();
+        EXPECT_EQ(disk().doAddDownloadBase(file, isQueued, 0), 0);
+        EXPECT_EQ(line.contains(file->getlsid()), isQueued);
+    }
+    disk().stopAll(2, {});
 }
 
 // After a kill nobody would know whose its partial file is.

@@ -101,7 +101,7 @@ public:
     struct Sums {                   // of what was made for a folder at the top
         qint64 size = 0, done = 0;  // without the stopped ones
         qint64 finished = 0;        // bytes of the finished ones
-        int tasks = 0, waiting = 0, pausing = 0, unfinished = 0;
+        int tasks = 0, waiting = 0, pausing = 0, unfinished = 0, stoppedFiles = 0;
     };
     Sums sumsBelow(const QString& root) const;
     int openDownloads() const;

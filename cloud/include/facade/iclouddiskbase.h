@@ -84,7 +84,7 @@ public:
     void refreshAccountId(QString account);
     void refreshMountedDrive(const QString& account);  // refreshAccount() does it, too
     void haveAccountLogin() { m_isHaveNewAccountLogin = 1; }
-    void setCutoverStatus(int status) { m_cutoverStatus = status; }
+    void setCutoverStatus(int status) { m_cutoverStatus = status; }  // until the next login tells it
     static void callBackupDiskExe();
     static void closeBackupDiskExe();
     static void callCloudSyncDiskExe();

@@ -19,6 +19,7 @@ TaskBook::Sums TaskBook::sumsBelow(const QString& root) const {
     sums.waiting = tally.of(Kind::Waiting);
     sums.pausing = tally.pausing;
     sums.unfinished = tally.unfinished();
+    sums.stoppedFiles = tally.files[Counted::Stopped];
     return sums;
 }
 

@@ -162,6 +162,7 @@ std::shared_ptr<const Session> ICloudDiskBase::logIn(const QString& account) {
         session = change.begin(account, user);
     }
     m_isHaveNewAccountLogin = 0;
+    m_cutoverStatus = AccountManager::instance()->getCurrentUserCutoverStatus();
     return session;
 }
 

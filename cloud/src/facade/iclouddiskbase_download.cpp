@@ -163,10 +163,7 @@ int ICloudDiskBase::addDownload(FilePtr& node, bool enqueue, int openMode, Era e
         cache().deleteCache(node->getlsid());
         return download::Refused;
     }
-    if (enqueue)
-        addToDownQueue(QVector<QString>{node->getlsid()});
-    else if (!node->getplsid().isEmpty())
-        cache().book().call({node->getlsid()});
+    if (enqueue) addToDownQueue(QVector<QString>{node->getlsid()});
     if (node->getsourceLsid().isEmpty()) h5PushTransferCount();
     return code;
 }

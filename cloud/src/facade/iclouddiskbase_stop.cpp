@@ -23,7 +23,7 @@ static bool isFile(const CloudFileBasePtr& task) { return !isFolder(task); }
 static bool isStopped(const CloudFileBasePtr& task) { return task::state(task->status) == task::State::Stopped; }
 static bool isUnfinished(const CloudFileBasePtr& task) { return !task::isOver(task->status); }
 
-static void forgetRetries(const QVector<int>& ids) {
+static void forgetMountedRetries(const QVector<int>& ids) {
     for (int id : ids) RetryTaskRegistry::instance().Remove(QString::number(id));
 }
 static void forgetRetries(const Keys& lsids) {
@@ -76,12 +76,13 @@ static Tasks stopUploads(const Tasks& named, const commands::Log& log) {
 
 int ICloudDiskBase::stopUpload(const QVector<int>& ids, bool mount) {
     const commands::Log log("ICloudDiskBase::stopUpload");
-    forgetRetries(ids);
     if (mount) {
+        forgetMountedRetries(ids);
         mounted::stop(ids);
         return 0;
     }
     const Tasks named = commands::tasksOf(ids);
+    forgetRetries(lsidsOf(named));
     forgetUploads(named);
     const Tasks files = stopUploads(named, log);
     deleteUploadTask(commands::rowsOf(files));  // at the service as well, and then their records
@@ -102,24 +103,32 @@ int ICloudDiskBase::stopUpload(const QVector<QString>& lsids, bool mount) {
 
 // ---- downloads ----
 
+static bool hasFailedFiles(const CloudFileBasePtr& task) {
+    const auto folder = task.dynamicCast<CloudFolder>();
+    return folder && folder->errorChildCount > 0;
+}
+
 static Tasks stopDownloads(const Tasks& named) {
+    const Tasks failed = filtered(named, hasFailedFiles);  // first: a stop clears their errors
     const Tasks stopped = stopInBook(named);
     commands::takeOffQueues(stopped);
     const Tasks files = filtered(stopped, isFile);
     for (const CloudFileBasePtr& file : files) removePartialFile(*file);
     forgetSlicesLater(files);
-    keepSnapshots(foldersToKeep(named, stopped));  // at last: nobody looks after the files of a row that says stopped
+    // At last: nobody looks after the files of a row that says stopped.
+    keepSnapshots(foldersToKeep(named, stopped), {failed.begin(), failed.end()});
     return files;
 }
 
 int ICloudDiskBase::stopDown(const QVector<int>& ids, bool mount) {
     const commands::Log log("ICloudDiskBase::stopDown");
-    forgetRetries(ids);
     if (mount) {
+        forgetMountedRetries(ids);
         mounted::stop(ids);
         return 0;
     }
     const Tasks named = commands::tasksOf(ids);
+    forgetRetries(lsidsOf(named));
     forgetDownloads(named);
     if (!stopDownloads(named).isEmpty()) pages::resetLists();
     return 0;

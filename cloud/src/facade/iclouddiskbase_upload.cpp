@@ -1,5 +1,6 @@
 #include <QDir>
 #include <QFileInfo>
+#include <QScopeGuard>
 
 #include "base/host/hooks.h"
 #include "base/log.h"
@@ -105,6 +106,8 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
                            const QString& businessRootSid, const QString& upSrvFilePath, int uploadFlag,
                            const QString& sessionId, int notifyFlag, QString dynamicId, const QString& content,
                            int publishMode, const QString& serverParentPath) {
+    cache().addUploadTaskSeqNo(seqNo);
+    const auto leave = qScopeGuard([seqNo] { cache().removeUploadTaskSeqNo(seqNo); });
     const auto session = sessionOf(getCurrentAccount(), cache());
     UploadRequest request{paths,
                           upload::targetOf(psid, businessType, businessRootSid),

@@ -82,7 +82,8 @@ bool isDownloadFolderComplete(const FilePtr& task) {
         folder->status2 != STAGE_DONE || folder->scanFinished != 1 || folder->errorChildCount != 0)
         return false;
     const int wanted = folder->totalFileCount >= 1 ? int(folder->totalFileCount) : int(folder->totalChildCount);
-    return wanted > 0 && folder->finishedChildCount >= wanted && progressOf(task).left() == 0;
+    return wanted > 0 && folder->finishedChildCount >= wanted && progressOf(task).left() == 0 &&
+           !cache().book().sumsBelow(task->getlsid()).stoppedFiles;  // which also count as finished
 }
 
 bool isDownloadFolderPartial(const FilePtr& task) {

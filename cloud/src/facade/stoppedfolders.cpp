@@ -37,24 +37,24 @@ bool hasArrived(const CloudFileBasePtr& task) {
     return task->nodeType == NodeFile && task->status == STATUS_DOWN_FINISH;
 }
 
-Snapshot ofDownload(const QSharedPointer<CloudFolder>& folder) {
+Snapshot ofDownload(const QSharedPointer<CloudFolder>& folder, bool hadFailures) {
     const qint64 current = listedtasks::progressOf(folder).current;
     const TaskBook::Tasks below =
         current > 0 ? TaskBook::Tasks() : cache().book().below(folder->getlsid(), false);  // files may be empty
-    const bool hasProgress =
-        current > 0 || folder->errorChildCount > 0 || std::any_of(below.begin(), below.end(), hasArrived);
+    const bool hasProgress = current > 0 || hadFailures || std::any_of(below.begin(), below.end(), hasArrived);
     if (listedtasks::isDownloadFolderComplete(folder)) return {current, STAGE_DONE, hasProgress};
     return {current, hasProgress ? STAGE_PARTLY : STAGE_FAILED, hasProgress};
 }
 
 }  // namespace
 
-void keepSnapshots(const TaskBook::Tasks& stoppedFolders) {
+void keepSnapshots(const TaskBook::Tasks& stoppedFolders, const QSet<CloudFileBasePtr>& withFailures) {
     QVector<TaskRows::Due> rows;
     for (const CloudFileBasePtr& task : stoppedFolders) {
         const auto folder = task.dynamicCast<CloudFolder>();
         if (!folder) continue;
-        const Snapshot snapshot = folder->operType == OperDownload ? ofDownload(folder) : ofUpload(folder);
+        const Snapshot snapshot =
+            folder->operType == OperDownload ? ofDownload(folder, withFailures.contains(task)) : ofUpload(folder);
         const QString lsid = folder->getlsid();
         cache().book().setCurrentSize(lsid, snapshot.currentSize);
         cache().modify(lsid, CloudDiskDb::status2, snapshot.result, false, false);

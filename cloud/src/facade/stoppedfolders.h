@@ -8,8 +8,8 @@
 // An upload is smaller without the files that are stopped one by one.
 void saveShrunkRoots(const TaskBook::Tasks& stoppedFiles);
 
-// One write for all of them, at once.
-void keepSnapshots(const TaskBook::Tasks& stoppedFolders);
+// One write for all of them, at once. withFailures: the downloads in which files had failed before.
+void keepSnapshots(const TaskBook::Tasks& stoppedFolders, const QSet<CloudFileBasePtr>& withFailures = {});
 
 // A folder's next scan would take what it doesn't know for something new. So what has ended or was stopped
 // below a folder that is still to be scanned keeps its task. The scan passes by the folders that were

@@ -134,16 +134,19 @@ TEST_F(FacadeTest, AFamilysAlbumsAndMusicComeDownAlsoAfterARestart) {
                   0);
     };
     uploadTo(album->getsid(), FamilyAlbumSpace, 0, album->getserverFilePath(), "beach.jpg");
-    // Nobody hears that the song has come. Later it is found there.
+    // Nobody hears that the others have come. The song is found there later; albums don't show such films.
     ASSERT_TRUE(eventually([&] { return results().size() == 1; }));
-    service.loseAnswer({"/upload/"});
     service.fail(503, {"getSyncUploadTaskInfo", {}, 1, Requests::Always});
-    uploadTo(music, FamilySpace, 113, "/", "song.mp3");
-    ASSERT_TRUE(eventually([] { return cache().book().roots(Direction::Up).last()->status == STATUS_UP_PAUSE; }));
+    for (const bool isSong : {true, false}) {
+        service.loseAnswer({"/upload/"});
+        isSong ? uploadTo(music, FamilySpace, 113, "/", "song.mp3")
+               : uploadTo(album->getsid(), FamilyAlbumSpace, 0, album->getserverFilePath(), "film.mts");
+        ASSERT_TRUE(eventually([] { return cache().book().roots(Direction::Up).last()->status == STATUS_UP_PAUSE; }));
+    }
     service.clearFaults();
     disk().startAll(1);
     EXPECT_TRUE(eventually([] { return !cache().book().hasUnfinished(Direction::Up); }));
-    EXPECT_EQ(service.requests("UploadURL"), 2) << "each goes up once";
+    EXPECT_EQ(service.requests("UploadURL"), 3) << "each goes up once";
 
     service.fail(500, {"getFileDownLoadURLV2", {}, 1, Requests::Always});
     CloudH5DownloadRequest summer, all;

@@ -12,9 +12,11 @@
 #include "cache/taskstore.h"
 #include "disk/foldersearch.h"
 #include "disk/taskfacts.h"
+#include "net/businesstype.h"
 #include "net/endpoint.h"
 #include "net/pds/pdsrequests.h"
 #include "net/serviceclock.h"
+#include "net/spaces/cloudfamilynet.h"
 #include "transfer/quicksend.h"
 
 constexpr int TakeFreeName = 2;
@@ -80,6 +82,7 @@ qint64 ClassicUpload::findArrived() {
     constexpr int Looks = 3, Minute = 60;
     const bool isNew = m_isOffered && m_file->askedAt > 0;
     if (isNew && ServiceClock::instance().now() - m_file->askedAt < Minute) return task::Ok;
+    if (m_file->businessType == FamilyAlbumSpace && !CloudFamilyNet::isListedInAlbums(m_path)) return task::Ok;
     const auto isIt = [this](const CloudFileBasePtr& node) { return node->getsid() == m_file->getsid(); };
     for (int look = 1;; ++look) {
         QVector<CloudFileBasePtr> nodes;

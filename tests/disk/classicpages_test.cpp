@@ -230,6 +230,24 @@ TEST_F(ClassicPagesTest, OnlyWhatWouldLandOnTheOwnDriveIsntSent) {
     }
 }
 
+TEST_F(ClassicPagesTest, AFileFromOutsideComesWholeOrNotAtAllAndItsServerHearsNothingOfUs) {
+    service.put("a.txt", "text");
+    const QString address = service.downloadAddress("a.txt"), path = dir.filePath("came.txt");
+    for (const int status : {302, 404, 500}) {
+        service.replaceAnswer(status, "<html>another page</html>", {"/download/"});
+        service.forgetRequests();
+        EXPECT_EQ(classic().downloadFileNotLogin(address, path), 1) << status;
+        EXPECT_EQ(service.requests(), 1) << status;
+        EXPECT_EQ(QDir(dir.path()).entryList({"came*"}, QDir::Files), QStringList()) << status;
+    }
+    EXPECT_EQ(classic().downloadFileNotLogin(address, path), 0);
+    EXPECT_EQ(readFile(path), "text");
+    EXPECT_EQ(service.seen().last().headers.keys(), QList<QByteArray>({"accept", "accept-encoding", "host"}));
+    service.put("a.txt", "newer");
+    EXPECT_EQ(classic().downloadFileNotLogin(address, path), 1);
+    EXPECT_EQ(readFile(path), "text") << "what is there stays";
+}
+
 TEST_F(ClassicPagesTest, ACapturedVideoArrives) {
     EXPECT_EQ(classic().uploadCapVideo(Cloud::Account, put("video.mp4", "moving pictures")), 0);
     EXPECT_TRUE(service.tree().size() == 2) << "its folder and itself";

@@ -12,6 +12,7 @@
 #include "net/businesstype.h"
 #include "service/drive.h"
 #include "tests/facade/facadetest.h"
+#include "transfer/socketexchange.h"
 
 namespace {
 
@@ -424,6 +425,36 @@ TEST_P(LostAnswers, AFileThatCameAfterItsStopAndWasMovedSinceGoesUpAgain) {
         ASSERT_EQ(upload(name), 0);
         EXPECT_TRUE(eventually([&] { return haveAllEnded() && space.has(name); }));
     }
+}
+
+// All of it has arrived, but until anybody hears of that, somebody may delete it. What he has edited is still there.
+TEST_P(LostAnswers, AFileThatWasDeletedBeforeItsEndWasKnownGoesUpAgain) {
+    if (GetParam() < Road::OldFamily || GetParam() == Road::Mounted) GTEST_SKIP() << "there a file ends with a request";
+    SocketExchange::setTiming({60000, 1});
+    for (const bool isDeleted : {true, false}) {
+        SCOPED_TRACE(isDeleted);
+        const QString name = isDeleted ? "deleted.txt" : "edited.txt";
+        put(name, "text of " + name.toUtf8());
+        service.loseAnswer({"/upload/"});
+        service.fail(503, {"getSyncUploadTaskInfo", {}, 1, Requests::Always});
+        service.fail(503, {"IUploadAndDownload", {}, 2, Requests::Always});  // the first one is for the address
+        ASSERT_EQ(upload(name), 0);
+        ASSERT_TRUE(eventually([&] { return space.has(name) && isHeld(); }));
+        isDeleted ? space.remove(name) : space.put(name, "by a relative");
+        const FileTree there = space.tree();
+        service.clearFaults();
+        for (const char* list : {"ContentList", "ICatalog"}) service.fail(503, {list, {}, 1, Requests::Always});
+        startHeld();
+        ASSERT_TRUE(eventually([&] { return service.requests("ContentList") + service.requests("ICatalog") > 0; }));
+        EXPECT_TRUE(eventually([&] { return isHeld(); }));
+        EXPECT_EQ(space.tree(), there) << "nobody knows whether it is gone";
+        service.clearFaults();
+        EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
+        EXPECT_EQ(count(path(name)), isDeleted);
+        EXPECT_EQ(space.tree().size(), there.size() + isDeleted);
+        service.forgetRequests();
+    }
+    SocketExchange::setTiming({});
 }
 
 TEST_P(LostAnswers, AFolderThatManyAskForAtTheSameMomentGoesUpOnce) {

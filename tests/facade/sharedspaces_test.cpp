@@ -128,14 +128,25 @@ TEST_F(FacadeTest, AFamilysAlbumsAndMusicComeDownAlsoAfterARestart) {
     auto album = QSharedPointer<CloudFolder>::create();
     ASSERT_EQ(CloudNetFactory::create(Cloud::Account, FamilyAlbumSpace, {})->createCatalog(wanted, album), 0);
     const auto uploadTo = [&](const QString& folder, int space, int kind, const QString& above, const QString& file) {
-        QVector<QString> paths{put(file, "content")}, results;
+        QVector<QString> paths{put(file, file.toUtf8())}, results;
         EXPECT_EQ(disk().h5UploadEx(folder, user(), paths, results, space, kind, {}, family, 0, file, {}, {}, 1, {}, {},
                                     0, above),
                   0);
     };
     uploadTo(album->getsid(), FamilyAlbumSpace, 0, album->getserverFilePath(), "beach.jpg");
-    uploadTo(music, FamilySpace, 113, "/", "song.mp3");
-    ASSERT_TRUE(eventually([&] { return results().size() == 2; }));
+    // Nobody hears that the others have come. The song is found there later; albums don't show such films.
+    ASSERT_TRUE(eventually([&] { return results().size() == 1; }));
+    service.fail(503, {"getSyncUploadTaskInfo", {}, 1, Requests::Always});
+    for (const bool isSong : {true, false}) {
+        service.loseAnswer({"/upload/"});
+        isSong ? uploadTo(music, FamilySpace, 113, "/", "song.mp3")
+               : uploadTo(album->getsid(), FamilyAlbumSpace, 0, album->getserverFilePath(), "film.mts");
+        ASSERT_TRUE(eventually([] { return cache().book().roots(Direction::Up).last()->status == STATUS_UP_PAUSE; }));
+    }
+    service.clearFaults();
+    disk().startAll(1);
+    EXPECT_TRUE(eventually([] { return !cache().book().hasUnfinished(Direction::Up); }));
+    EXPECT_EQ(service.requests("UploadURL"), 3) << "each goes up once";
 
     service.fail(500, {"getFileDownLoadURLV2", {}, 1, Requests::Always});
     CloudH5DownloadRequest summer, all;

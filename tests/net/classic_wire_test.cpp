@@ -1,6 +1,7 @@
 // The classic API's requests as they cross the wire: peers read them by the letter.
 #include "lyingtest.h"
 #include "net/classic/cloudnet.h"
+#include "net/patience.h"
 
 namespace {
 
@@ -412,6 +413,11 @@ TEST_F(ClassicWire, EveryFactOfAnAnswerArrives) {
     server.say(R"(<result resultCode="0"><entry><key>cdnDownloadUrl</key></entry><String>main</String></result>)");
     EXPECT_EQ(client.getDownloadFileUrl({}, url, cdnUrl, {}), 0);
     EXPECT_EQ(url + " " + cdnUrl, "main ");
+
+    int vip = 3;
+    server.say(R"({"code":200,"data":{"userId":"who pays no more"}})");
+    EXPECT_FALSE(client.queryCalendarVIP(vip));
+    EXPECT_EQ(vip, 0);
 }
 
 TEST_F(ClassicWire, AnAnswerThatSaysYesAndNoIsARefusal) {
@@ -421,6 +427,22 @@ TEST_F(ClassicWire, AnAnswerThatSaysYesAndNoIsARefusal) {
         server.say(codes);
         EXPECT_EQ(client.deleteDir("id"), 9999) << codes;
     }
+}
+
+// Its first answer says that the list ends, but not in how many entries.
+TEST_F(ClassicWire, AListDoesntEndByAnAnswerThatCouldntBeRead) {
+    CloudNet client = loggedIn<CloudNet>();
+    server.sayBy([this](const LyingServer::Request&) -> QByteArray {
+        const QByteArray facts = server.requests == 1 ? "<isCompleted>1</isCompleted><nodeCount>many</nodeCount>" : "";
+        return R"(<result resultCode="0"><getDiskResult>)" + facts + "</getDiskResult></result>";
+    });
+    server.requests = 0;
+    const Patience patience([] { return false; });
+    CloudContentReqBase folder;
+    folder.catalogID = "c";
+    CloudNetBase::FileList nodes;
+    EXPECT_EQ(client.getDisk(folder, nodes, nullptr), CloudNetBase::MorePages);
+    EXPECT_EQ(server.requests, 2);
 }
 
 TEST_F(ClassicWire, ADocumentWithoutABottomBringsNobodyDown) {

@@ -108,6 +108,15 @@ TEST_F(CompanionLogins, OneThatDoesntRunIsClosed) {
     EXPECT_FALSE(CloudDiskManager::instance()->closeCloudSyncDiskExe());
 }
 
+TEST_F(CompanionLogins, ABackupAtWorkIsNotEndedByTheClassicTree) {
+    EXPECT_TRUE(CloudManager::instance()->closeBackupDiskExe()) << "there is none";
+    const Program backup("cloudBackupDisk.exe");
+    EXPECT_TRUE(eventually([] { return CCloudBackupZone::instance()->getHasClientConnected(); }));
+    backup.refuse("closeBackupDisk", "17", "busy");
+    EXPECT_FALSE(CloudManager::instance()->closeBackupDiskExe());
+    EXPECT_NE(backup.process(), 0);
+}
+
 PEER(LogsIn) {
     qputenv("XDG_CONFIG_HOME", peerArgument().toUtf8());
     struct Host : LinkTest {

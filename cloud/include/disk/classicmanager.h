@@ -188,7 +188,7 @@ protected:
 
 private:
     qint64 findAgain(const CloudFile& file, QSharedPointer<CloudFile>& now);
-    qint64 listPlace(const CloudFile& file, const QString& sid, const QString& path, Files& nodes);
+    qint64 listPlace(const CloudFile& file, const QString& sid, const QString& path, int kind, Files& nodes);
     using SignIn = qint64 (CloudNet::*)(QString& address);
     int signedInPage(const QString& account, SignIn, const QString& page, QString& url);
     static void tellDone(const AccountWatch&, int operation, qint64 code, int requestSeq, const QString& requestTag,

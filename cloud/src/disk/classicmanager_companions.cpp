@@ -67,8 +67,10 @@ bool ClassicManager::immediatelySync() { return sync().immediatelySync(); }
 int ClassicManager::sendLogoutToSyncDisk(const QString& account) { return sync().logoutAccount(account); }
 int ClassicManager::clearSyncTaskRec(const QString& account) { return sync().clearSyncTask(account); }
 
+// It may refuse in the middle of its work. Only the disk's manager ends it then.
 bool ClassicManager::closeBackupDiskExe() {
     if (backup().closeCloudSyncDiskExe() == 0) return true;
+    if (!m_facts.isOfDisk) return !backup().isRunning();
     CLOUD_LOG_BAR(level::warning, "BACKUP", "Setting") << "close backupdisk fail by rpc,will terminate";
     return backup().stopCloudSyncDiskExe() == 0 || !backup().isRunning();
 }

@@ -13,7 +13,7 @@ qint64 ClassicManager::sendFile(const TaskRunPtr& run, const QSharedPointer<Clou
     if (!client) return REFUSED(code) << " getCloudNetEx return failure ";
     const auto drop = [this, &file](const QString& taskId) { dropUpload(accountOf(file), taskId); };
     const auto list = [&](Files& nodes) {
-        const qint64 listed = listPlace(*file, target.folderID, target.serverPath, nodes);
+        const qint64 listed = listPlace(*file, target.folderID, target.serverPath, target.fileType, nodes);
         return listed == result::ListingStopped ? qint64(task::Failed) : listed;
     };
     ClassicUpload way(run, file, {client, target, drop, list});
@@ -48,7 +48,8 @@ qint64 ClassicManager::findAgain(const CloudFile& file, QSharedPointer<CloudFile
     const QString path = file.getserverFilePath(), own = '/' + file.getsid();
     const QString folder = path.endsWith(own) ? path.chopped(own.size()) : path;
     Files nodes;
-    const qint64 code = listPlace(file, isBoxed ? file.getpsid() : folder.section('/', -1), folder, nodes);
+    const qint64 code =
+        listPlace(file, isBoxed ? file.getpsid() : folder.section('/', -1), folder, file.netCatalogType, nodes);
     if (code != net::Success) return code;
     for (const CloudFileBasePtr& node : qAsConst(nodes)) {
         if (node->getsid() != file.getsid()) continue;
@@ -58,8 +59,9 @@ qint64 ClassicManager::findAgain(const CloudFile& file, QSharedPointer<CloudFile
     return result::NotInCloud;
 }
 
-// The folder in the file's space that has this id and path.
-qint64 ClassicManager::listPlace(const CloudFile& file, const QString& sid, const QString& path, Files& nodes) {
+// The folder in the file's space that has this id and path. A family's music is found only by its kind.
+qint64 ClassicManager::listPlace(const CloudFile& file, const QString& sid, const QString& path, int kind,
+                                 Files& nodes) {
     const auto folder = QSharedPointer<CloudFolder>::create();
     folder->id = file.id.loadAcquire();  // whose account it is
     folder->operType = file.operType.loadAcquire();
@@ -67,6 +69,7 @@ qint64 ClassicManager::listPlace(const CloudFile& file, const QString& sid, cons
     folder->setbusinessRootSid(file.getbusinessRootSid());
     folder->setserverFilePath(path);
     folder->setsid(sid);
+    folder->netCatalogType = kind;
     if (!isSharedSpace(file.businessType)) return listFolder(folder, nodes);
     const auto listPage = [this, account = accountOf(file.id)](H5fileListParam request, FileList& page, int& total) {
         QString unused;

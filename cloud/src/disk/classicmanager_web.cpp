@@ -1,4 +1,5 @@
 #include <QFileInfo>
+#include <QSaveFile>
 #include <QUrl>
 
 #include "account/accountnetconfig.h"
@@ -6,7 +7,8 @@
 #include "base/text/redact.h"
 #include "disk/classicmanager.h"
 #include "net/businesstype.h"
-#include "skin/cloudskinquery.h"
+#include "net/filetransfer.h"
+#include "platform/filetruth.h"
 
 namespace {
 
@@ -103,13 +105,17 @@ ClassicManager::Net ClassicManager::clientForPage(const QString& account, const 
     return account.isEmpty() ? Net() : clientFor(account, spaceOfAddress(url));
 }
 
-// What is there stays, and what comes has its name only when it is whole.
+// What is there stays, and what comes has its name only when it is whole. The address may be anybody's: it hears nothing of this
+// computer.
 int ClassicManager::downloadFileNotLogin(const QString& url, const QString& localPath) {
     if (url.isEmpty() || localPath.isEmpty() || QFileInfo::exists(localPath)) {
         CLOUD_LOG(level::debug) << " not downloaded, url = " << urlForLog(url) << ", path = " << localPath;
         return net::Failed;
     }
-    return CloudSkinQuery::instance()->downloadSkinPack(url, localPath) == net::Success ? 0 : 1;
+    QSaveFile file(localPath);
+    const bool hasCome = file.open(QIODevice::WriteOnly) &&
+                         net::download({url, {}, {}, {}}, 0, file, {}) == net::Success && commitWhole(file);
+    return hasCome ? 0 : 1;
 }
 
 qint64 ClassicManager::h5GetDownloadUrl(const CloudH5DownloadRequest& request, QString& url) {

@@ -12,9 +12,11 @@
 #include "cache/taskstore.h"
 #include "disk/foldersearch.h"
 #include "disk/taskfacts.h"
+#include "net/businesstype.h"
 #include "net/endpoint.h"
 #include "net/pds/pdsrequests.h"
 #include "net/serviceclock.h"
+#include "net/spaces/cloudfamilynet.h"
 #include "transfer/quicksend.h"
 
 constexpr int TakeFreeName = 2;
@@ -40,6 +42,7 @@ qint64 ClassicUpload::resume() {
     const qint64 arrived = state ? state->recvSize : 0;
     const bool isOpen = state && !state->url.isEmpty();  // a finished one has no address any more
     if (arrived > 0 && arrived == m_stamp.size && !isOpen) {
+        if (const qint64 code = findArrived()) return code;
         finishWithoutTransfer(STAGE_DONE, m_file->getsid());
         return task::Ok;
     }
@@ -69,6 +72,27 @@ qint64 ClassicUpload::awaitFile(QSharedPointer<CloudNetUploadInfo>& state) {
         }
         if (const qint64 code = askForState(state)) return code;
         if (!isWholeButOpen(state)) return task::Ok;
+    }
+}
+
+// Somebody may have deleted the file since its last byte. One that was renamed or edited there still has its id. What has just
+// come is listed a moment later. What this very run has asked for within the last minute needs no look: of thousands of small
+// files some lose an answer, and each look lists all of the folder.
+qint64 ClassicUpload::findArrived() {
+    constexpr int Looks = 3, Minute = 60;
+    const bool isNew = m_isOffered && m_file->askedAt > 0;
+    if (isNew && ServiceClock::instance().now() - m_file->askedAt < Minute) return task::Ok;
+    if (m_file->businessType == FamilyAlbumSpace && !CloudFamilyNet::isListedInAlbums(m_path)) return task::Ok;
+    const auto isIt = [this](const CloudFileBasePtr& node) { return node->getsid() == m_file->getsid(); };
+    for (int look = 1;; ++look) {
+        QVector<CloudFileBasePtr> nodes;
+        const qint64 code = m_target.list(nodes);
+        if (std::any_of(nodes.begin(), nodes.end(), isIt)) return task::Ok;
+        if (code == task::UnknownToClassic) return task::ParentMissing;  // its folder is gone, too
+        if (code != task::Ok) return code;
+        if (look == Looks) return task::ParentMissing;
+        NetClient::pause(1000);
+        if (isStopped()) return task::StopRequested;
     }
 }
 

@@ -36,6 +36,7 @@ public:
     qint64 createAsyncTaks(const opCloudContentReq&, QString& taskId) override;
 
     static void DateTimeConvertsToUTC(QDateTime time, QString& out);
+    static bool isListedInAlbums(const QString& fileName);  // they take more kinds of files than they show
 
 private:
     qint64 queryFolder(const CloudContentReqBase&, FileList&, int& total, QString* path);

@@ -38,7 +38,7 @@ bool CloudNetBase::queryCalendarVIP(int& vip) {
         const QJsonObject answer = QJsonDocument::fromJson(reply.text.toUtf8()).object();
         if (!answer.contains("code")) return qint64(net::Unusable);
         const QJsonObject data = answer["data"].toObject();
-        if (answer["code"].toInt() == Answered) vip = data["vip"].toInt(vip);
+        if (answer["code"].toInt() == Answered && !data.isEmpty()) vip = data["vip"].toInt();
         return qint64(net::Success);
     });
     return send(CalendarVip, call) != net::Success;

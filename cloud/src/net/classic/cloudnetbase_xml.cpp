@@ -69,6 +69,8 @@ qint64 CloudNetBase::askXmlListing(const Request& type, const XmlBody& body, Fil
     FileList page;
     const qint64 code = send(type, Call(body.bytes()).reading([&](const Reply& reply) {
         page.clear();  // of a try whose answer couldn't be read
+        nodeCount = -1;
+        isCompleted = false;
         return parserGetDiskResult(reply.xml.documentElement(), page, nodeCount, isCompleted);
     }));
     nodes += page;

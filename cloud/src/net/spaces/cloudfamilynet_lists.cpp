@@ -2,6 +2,7 @@
 #include <QJsonDocument>
 #include <QObject>
 
+#include "base/files/cxfileinfo.h"
 #include "base/log.h"
 #include "base/records/namedmembers.h"
 #include "familykinds.h"
@@ -243,6 +244,10 @@ qint64 CloudFamilyNet::queryFolder(const CloudContentReqBase& request, FileList&
         const qint64 code = spaces::readEntries(reply.json["cloudCatalogList"], takeFolder, nodes);
         return code == net::Success ? spaces::readEntries(reply.json["cloudContentList"], takeFile, nodes) : code;
     }));
+}
+
+bool CloudFamilyNet::isListedInAlbums(const QString& fileName) {
+    return QString(PhotoSuffixes).split('|').contains(CXFileInfo(fileName).suffix().toUpper());
 }
 
 qint64 CloudFamilyNet::queryAlbum(const CloudContentReqBase& request, FileList& nodes, int& total) {

@@ -248,27 +248,25 @@ TEST_F(CloudDiskCacheParts, AFolderIsFinishedAfterAllThatIsInIt) {
 
 // And not once more for each part.
 TEST_F(CloudDiskCacheParts, AClickOnALongListWaitsOnceForAnotherProcess) {
-    const QString sameFolder = dir.filePath("link");
-    ASSERT_TRUE(QFile::link(dir.path(), sameFolder));
-    DbBase::setDataFolder(sameFolder);
-    File other;  // with a connection of its own, as it came by another way
-    DbBase::setDataFolder(dir.path());
+    const auto other = openElsewhere();
     DbConnection::setPatience(std::chrono::milliseconds(1));
     const QVector<QString> files = lsids.mid(1);
     const std::function<void()> clicks[] = {[&] { cache().book().pause(files); },
-                                            [&] { cache().modifyAll(files.toList(), CloudDiskDb::thumbnailUrl, "x"); }};
+                                            [&] { cache().modifyAll(files.toList(), CloudDiskDb::thumbnailUrl, "x"); },
+                                            [&] { cache().delTransferList(files.mid(500)); }};
     for (const auto& click : clicks) {
-        ASSERT_TRUE(other.transaction());
+        ASSERT_TRUE(other->transaction());
         const LoggedLines log;
         click();
         EXPECT_EQ(log.with("BEGIN IMMEDIATE failed").size(), 1);
-        EXPECT_TRUE(other.rollback());
+        EXPECT_TRUE(other->rollback());
     }
     DbConnection::setPatience(std::chrono::seconds(10));
     EXPECT_TRUE(cache().rows().flush());
     EXPECT_EQ(
         answer(QString("SELECT COUNT(*) FROM DownUpTasks WHERE status=%1 AND thumbnailUrl='x'").arg(STATUS_UP_PAUSE)),
-        "1500");
+        "500");
+    EXPECT_EQ(answer("SELECT COUNT(*) FROM DownUpTasks"), "501");
 }
 
 // Others get at the book while a long list is worked on.

@@ -48,7 +48,8 @@ public:
     // For what a person has asked for: as soon as he hears that it is accepted, not even a loss of power takes it back.
     QVector<CloudFileBasePtr> addForGood(const QVector<CloudFileBasePtr>& tasks);
     void removeLater(const QVector<QString>& lsids);  // and not before whoever works on a task has let go
-    void removeNow(const QVector<int>& ids);
+    // Later, what is refused and all behind it: false, which whoever goes on with the same list hands back.
+    bool removeNow(const QVector<int>& ids, bool areGone = true);
     bool flush();  // runs what is due or queued and returns when it is done; false: something couldn't be written
     bool isBehind() const { return m_isBehind; }  // that was so the last time
 

@@ -305,14 +305,15 @@ void TaskRows::removeLater(const QVector<QString>& all) {
         });
 }
 
-void TaskRows::removeNow(const QVector<int>& ids) {
+bool TaskRows::removeNow(const QVector<int>& ids, bool areGone) {
     const auto remove = [this](int id) { return m_store.removeRow(id); };
-    inParts(ids, [remove](const QVector<int>& rows) {
-        const bool areGone =
-            rows.size() == 1 ? remove(rows.first()) : writeEach(*CloudDiskDb::instance(), rows, remove);
+    inParts(ids, [&](const QVector<int>& rows) {
+        if (areGone)
+            areGone = rows.size() == 1 ? remove(rows.first()) : writeEach(*CloudDiskDb::instance(), rows, remove);
         if (!areGone)
             CloudDiskDb::instance()->addTask([rows, remove] { std::for_each(rows.begin(), rows.end(), remove); });
     });
+    return areGone;
 }
 
 bool TaskRows::flush() {

@@ -35,6 +35,12 @@ Kind kindOf(int folder, const dirent& entry, Links links) {
     return S_ISREG(facts.st_mode) ? Kind::File : S_ISDIR(facts.st_mode) ? Kind::Folder : Kind::Other;
 }
 
+// Qt takes a leading mark of the byte order off every text. In a name it is a character like the others.
+QString decodedName(const char* name) {
+    const bool hasMark = qstrncmp(name, "\xEF\xBB\xBF", 3) == 0;
+    return hasMark ? QFile::decodeName(QByteArray("/") + name).mid(1) : QFile::decodeName(name);
+}
+
 bool isDots(const char* name) { return !qstrcmp(name, ".") || !qstrcmp(name, ".."); }
 }  // namespace
 
@@ -53,8 +59,7 @@ bool listDirectory(const QString& path, std::vector<DirectoryEntry>& entries, Li
         if (!entry) return errno == 0;
         if (isDots(entry->d_name)) continue;
         const Kind kind = kindOf(dirfd(folder.get()), *entry, links);
-        if (kind != Kind::Other)
-            entries.push_back({QFile::decodeName(entry->d_name), kind == Kind::Folder, entry->d_ino});
+        if (kind != Kind::Other) entries.push_back({decodedName(entry->d_name), kind == Kind::Folder, entry->d_ino});
     }
 }
 

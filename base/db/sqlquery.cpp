@@ -85,7 +85,12 @@ bool SqlQuery::bindValues() {
         if (const auto* number = std::get_if<qint64>(&value)) {
             sqlite3_bind_int64(target, place, *number);
         } else if (const auto* string = std::get_if<QString>(&value)) {
-            sqlite3_bind_text16(target, place, string->utf16(), string->size() * 2, SQLITE_STATIC);
+            if (string->startsWith(QChar::ByteOrderMark)) {  // which would be taken off a text of 16-bit units
+                const QByteArray utf8 = string->toUtf8();
+                sqlite3_bind_text(target, place, utf8.constData(), utf8.size(), SQLITE_TRANSIENT);
+            } else {
+                sqlite3_bind_text16(target, place, string->utf16(), string->size() * 2, SQLITE_STATIC);
+            }
         } else if (const auto* real = std::get_if<double>(&value)) {
             sqlite3_bind_double(target, place, *real);
         } else if (const auto* bytes = std::get_if<QByteArray>(&value)) {
@@ -166,6 +171,7 @@ QString SqlQuery::stringValue(int column) const {
     if (latest.utf8.size() != size || std::memcmp(latest.utf8.data(), utf8, size) != 0) {
         latest.utf8.assign(utf8, size);
         latest.text = QString::fromUtf8(utf8, static_cast<int>(size));
+        if (latest.utf8.compare(0, 3, "\xEF\xBB\xBF") == 0) latest.text.prepend(QChar::ByteOrderMark);  // Qt drops it
     }
     return latest.text;
 }

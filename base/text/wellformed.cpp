@@ -49,6 +49,7 @@ QString wellFormed(const QString& text) {
 
 QByteArray wellFormedJson(QByteArray json) {
     constexpr int EscapeLength = 6;
+    json.replace("\"\xEF\xBB\xBF", "\"\\ufeff");  // in front of a text Qt's reader drops the mark itself
     // The unit that "\uXXXX" stands for, or 0.
     const auto unitAt = [&json](int at) {
         return json.mid(at, 2) == "\\u" ? json.mid(at + 2, 4).toUShort(nullptr, 16) : ushort(0);

@@ -49,7 +49,9 @@ static JsonCall readJson(Backend& backend, const Request& request, bool login) {
         account = *known;
     }
     QJsonParseError problem;
-    const auto document = QJsonDocument::fromJson(request.body, &problem);
+    // Qt takes a leading mark of the byte order off a text, unless it is escaped.
+    const QByteArray body = QByteArray(request.body).replace("\"\xEF\xBB\xBF", "\"\\ufeff");
+    const auto document = QJsonDocument::fromJson(body, &problem);
     refuseIf(!document.isObject() && !request.body.isEmpty(), "the body is no JSON object: " + problem.errorString());
     return {backend, request, account, document.object()};
 }

@@ -109,6 +109,9 @@ TEST_F(Db, KeepsEveryKindOfValueAndHidesThemOnDisk) {
 
     ASSERT_TRUE(query.run("SELECT ?", "half a pair " + QString(QChar(0xd83d)) + ".jpg") && query.next());
     EXPECT_EQ(query.stringValue(0), "half a pair " + QString(QChar::ReplacementCharacter) + ".jpg");
+    const QString marked = QString(QChar::ByteOrderMark) + ".jpg";
+    ASSERT_TRUE(query.run("SELECT ?", marked) && query.next());
+    EXPECT_EQ(query.stringValue(0), marked);
 
     EXPECT_FALSE(query.run("SELECT * FROM v WHERE text = ?")) << "a value is missing";
     EXPECT_FALSE(query.run("SELECT nonsense"));

@@ -25,7 +25,8 @@ TEST(WellFormed, EscapesInJson) {
                  {R"(\uD83D\uDE00\ud83d)", Smile + Mark},
                  {R"(\ud83d\ud83d\ude00)", Mark + Smile},
                  {R"(\ude00\u00e4\t)", Mark + QString::fromUtf8("ä\t")},
-                 {R"(\\ud83d.jpg)", R"(\ud83d.jpg)"}};
+                 {R"(\\ud83d.jpg)", R"(\ud83d.jpg)"},
+                 {"\xEF\xBB\xBF is kept in front", QString(QChar::ByteOrderMark) + " is kept in front"}};
     for (const auto& [escaped, text] : cases) {
         const QByteArray json = QByteArray("{\"name\":\"") + escaped + "\"}";
         EXPECT_EQ(QJsonDocument::fromJson(wellFormedJson(json)).object()["name"].toString(), text) << escaped;

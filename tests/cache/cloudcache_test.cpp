@@ -1,5 +1,6 @@
 #include <thread>
 
+#include "tests/base/testkit.h"
 #include "treeinmemory.h"
 
 TEST_F(TreeInMemory, AHundredThousandNodesAreBrowsedWithoutBeingRead) {
@@ -133,6 +134,24 @@ TEST_F(TreeInMemory, OnAFullDiskChangesWaitAndNewNodesAreRefused) {
     EXPECT_EQ(stored(file, CloudDb::size), 3) << "of the listing that couldn't be stored whole";
     EXPECT_EQ(cache().addUploadNode(uploads), 0);
     EXPECT_EQ(cache().uploadList(drive).size(), 1000);
+}
+
+TEST_F(TreeInMemory, AMoveOfManyWaitsOnceForAnotherProcessAndIsWrittenLater) {
+    const int folder = add<CloudFolder>("folder", drive);
+    const QVector<int> files{add("a", drive), add("b", drive), add("c", drive)};
+    const auto other = openElsewhere();
+    DbConnection::setPatience(std::chrono::milliseconds(1));
+    ASSERT_TRUE(other->transaction());
+    {
+        const LoggedLines log;
+        cache().move(files, folder);
+        cache().refreshModifyCache();
+        EXPECT_EQ(log.with("failed").size(), 2);
+    }
+    EXPECT_TRUE(other->rollback());
+    DbConnection::setPatience(std::chrono::seconds(10));
+    cache().refreshModifyCache();
+    for (const int file : files) EXPECT_EQ(stored(file, CloudDb::pid), folder);
 }
 
 TEST_F(TreeInMemory, FoldersComeFirstAndTheNewestBeforeTheOthers) {

@@ -5,6 +5,7 @@
 
 #include "cache/taskkeys.h"
 #include "db/clouddiskpdsdb.h"
+#include "tests/base/testkit.h"
 #include "tests/db/diskdbtest.h"
 
 class CloudDiskCacheTest : public DiskDbTest {
@@ -243,6 +244,29 @@ TEST_F(CloudDiskCacheParts, AFolderIsFinishedAfterAllThatIsInIt) {
                          "SELECT 'root' WHERE " + count + " AND lsid='root')=1 AND " + count + ")<1501"),
               "");
     EXPECT_EQ(answer("SELECT " + count + ")"), "1501");
+}
+
+// And not once more for each part.
+TEST_F(CloudDiskCacheParts, AClickOnALongListWaitsOnceForAnotherProcess) {
+    const auto other = openElsewhere();
+    DbConnection::setPatience(std::chrono::milliseconds(1));
+    const QVector<QString> files = lsids.mid(1);
+    const std::function<void()> clicks[] = {[&] { cache().book().pause(files); },
+                                            [&] { cache().modifyAll(files.toList(), CloudDiskDb::thumbnailUrl, "x"); },
+                                            [&] { cache().delTransferList(files.mid(500)); }};
+    for (const auto& click : clicks) {
+        ASSERT_TRUE(other->transaction());
+        const LoggedLines log;
+        click();
+        EXPECT_EQ(log.with("BEGIN IMMEDIATE failed").size(), 1);
+        EXPECT_TRUE(other->rollback());
+    }
+    DbConnection::setPatience(std::chrono::seconds(10));
+    EXPECT_TRUE(cache().rows().flush());
+    EXPECT_EQ(
+        answer(QString("SELECT COUNT(*) FROM DownUpTasks WHERE status=%1 AND thumbnailUrl='x'").arg(STATUS_UP_PAUSE)),
+        "500");
+    EXPECT_EQ(answer("SELECT COUNT(*) FROM DownUpTasks"), "501");
 }
 
 // Others get at the book while a long list is worked on.

@@ -27,6 +27,15 @@ protected:
         File(const QString& name = "clouddb", const QString& folder = "..")
             : DbBase(name, AccountNetConfig::instance()->values().databasePassword, folder) {}
     };
+    // With a connection of its own, like one of another process, as it comes by another way.
+    std::unique_ptr<File> openElsewhere() const {
+        const QString sameFolder = dir.filePath("link");
+        EXPECT_TRUE(QFile::link(dir.path(), sameFolder));
+        DbBase::setDataFolder(sameFolder);
+        auto file = std::make_unique<File>();
+        DbBase::setDataFolder(dir.path());
+        return file;
+    }
     // What a statement yields: values parted by "," and rows by ";".
     static std::string answer(const QString& statement, const DbBase& file = File()) {
         SqlQuery rows(file.db());

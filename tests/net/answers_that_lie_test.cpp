@@ -48,7 +48,10 @@ const QVector<Incomplete> NoUpload{
 const QVector<Incomplete> NoPartUrls{{good(R"({"partInfos":[]})"), 1},
                                      {good(R"({"partInfos":[{"partNumber":1,"uploadUrl":7}]})"), 1}};
 const QVector<Incomplete> NoFolderId{{good(R"({"type":"folder"})"), 1}, {good("[]"), 1}};
-const QVector<Incomplete> NoWord{{good(R"({"fileId":"f"})"), 1}, {good(R"({"exist":"yes"})"), 1}};
+const QVector<Incomplete> NoWord{{good("null"), 1},
+                                 {good(R"({"exist":"yes"})"), 1},
+                                 {good("{}"), 0},  // nothing has the name
+                                 {good(R"({"fileId":"f"})"), 0}};
 const QVector<Incomplete> NoAddress{
     {good(R"({"fileId":"f","size":1})"), -1},
     {good(R"({"url":3,"downloadUrl":3})"), -1},
@@ -212,8 +215,11 @@ const LieCases pds(
           },
           {{good("{}"), 1},
            {good(R"({"items":"none"})"), 1},
+           {good(R"({"items":null})"), 0},
+           {good(R"({"items":[],"nextPageCursor":"here"})"), 0},
            {good(R"({"items":[{"type":"file"}],"nextPageCursor":"here"})"), 1},  // the same page for ever
-           {R"({"code":"2"})", 1}}}},                                            // not "more pages"
+           {good(R"({"items":[{"type":"link"}],"nextPageCursor":"here"})"), 1},
+           {R"({"code":"2"})", 1}}}},  // not "more pages"
         {"CloudPDSNet::batchTrash", {Usual, [](C, P p, F f) { return p.batchTrash({}, f.text); }}},
         {"CloudPDSNet::batchRestore", {Usual, [](C, P p, F f) { return p.batchRestore({}, f.text); }}},
         {"CloudPDSNet::batchDelete", {Usual, [](C, P p, F f) { return p.batchDelete({}, f.text); }}},

@@ -210,7 +210,7 @@ TEST_F(PdsWire, AListingKeepsWhatTheServiceTold) {
          "createdAt":"20240305010203","updatedAt":"2024-03-05T01:02:03","size":5000000000,
          "contentHash":"AB","contentHashAlgorithm":"SHA256","thumbnailUrls":[{"style":"small","url":"s"},7,
          {"style":"LARGE","url":"l"},{"style":"Middle","url":"m"},{"style":"Big","url":"b"}]},
-        7, {"type":"link","fileId":"x"}, {"type":"folder","fileId":"d","name":"e","parentFileId":"f"},
+        7, {"type":"link","fileId":"x"}, {"type":"Folder","fileId":"d","name":"e","parentFileId":"f"},
         {"type":"file","fileId":5,"size":1e300,"thumbnailUrls":[{"style":"Big","url":"b"}]}]}})");
     CloudContentReqBase request;
     request.catalogID = "c";

@@ -195,3 +195,13 @@ TEST(Directory, ListsFilesAndFoldersAndLinksOnlyWhenAsked) {
     for (const DirectoryEntry& entry : entries) EXPECT_EQ(entry.isFolder, !entry.name.endsWith(".txt"));
     EXPECT_FALSE(listDirectory(dir.filePath("missing"), entries));
 }
+
+TEST(Directory, TellsTheWholeNameAlsoOfOneThatBeginsWithAnInvisibleMark) {
+    QTemporaryDir dir;
+    const QString name = QString(QChar::ByteOrderMark) + QString::fromUtf8("ä.txt");
+    writeFile(dir.filePath(name), "x");
+    std::vector<DirectoryEntry> entries;
+    ASSERT_TRUE(listDirectory(dir.path(), entries));
+    ASSERT_EQ(entries.size(), 1u);
+    EXPECT_EQ(entries[0].name, name);
+}

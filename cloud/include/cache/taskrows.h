@@ -27,10 +27,10 @@ public:
     // When the host calls CloudDiskDb::excTask. One deferred write for many; a field that is due already isn't
     // queued again.
     void later(const QVector<Due>& due);
-    bool now(const QVector<Due>& due);  // on this thread; later, what finds no room: false
-    // What has been noted of these tasks is written when it returns; what a flush has written meanwhile isn't written
-    // again. Tasks of several threads share a transaction: those that come while one is being written are all in the
-    // next one. Not within a transaction, which could take that back.
+    bool now(const QVector<Due>& due);  // on this thread; later, what is refused and all behind it: false
+    // What has been noted of these tasks is written when it returns, unless it is refused, as in now(); what a flush has
+    // written meanwhile isn't written again. Tasks of several threads share a transaction: those that come while one is
+    // being written are all in the next one. Not within a transaction, which could take that back.
     void nowNoted(const QVector<CloudFileBasePtr>& tasks);
     // The two halves of later(): the task book notes in a step what is due, which calls nothing, and has it queued
     // when the step has ended.
@@ -48,7 +48,8 @@ public:
     // For what a person has asked for: as soon as he hears that it is accepted, not even a loss of power takes it back.
     QVector<CloudFileBasePtr> addForGood(const QVector<CloudFileBasePtr>& tasks);
     void removeLater(const QVector<QString>& lsids);  // and not before whoever works on a task has let go
-    void removeNow(const QVector<int>& ids);
+    // Later, what is refused and all behind it: false, which whoever goes on with the same list hands back.
+    bool removeNow(const QVector<int>& ids, bool areGone = true);
     bool flush();  // runs what is due or queued and returns when it is done; false: something couldn't be written
     bool isBehind() const { return m_isBehind; }  // that was so the last time
 
@@ -72,5 +73,9 @@ private:
     int m_writes = 0;               // queued for it
     QVector<const Write*> m_begun;  // have taken their rows; those that found no room run again
     std::atomic<bool> m_isBehind{false};
-    Together<QVector<CloudFileBasePtr>> m_together;  // what several threads want written now
+    struct Noted {
+        QVector<CloudFileBasePtr> tasks;
+        bool& areStored;
+    };
+    Together<Noted> m_together;  // what several threads want written now
 };

@@ -143,6 +143,7 @@ void CloudCache::refreshModifyCache() {
         if (due.changes.isEmpty() && due.deletions.isEmpty()) return;
         State::AllDue failed;
         DbTransaction transaction(treeStore());
+        if (!transaction.hasBegun()) return m_state->returnDue(due);  // each row would wait for another process anew
         for (const State::Due& change : due.changes)
             if (!treeStore().store(*change.node, change.fields)) failed.changes[change.node->id] = change;
         if (!treeStore().del(due.deletions)) failed.deletions = due.deletions;
@@ -232,7 +233,8 @@ bool CloudCache::move(const QVector<int>& ids, int newParentId) {
     DbTransaction transaction(treeStore());
     const QList<NodePtr> nodes = at(ids);
     relink(nodes, newParentId);
-    for (const NodePtr& node : nodes) write(node, {CloudDb::pid});
+    if (transaction.hasBegun())  // else each row would wait for another process anew
+        for (const NodePtr& node : nodes) write(node, {CloudDb::pid});
     if (!transaction.commit())
         for (const NodePtr& node : nodes) m_state->addDue(node, {CloudDb::pid});
     return true;

@@ -212,12 +212,12 @@ void TaskRows::later(const QVector<Due>& due) {
     deliver();
 }
 
+// The first refusal counts for all that is left: another process may hold the database, and each part would wait for it anew.
 bool TaskRows::now(const QVector<Due>& due) {
     bool areStored = true;
     inParts(due, [&](const QVector<Due>& rows) {
-        if (store(rows)) return;
-        areStored = false;
-        later(rows);
+        areStored = areStored && store(rows);
+        if (!areStored) later(rows);
     });
     return areStored;
 }
@@ -225,20 +225,31 @@ bool TaskRows::now(const QVector<Due>& due) {
 void TaskRows::nowNoted(const QVector<CloudFileBasePtr>& tasks) {
     // Under the lock of the file, so that whoever flushes either finds them noted or waits until they are written.
     const auto write = [this](const QVector<CloudFileBasePtr>& noted) {
-        inParts(noted, [this](const QVector<CloudFileBasePtr>& part) {
+        bool areStored = true;
+        inParts(noted, [&](const QVector<CloudFileBasePtr>& part) {
+            if (!areStored) return;  // it stays noted, and the write that is queued for the others takes it along
             const auto lock = CloudDiskDb::instance()->hold();
             const QVector<Due> rows = takeNoted(part);
-            if (!rows.isEmpty() && !store(rows)) later(rows);
+            areStored = rows.isEmpty() || store(rows);
+            if (!areStored) later(rows);
         });
+        return areStored;
     };
-    if (CloudDiskDb::instance()->isHeldHere()) return write(tasks);  // others may be waiting for this thread
-    const auto writeAll = [&write](const std::vector<QVector<CloudFileBasePtr>>& all) {
+    if (CloudDiskDb::instance()->isHeldHere()) {  // others may be waiting for this thread
+        write(tasks);
+        return;
+    }
+    const auto writeAll = [&write](const std::vector<Noted>& all) {
         QVector<CloudFileBasePtr> ofAll;
-        for (const QVector<CloudFileBasePtr>& each : all) ofAll += each;
-        write(ofAll);
+        for (const Noted& each : all) ofAll += each.tasks;
+        const bool areStored = write(ofAll);
+        for (const Noted& each : all) each.areStored = areStored;
     };
     // Who comes with a single task doesn't wait for the end of a long list.
-    inParts(tasks, [&](const QVector<CloudFileBasePtr>& part) { m_together.add(part, writeAll); });
+    bool areStored = true;
+    inParts(tasks, [&](const QVector<CloudFileBasePtr>& part) {
+        if (areStored) m_together.add({part, areStored}, writeAll);
+    });
 }
 
 void TaskRows::addLater(const QVector<CloudFileBasePtr>& all) {
@@ -294,14 +305,15 @@ void TaskRows::removeLater(const QVector<QString>& all) {
         });
 }
 
-void TaskRows::removeNow(const QVector<int>& ids) {
+bool TaskRows::removeNow(const QVector<int>& ids, bool areGone) {
     const auto remove = [this](int id) { return m_store.removeRow(id); };
-    inParts(ids, [remove](const QVector<int>& rows) {
-        const bool areGone =
-            rows.size() == 1 ? remove(rows.first()) : writeEach(*CloudDiskDb::instance(), rows, remove);
+    inParts(ids, [&](const QVector<int>& rows) {
+        if (areGone)
+            areGone = rows.size() == 1 ? remove(rows.first()) : writeEach(*CloudDiskDb::instance(), rows, remove);
         if (!areGone)
             CloudDiskDb::instance()->addTask([rows, remove] { std::for_each(rows.begin(), rows.end(), remove); });
     });
+    return areGone;
 }
 
 bool TaskRows::flush() {

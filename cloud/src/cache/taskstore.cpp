@@ -64,6 +64,7 @@ QSharedPointer<CloudFolder> TaskStore::getCloudFolderById(int id) const { return
 
 void TaskStore::removeAll(const TaskBook::Keys& lsids) {
     QVector<int> folders;  // their rows go last: after a kill in the middle nothing is left that no list shows
+    bool areGone = true;
     inParts(lsids, [&](const QVector<QString>& part) {
         QVector<int> idle;
         QVector<QString> known, others;  // without a row yet, or in work
@@ -77,11 +78,11 @@ void TaskStore::removeAll(const TaskBook::Keys& lsids) {
                 others.append(lsid);
         }
         m_book.remove(known);
-        m_rows.removeNow(idle);
+        areGone = m_rows.removeNow(idle, areGone);
         m_rows.removeLater(others);
     });
     std::reverse(folders.begin(), folders.end());
-    m_rows.removeNow(folders);
+    m_rows.removeNow(folders, areGone);
 }
 
 void TaskStore::addDelRecord(const QVector<int>& ids) {

@@ -31,8 +31,9 @@ qint64 readPartUrls(const QJsonObject& data, CloudNetUploadPDSResponse& response
 qint64 readUploadedParts(const QJsonObject& data, QVector<SliceUploadInfo>& parts);  // added to parts
 qint64 readDownload(const QJsonObject& data, bool ofRevision, CloudNetDownloadPDSResponse& response);
 
-// Whether a name exists. Nothing is written unless the answer says so; the pointers may be null.
-qint64 readExistence(const QJsonObject& data, bool& exists, QString* fileType, QString* fileId);
+// Whether a name exists, by a whole answer. Data that doesn't say so means no; without any nothing is known, and nothing
+// written. The pointers may be null.
+qint64 readExistence(const QJsonObject& answer, bool& exists, QString* fileType, QString* fileId);
 
 // Refused names and sizes get codes of their own, and the host hears the service's words.
 qint64 translateRefusedUpload(const Reply& reply, qint64 code);

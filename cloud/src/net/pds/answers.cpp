@@ -69,11 +69,12 @@ QSharedPointer<CloudFile> readFile(const QJsonObject& item) {
 
 qint64 readPage(const QJsonObject& data, QVector<CloudFileBasePtr>& nodes, QString& next) {
     const QJsonValue items = data["items"];
-    if (!items.isArray() && !items.isUndefined()) return net::Failed;
+    if (!items.isArray() && !items.isUndefined() && !items.isNull()) return net::Failed;
     for (const QJsonValue& value : items.toArray()) {
         const QJsonObject item = value.toObject();
-        if (item["type"].toString() == "folder") nodes.append(readFolder(item));
-        if (item["type"].toString() == "file") nodes.append(readFile(item));
+        const QString type = item["type"].toString().toLower();
+        if (type == "folder") nodes.append(readFolder(item));
+        if (type == "file") nodes.append(readFile(item));
     }
     next = data["nextPageCursor"].toString();
     return net::Success;
@@ -187,9 +188,11 @@ qint64 readDownload(const QJsonObject& data, bool ofRevision, CloudNetDownloadPD
     return net::Success;
 }
 
-qint64 readExistence(const QJsonObject& data, bool& exists, QString* fileType, QString* fileId) {
-    if (!data["exist"].isBool()) return net::Failed;
-    exists = data["exist"].toBool();
+qint64 readExistence(const QJsonObject& answer, bool& exists, QString* fileType, QString* fileId) {
+    const QJsonObject data = answer["data"].toObject();
+    const QJsonValue exist = data["exist"];
+    if (!answer["data"].isObject() || !(exist.isBool() || exist.isUndefined())) return net::Failed;
+    exists = exist.toBool();
     if (fileType) *fileType = data["fileType"].toString();
     if (fileId) *fileId = data["fileId"].toString();
     return net::Success;

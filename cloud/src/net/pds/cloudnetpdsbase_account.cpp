@@ -48,8 +48,7 @@ const Request CheckExists = Request("syncCheckExits", "/file/checkExists")
                                 .headers(HeaderSet::None)
                                 .login(Login::Anyone)
                                 .attempts(pds::Tries, pds::PauseMs)
-                                .numericCode()
-                                .needsData();
+                                .numericCode();
 
 }  // namespace
 
@@ -157,6 +156,6 @@ qint64 syncCheckExits(const QString& account, const QString& token, QString pare
         .with("Authorization", GuestClient::basicAuthorisation(account, token))
         .with("x-yun-module-type", "102");
     return GuestClient(account).send(CheckExists, call.reading([&](const Reply& reply) {
-        return pds::readExistence(reply.data, exists, fileType, fileId);
+        return pds::readExistence(reply.json, exists, fileType, fileId);
     }));
 }

@@ -29,8 +29,7 @@ const Request CheckExists = Request("CloudPDSNet::checkExits", "/file/checkExist
                                 .login(Login::Anyone)
                                 .attempts(pds::Tries, pds::PauseMs)
                                 .giveUpOn(result::isLasting)
-                                .numericCode()
-                                .needsData();
+                                .numericCode();
 
 QString addressOf(const QJsonObject& item) {
     for (const char* key : {"cdnUrl", "downloadUrl", "url"}) {
@@ -143,6 +142,6 @@ qint64 CloudPDSNet::checkExits(QString parentFileId, QString fileName, const QSt
     Call call = inSafeBox(Call(QJsonObject{{"parentFileId", parentFileId}, {"fileName", fileName}}));
     if (!host.isEmpty()) call.to(host);
     return send(CheckExists, call.reading([&](const Reply& reply) {
-        return pds::readExistence(reply.data, exist, fileType, fileId);
+        return pds::readExistence(reply.json, exist, fileType, fileId);
     }));
 }

@@ -84,15 +84,18 @@ qint64 PdsDriveNet::batchGetDownloadUrl(const CloudContentReqBase& request, File
                      {"imageThumbnailStyleList", QJsonArray{"Small", "Middle", "Big", "Large"}}};
     FileList page;
     QString next = request.range.pageCursor();
+    bool hasItems = false;  // also some that are neither files nor folders
     // What has been deleted meanwhile may leave a page empty although others follow.
     for (int empty = 0; empty < MostEmptyPages && page.isEmpty(); ++empty) {
         const QString cursor = next;
         if (!cursor.isEmpty()) body["pageInfo"] = QJsonObject{{"pageSize", PageSize}, {"pageCursor", cursor}};
         const qint64 code =
             send(Listing, inSafeBox(Call(body), request.businessType == SafeBoxSpace).reading([&](const Reply& reply) {
+                hasItems = !reply.data["items"].toArray().isEmpty();
                 return pds::readPage(reply.data, page, next);
             }));
         if (code != net::Success) return code;
+        if (next == cursor && !hasItems) next.clear();  // so an empty page may say that it is the last
         if (next.isEmpty()) break;
         if (next == cursor) return net::Failed;  // the same page for ever
     }

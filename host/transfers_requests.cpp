@@ -174,6 +174,11 @@ static QString knownTarget(const QVector<RemoteDrive::Item>& items, const QStrin
     return left ? targetOf(left) : folder;
 }
 
+// The next memory card has a folder of the same name, which gets a task of its own.
+static bool isOfWhatIsThere(const Task& task, const QFileInfo& local) {
+    return RemoteDrive::isFolder(task) == local.isDir() && !(local.isDir() && same::hasOtherFolder(*task));
+}
+
 void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const RemoteDrive::Item& folder) {
     askedDrive = &drive;
     const bool isClassic = drive.keeper() == TaskKeeper::Classic;
@@ -189,7 +194,8 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
         notes.ask(tasklist::Uploads, local.filePath());
         const Task left = tasks::findUnfinished([&](const Task& task) {
             return tasklist::kindOf(task) == tasklist::Uploads && task->getlocalPath() == local.filePath() &&
-                   task->getpsid() == folder->getsid() && !isClassic && isOf(drive, task);
+                   task->getpsid() == folder->getsid() && !isClassic && isOf(drive, task) &&
+                   isOfWhatIsThere(task, local);
         });
         if (left)
             known << left;

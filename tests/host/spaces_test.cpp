@@ -281,6 +281,15 @@ TEST_P(HostRefused, WhatIsGoneIsNamedAndThenNoLongerMissed) {
     inSpace({"tasks"});
 }
 
+// Such as that of the next memory card.
+TEST_P(HostRefused, AnotherFolderOfItsNameHasToArriveItself) {
+    rename("tree", "former");
+    write("tree/other: 3", "3");
+    inSpace({"put", "tree"}, Failure::General, "other: 3");
+    rename("tree/other: 3", "tree/3");
+    inSpace({"put", "tree"});
+}
+
 // It isn't sent again, and who removes the tree after "put" would lose it. The classic API sends all anew.
 TEST_P(HostRefused, WhatWasDeletedInTheCloudSinceItArrivedIsNamed) {
     for (const char* name : {"tree/deleted", "tree/folder/file", "tree/gone", "tree/again"}) write(name, name);

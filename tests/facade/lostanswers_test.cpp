@@ -736,6 +736,33 @@ TEST_P(Renewals, GoWholeToThePlaceThatIsNamed) {
     for (const auto& [name, content] : localTree(path("here"))) EXPECT_EQ(there[name], content) << name;
 }
 
+// For longer than a scan waits for it. What is on its way goes on, and what is new comes once somebody knows where to.
+TEST_P(Renewals, GoOnWhileNobodyTellsWhereTheirFolderIs) {
+    put("here/up/large", QByteArray(700000, 'l'));
+    std::atomic<bool> hasBegun{false}, mayGoOn{false};
+    service.before({"/upload/"}, [&] {
+        hasBegun = true;
+        eventually([&] { return bool(mayGoOn); });
+    });
+    ASSERT_EQ(upload("here/up"), 0);
+    ASSERT_TRUE(eventually([&] { return bool(hasBegun); }));
+    space.move("up", "archive");
+    for (const char* name : {"1", "2", "sub/3"}) put(QString("here/up/") + name, name);
+    const QStringList looks{"/file/checkExists", "ContentList"};
+    for (const QString& look : looks) service.fail(503, {look, {}, 1, Requests::Always});
+    service.forgetRequests();
+    ASSERT_EQ(upload("here/up"), 0);
+    EXPECT_TRUE(eventually([&] { return isHeld() || service.requests(looks[0]) + service.requests(looks[1]) > 50; }));
+    EXPECT_FALSE(isHeld());
+    service.clearFaults();
+    mayGoOn = true;
+    EXPECT_TRUE(eventually([&] { return isQuiet(); }));
+    EXPECT_FALSE(isHeld());
+    FileTree there = space.tree();
+    for (const auto& [name, content] : localTree(path("here"))) EXPECT_EQ(there[name], content) << name;
+    for (const char* name : {"1", "2", "sub"}) EXPECT_FALSE(space.has(QString("archive/up/") + name)) << name;
+}
+
 // Nobody has asked for it again since, and the service has forgotten what was begun.
 TEST_P(Renewals, FollowTheirFolderWhileTheyMerelyGoOn) {
     if (GetParam() == Road::SafeBox) GTEST_SKIP() << "it is closed after a logout";

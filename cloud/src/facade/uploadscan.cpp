@@ -222,16 +222,16 @@ static qint64 missMovedDirs(const FilePtr& root, const TaskScan& scan) {
     }
 }
 
-// While anything goes up, the service isn't away for good. So all that is on its way in the folder goes on, and the next scan
-// asks again. Nothing new is taken in before that: it would go to wherever somebody has put the folder.
-static bool mayTellLater(qint64 code) {
-    return !task::isOfLogin(code) && !cache().book().inWork(Direction::Up).isEmpty();
+// Nobody may tell where the folder is. While anything goes up, the service isn't away: then what is on its way in the folder goes
+// on, and what is new follows it, also if somebody has moved it. A file that would replace something there asks once more.
+static bool endsScan(qint64 code) {
+    return task::isOfLogin(code) || (code != task::Ok && cache().book().inWork(Direction::Up).isEmpty());
 }
 
 qint64 scanUpload(const ScanRules& rules, const FilePtr& root, const FilePtr& folder, const upload::Origin& origin,
                   const TaskScanPtr& scan) {
     if (same::hasOtherFolder(*root)) return task::LocalFileMissing;
     if (scan && root == folder && &rules.tasks == &cache())  // the mounted drive replaces nothing
-        if (const qint64 code = missMovedDirs(root, *scan)) return mayTellLater(code) ? task::ScanBrokenOff : code;
+        if (const qint64 code = missMovedDirs(root, *scan); endsScan(code)) return code;
     return UploadScan(rules, root, origin, scan).run(folder);
 }

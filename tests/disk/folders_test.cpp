@@ -84,6 +84,29 @@ TEST_F(FoldersTest, OneInARowOfAnOlderVersionIsKnownOnceAFileInItGoesUp) {
     EXPECT_TRUE(same::isFolderKnown(*cache().at(deep->getlsid())));
 }
 
+// The machine sleeps between two tries. Whose folder has the name by then?
+TEST_F(FoldersTest, OneThatIsMadeAfterASleepIsKnown) {
+    constexpr int Slept = 3 * 3600;
+    for (const bool isOurs : {true, false}) {
+        const QString name = isOurs ? "ours" : "theirs";
+        SCOPED_TRACE(name.toStdString());
+        QDir(dir.path()).mkpath(name);
+        service.setClock(0);
+        service.fail(503, {"/file/create"});
+        service.before({"/file/create", {}, 2}, [&] {
+            service.setClock(Slept);
+            if (isOurs) return;
+            service.drive().makeFolder(name);
+            service.drive().makeOlder(name, 60);
+        });
+        service.loseAnswer({"/file/create", {}, 2});
+        const CloudFileBasePtr folder = addFolder(name, {});
+        EXPECT_EQ(folder->getsid(), service.drive().id(isOurs ? name : name + "(1)"));
+        service.clearFaults();
+    }
+    EXPECT_EQ(service.tree().size(), 6u);
+}
+
 // The request went out, and then the process was killed.
 TEST_F(FoldersTest, OneThatWasMadeUnheardIsFoundAgain) {
     QDir(dir.path()).mkpath("second");

@@ -767,6 +767,34 @@ TEST_P(Renewals, GoWholeToThePlaceThatIsNamed) {
     for (const auto& [name, content] : localTree(path("here"))) EXPECT_EQ(there[name], content) << name;
 }
 
+// However long that lasts. Only what would replace something there waits for a person.
+TEST_P(Renewals, GoOnWhileNobodyTellsWhereTheirFolderIs) {
+    put("up/what?", "text");
+    put("up/edited", "old");
+    ASSERT_EQ(upload("up"), 0);
+    ASSERT_TRUE(eventually([&] { return hasEnded("what?") && count(path("up/edited")); }));
+    put("up/large", QByteArray(700000, 'l'));
+    std::atomic<bool> hasBegun{false}, mayGoOn{false};
+    service.before({"/upload/"}, [&] {
+        hasBegun = true;
+        eventually([&] { return bool(mayGoOn); });
+    });
+    ASSERT_EQ(upload("up"), 0);
+    ASSERT_TRUE(eventually([&] { return bool(hasBegun); }));
+    space.move("up", "archive");
+    for (const char* name : {"up/edited", "up/new", "up/sub/new"}) put(name, name);
+    for (const char* look : {"/file/checkExists", "ContentList"}) service.fail(503, {look, {}, 1, Requests::Always});
+    ASSERT_EQ(upload("up"), 0);
+    EXPECT_TRUE(eventually([&] { return count(path("up/new")) && count(path("up/sub/new")); }));
+    mayGoOn = true;
+    const auto hasFailed = [](const auto& task) { return task->getname() == "edited" && task->error != 0; };
+    EXPECT_TRUE(eventually([&] {
+        const auto all = tasks().book().all();
+        return count(path("up/large")) && std::any_of(all.begin(), all.end(), hasFailed);
+    }));
+    EXPECT_EQ(space.read("archive/up/edited"), "old");
+}
+
 // Nobody has asked for it again since, and the service has forgotten what was begun.
 TEST_P(Renewals, FollowTheirFolderWhileTheyMerelyGoOn) {
     if (GetParam() == Road::SafeBox) GTEST_SKIP() << "it is closed after a logout";

@@ -1,5 +1,6 @@
 #include "disk/foldercreation.h"
 
+#include <QElapsedTimer>
 #include <QSet>
 #include <condition_variable>
 #include <mutex>
@@ -62,6 +63,7 @@ public:
             if (m_isStopped()) return task::StopRequested;  // whoever has the task by now makes it
             if (!noteRequest()) return task::DiskFull;      // the next start would make a second one
             if (m_isStopped()) return task::StopRequested;  // a logout may have kept the note out of the table
+            m_sinceRequest.start();
             bool isThere = false;
             const qint64 code = create(sid, isThere);
             if (!m_isNameFree || code == task::ParentMissing) return code;
@@ -69,7 +71,7 @@ public:
             if (isUnclear && (ask(isThere, &sid) != task::Ok || !isThere)) return code;
             if (!isThere) return task::Ok;
             if (m_isRepaired && !sid.isEmpty() && !isOfOtherUpload(m_store, sid, *m_folder)) return task::Ok;
-            if (const qint64 unknown = findMade(sid); unknown != task::Ok || !sid.isEmpty()) return unknown;
+            if (const qint64 unknown = findJustMade(sid); unknown != task::Ok || !sid.isEmpty()) return unknown;
             m_isNameChosen = false;  // a file has it, or somebody else: the next free one will do
         }
     }
@@ -118,6 +120,17 @@ private:
         };
         return findOutcome(m_store, m_folder, {}, search, m_isStopped, sid);
     }
+    // The machine may have slept between two tries of the request. What the later one has made is hours younger than the note
+    // of the first, but no older than the time since then that the machine was awake, which is all that the timer counts.
+    qint64 findJustMade(QString& sid) {
+        const qint64 code = findMade(sid);
+        const bool isLongAgo = m_folder->askedAt == 0;
+        if (code != task::Ok || !sid.isEmpty() || !isLongAgo) return code;
+        setAskedAt(ServiceClock::instance().now() - m_sinceRequest.elapsed() / 1000 - 1);
+        const qint64 unknown = findMade(sid);
+        if (unknown == task::Ok && sid.isEmpty()) setAskedAt(0);  // the next one is the first
+        return unknown;
+    }
     qint64 create(QString& sid, bool& wasThere) {
         CloudNetUploadPDSResponse response;
         const qint64 code = m_client->createCatalog(m_request, response, m_isNameFree);
@@ -141,6 +154,7 @@ private:
     std::optional<NameInWork> m_other;  // beside the folder's own name
     CloudNetUploadRequestPDSParam m_request;
     int m_name = OwnName;
+    QElapsedTimer m_sinceRequest;
     const bool m_isRepaired;
     bool m_isNameChosen, m_isNameFree;
 };

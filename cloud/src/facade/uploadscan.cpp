@@ -207,7 +207,7 @@ qint64 scanUpload(const ScanRules& rules, const FilePtr& folder, const TaskScanP
                       scan);
 }
 
-// All that is on its way in the folder would wait for a person if this failed: so the service may be away for some seconds.
+// All that is to come in the folder waits for a person when this fails: so the service may be away for some seconds.
 // One that takes long to refuse isn't asked for minutes, as other folders wait for this thread.
 static qint64 missMovedDirs(const FilePtr& root, const TaskScan& scan) {
     constexpr int Rounds = 6, MostMs = 20000;
@@ -222,10 +222,16 @@ static qint64 missMovedDirs(const FilePtr& root, const TaskScan& scan) {
     }
 }
 
+// Nobody may tell where the folder is. While anything goes up, the service isn't away: then what is on its way in the folder goes
+// on, and what is new follows it, also if somebody has moved it. A file that would replace something there asks once more.
+static bool endsScan(qint64 code) {
+    return task::isOfLogin(code) || (code != task::Ok && cache().book().inWork(Direction::Up).isEmpty());
+}
+
 qint64 scanUpload(const ScanRules& rules, const FilePtr& root, const FilePtr& folder, const upload::Origin& origin,
                   const TaskScanPtr& scan) {
     if (same::hasOtherFolder(*root)) return task::LocalFileMissing;
     if (scan && root == folder && &rules.tasks == &cache())  // the mounted drive replaces nothing
-        if (const qint64 code = missMovedDirs(root, *scan)) return code;
+        if (const qint64 code = missMovedDirs(root, *scan); endsScan(code)) return code;
     return UploadScan(rules, root, origin, scan).run(folder);
 }

@@ -10,6 +10,7 @@
 #include "base/mapped.h"
 #include "cache/sameness.h"
 #include "cache/taskkeys.h"
+#include "cache/uploadrecord.h"
 #include "host/classictasks.h"
 #include "host/interruption.h"
 #include "host/terminal.h"
@@ -174,11 +175,6 @@ static QString knownTarget(const QVector<RemoteDrive::Item>& items, const QStrin
     return left ? targetOf(left) : folder;
 }
 
-// The next memory card has a folder of the same name, which gets a task of its own.
-static bool isOfWhatIsThere(const Task& task, const QFileInfo& local) {
-    return RemoteDrive::isFolder(task) == local.isDir() && !(local.isDir() && same::hasOtherFolder(*task));
-}
-
 void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const RemoteDrive::Item& folder) {
     askedDrive = &drive;
     const bool isClassic = drive.keeper() == TaskKeeper::Classic;
@@ -195,7 +191,7 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
         const Task left = tasks::findUnfinished([&](const Task& task) {
             return tasklist::kindOf(task) == tasklist::Uploads && task->getlocalPath() == local.filePath() &&
                    task->getpsid() == folder->getsid() && !isClassic && isOf(drive, task) &&
-                   isOfWhatIsThere(task, local);
+                   isOfWhatIsThere(*task);  // the next memory card's folder gets a task of its own
         });
         if (left)
             known << left;

@@ -583,4 +583,13 @@ TEST(TransferFaults, NoSecretReachesTheLog) {
     for (const QString& secret : kit.cloud.secretsHandedOut())
         EXPECT_FALSE(log.contains(secret)) << secret.toStdString();
 }
+
+TEST(IdleConnections, AreClosedWhenNobodyWantsThemForAWhile) {
+    TransferKit kit;
+    kit.cloud.put("a.bin", "text");
+    idleconnections::setKeepTime(std::chrono::milliseconds(1));
+    EXPECT_EQ(0, downloadWhole(kit.cloud.downloadAddress("a.bin"), kit.path("a")).code);
+    EXPECT_TRUE(eventually([] { return idleconnections::count() == 0; }));
+    idleconnections::setKeepTime(std::chrono::seconds(10));
+}
 }  // namespace

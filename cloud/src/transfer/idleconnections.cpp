@@ -1,7 +1,7 @@
 #include "idleconnections.h"
 
 #include <algorithm>
-#include <chrono>
+#include <atomic>
 #include <mutex>
 #include <vector>
 
@@ -12,7 +12,9 @@
 namespace idleconnections {
 namespace {
 using Clock = std::chrono::steady_clock;
-constexpr auto keepTime = std::chrono::milliseconds(KeepMs);
+
+// Most servers wait longer before they close on their side.
+std::atomic<std::chrono::milliseconds> keepTime{std::chrono::seconds(10)};
 
 struct Kept {
     std::unique_ptr<Connection> connection;
@@ -36,7 +38,7 @@ void sweep() {
     {
         std::lock_guard lock(store().mutex);
         auto& kept = store().kept;
-        const auto limit = Clock::now() - keepTime;
+        const auto limit = Clock::now() - keepTime.load();
         const auto firstFresh =
             std::find_if(kept.begin(), kept.end(), [&](const Kept& one) { return one.since > limit; });
         old.assign(std::make_move_iterator(kept.begin()), std::make_move_iterator(firstFresh));
@@ -94,6 +96,11 @@ void closeAll() {
     std::vector<Kept> all;
     std::lock_guard lock(store().mutex);
     all.swap(store().kept);
+}
+
+void setKeepTime(std::chrono::milliseconds time) {
+    keepTime = time;
+    sweepLater();
 }
 
 }  // namespace idleconnections

@@ -615,3 +615,17 @@ TEST_F(Group, AMemberWithoutTheRightOnlyLooks) {
     listing.catalogID = Root;
     EXPECT_EQ(classic()->getDisk(listing, nodes, nullptr), 0) << "the login is as it was";
 }
+
+// The members of a group hear of its files by posts alone.
+TEST_F(Group, AFileIsOnlyCreatedWithThePostThatItBelongsTo) {
+    CloudNetUploadRequestPDSParam file = upload(put("a.txt", "text"), service.groupId("Trip"));
+    file.groupId = file.folderID;
+    file.businessType = GroupSpace;
+    service.forgetRequests();
+    for (const char* post : {"", "post"}) {
+        file.dynamicId = post;
+        CloudNetUploadPDSResponse created;
+        EXPECT_EQ(pds()->getUploadFilePDSUrl(file, created) == 0, !file.dynamicId.isEmpty());
+    }
+    EXPECT_EQ(service.requests("file/create"), 1);
+}

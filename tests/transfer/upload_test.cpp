@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "exchanges.h"
+#include "slicedruns.h"
 
 namespace {
 class UploadOver : public testing::TestWithParam<Cloud::Scheme> {
@@ -67,5 +68,26 @@ TEST(Upload, LeavesTheCdnAtItsFirstFailure) {
         EXPECT_EQ(1, kit.cloud.requests());
         EXPECT_TRUE(kit.cloud.finishUpload(task.id, "a.bin"));
     }
+}
+
+TEST(Upload, ShowsHowMuchOfALargePartHasBeenSent) {
+    constexpr qint64 size = 64_MiB;  // more than the sockets take when nobody reads
+    TransferKit kit;
+    SliceTiming::set({5, 20, 1, 1});
+    Checkpoints checkpoints;
+    writeFile(kit.path("a"), {});
+    ASSERT_TRUE(QFile::resize(kit.path("a"), size));
+    const Cloud::Upload task = kit.cloud.newUpload(size);
+    kit.cloud.stallAfter(1_MiB);  // it can't end before it is stopped
+    std::atomic<qint64> sent{0};
+    const SlicedUpload upload{kit.path("a"),
+                              size,
+                              [&] { return task.addresses; },
+                              nullptr,
+                              [&] { return sent > 0; },
+                              [&](qint64 doneBytes) { sent = qMax<qint64>(sent, doneBytes); }};
+    EXPECT_EQ(TransferResult::StopRequested, upload.run(checkpoints));
+    EXPECT_GT(sent, 0);
+    EXPECT_LT(sent, size);
 }
 }  // namespace

@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "account/accountnetconfig.h"
+#include "account/mailaccount.h"
 #include "base/host/hooks.h"
 #include "disk/clouddiskmanager.h"
 #include "disk/taskfacts.h"
@@ -183,6 +184,14 @@ TEST_P(ClassicTransfersTest, NorWhatTheServiceHasYetToPutTogether) {
         service.clearFaults();
     }
     EXPECT_EQ(space().tree().size(), 2u);
+}
+
+// Rows and users are numbered apart.
+TEST_P(ClassicTransfersTest, AFileThatHasArrivedEndsThoughItsRowHasTheNumberOfAnotherUser) {
+    const auto task = uploadWithoutAnswer("a.txt");
+    MailAccount::remember(task->id, "13900005678");
+    startAgain(task);
+    EXPECT_EQ(upload(task), task::RapidUpload);
 }
 
 // All bytes are there, but the service still waits for the upload's end: there is no file yet.

@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "account/accountnetconfig.h"
+#include "account/mailaccount.h"
 #include "base/host/hooks.h"
 #include "disk/clouddiskmanager.h"
 #include "disk/taskfacts.h"
@@ -185,6 +186,14 @@ TEST_P(ClassicTransfersTest, NorWhatTheServiceHasYetToPutTogether) {
     EXPECT_EQ(space().tree().size(), 2u);
 }
 
+// Rows and users are numbered apart.
+TEST_P(ClassicTransfersTest, AFileThatHasArrivedEndsThoughItsRowHasTheNumberOfAnotherUser) {
+    const auto task = uploadWithoutAnswer("a.txt");
+    MailAccount::remember(task->id, "13900005678");
+    startAgain(task);
+    EXPECT_EQ(upload(task), task::RapidUpload);
+}
+
 // All bytes are there, but the service still waits for the upload's end: there is no file yet.
 TEST_P(ClassicTransfersTest, WhatTheServiceStillHasOpenIsNotDone) {
     const auto task = addShared(put("a.txt", "text"));
@@ -243,6 +252,28 @@ TEST_P(ClassicTransfersTest, AKnownContentWhoseAnswerGotLostIsThereOnce) {
     EXPECT_EQ(space().tree().size(), 4u);
     EXPECT_EQ(task->getsid(), space().id("b(1).txt"));
     cache().book().open(Gate::ClearDown);
+}
+
+// Nothing came of the first request. The next one is made long after it, and this process ends before anybody could look.
+TEST_P(ClassicTransfersTest, AKnownContentThatIsAskedForOnceMoreMuchLaterIsThereOnce) {
+    space().put("a.txt", "other");
+    service.put("elsewhere.txt", "text");
+    auto task = addShared(put("a.txt", "text"));
+    const QByteArray digest = QCryptographicHash::hash("text", QCryptographicHash::Md5).toHex();
+    keepFacts(cache(), task, {{CloudDiskDb::MD5, QString(digest)}, {CloudDiskDb::askedAt, 1}}, RowWrite::AtOnce);
+    service.loseAnswer({"UploadURL", {}, 1, 1});
+    service.fail(503, {"ContentList", {}, 2, Requests::Always});  // the first look is before the request
+    EXPECT_NE(upload(task), task::RapidUpload);
+    EXPECT_EQ(space().tree().size(), 2u);
+    service.clearFaults();
+    cache().clearAll();
+    cache().refreshAccount(User, Cloud::Account);
+    task = cache().at(task->getlsid());
+    ASSERT_TRUE(task);
+    startAgain(task);
+    EXPECT_EQ(upload(task), task::RapidUpload);
+    EXPECT_EQ(task->getsid(), space().id("a(1).txt"));
+    EXPECT_EQ(space().tree().size(), 2u);
 }
 
 // A kill after the end must not leave a finished file without its place at the service.

@@ -340,6 +340,27 @@ TEST_F(ClassicPages, ListAnAccountOnceUnlessItsListCantBeRead) {
     EXPECT_TRUE(eventually([&] { return tree().find(drive, "new", false) != Tree::NoNode; }));
 }
 
+TEST_F(ClassicPages, ListAFamilysFolderOnceUnlessSomebodyAsksForItAnew) {
+    Drive home = service.family("Home");
+    const auto folder = QSharedPointer<CloudFolder>::create();
+    folder->setname("Home");
+    folder->pid = account;
+    folder->businessType = FamilySpace;
+    folder->setbusinessRootSid(service.familyId("Home"));
+    folder->setsid(service.familyId("Home"));
+    ASSERT_EQ(tree().add(folder, true, false), 0);
+    facade->setCurrentDir(folder->id);
+    ASSERT_TRUE(eventually([&] { return facade->getDirStatus(folder->id) == 12; }));
+    service.fail(503, {"ContentList", {}, 1, Requests::Always});  // so that a list which is read shows in the status
+    facade->sync(-1, false);
+    EXPECT_EQ(facade->getDirStatus(folder->id), 12);
+
+    service.clearFaults();
+    home.put("new", "text");
+    facade->sync(-1, true);
+    EXPECT_TRUE(eventually([&] { return tree().find(folder->id, "new", false) != Tree::NoNode; }));
+}
+
 // Of a tree that an earlier process has left.
 TEST_F(ClassicPages, ListTheFolderThatAPersonOpensFirst) {
     service.put("folder/file", "text");

@@ -63,7 +63,9 @@ qint64 ClassicManager::findAgain(const CloudFile& file, QSharedPointer<CloudFile
 qint64 ClassicManager::listPlace(const CloudFile& file, const QString& sid, const QString& path, int kind,
                                  Files& nodes) {
     const auto folder = QSharedPointer<CloudFolder>::create();
-    folder->id = file.id.loadAcquire();  // whose account it is
+    // Whose account it is: the tree knows that by the node's id, the disk by the account's number.
+    folder->id = file.id.loadAcquire();
+    folder->accountId = file.accountId.loadAcquire();
     folder->operType = file.operType.loadAcquire();
     folder->businessType = file.businessType.loadAcquire();
     folder->setbusinessRootSid(file.getbusinessRootSid());
@@ -71,7 +73,7 @@ qint64 ClassicManager::listPlace(const CloudFile& file, const QString& sid, cons
     folder->setsid(sid);
     folder->netCatalogType = kind;
     if (!isSharedSpace(file.businessType)) return listFolder(folder, nodes);
-    const auto listPage = [this, account = accountOf(file.id)](H5fileListParam request, FileList& page, int& total) {
+    const auto listPage = [this, account = accountOf(folder)](H5fileListParam request, FileList& page, int& total) {
         QString unused;
         request.account = account;
         return ClassicManager::listPage(request, page, total, unused);

@@ -178,12 +178,13 @@ qint64 ClassicUpload::ask(CloudNetUploadResponse& response) {
     request.mayAsk = [&](const CloudNetUploadResponse& offer, bool isUnheard) {
         if (isStopped()) return false;
         const bool isSame = m_file->getMD5().compare(offer.fileDigest, Qt::CaseInsensitive) == 0;
-        if (!isSame) keepOffer(offer.fileDigest);
-        if (isStopped()) return false;  // a logout may have kept that out of the table
         const bool mayBeThere = isUnheard || (wasOffered && isSame);
         wasOffered = false;
         if (mayBeThere) looked = findCopy(offer.fileDigest);
-        return looked == task::Ok && m_copy.isEmpty();
+        if (looked != task::Ok || !m_copy.isEmpty()) return false;
+        const bool isFirst = !isSame || m_file->askedAt == 0;  // findCopy() sets 0 when nothing came of an old request
+        if (isFirst) keepOffer(offer.fileDigest);
+        return !isStopped();  // a logout may have kept the offer out of the table
     };
     m_copy.clear();
     m_file->status2 = STAGE_HASHING;

@@ -143,7 +143,9 @@ qint64 CloudManager::refreshDirGroupOrFamily(const QSharedPointer<CloudFolder>& 
         listing.comeIn(isWhole, [&] { return merge(folder->id, nodes, isWhole ? before : QSet<int>()); });
     if (code != net::Success) return code;
     tree().modify(folder->id, CloudDb::totalRecord, total, true, true, false);
-    return isStored ? qint64(net::Success) : whyNotStored(folder->id);
+    if (!isStored) return whyNotStored(folder->id);
+    noteRefresh(folder->id);
+    return net::Success;
 }
 
 // A folder that files still go up to is made anew by them, or by whoever asks for it again. Meanwhile it has no id at the

@@ -415,7 +415,7 @@ TEST_F(HostFiles, ControlCWorksWhileTheServiceIsAskedForAFolder) {
     EXPECT_EQ(localTree(path("back")), service.mounted().tree());
 }
 
-TEST_F(HostFiles, NamesAreNothingElse) {
+TEST_F(HostFiles, NamesAreToldInOneLineAndEmptyOnesRefused) {
     service.put("tree/a", QByteArray("1"));
     service.drive().misname("tree/a", "a\nuploaded   b");
     EXPECT_EQ(host({"ls", "tree"}).output.count('\n'), 1);

@@ -256,7 +256,7 @@ TEST_P(HostRefused, WhatWasStoppedIsMissingUntilItIsClearedOrPutAgain) {
     inSpace({"tasks"});
 }
 
-TEST_P(HostRefused, UnderAnotherNameItGoesIntoTheSameFolder) {
+TEST_P(HostRefused, AFileWithANewNameGoesIntoTheSameFolder) {
     rename("tree/below/bad: 2", "tree/2");
     inSpace({"put", "tree"});
     inSpace({"tasks"});

@@ -95,7 +95,7 @@ PEER(Stranger) {
     pause();
 }
 
-TEST(Loopback, OtherUsersAreNot) {
+TEST(Loopback, ProcessesOfOtherUsersAreNotTrusted) {
     if (geteuid() != 0) GTEST_SKIP() << "only root can play another user";
     const Socket server = Socket::listening();
     Peer peer("Stranger", QString::number(server.port()));

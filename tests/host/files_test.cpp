@@ -373,7 +373,7 @@ TEST_F(HostFiles, WhatWasTouchedHereAndDeletedInTheCloudIsNamedAlsoAfterAKill) {
     QProcess process;
     service.before({"/file/checkExists"}, [&] { kill(pid_t(process.processId()), SIGKILL); });
     start(process, {"put", "tree"}, config);
-    EXPECT_EQ(finish(process).code, -1);
+    EXPECT_EQ(finish(process).code, -SIGKILL);
     const Outcome outcome = host({"put", "tree"});
     EXPECT_EQ(outcome.code, Failure::General);
     EXPECT_TRUE(outcome.problems.contains("missing    " + path("tree/7"))) << outcome.problems.toStdString();

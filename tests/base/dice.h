@@ -1,5 +1,5 @@
 #pragma once
-// Random numbers that a test can have again: a failure shows its seed, and TEST_SEED in the environment sets it.
+// Random numbers that a test can have again: a failure shows their seed, and TEST_SEED in the environment sets it.
 #include <gtest/gtest.h>
 
 #include <cstdlib>
@@ -8,15 +8,15 @@
 
 class Dice : public std::mt19937 {
 public:
-    Dice() : Dice(chosenSeed()) {}
+    explicit Dice(unsigned usualSeed = std::random_device()()) : Dice(std::getenv("TEST_SEED"), usualSeed) {}
 
 private:
-    explicit Dice(unsigned seed)
-        : std::mt19937(seed), m_trace(__FILE__, __LINE__, "TEST_SEED=" + std::to_string(seed)) {}
-    static unsigned chosenSeed() {
-        const char* const given = std::getenv("TEST_SEED");
-        return given ? unsigned(std::strtoul(given, nullptr, 10)) : std::random_device()();
+    Dice(const char* given, unsigned usualSeed)
+        : m_seed(given ? unsigned(std::strtoul(given, nullptr, 10)) : usualSeed),
+          m_trace(__FILE__, __LINE__, "TEST_SEED=" + std::to_string(m_seed)) {
+        seed(m_seed);
     }
 
+    const unsigned m_seed;
     const testing::ScopedTrace m_trace;  // for failures on the thread that has made the dice
 };

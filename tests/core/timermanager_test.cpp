@@ -119,7 +119,7 @@ TEST(TimerManager, BeginsWhenTheSystemHasAThreadAgain) {
     EXPECT_LE(refusedThreads, 0) << "none was refused";
 }
 
-TEST(ThreadRetries, ThreadsThatAreNoPoolsComeThenToo) {
+TEST(ThreadRetries, StartThreadsThatBelongToNoPool) {
     refusedThreads = 3;
     std::atomic<bool> hasRun{false};
     startThread([&hasRun] { hasRun = true; }).join();

@@ -1,13 +1,13 @@
 // Several processes and one file. One that is killed while it writes leaves what it had committed, and
 // nothing by halves.
 #include <QProcess>
-#include <QRandomGenerator>
 #include <QThread>
 #include <array>
 #include <csignal>
 #include <cstdio>
 
 #include "stores.h"
+#include "tests/base/dice.h"
 #include "tests/platform/peer.h"
 
 namespace {
@@ -121,11 +121,12 @@ TEST_F(Crash, AKilledWriterLosesNothingThatWasWritten) {
     }
     close();
 
+    Dice dice;
     int reached = 0;
     for (int kill = 0; kill < kills; ++kill) {
         // One of two ends itself inside a batch, the others are ended at any moment.
         const bool endsItself = kill % 2 == 0;
-        const int anywhereInABatch = 3 * tasksInAGroup + QRandomGenerator::global()->bounded(tasksInAGroup);
+        const int anywhereInABatch = 3 * tasksInAGroup + int(dice() % tasksInAGroup);
         QProcess writer;
         start(writer, "WritesUntilItIsKilled", endsItself ? anywhereInABatch : 0);
         // From its first report on, any moment is as good as another.
@@ -135,10 +136,11 @@ TEST_F(Crash, AKilledWriterLosesNothingThatWasWritten) {
             reports += writer.readAll();
         }
         if (!endsItself) {
-            QThread::usleep(QRandomGenerator::global()->bounded(30'000));
+            QThread::usleep(dice() % 30'000);
             writer.kill();
         }
         ASSERT_TRUE(writer.waitForFinished(30'000));
+        EXPECT_TRUE(wasKilled(writer));
         reports += writer.readAll();
         reached = reports.split('\n').at(reports.count('\n') - 1).toInt();
 

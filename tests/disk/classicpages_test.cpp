@@ -123,7 +123,7 @@ TEST_F(ClassicPagesTest, PagesHearWhatBecameOfTheirRequests) {
     EXPECT_TRUE(names(folder(FamilySpace, service.familyId("Home"))).contains("New"));
 }
 
-TEST_F(ClassicPagesTest, TheNextPersonsPageHearsNothingOfThem) {
+TEST_F(ClassicPagesTest, TheNextPersonsPageHearsNothingOfEarlierRequests) {
     static constexpr char Other[] = "13900005678";
     service.addAccount(Other, Cloud::Password);
     std::atomic<int> told{0};

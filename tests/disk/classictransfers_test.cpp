@@ -168,7 +168,7 @@ TEST_P(ClassicTransfersTest, WhatHasArrivedIsNotSentTwice) {
 }
 
 // Nor while the service is still at work on it, or says so although the file is there.
-TEST_P(ClassicTransfersTest, NorWhatTheServiceHasYetToPutTogether) {
+TEST_P(ClassicTransfersTest, WhatTheServiceHasYetToPutTogetherIsNotSentTwice) {
     for (const bool isListed : {false, true}) {
         const QString name = isListed ? "listed.txt" : "late.txt";
         SCOPED_TRACE(name.toStdString());
@@ -208,7 +208,7 @@ TEST_P(ClassicTransfersTest, WhatTheServiceStillHasOpenIsNotDone) {
 }
 
 // Or a gateway answers in the service's place, or the answer lacks what was asked for.
-TEST_P(ClassicTransfersTest, NorIsItThereTwiceWhenTheAnswerIsNonsense) {
+TEST_P(ClassicTransfersTest, AKnownContentWhoseAnswerIsNonsenseIsThereOnce) {
     const auto nonsense = {std::pair(504, "<html><body>Gateway Time-out</body></html>"),
                            {200, R"({"result":{"resultCode":"0"}})"}};
     for (const auto& [status, words] : nonsense) {

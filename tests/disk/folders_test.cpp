@@ -147,7 +147,7 @@ TEST_F(FoldersTest, NoneIsMadeWhileNobodyTellsWhetherItsNameIsFree) {
 }
 
 // That is no answer about the name.
-TEST_F(FoldersTest, NorWhenTheLoginEndsMeanwhile) {
+TEST_F(FoldersTest, AreMadeOnceThoughTheLoginEndsMeanwhile) {
     QDir(dir.path()).mkpath("second");
     service.endLogins();
     service.repeat({"/file/create", {}, 1, Requests::Always});
@@ -395,7 +395,7 @@ TEST_F(FoldersTest, AFolderWhoseRecordIsMissingIsRepairedForItsFiles) {
 }
 
 // An earlier upload had made it, whose tasks are done and cleared away. One that is made anew beside it gets a number.
-TEST_F(FoldersTest, ThatIsTheFormerOneIfThisIsRemembered) {
+TEST_F(FoldersTest, ARepairTakesTheFormerFolderIfItIsRemembered) {
     service.drive().makeOlder("up/in/deep", 60);
     cache().deleteCacheByPath(in);  // which is known all the same
     const auto former = QSharedPointer<CloudFolder>::create();
@@ -420,7 +420,7 @@ TEST_F(FoldersTest, ThatIsTheFormerOneIfThisIsRemembered) {
 }
 
 // Where a folder's id alone tells nobody where it is.
-TEST_F(FoldersTest, AndSoItIsInAFamily) {
+TEST_F(FoldersTest, ARepairTakesTheFormerFolderOfAFamily) {
     put("home/in/a.txt", "text");
     const auto make = [&](const QString& path, const QString& sid, const QString& above) {
         const auto folder = QSharedPointer<CloudFolder>::create();

@@ -129,7 +129,7 @@ TEST_F(UploadTest, AnUploadThatCannotGoOnBeginsAnew) {
     EXPECT_TRUE(service.tree().empty());
 }
 
-TEST_F(UploadTest, OneThatHasGrownSinceIsAskedForLikeAnyOther) {
+TEST_F(UploadTest, AFileThatHasGrownWhileItWaitedIsAskedForLikeAnyOther) {
     const auto task = addUpload(put("a.txt", "text"));
     writeFile(task->getlocalPath(), "longer text");
     service.refuse("1000001", {"/file/create", {}, 1, Requests::Always});  // for good
@@ -145,7 +145,7 @@ TEST_F(UploadTest, OneThatHasGrownSinceIsAskedForLikeAnyOther) {
 }
 
 // The service has the content already and has made the file by the time that its answer comes.
-TEST_F(UploadTest, AChangeAfterThatMakesNoSecondFile) {
+TEST_F(UploadTest, AChangeAfterTheServiceHasMadeTheFileMakesNoSecondOne) {
     service.put("there.txt", "known");
     service.slow(2000, {"/file/create"});
     const QString path = put("copy.txt", "known");
@@ -190,7 +190,7 @@ TEST_F(UploadTest, AChangeAfterALostAnswerMakesNoSecondFile) {
 }
 
 // The service sees by itself that it has made the file already, but not when that has got another name.
-TEST_F(UploadTest, NorDoesALostAnswerWhenTheNameIsTaken) {
+TEST_F(UploadTest, ALostAnswerMakesNoSecondFileWhenTheNameIsTaken) {
     service.put("there.txt", "known");
     enum Way { Lost, PageOfAGateway, LookedForInVain, InBatch };
     for (const Way way : {Lost, PageOfAGateway, LookedForInVain, InBatch}) {
@@ -219,7 +219,7 @@ TEST_F(UploadTest, NorDoesALostAnswerWhenTheNameIsTaken) {
 }
 
 // Another drive has tasks of its own, into which pages may write any space; the disk knows nothing of them.
-TEST_F(UploadTest, NorDoesATaskOfAnotherDrive) {
+TEST_F(UploadTest, ATaskOfAnotherDriveMakesNoSecondFile) {
     struct Drive : FlatStore {
         int spaceOf(const CloudFileBase&) const override { return PersonalPds; }
     } drive;
@@ -250,7 +250,7 @@ TEST_F(UploadTest, NorDoesATaskOfAnotherDrive) {
 }
 
 // It would replace the other one.
-TEST_F(UploadTest, NorDoesItTakeTheFileOfAnotherUpload) {
+TEST_F(UploadTest, AChangedFileReplacesNoneOfAnotherUpload) {
     service.put("there.txt", "known");
     const auto one = addUpload(put("one/a.txt", "known")), two = addUpload(put("two/a.txt", "known"));
     hearNothingOf("/file/create");
@@ -266,7 +266,7 @@ TEST_F(UploadTest, NorDoesItTakeTheFileOfAnotherUpload) {
 }
 
 // Somebody else has brought it there after ours was refused.
-TEST_F(UploadTest, NorAFileThatWasNeverMadeForIt) {
+TEST_F(UploadTest, AChangedFileReplacesNoneThatWasNotMadeForIt) {
     const auto task = addUpload(put("a.txt", "known"));
     service.refuse("1909019999", {"/file/create", {}, 1, Requests::Always});
     EXPECT_NE(upload(task), 0);
@@ -329,7 +329,7 @@ TEST_F(UploadTest, LostCompletionIsReportedAgainWithoutSendingAnything) {
 }
 
 // It has changed the file before this one asks again, and perhaps this one, too.
-TEST_F(UploadTest, AndTheOtherDevicesVersionStays) {
+TEST_F(UploadTest, AnotherDevicesVersionStaysAfterALostCompletion) {
     for (const auto& [size, isChanged] : {std::pair(qint64(100), false), {2 * Part, false}, {qint64(100), true}}) {
         SCOPED_TRACE(size);
         const QString name = isChanged ? "changed" : QString("completed%1").arg(size);

@@ -446,7 +446,7 @@ TEST_F(ChangesTest, WhatACopyLeavesOutIsNoSuccess) {
     EXPECT_FALSE(albums.has("to/more"));
 }
 
-TEST_F(ChangesTest, ANameIsGivenToWhatIsNamed) {
+TEST_F(ChangesTest, OnlyWhatARequestNamesGetsTheNewName) {
     struct Way {
         const char* name;
         qint64 (*ask)(H5RenameParam&);

@@ -64,11 +64,11 @@ TEST_F(DamagedDisk, IsNamedAsTheReasonAndNotThePersonsRights) {
     expectReasons(cache().book(), service.drive(), [this] { uploadAll({path("up/a")}); });
 }
 
-TEST_F(DamagedDisk, IsNamedForTheMountedDriveToo) {
+TEST_F(DamagedDisk, IsNamedAsTheReasonOnTheMountedDrive) {
     expectReasons(CloudMountCache::instance()->book(), service.mounted(), [this] { uploadToMounted(); });
 }
 
-TEST_F(DamagedDisk, IsNamedForAFolderThatWasFoundAndIsStillToBeMade) {
+TEST_F(DamagedDisk, IsNamedAsTheReasonForAFolderThatIsStillToBeMade) {
     isDiskDamaged = false;
     service.mounted();
     std::promise<void> isFound;
@@ -101,7 +101,7 @@ TEST_F(DamagedDisk, HoldsUpNothingThatGoesUpAlready) {
     EXPECT_EQ(service.read("a/torn/large").size(), 1 << 20);
 }
 
-TEST_F(DamagedDisk, IsNamedInTheClassicTreeToo) {
+TEST_F(DamagedDisk, IsNamedAsTheReasonInTheClassicTree) {
     MailAccount::remember(user(), Cloud::Account);
     ICloud::h5SetCurrentUserId(user());
     int account = user();
@@ -114,7 +114,7 @@ TEST_F(DamagedDisk, IsNamedInTheClassicTreeToo) {
 }
 
 // Pages have a word for missing rights, and none for this.
-TEST_F(DamagedDisk, IsNoMatterOfRightsForThePagesEither) {
+TEST_F(DamagedDisk, IsNoMatterOfRightsForThePages) {
     const auto isRefusalTold = [this] {
         const auto events = told();
         return std::any_of(events.begin(), events.end(),

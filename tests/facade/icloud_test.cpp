@@ -8,7 +8,6 @@
 #include <fstream>
 #include <future>
 #include <optional>
-#include <random>
 #include <thread>
 
 #include "account/mailaccount.h"
@@ -19,6 +18,7 @@
 #include "disk/cloudmanager.h"
 #include "facadetest.h"
 #include "net/netclient.h"
+#include "tests/base/dice.h"
 #include "tests/platform/fulldisk.h"
 #include "tests/platform/lockedfile.h"
 
@@ -1539,7 +1539,7 @@ TEST_F(ClassicFacade, WhatHappensToASmallFileThatHasNoPlaceYetHolds) {
 }
 
 TEST_F(ClassicFacade, SecondThoughtsAndTroubleLoseNothing) {
-    std::mt19937 dice(testing::UnitTest::GetInstance()->random_seed());
+    Dice dice(0);
     makeFolder(60);
     for (int i = 0; i < 4; i++) put(QString("up/a/large%1").arg(i), QByteArray(700'000, char('a' + i)));
     service.slow(3 << 20);

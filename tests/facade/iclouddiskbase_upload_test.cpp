@@ -82,7 +82,7 @@ TEST_F(UploadEntry, WhatCantBeReadIsToldAndStandsAsFailed) {
     EXPECT_TRUE(eventually([&] { return transfers.done().contains("missing"); }));
 }
 
-TEST_F(UploadEntry, ItsNumberIsKnownUntilItHasMadeItsTasks) {
+TEST_F(UploadEntry, ARequestsNumberIsKnownUntilItHasMadeItsTasks) {
     transfers.hold();
     bool isKnown = false;
     whenAResultComes = [&] { isKnown = cache().hasUploadTaskSeqNo(); };

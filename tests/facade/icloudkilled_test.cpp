@@ -93,7 +93,7 @@ protected:
         id = killed.processId();
         ASSERT_TRUE(killed.waitForFinished(60'000));
         service.clearFaults();
-        EXPECT_EQ(killed.exitStatus(), QProcess::CrashExit) << "there are fewer requests than " << request;
+        EXPECT_TRUE(wasKilled(killed)) << "there are fewer requests than " << request;
         start(next, {{"data", data}});
         ASSERT_TRUE(next.waitForFinished(60'000));
         EXPECT_EQ(next.exitCode(), 0);
@@ -129,7 +129,7 @@ TEST_F(KilledClassic, BringsEachFileOfALongFolderOnce) {
     QProcess killed, next;
     start(killed, order);
     ASSERT_TRUE(killed.waitForFinished(60'000));
-    EXPECT_EQ(killed.exitStatus(), QProcess::CrashExit);
+    EXPECT_TRUE(wasKilled(killed));
     start(next, {{"data", path("data")}, {"files", Files}});
     ASSERT_TRUE(next.waitForFinished(60'000));
     EXPECT_EQ(next.exitCode(), 0);

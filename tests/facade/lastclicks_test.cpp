@@ -122,11 +122,16 @@ TEST(HostThatEnds, DISABLED_RightAfterAClick) {
 
 class LastClicks : public ServiceTest {
 protected:
-    int run(QJsonObject order) {
+    static testing::AssertionResult run(const QJsonObject& order) {
         QProcess process;
-        process.setProcessChannelMode(QProcess::ForwardedChannels);
+        process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
         startPeer(process, "HostThatEnds.*", {{Order, QJsonDocument(order).toJson(QJsonDocument::Compact)}});
-        return process.waitForFinished(60'000) ? process.exitCode() : -1;
+        const bool hasEnded = process.waitForFinished(60'000);
+        const QByteArray output = process.readAllStandardOutput();
+        // Without a test to run the exit code would be 0, too.
+        if (hasEnded && process.exitCode() == 0 && output.contains("PASSED  ] 1 test"))
+            return testing::AssertionSuccess();
+        return testing::AssertionFailure() << output.toStdString();
     }
 };
 
@@ -145,8 +150,8 @@ TEST_F(LastClicks, ForAllHoldAtTheNextStart) {
             order["file"] = put(name + "/up", QByteArray(Size, content++));
             order["data"] = dir.filePath(name);
             order["sid"] = drive.id("down");
-            EXPECT_EQ(run(order), 0) << name.toStdString();
+            EXPECT_TRUE(run(order)) << name.toStdString();
             order["isNext"] = true;
-            EXPECT_EQ(run(order), 0) << name.toStdString();
+            EXPECT_TRUE(run(order)) << name.toStdString();
         }
 }

@@ -447,14 +447,11 @@ TEST_P(LocalCopies, AFileThatIsAskedForAgainWaitsForTheStoppedOne) {
         std::make_unique<DownloadInProgress>(partialDownloadPath(path("down"), file), file.getsid(), "stopped", source);
     qint64 offset = 0;
     ASSERT_EQ(stopped->prepareStream(0, offset), 0);
+    NetClient::setPausePercent(10);  // else it has given up before it is seen to wait
+    const LoggedLines log(level::warning);
     ask("film");
-    const auto isInHand = [&] {
-        const auto tasks = book().downloadsOf(file.getsid());
-        const auto next = tasks.isEmpty() ? nullptr : tasks.first().dynamicCast<CloudFile>();
-        return next && !next->gettransferUrl().isEmpty();  // it is about to open the file
-    };
-    ASSERT_TRUE(eventually(isInHand));
-    for (int i = 0; i < 60; i++) NetClient::pause(1000);  // less than the next one waits
+    // Other trouble would have ended it after a few tries.
+    ASSERT_TRUE(eventually([&] { return log.with("another download fills the partial file").size() > 10; }));
     stopped.reset();
     EXPECT_TRUE(eventually([&] { return isIdle(); }));
     EXPECT_EQ(local("film"), content);

@@ -431,7 +431,7 @@ TEST_F(WayDown, ThePageHearsThatAPauseHolds) {
     whenTold.set({});
 }
 
-TEST_F(WayDown, AFileIsOpenedWhenItIsThereAndOnlyThenFetched) {
+TEST_F(WayDown, AFileThatIsOpenedAgainIsFetchedOnlyIfItHasChanged) {
     service.put("a.txt", "text");
     disk().setDefaultDownloadDir(path("down"));
     CloudH5DownloadRequest request = ask("a.txt");

@@ -36,7 +36,7 @@ TEST_F(WayUp, AFolderArrivesWhole) {
 }
 
 // Whatever was under way: what has arrived doesn't go again, and nothing is left out.
-TEST_F(WayUp, ItGoesOnAfterLogoutsAndRestarts) {
+TEST_F(WayUp, AFolderGoesOnAfterLogoutsAndRestarts) {
     makeFolder(400);
     ASSERT_EQ(uploadAll({path("up/a")}), 0);
     for (const size_t arrived : {0, 2, 60, 150}) {

@@ -373,7 +373,7 @@ TEST_F(HostFiles, WhatWasTouchedHereAndDeletedInTheCloudIsNamedAlsoAfterAKill) {
     QProcess process;
     service.before({"/file/checkExists"}, [&] { kill(pid_t(process.processId()), SIGKILL); });
     start(process, {"put", "tree"}, config);
-    EXPECT_EQ(finish(process).code, -1);
+    EXPECT_EQ(finish(process).code, -SIGKILL);
     const Outcome outcome = host({"put", "tree"});
     EXPECT_EQ(outcome.code, Failure::General);
     EXPECT_TRUE(outcome.problems.contains("missing    " + path("tree/7"))) << outcome.problems.toStdString();
@@ -415,7 +415,7 @@ TEST_F(HostFiles, ControlCWorksWhileTheServiceIsAskedForAFolder) {
     EXPECT_EQ(localTree(path("back")), service.mounted().tree());
 }
 
-TEST_F(HostFiles, NamesAreNothingElse) {
+TEST_F(HostFiles, NamesAreToldInOneLineAndEmptyOnesRefused) {
     service.put("tree/a", QByteArray("1"));
     service.drive().misname("tree/a", "a\nuploaded   b");
     EXPECT_EQ(host({"ls", "tree"}).output.count('\n'), 1);

@@ -50,7 +50,8 @@ struct HostTest : testing::Test {
     }
     static Outcome finish(QProcess& process) {
         EXPECT_TRUE(process.waitForFinished(900000));
-        return {process.exitStatus() == QProcess::NormalExit ? process.exitCode() : -1, process.readAllStandardOutput(),
+        const int code = process.exitCode();  // or the signal that has ended it, which is told as a negative number
+        return {process.exitStatus() == QProcess::NormalExit ? code : -code, process.readAllStandardOutput(),
                 process.readAllStandardError()};
     }
     Outcome run(const QStringList& arguments, const QString& config, const QByteArray& password = Cloud::Password) {

@@ -53,7 +53,7 @@ TEST_P(HostInterrupted, HearsWhatHasArrivedAndPutsTheRestAgain) {
         const QString name = QString::number(signal);
         for (int i = 0; i < 3; ++i) write(QString("tree/%1/%2").arg(name).arg(i), name.toUtf8() + char('a' + i));
         const Outcome first = putAndEnd("tree/" + name, signal);
-        EXPECT_EQ(first.code, signal == SIGINT ? int(Failure::Interrupted) : -1) << first.problems.toStdString();
+        EXPECT_EQ(first.code, signal == SIGINT ? int(Failure::Interrupted) : -SIGKILL) << first.problems.toStdString();
         if (first.problems.contains("all had arrived")) continue;
         const Outcome second = host(call({"put", "tree/" + name}));
         EXPECT_EQ(second.code, 0) << second.problems.toStdString();

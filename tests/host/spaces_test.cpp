@@ -256,7 +256,7 @@ TEST_P(HostRefused, WhatWasStoppedIsMissingUntilItIsClearedOrPutAgain) {
     inSpace({"tasks"});
 }
 
-TEST_P(HostRefused, UnderAnotherNameItGoesIntoTheSameFolder) {
+TEST_P(HostRefused, AFileWithANewNameGoesIntoTheSameFolder) {
     rename("tree/below/bad: 2", "tree/2");
     inSpace({"put", "tree"});
     inSpace({"tasks"});
@@ -360,7 +360,7 @@ TEST_F(HostAtWork, WhatIsStillToBeFoundIsWaitedFor) {
     QProcess killed;
     service.before({"ICatalog"}, [&] { ::kill(pid_t(killed.processId()), SIGKILL); });
     start(killed, {"--space", "classic", "put", "tree"}, config);
-    EXPECT_EQ(finish(killed).code, -1);
+    EXPECT_EQ(finish(killed).code, -SIGKILL);
     EXPECT_FALSE(service.drive().has("tree/top"));
     EXPECT_EQ(run({"tasks"}, config).code, 0);
     EXPECT_EQ(service.read("tree/in/deep"), "deep");
@@ -385,7 +385,7 @@ TEST_F(HostAtWork, WhatIsFoundMeanwhileBelongsToNoOtherRequest) {
     QProcess killed;
     service.before({"ICatalog"}, [&] { ::kill(pid_t(killed.processId()), SIGKILL); });
     start(killed, {"--space", "classic", "put", "tree"}, config);
-    EXPECT_EQ(finish(killed).code, -1);
+    EXPECT_EQ(finish(killed).code, -SIGKILL);
     service.clearFaults();
     const QDeadlineTimer limit(20000);
     std::atomic<bool> isAsked{false};
@@ -470,7 +470,7 @@ TEST_F(HostAtWork, WhatIsStoppedAfterAKillIsMissing) {
         QProcess killed;
         service.before({making}, [&, process = &killed] { ::kill(pid_t(process->processId()), SIGKILL); });
         start(killed, {"--space", space, "put", "tree"}, config);
-        EXPECT_EQ(finish(killed).code, -1);
+        EXPECT_EQ(finish(killed).code, -SIGKILL);
         EXPECT_TRUE(run({"stop"}, config).output.contains("stopped"));
         EXPECT_EQ(run({"tasks"}, config).code, Failure::General);
         EXPECT_EQ(run({"clear"}, config).code, 0);

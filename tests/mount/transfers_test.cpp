@@ -248,7 +248,7 @@ TEST_F(MountTransfers, AFileThatIsSaidToExistIsSentAllTheSame) {
 }
 
 // What the service has under that name may be of another task, or of another time.
-TEST_F(MountTransfers, AndNoFileTooFew) {
+TEST_F(MountTransfers, AnUploadTakesNoOtherFileOfItsNameForItsOwn) {
     service.mounted().put("there.txt", "known");
     const auto one = addUpload(put("a.txt", "known")), two = addUpload(dir.filePath("a.txt"));
     EXPECT_EQ(disk().uploadEx(one->id), 0);

@@ -82,7 +82,7 @@ TEST_F(MountZone, TheFolderIsTheAccountsOwn) {
     QDir().rmpath(path);  // it may be on a real volume
 }
 
-TEST_F(MountZone, TheProcessHasHeardWhatItRepeats) {
+TEST_F(MountZone, OnlyAnAnswerThatRepeatsTheRequestIsASuccess) {
     const companion::Companion process(companion::MountedDisk);
     EXPECT_GT(zone().getMountStatus("a", "/m"), 0) << "nobody has said where it is";
     zone().setConnectAddress("127.0.0.1");

@@ -391,7 +391,7 @@ TEST_F(GroupWire, ActivityComesNewestFirstAndOnceForAll) {
     EXPECT_EQ(activities[3]->contentAmount, "5");
 }
 
-TEST_F(GroupWire, WhatIsDoneAndWhatIsNot) {
+TEST_F(GroupWire, AnAnswerTellsWhatIsDoneAndWhatIsNot) {
     CloudGroupNet client = loggedIn<CloudGroupNet>();
     opCloudContentRes result;
     server.say(goodJson(R"("failedCatalogIDList":["c"],"failedContentIDList":["x/f1"])"));

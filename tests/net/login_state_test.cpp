@@ -347,7 +347,7 @@ TEST_F(LoginState, InTheBackgroundALoginIsAskedForAgainUntilTheServiceHasDecided
     }
 }
 
-TEST_F(LoginState, NorDoesAHiccupLeaveItWithoutItsRoutes) {
+TEST_F(LoginState, InTheBackgroundAHiccupLeavesNoLoginWithoutRoutes) {
     logIn(newToken());
     setRouteSource(askForRoutes);
     server.sayBy([&](const LyingServer::Request&) -> QByteArray {

@@ -95,15 +95,15 @@ PEER(Stranger) {
     pause();
 }
 
-TEST(Loopback, OtherUsersAreNot) {
+TEST(Loopback, ProcessesOfOtherUsersAreNotTrusted) {
     if (geteuid() != 0) GTEST_SKIP() << "only root can play another user";
     const Socket server = Socket::listening();
     Peer peer("Stranger", QString::number(server.port()));
-    const Socket accepted = server.accepted();
     const QList<QByteArray> words = peer.outputUpTo(" end").split(' ');
     const quint16 strangersPort = words.value(words.size() - 3).toUShort();
     const quint16 callersPort = words.value(words.size() - 2).toUShort();
     ASSERT_NE(strangersPort, 0);
+    const Socket accepted = server.accepted();
     EXPECT_FALSE(loopback::hasTrustedListener(strangersPort));
     EXPECT_FALSE(loopback::isTrustedCaller(server.port(), callersPort));
     const Socket client = Socket::connectedTo(strangersPort);
@@ -129,6 +129,6 @@ PEER(LoopbackOfASandbox) {
 
 TEST(Loopback, ASandboxChangesNothing) {
     Peer sandbox("LoopbackOfASandbox", {});
-    EXPECT_TRUE(sandbox.waitForOutput("PASSED")) << "and no test FAILED";
+    EXPECT_TRUE(sandbox.waitForOutput("OK ] Loopback.")) << "it has run none of them";
     EXPECT_TRUE(sandbox.succeeds());
 }

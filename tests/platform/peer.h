@@ -7,6 +7,7 @@
 
 #include <QMap>
 #include <QProcess>
+#include <csignal>
 
 #define PEER(name) TEST(Peer, DISABLED_##name)
 
@@ -20,6 +21,11 @@ inline void startPeer(QProcess& process, const QString& tests, const QMap<QStrin
     process.start("/proc/self/exe", {"--gtest_also_run_disabled_tests", "--gtest_filter=" + tests});
 }
 
+// False for a process that has crashed or ended by itself.
+inline bool wasKilled(const QProcess& process) {
+    return process.exitStatus() == QProcess::CrashExit && process.exitCode() == SIGKILL;  // Qt gives the signal there
+}
+
 inline QString peerArgument() { return qEnvironmentVariable("PEER_ARGUMENT"); }
 
 class Peer {
@@ -30,6 +36,7 @@ public:
     ~Peer() {
         process.kill();
         process.waitForFinished();
+        EXPECT_TRUE(wasKilled(process) || process.exitCode() == 0) << "it has failed or crashed";
     }
 
     // What it has written up to this text; empty when that doesn't come.

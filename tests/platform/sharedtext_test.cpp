@@ -1,5 +1,6 @@
 #include "platform/sharedtext.h"
 
+#include <QDeadlineTimer>
 #include <QDirIterator>
 #include <QTemporaryDir>
 #include <QUuid>
@@ -40,7 +41,8 @@ TEST(SharedText, IsNeverReadByHalves) {
         ASSERT_TRUE(mine.write({}));
         {
             Peer peer("WritesTextsUntilItIsKilled", name);
-            while (readFrom(mine).isEmpty()) std::this_thread::yield();
+            const QDeadlineTimer limit(60'000);
+            while (readFrom(mine).isEmpty() && !limit.hasExpired()) std::this_thread::yield();
         }
         const QString last = readFrom(mine);
         EXPECT_TRUE(!last.isEmpty() && isWhole(last));

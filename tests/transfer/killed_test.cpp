@@ -5,12 +5,12 @@
 
 #include <QProcess>
 #include <iostream>
-#include <random>
 #include <thread>
 
 #include "base/async/processend.h"
 #include "exchanges.h"
 #include "slicedruns.h"
+#include "tests/base/dice.h"
 #include "tests/platform/peer.h"
 
 namespace {
@@ -33,19 +33,21 @@ struct Killed : testing::Test {
         while (kit.cloud.requests("load/") == seen && !process.waitForFinished(1)) {
         }
         // The longer it takes, the busier the machine.
+        const bool isAsked = runs % 3 == 0;
         if (!process.waitForFinished(int(random() % (200 + 50 * runs)))) {
-            if (runs % 3 == 0)
+            if (isAsked)
                 process.closeWriteChannel();
             else
                 process.kill();
         }
         process.waitForFinished();
-        const bool isStopped = process.exitCode() == (TransferResult::StopRequested & 0xFF);
-        return process.exitStatus() == QProcess::NormalExit && !isStopped ? process.exitCode() : -2;
+        if (isAsked ? process.exitCode() == (TransferResult::StopRequested & 0xFF) : wasKilled(process)) return -2;
+        EXPECT_EQ(process.exitStatus(), QProcess::NormalExit) << "it has crashed";
+        return process.exitCode();
     }
 
     int runs = 0;
-    std::mt19937 random{std::random_device()()};
+    Dice random;
     TransferKit kit;
     const QString rows = kit.path("rows");
 };

@@ -1,26 +1,19 @@
 // Whole transfers against the service while things go wrong. After each run the file is right, or the code
 // says why not and the next run goes on; in the end every byte is compared.
 //
-// SlicedFaults strike at random places. A failure prints the seed; set TRANSFER_SEED to have it again.
+// SlicedFaults strike at random places.
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
 #include <csignal>
-#include <random>
 
 #include "db/clouddiskdb.h"
 #include "exchanges.h"
 #include "slicedruns.h"
+#include "tests/base/dice.h"
 
 namespace {
 constexpr qint64 fileSize = 3_MiB + 17, sliceSize = 300000;
-
-quint64 seed() {
-    static const quint64 chosen = qEnvironmentVariableIsSet("TRANSFER_SEED")
-                                      ? qEnvironmentVariable("TRANSFER_SEED").toULongLong()
-                                      : std::random_device()();
-    return chosen;
-}
 
 struct Fault {
     const char* what;
@@ -29,7 +22,7 @@ struct Fault {
 };
 
 struct SlicedFaults : testing::Test {
-    SlicedFaults() : random(seed()), trace(__FILE__, __LINE__, "TRANSFER_SEED=" + std::to_string(seed())) {
+    SlicedFaults() {
         SliceTiming::set({5, 20, 1, 1});
         std::signal(SIGXFSZ, SIG_IGN);
         SpdlogBridge::getInstance().logToConsole(level::off);  // a log file would fill the disk too
@@ -79,8 +72,7 @@ struct SlicedFaults : testing::Test {
         checkpoints.failFlushes(0);
     }
 
-    std::mt19937_64 random;
-    const testing::ScopedTrace trace;
+    Dice random;
     TransferKit kit;
     Cloud& service = kit.cloud;
     Checkpoints checkpoints;

@@ -7,13 +7,13 @@
 #include <QUrl>
 #include <csignal>
 #include <map>
-#include <random>
 #include <thread>
 
 #include "base/http/cproxywrapper.h"
 #include "cloud/src/transfer/idleconnections.h"
 #include "exchanges.h"
 #include "proxy.h"
+#include "tests/base/dice.h"
 #include "transfer/quickfetch.h"
 #include "transfer/quicksend.h"
 
@@ -21,11 +21,6 @@ namespace {
 using Codes = std::vector<int>;
 using Random = std::mt19937;
 
-// Other ones with TRANSFER_SEED; a failure prints the one it had.
-unsigned seed() {
-    const QByteArray given = qgetenv("TRANSFER_SEED");
-    return given.isEmpty() ? std::random_device()() : given.toUInt();
-}
 qint64 pick(Random& random, qint64 first, qint64 last) {
     return std::uniform_int_distribution<qint64>(first, last)(random);
 }
@@ -88,8 +83,7 @@ class Faults : public testing::TestWithParam<std::tuple<DiskKind, Cloud::Scheme>
 protected:
     TransferKit kit{std::get<0>(GetParam())};
     Cloud::Scheme scheme = std::get<1>(GetParam());
-    const unsigned startSeed = seed();
-    Random random{startSeed};
+    Dice random;
 
     void arrange(const Trouble& trouble) {
         SocketExchange::Timing timing = TransferKit::patient;
@@ -114,12 +108,7 @@ TEST_P(Faults, LeaveADownloadRightOrRefused) {
     for (int round = 0; round < 2; ++round)
         for (const Trouble& trouble : cases) {
             const qint64 start = pick(random, 1, fileSize / 2), end = pick(random, fileSize / 2 + 2000, fileSize - 1);
-            SCOPED_TRACE(QString("%1, range %2-%3, TRANSFER_SEED=%4")
-                             .arg(trouble.name)
-                             .arg(start)
-                             .arg(end)
-                             .arg(startSeed)
-                             .toStdString());
+            SCOPED_TRACE(QString("%1, range %2-%3").arg(trouble.name).arg(start).arg(end).toStdString());
             writeFile(kit.path("a"), QByteArray(fileSize, 'x'));
             const QString url = kit.cloud.downloadAddress("a.bin", scheme);
             arrange(trouble);
@@ -142,7 +131,7 @@ TEST_P(Faults, LeaveAWholeFileRightOrRefused) {
     const QByteArray remote = noise(fileSize);
     kit.cloud.put("a.bin", remote);
     for (const Trouble& trouble : troubles) {
-        SCOPED_TRACE(QString("%1, TRANSFER_SEED=%2").arg(trouble.name).arg(startSeed).toStdString());
+        SCOPED_TRACE(trouble.name);
         QFile::remove(kit.path("a"));
         const QString url = kit.cloud.downloadAddress("a.bin", scheme);
         arrange(trouble);
@@ -198,7 +187,7 @@ TEST_P(Faults, AQuickSendIsOnlyTrueOfWhatArrived) {
         return true;
     };
     for (const Trouble& trouble : troubles) {
-        SCOPED_TRACE(QString("%1, TRANSFER_SEED=%2").arg(trouble.name).arg(startSeed).toStdString());
+        SCOPED_TRACE(trouble.name);
         leaveAConnection();
         arrange(trouble);
         send("a.bin");
@@ -248,7 +237,7 @@ TEST_P(Faults, FilesSentAheadAreEachToldOnceAndTakenOnlyAsTheyAre) {
         return taken;
     };
     for (const Trouble& trouble : troubles) {
-        SCOPED_TRACE(QString("%1, TRANSFER_SEED=%2").arg(trouble.name).arg(startSeed).toStdString());
+        SCOPED_TRACE(trouble.name);
         leaveConnections();
         arrange(trouble);
         sendAll();
@@ -278,7 +267,7 @@ TEST_P(Faults, LeaveAQuickFetchRightOrEmpty) {
     std::vector<Trouble> cases = troubles;
     cases.insert(cases.end(), lies.begin(), lies.end());
     for (const Trouble& trouble : cases) {
-        SCOPED_TRACE(QString("%1, TRANSFER_SEED=%2").arg(trouble.name).arg(startSeed).toStdString());
+        SCOPED_TRACE(trouble.name);
         leaveAConnection();
         arrange(trouble);
         const std::optional<QByteArray> bytes = fetch(fileSize);
@@ -297,7 +286,7 @@ TEST_P(Faults, LeaveAnUploadStoredOrRefused) {
     writeFile(kit.path("a"), local);
     for (int round = 0; round < 2; ++round)
         for (const Trouble& trouble : troubles) {
-            SCOPED_TRACE(QString("%1, TRANSFER_SEED=%2").arg(trouble.name).arg(startSeed).toStdString());
+            SCOPED_TRACE(trouble.name);
             const Cloud::Upload task = kit.cloud.newUpload(fileSize, 0, scheme);
             arrange(trouble);
             FileUploader uploader(task.addresses[0], kit.path("a"), 0, fileSize - 1, nullptr);
@@ -322,7 +311,7 @@ TEST_P(Faults, AStopEndsATransferAtAnyMoment) {
         kit.cloud.clearFaults();  // a cut that a stop forestalled must not add to the next ones
         kit.cloud.slow(20 * fileSize);
         const int delayMs = int(pick(random, 0, 60));
-        SCOPED_TRACE(QString("after %1 ms, TRANSFER_SEED=%2").arg(delayMs).arg(startSeed).toStdString());
+        SCOPED_TRACE(delayMs);
         writeFile(kit.path("a"), {});
         if (round % 4 == 0) kit.cloud.cutAfter(pick(random, 0, fileSize));  // it may be waiting for its next attempt
         std::atomic<bool> stop{false};

@@ -124,7 +124,7 @@ PEER(LoopbackOfASandbox) {
     ASSERT_EQ(prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
     ASSERT_EQ(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);
     ASSERT_LT(socket(AF_NETLINK, SOCK_RAW, 0), 0);
-    execl("/proc/self/exe", "sandboxed", "--gtest_filter=Loopback.*-*Sandbox*", nullptr);
+    execl("/proc/self/exe", "sandboxed", "--gtest_brief=0", "--gtest_filter=Loopback.*-*Sandbox*", nullptr);
 }
 
 TEST(Loopback, ASandboxChangesNothing) {

@@ -146,7 +146,7 @@ void TaskBook::Step::showEnded(Entry& e) {
 
 bool TaskBook::Step::add(const CloudFileBasePtr& task, Era era) {
     const QString lsid = task->getlsid();
-    const Direction direction = task->operType == OperDownload ? Direction::Down : Direction::Up;
+    const Direction direction = directionOf(*task);
     if (era.number && era.number != s.way(direction).era) return false;
     const Entry* parent = nullptr;
     if (const QString folder = s.parentKey(*task); !folder.isEmpty()) {
@@ -479,9 +479,7 @@ void TaskBook::Step::revoke(const QString& lsid) {
 }
 
 void TaskBook::Step::revokeAll(Direction direction) {
-    const auto isMeant = [direction](const CloudFileBasePtr& task) {
-        return (task->operType == OperDownload) == (direction == Direction::Down);
-    };
+    const auto isMeant = [direction](const CloudFileBasePtr& task) { return directionOf(*task) == direction; };
     for (TaskRun* run : qAsConst(s.runs))
         if (isMeant(run->task())) run->m_revoked = 1;
     for (const TaskScanPtr& scan : qAsConst(s.scans))

@@ -41,6 +41,14 @@ protected:
         book().add(record);
         return record;
     }
+    static void loadAgain() {  // as after a restart
+        const auto tasks = book().all();
+        QVector<int> rows;
+        for (const auto& task : tasks) rows << book().rowStatus(*task);
+        book().clear();
+        for (int i = 0; i < tasks.size(); i++) tasks[i]->status = rows[i];
+        book().load(tasks);
+    }
     // A folder whose scan has found a file, and which the service doesn't have yet.
     void addScannedFolder() {
         root = add<CloudFolder>("root");
@@ -618,6 +626,74 @@ TEST_F(TaskBookTest, WhatAPersonPausesWaitsForNoLogin) {
             EXPECT_EQ(busy->status, STATUS_DOWN_PAUSE) << paused << isBeforeTheFailure;
             book().start({"root"});
             EXPECT_EQ(busy->status, STATUS_DOWN_WAIT);
+            book().clear();
+        }
+}
+
+// The folder has vanished in the cloud and is made anew.
+TEST_F(TaskBookTest, AFilePausedWhileItsFolderFindsNoLoginStaysPausedAfterTheNextOne) {
+    addScannedFolder();
+    const auto other = add("other", "root");
+    book().folderExists("root", "r");
+    TaskRunPtr run = TaskRun::take("file");
+    ASSERT_TRUE(run && run->begin());
+    book().folderIsGone("root", "r");
+    book().pause({"file"});
+    EXPECT_EQ(file->status, STATUS_UP_PAUSING);
+    EXPECT_EQ(TaskRun::take("root")->end(task::LoginEnded), Ending::Failed);
+    run.reset();
+    book().hasLoggedIn();
+    EXPECT_EQ(file->status, STATUS_UP_PAUSE);
+    EXPECT_EQ(other->status, STATUS_UP_WAIT);
+}
+
+TEST_F(TaskBookTest, AFolderPausedWhileTheReportOfAFileFindsNoLoginStaysPausedAfterTheNextOne) {
+    for (const bool isAfterARestart : {false, true}) {
+        SCOPED_TRACE(isAfterARestart);
+        addScannedFolder();
+        book().folderExists("root", "r");
+        TaskRunPtr run = TaskRun::take("file");
+        ASSERT_TRUE(run && run->begin() && run->sent());
+        book().askScan("root");
+        const TaskScanPtr scan = book().beginScan("root");
+        ASSERT_TRUE(scan);
+        book().pause({"root"});
+        book().endScan(scan, task::ScanBrokenOff);
+        EXPECT_EQ(file->status, STATUS_UP_COMMIT);
+        run->end(task::LoginEnded);
+        run.reset();
+        if (isAfterARestart) loadAgain();
+        queued.take();
+        book().hasLoggedIn();
+        EXPECT_EQ(queued.take(), QStringList());
+        EXPECT_EQ(file->status, STATUS_UP_PAUSE);
+        EXPECT_EQ(add("found", "root")->status, STATUS_UP_PAUSE);
+        book().start({"root"});
+        EXPECT_EQ(file->status, STATUS_UP_WAIT);
+        queued.take();
+        book().clear();
+    }
+}
+
+// Nobody has paused anything. The file's report fails as well, or the file has to be sent once more.
+TEST_F(TaskBookTest, ASentFileWhoseFolderFindsNoLoginGoesOnAfterTheNextOne) {
+    for (const bool isAfterARestart : {false, true})
+        for (const bool isReported : {false, true}) {
+            SCOPED_TRACE(2 * isAfterARestart + isReported);
+            addScannedFolder();
+            book().folderExists("root", "r");
+            TaskRunPtr run = TaskRun::take("file");
+            ASSERT_TRUE(run && run->begin() && run->sent());
+            book().askScan("root");
+            book().endScan(book().beginScan("root"), task::LoginEnded);
+            EXPECT_EQ(file->status, STATUS_UP_COMMIT);
+            isReported ? void(run->end(task::LoginEnded)) : run->giveBack();
+            run.reset();
+            EXPECT_EQ(file->status, STATUS_UP_PAUSE);
+            if (isAfterARestart) loadAgain();
+            book().hasLoggedIn();
+            EXPECT_EQ(file->status, STATUS_UP_WAIT);
+            queued.take();
             book().clear();
         }
 }

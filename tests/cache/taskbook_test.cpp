@@ -6,6 +6,7 @@
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "cache/taskqueues.h"
+#include "tests/cache/flatstore.h"
 #include "tests/db/diskdbtest.h"
 
 namespace {
@@ -696,6 +697,46 @@ TEST_F(TaskBookTest, ASentFileWhoseFolderFindsNoLoginGoesOnAfterTheNextOne) {
             queued.take();
             book().clear();
         }
+}
+
+// Otherwise a walk through the folders would never end.
+TEST_F(TaskBookTest, TwoFoldersWhoseRowsNameEachOtherAsParentAreLoadedOneInTheOther) {
+    FlatStore mounted(TaskBook::Shape::Files);
+    for (TaskBook* const each : {&book(), &mounted.book()}) {
+        const auto first = task<CloudFolder>("first"), second = task<CloudFolder>("second");
+        first->setplsid("second");
+        second->setplsid("first");
+        for (const auto& folder : {first, second}) folder->status = STATUS_UP_WAIT;
+        each->load({first, second});
+        ASSERT_EQ(each->children("first").size() + each->children("second").size(), 1);
+        each->start({"first", "second"});
+        each->check();
+    }
+}
+
+// A host has written one of the two.
+TEST_F(TaskBookTest, AWaitingFileWithAnErrorHasFailed) {
+    addScannedFolder();
+    book().folderExists("root", "r");
+    book().setError("file", 7);
+    EXPECT_EQ(file->status, STATUS_UP_WAIT);
+    CloudDiskCache::instance()->updateUploadStatus(file);
+    EXPECT_EQ(file->status, STATUS_UP_PAUSE);
+    EXPECT_EQ(file->error, 7);
+    EXPECT_EQ(root->status2, STAGE_FAILED);
+}
+
+TEST_F(TaskBookTest, AFileThatAHostSetsToWaitingInAFolderThatIsBeingPausedIsPaused) {
+    addScannedFolder();
+    book().askScan("root");
+    const TaskScanPtr scan = book().beginScan("root");
+    book().pause({"root"});
+    EXPECT_EQ(root->status, STATUS_UP_PAUSING);
+    book().setStatus({"file"}, STATUS_UP_WAIT);
+    CloudDiskCache::instance()->updateUploadStatus(file);
+    EXPECT_EQ(file->status, STATUS_UP_PAUSE);
+    book().endScan(scan, task::ScanBrokenOff);
+    EXPECT_EQ(root->status, STATUS_UP_PAUSE);
 }
 
 TEST_F(TaskBookTest, WhatLiesBelowALoadedFolderTakesItsState) {

@@ -6,6 +6,7 @@
 #include "cache/clouddiskcache.h"
 #include "cache/taskcodes.h"
 #include "cache/taskqueues.h"
+#include "tests/cache/flatstore.h"
 #include "tests/db/diskdbtest.h"
 
 namespace {
@@ -40,6 +41,14 @@ protected:
         record->setsourceLsid(parent.isEmpty() ? QString() : QString("root"));
         book().add(record);
         return record;
+    }
+    static void loadAgain() {  // as after a restart
+        const auto tasks = book().all();
+        QVector<int> rows;
+        for (const auto& task : tasks) rows << book().rowStatus(*task);
+        book().clear();
+        for (int i = 0; i < tasks.size(); i++) tasks[i]->status = rows[i];
+        book().load(tasks);
     }
     // A folder whose scan has found a file, and which the service doesn't have yet.
     void addScannedFolder() {
@@ -620,6 +629,114 @@ TEST_F(TaskBookTest, WhatAPersonPausesWaitsForNoLogin) {
             EXPECT_EQ(busy->status, STATUS_DOWN_WAIT);
             book().clear();
         }
+}
+
+// The folder has vanished in the cloud and is made anew.
+TEST_F(TaskBookTest, AFilePausedWhileItsFolderFindsNoLoginStaysPausedAfterTheNextOne) {
+    addScannedFolder();
+    const auto other = add("other", "root");
+    book().folderExists("root", "r");
+    TaskRunPtr run = TaskRun::take("file");
+    ASSERT_TRUE(run && run->begin());
+    book().folderIsGone("root", "r");
+    book().pause({"file"});
+    EXPECT_EQ(file->status, STATUS_UP_PAUSING);
+    EXPECT_EQ(TaskRun::take("root")->end(task::LoginEnded), Ending::Failed);
+    run.reset();
+    book().hasLoggedIn();
+    EXPECT_EQ(file->status, STATUS_UP_PAUSE);
+    EXPECT_EQ(other->status, STATUS_UP_WAIT);
+}
+
+TEST_F(TaskBookTest, AFolderPausedWhileTheReportOfAFileFindsNoLoginStaysPausedAfterTheNextOne) {
+    for (const bool isAfterARestart : {false, true}) {
+        SCOPED_TRACE(isAfterARestart);
+        addScannedFolder();
+        book().folderExists("root", "r");
+        TaskRunPtr run = TaskRun::take("file");
+        ASSERT_TRUE(run && run->begin() && run->sent());
+        book().askScan("root");
+        const TaskScanPtr scan = book().beginScan("root");
+        ASSERT_TRUE(scan);
+        book().pause({"root"});
+        book().endScan(scan, task::ScanBrokenOff);
+        EXPECT_EQ(file->status, STATUS_UP_COMMIT);
+        run->end(task::LoginEnded);
+        run.reset();
+        if (isAfterARestart) loadAgain();
+        queued.take();
+        book().hasLoggedIn();
+        EXPECT_EQ(queued.take(), QStringList());
+        EXPECT_EQ(file->status, STATUS_UP_PAUSE);
+        EXPECT_EQ(add("found", "root")->status, STATUS_UP_PAUSE);
+        book().start({"root"});
+        EXPECT_EQ(file->status, STATUS_UP_WAIT);
+        queued.take();
+        book().clear();
+    }
+}
+
+// Nobody has paused anything. The file's report fails as well, or the file has to be sent once more.
+TEST_F(TaskBookTest, ASentFileWhoseFolderFindsNoLoginGoesOnAfterTheNextOne) {
+    for (const bool isAfterARestart : {false, true})
+        for (const bool isReported : {false, true}) {
+            SCOPED_TRACE(2 * isAfterARestart + isReported);
+            addScannedFolder();
+            book().folderExists("root", "r");
+            TaskRunPtr run = TaskRun::take("file");
+            ASSERT_TRUE(run && run->begin() && run->sent());
+            book().askScan("root");
+            book().endScan(book().beginScan("root"), task::LoginEnded);
+            EXPECT_EQ(file->status, STATUS_UP_COMMIT);
+            isReported ? void(run->end(task::LoginEnded)) : run->giveBack();
+            run.reset();
+            EXPECT_EQ(file->status, STATUS_UP_PAUSE);
+            if (isAfterARestart) loadAgain();
+            book().hasLoggedIn();
+            EXPECT_EQ(file->status, STATUS_UP_WAIT);
+            queued.take();
+            book().clear();
+        }
+}
+
+// Otherwise a walk through the folders would never end.
+TEST_F(TaskBookTest, TwoFoldersWhoseRowsNameEachOtherAsParentAreLoadedOneInTheOther) {
+    FlatStore mounted(TaskBook::Shape::Files);
+    for (TaskBook* const each : {&book(), &mounted.book()}) {
+        const auto first = task<CloudFolder>("first"), second = task<CloudFolder>("second");
+        first->setplsid("second");
+        second->setplsid("first");
+        for (const auto& folder : {first, second}) folder->status = STATUS_UP_WAIT;
+        each->load({first, second});
+        ASSERT_EQ(each->children("first").size() + each->children("second").size(), 1);
+        each->start({"first", "second"});
+        each->check();
+    }
+}
+
+// A host has written one of the two.
+TEST_F(TaskBookTest, AWaitingFileWithAnErrorHasFailed) {
+    addScannedFolder();
+    book().folderExists("root", "r");
+    book().setError("file", 7);
+    EXPECT_EQ(file->status, STATUS_UP_WAIT);
+    CloudDiskCache::instance()->updateUploadStatus(file);
+    EXPECT_EQ(file->status, STATUS_UP_PAUSE);
+    EXPECT_EQ(file->error, 7);
+    EXPECT_EQ(root->status2, STAGE_FAILED);
+}
+
+TEST_F(TaskBookTest, AFileThatAHostSetsToWaitingInAFolderThatIsBeingPausedIsPaused) {
+    addScannedFolder();
+    book().askScan("root");
+    const TaskScanPtr scan = book().beginScan("root");
+    book().pause({"root"});
+    EXPECT_EQ(root->status, STATUS_UP_PAUSING);
+    book().setStatus({"file"}, STATUS_UP_WAIT);
+    CloudDiskCache::instance()->updateUploadStatus(file);
+    EXPECT_EQ(file->status, STATUS_UP_PAUSE);
+    book().endScan(scan, task::ScanBrokenOff);
+    EXPECT_EQ(root->status, STATUS_UP_PAUSE);
 }
 
 TEST_F(TaskBookTest, WhatLiesBelowALoadedFolderTakesItsState) {

@@ -232,9 +232,6 @@ private:
         for (const auto& task : book().tops(direction)) keys.append(task->getlsid());
         isPause ? book().pause(keys) : book().start(keys);
     }
-    static Direction directionOf(const CloudFileBase& task) {
-        return task.operType == OperDownload ? Direction::Down : Direction::Up;
-    }
     void askAgain(const QString& folder) {
         TaskBook::Keys ended;
         for (const auto& task : book().below(folder, true))

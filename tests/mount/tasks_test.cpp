@@ -52,6 +52,14 @@ TEST_F(MountTasks, WhatIsDeletedDoesntComeBackThoughOnlyItsRowWasLeft) {
     EXPECT_EQ(cache().uploadList(User, true, false), QVector<int>{kept});
 }
 
+TEST_F(MountTasks, AFileWithoutADirectionIsClearedAsAnUpload) {
+    const auto folder = addUpload(dir.path()), file = addUpload(put("a", "text"), folder);
+    file->operType = OperUnknown;
+    cache().book().setStatus({file->getlsid()}, STATUS_UP_FINISH);
+    EXPECT_EQ(cache().delFinishList(file->id), 0);
+    EXPECT_EQ(file->status, STATUS_UP_STOP);
+}
+
 // Which the folder above it shows as its own state.
 TEST_F(MountTasks, AHeldFileHoldsNoOtherAfterALoginThatMeetsAFullDisk) {
     const auto folder = addUpload(dir.path()), held = addUpload(put("a", "text"), folder);

@@ -306,6 +306,15 @@ TEST_F(TransferLoopsTest, ARepeatedScanAddsWhatThePausedOneHadntFound) {
     EXPECT_EQ(disk.done().removeDuplicates(), 0);
 }
 
+TEST_F(TransferLoopsTest, AFolderWithoutADirectionIsScannedAsAnUpload) {
+    const auto root = folder("a", "3");
+    root->operType = OperUnknown;
+    startLoops();
+    book().add(root);
+    book().call({"a"});
+    EXPECT_TRUE(eventually([&] { return root->scanFinished == 1 && book().children("a").size() == 3; }));
+}
+
 TEST_F(TransferLoopsTest, AScanWhoseFindingsCantBeStoredHasFailed) {
     db().run("PRAGMA max_page_count=" + QString::fromStdString(answer("PRAGMA page_count")));
     scanner.whenFound = [this](int) {

@@ -6,6 +6,7 @@
 #include <QtGlobal>
 
 #include "base/api.h"
+#include "base/records/cloudfilebase.h"
 
 enum TaskStatus {
     STATUS_NONE = 0,  // of old rows; counts as waiting
@@ -38,6 +39,11 @@ enum TaskStage {
 };
 
 enum class Direction { Up, Down };
+
+// A task whose row names no direction counts as an upload.
+inline Direction directionOf(const CloudFileBase& task) {
+    return task.operType == OperDownload ? Direction::Down : Direction::Up;
+}
 
 namespace task {
 

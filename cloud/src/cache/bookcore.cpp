@@ -8,7 +8,7 @@ using Kind = FolderStatsCounter::Kind;
 
 // Without it nobody can tell whether the same is asked for again.
 static QString contentOf(const CloudFileBase& task) {
-    return task.operType == OperDownload ? task.getsid() : task.getlocalPath();
+    return directionOf(task) == Direction::Down ? task.getsid() : task.getlocalPath();
 }
 
 // ---- coming and going ----
@@ -27,7 +27,7 @@ TaskBook::Entry& TaskBook::Core::insert(const CloudFileBasePtr& task, Show show)
     e.record = task;
     e.folder = dynamic_cast<CloudFolder*>(task.data());
     e.lsid = task->getlsid();
-    e.direction = task->operType == OperDownload ? Direction::Down : Direction::Up;
+    e.direction = directionOf(*task);
     e.isMade = e.folder && (e.direction == Direction::Up ? !task->getsid().isEmpty() : task->status2 == STAGE_DONE);
     growInTurn();
     byLsid[e.lsid] = &e;

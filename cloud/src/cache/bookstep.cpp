@@ -131,7 +131,9 @@ void TaskBook::Step::setHeldByPerson(Entry& e, bool isHeld) {
 void TaskBook::Step::backToWaiting(Entry& e) {
     const Entry* above = s.blocker(e);
     const bool isHeld = (above && above->isHeldByPerson) || (e.isOver() && !e.folder && s.comesHeld(e));
-    set(e, isHeld ? State::Held : State::Waiting);
+    // After a scan that found no login the next login starts the folder, and in it whatever has the same error.
+    const bool waitsForLogin = above && s.isHeldWhole(*above) && task::isOfLogin(above->record->error);
+    set(e, isHeld ? State::Held : State::Waiting, waitsForLogin ? above->record->error.loadAcquire() : 0);
 }
 
 void TaskBook::Step::showEnded(Entry& e) {
@@ -146,7 +148,7 @@ void TaskBook::Step::showEnded(Entry& e) {
 
 bool TaskBook::Step::add(const CloudFileBasePtr& task, Era era) {
     const QString lsid = task->getlsid();
-    const Direction direction = task->operType == OperDownload ? Direction::Down : Direction::Up;
+    const Direction direction = directionOf(*task);
     if (era.number && era.number != s.way(direction).era) return false;
     const Entry* parent = nullptr;
     if (const QString folder = s.parentKey(*task); !folder.isEmpty()) {
@@ -383,8 +385,9 @@ void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
     if (!e.folder || e.direction != Direction::Up) return;
     const bool waitsForLogin = task::isOfLogin(error);  // which goes on with all that it had failed for
     for (Entry* child : s.below(e)) {
+        // Paused by itself, maybe while its worker still lets go of it.
         const bool isHeldAlone =
-            (s.hidesFolders() || waitsForLogin) && child->state() == State::Held && !child->hasFailed();
+            (s.hidesFolders() || waitsForLogin) && task::isPaused(child->record->status) && !child->record->error;
         if (child->isOver() || isHeldAlone) continue;
         revoke(child->lsid);
         set(*child, State::Held, s.errorBelow(*child, error));
@@ -479,9 +482,7 @@ void TaskBook::Step::revoke(const QString& lsid) {
 }
 
 void TaskBook::Step::revokeAll(Direction direction) {
-    const auto isMeant = [direction](const CloudFileBasePtr& task) {
-        return (task->operType == OperDownload) == (direction == Direction::Down);
-    };
+    const auto isMeant = [direction](const CloudFileBasePtr& task) { return directionOf(*task) == direction; };
     for (TaskRun* run : qAsConst(s.runs))
         if (isMeant(run->task())) run->m_revoked = 1;
     for (const TaskScanPtr& scan : qAsConst(s.scans))

@@ -14,7 +14,7 @@ constexpr unsigned int SecondsUntilNextLook = 5;
 // How the root stands to which a task belongs. These lines come with every file.
 void logRollUp(const CloudFileBase& task, const CloudFolder& root) {
     if (!SpdlogBridge::getInstance().isWritten(level::info)) return;
-    const bool isUpload = root.operType == OperUpload;
+    const bool isUpload = directionOf(root) == Direction::Up;
     const TaskQueues& queues = TaskQueues::current();
     const auto fast = isUpload ? queues.uploadPool(true) : queues.downloadPool(true);
     const auto normal = isUpload ? queues.uploadPool(false) : queues.downloadPool(false);

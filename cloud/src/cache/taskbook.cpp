@@ -128,10 +128,6 @@ bool TaskBook::hasRun(const QString& lsid) const {
     return m_core->runs.contains(lsid);
 }
 
-static bool isOf(Direction direction, const CloudFileBasePtr& task) {
-    return (task->operType == OperDownload) == (direction == Direction::Down);
-}
-
 CloudFileBasePtr TaskBook::rootAbove(const QString& lsid) const {
     std::lock_guard lock(m_core->mutex);
     const Entry* e = m_core->find(lsid);
@@ -143,7 +139,7 @@ TaskBook::Tasks TaskBook::inWork(Direction direction) const {
     std::lock_guard lock(m_core->mutex);
     Tasks tasks;
     for (const TaskRun* run : qAsConst(m_core->runs))
-        if (isOf(direction, run->task())) tasks << run->task();
+        if (directionOf(*run->task()) == direction) tasks << run->task();
     return tasks;
 }
 
@@ -685,9 +681,10 @@ bool TaskBook::awaitRuns(Direction direction, std::chrono::milliseconds limit) c
     const auto isWaiting = [&](Qt::HANDLE thread) { return waiting.contains(thread) || (isLong && isInHook(thread)); };
     const auto haveEnded = [&] {
         for (const TaskRun* run : qAsConst(m_core->runs))
-            if (isOf(direction, run->task()) && !isWaiting(run->m_thread)) return false;
+            if (directionOf(*run->task()) == direction && !isWaiting(run->m_thread)) return false;
         for (auto scan = m_core->scans.cbegin(); scan != m_core->scans.cend(); ++scan)
-            if (isOf(direction, (*scan)->folder()) && !isWaiting(m_core->scanThreads.value(scan.key()))) return false;
+            if (directionOf(*(*scan)->folder()) == direction && !isWaiting(m_core->scanThreads.value(scan.key())))
+                return false;
         return true;
     };
     const auto forHooks = std::min(limit, LongestHook);

@@ -141,6 +141,12 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
     Ending ending = Ending::Over;
     close(step, [&](TaskBook::Entry& e) {
         if (e.isOver()) return;
+        // A sent file keeps its run when the folder above is paused, or its scan fails. If the report of the file then finds
+        // no login, the file waits for the same as the folder.
+        const auto isFolderHeld = [&] {
+            const TaskBook::Entry* const above = step.s.blocker(e);
+            return above && step.s.isHeldWhole(*above);
+        };
         if (code == task::Ok && m_isGone &&
             step.isLost(e)) {  // somebody has missed it, or its folder, since it was made
             if (!e.folder) step.lose(e);
@@ -176,7 +182,8 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
             // A gate that has opened meanwhile left it alone, and the key for its scan may have come while that was shut.
             if (m_revoked && e.isRoot() && step.s.waits(e) && !step.s.isBusy(e.lsid)) step.call(e);
             ending = Ending::Finished;
-        } else if (m_revoked || (m_hasNewLogin && task::isOfLogin(code)) || (m_isAskedAgain && isOfSaving(code))) {
+        } else if (m_revoked || (task::isOfLogin(code) && (m_hasNewLogin || isFolderHeld())) ||
+                   (m_isAskedAgain && isOfSaving(code))) {
             step.letGo(e);
             ending = Ending::Released;
         } else {

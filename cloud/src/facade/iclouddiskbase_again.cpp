@@ -18,7 +18,8 @@
 static bool isWrittenWhileSent(const CloudFileBase& task) {
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
     const task::State state = task::state(task.status);
-    const bool isSending = task.operType == OperUpload && (state == task::State::Running || state == task::State::Sent);
+    const bool isSending =
+        directionOf(task) == Direction::Up && (state == task::State::Running || state == task::State::Sent);
     return file && isSending && !same::isStillThere(*file, fileStamp(file->getlocalPath()));
 }
 
@@ -38,7 +39,8 @@ bool ICloudDiskBase::lookThroughAgain(TaskStore& tasks, const FilePtr& folder) {
         if (isWrittenWhileSent(*task)) changed.append(task->getlsid());
         const auto file = task.dynamicCast<CloudFile>();
         const bool isOver = task::isOver(task->status);
-        const bool mayReplace = file && task->operType == OperUpload && task->askedAt != 0 && !task->getsid().isEmpty();
+        const bool mayReplace =
+            file && directionOf(*task) == Direction::Up && task->askedAt != 0 && !task->getsid().isEmpty();
         if (!isOver && !mayReplace) continue;
         const FileStamp now = file ? fileStamp(file->getlocalPath()) : FileStamp();
         // What has its name later is another file: a person may have freed his card.
@@ -69,7 +71,7 @@ bool ICloudDiskBase::goOnWith(const FilePtr& known, int notifyFlag) {
     const QVector<QString> lsid{known->getlsid()};  // its row, and with it the id, may come later
     const bool isPaused = task::isPaused(known->status);
     // Since a logout that was given up nothing may have gone on.
-    if (known->operType == OperUpload && queues().isClearUp()) queues().setClearUp(false);
+    if (directionOf(*known) == Direction::Up && queues().isClearUp()) queues().setClearUp(false);
     // Before its rest goes, which may take but a moment.
     if (known->nodeType == NodeFolder) {
         CloudDiskPDSManager::instance()->lookForDirsAgain();
@@ -78,7 +80,7 @@ bool ICloudDiskBase::goOnWith(const FilePtr& known, int notifyFlag) {
     } else if (isWrittenWhileSent(*known)) {
         cache().book().bringAnew(lsid);
     }
-    if (isPaused) known->operType == OperUpload ? startUpload(lsid, false) : startDown(lsid, false);
+    if (isPaused) directionOf(*known) == Direction::Up ? startUpload(lsid, false) : startDown(lsid, false);
     return true;
 }
 

@@ -34,7 +34,7 @@ qint64 nowMs() {
 
 int ICloudDiskBase::calcuSpeed(QSharedPointer<CloudFileBase> task, QString& speedText, qint64& speed) {
     if (!task) return -1;
-    const bool isUpload = task->operType == OperUpload;
+    const bool isUpload = directionOf(*task) == Direction::Up;
     const int status = task->status, stage = task->status2;
     bool isActive = false;
     qint64 value = 0;

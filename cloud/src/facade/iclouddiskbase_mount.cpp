@@ -293,14 +293,13 @@ qint64 ICloudDiskBase::lookIntoRequested(const TaskScanPtr& scan, qint64 outOfRe
     const Sessions::Held session = diskSessions().hold();
     const bool isLeftToLogin = drive().book().isShut(Gate::Loading) || !session || session->isOver;
     const CloudFileBase& folder = *scan->folder();
-    const Direction direction = folder.operType == OperUpload ? Direction::Up : Direction::Down;
-    const bool isStopped = task::isOver(folder.status) || !(drive().book().era(direction) == scan->era());
+    const bool isStopped = task::isOver(folder.status) || !(drive().book().era(directionOf(folder)) == scan->era());
     return isLeftToLogin || !isStopped ? task::Ok : task::StopRequested;
 }
 
 qint64 ICloudDiskBase::lookIntoMounted(const TaskScanPtr& scan, qint64 outOfReach) {
     const auto folder = scan->folder().staticCast<CloudFolder>();
-    const bool isUpload = folder->operType == OperUpload;
+    const bool isUpload = directionOf(*folder) == Direction::Up;
     const auto found = [this, isUpload](const QVector<FilePtr>& tasks) {
         isUpload ? rememberUploads(tasks) : rememberDownloads(tasks);
     };
@@ -336,7 +335,7 @@ bool ICloudDiskBase::goOnWithMounted(const FilePtr& known, qint64& code, TaskSca
     const QVector<FilePtr> moving = filtered(allOfIt(), isMoving);
     if (known->nodeType == NodeFolder && !lookThroughAgain(drive(), known)) return false;
     // Whoever sends one, or has just ended, may have looked at it for the last time before it was asked for.
-    if (known->operType == OperUpload) drive().book().bringAnew(lsidsOf(moving));
+    if (directionOf(*known) == Direction::Up) drive().book().bringAnew(lsidsOf(moving));
     code = beginMounted(known, scanOfCaller, [&] {
         const auto hasFailed = [](const FilePtr& task) { return task->error && !task::isOver(task->status); };
         // What a person holds in it stays so while the rest goes on.

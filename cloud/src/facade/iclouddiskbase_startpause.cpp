@@ -40,7 +40,7 @@ static void forgetResults(const Tasks& folders) {
     for (const CloudFileBasePtr& folder : folders) {
         if (task::isOver(folder->status)) continue;
         const int stage = folder->status2;
-        const bool isUpload = folder->operType == OperUpload;
+        const bool isUpload = directionOf(*folder) == Direction::Up;
         const bool hasResult = stage == STAGE_PARTLY || stage == STAGE_FAILED;
         if (!hasResult || (!isUpload && !QFileInfo(folder->getlocalPath()).isDir())) continue;  // it couldn't be made
         const QString lsid = folder->getlsid();

@@ -157,7 +157,7 @@ void CloudMountCache::endTogether(const std::vector<CommonEnds::End*>& all) {
         each->ending = each->run->end(each->code);
         if (each->ending != Ending::Finished) continue;
         modify(task->getlsid(), CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc(), true, true);
-        if (isFile(*task) && task->operType == OperUpload) db().deleteSliceUploadInfo(task->getlsid());
+        if (isFile(*task) && directionOf(*task) == Direction::Up) db().deleteSliceUploadInfo(task->getlsid());
     }
     if (transaction.commit()) return;
     QVector<TaskRows::Due> due;  // what had found no room before was in it, too
@@ -183,7 +183,7 @@ QSharedPointer<CloudFileBase> CloudMountCache::makeUploadNode(int pid, QString p
     task->pid = pid;
     // A host may name the folder by its row alone. The file would wait for one that nobody knows.
     const FilePtr above = plsid.isEmpty() && psid.isEmpty() ? at(pid) : nullptr;
-    const bool isFolderOnItsWay = above && above->operType == OperUpload && !isFile(*above);
+    const bool isFolderOnItsWay = above && directionOf(*above) == Direction::Up && !isFile(*above);
     task->setplsid(isFolderOnItsWay ? above->getlsid() : plsid);
     task->setpsid(psid);
     task->businessType = businessType;
@@ -342,8 +342,7 @@ int CloudMountCache::delFinishList(const QVector<int>& ids) {
     QVector<TaskRows::Due> hidden;
     for (const FilePtr& task : filtered(over, isNeeded)) {
         if (!isFile(*task)) continue;
-        const Direction direction = task->operType == OperUpload ? Direction::Up : Direction::Down;
-        m_book.setStatus({task->getlsid()}, task::status(State::Stopped, direction));
+        m_book.setStatus({task->getlsid()}, task::status(State::Stopped, directionOf(*task)));
         hidden.append({task, {CloudDiskDb::status}});
     }
     if (!hidden.isEmpty()) m_rows.now(hidden);

@@ -22,7 +22,7 @@ void TaskProcessThread::nonUpDownHandle() {
     }
     const TaskRunPtr run = TaskRun::take(key);
     if (!run) return;  // paused, stopped, done, or in other hands
-    const bool isUpload = task->operType == OperUpload;
+    const bool isUpload = directionOf(*task) == Direction::Up;
     isUpload ? UploadingTaskCache::instance()->add(key) : DownloadingTaskCache::instance()->add(key);
     setCurrentTaskKey(key);
 

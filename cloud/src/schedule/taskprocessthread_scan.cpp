@@ -52,7 +52,7 @@ void TaskProcessThread::scanHandle() {
     const auto folder = cache().getCloudFolderByLsid(key);
     if (!folder) return cache().at(key) ? void() : TransferFacade::current().lookIntoMounted(key);
     setCurrentTaskKey(key);
-    const bool isUpload = folder->operType == OperUpload;
+    const bool isUpload = directionOf(*folder) == Direction::Up;
     const TaskScanPtr scan = cache().book().beginScan(key);
     if (!scan) return;  // paused, stopped or done in the meantime, or in other hands: its end asks for another scan
     // Nothing may throw from here to its end, for which others wait.

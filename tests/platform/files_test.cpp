@@ -176,6 +176,25 @@ TEST(FileAttributes, ALockOfAnotherProcessIsSeen) {
     }
 }
 
+// In place of a new file that gets the inode of a deleted one, which no file system promises, the same file changes.
+TEST(FileAttributes, AnOldListOfLocksIsBelievedOnlyOfFilesThatHaveNotChangedSince) {
+    QTemporaryDir dir;
+    const QString path = dir.filePath("a");
+    writeFile(path, "x");
+    struct stat facts {};
+    ASSERT_EQ(stat(qPrintable(path), &facts), 0);
+    while (time(nullptr) <= facts.st_ctime) QThread::msleep(1);  // the list's time is in seconds
+    {
+        Peer peer("HoldsALock", "exclusive|" + path);
+        ASSERT_TRUE(peer.waitForOutput("locked"));
+        EXPECT_TRUE(isLockedByOther(path));
+    }
+    const std::chrono::hours mayBeOld(1);
+    EXPECT_FALSE(lockedByOthers({path}, mayBeOld).isEmpty()) << "each locked file takes a new list";
+    writeFile(path, "y");
+    EXPECT_TRUE(lockedByOthers({path}, mayBeOld).isEmpty());
+}
+
 TEST(Directory, ListsFilesAndFoldersAndLinksOnlyWhenAsked) {
     QTemporaryDir dir;
     writeFile(dir.filePath(QString::fromUtf8("ä 文.txt")), "x");

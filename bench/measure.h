@@ -85,7 +85,7 @@ inline Cost measure(const QStringList& command) {
     constexpr int LookEveryMs = 10;
     double megabytes = 0;
     pollfd end{pidfd_open(child, 0), POLLIN, 0};
-    while (poll(&end, 1, LookEveryMs) == 0)
+    while (end.fd >= 0 && poll(&end, 1, LookEveryMs) == 0)
         if (const double peak = peakMegabytes(child); peak > 0) megabytes = peak;
     close(end.fd);
     wait4(child, &status, 0, &usage);

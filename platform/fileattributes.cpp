@@ -8,25 +8,19 @@
 #include <QSet>
 #include <algorithm>
 #include <condition_variable>
-#include <ctime>
 #include <mutex>
 
 namespace {
-using Clock = std::chrono::steady_clock;
-
-struct Locks {
-    Clock::time_point begun;  // reading them
-    time_t second = 0;        // the same, as files tell their times
-    QSet<QByteArray> places;  // files that other processes have locked for writing, as the system's list names them
-};
-
-// The system lets nobody lock anything while it lists all locks of the machine, which takes milliseconds. Threads that ask
-// at the same time share one reading, begun after all of them had asked.
+// The files that other processes have locked for writing, as the system's list names them. The system lets nobody lock
+// anything while it lists all locks of the machine, which takes milliseconds. Threads that ask at the same time share one
+// reading, begun after all of them had asked.
 class LockList {
+    using Clock = std::chrono::steady_clock;
+
 public:
-    Locks read(std::chrono::milliseconds mayBeOld) {
+    QSet<QByteArray> read(std::chrono::milliseconds mayBeOld) {
         std::unique_lock lock(m_mutex);
-        if (m_ended > 0 && Clock::now() - m_endedAt < mayBeOld) return m_locks;
+        if (m_ended > 0 && Clock::now() - m_readAt < mayBeOld) return m_places;
         const quint64 wanted = m_begun + 1;
         while (m_ended < wanted) {
             if (m_begun > m_ended) {
@@ -35,15 +29,15 @@ public:
             }
             ++m_begun;
             lock.unlock();
-            Locks locks{Clock::now(), time(nullptr), {}};
-            locks.places = lockedPlaces(readList());
+            const Clock::time_point begin = Clock::now();
+            QSet<QByteArray> places = lockedPlaces(readList());
             lock.lock();
-            std::swap(m_locks, locks);
-            m_endedAt = Clock::now();
+            m_places.swap(places);
+            m_readAt = begin;
             m_ended = m_begun;
             m_hasEnded.notify_all();
         }
-        return m_locks;
+        return m_places;
     }
 
 private:
@@ -69,8 +63,8 @@ private:
     std::mutex m_mutex;
     std::condition_variable m_hasEnded;
     quint64 m_begun = 0, m_ended = 0;  // readings
-    Clock::time_point m_endedAt;       // with thousands of locks a reading takes longer than its result may be old
-    Locks m_locks;
+    Clock::time_point m_readAt;
+    QSet<QByteArray> m_places;
 };
 }  // namespace
 
@@ -84,8 +78,10 @@ qint64 firstGap(const QFile& file, qint64 offset) {
 }
 
 namespace {
-// As the list names the file.
-QByteArray placeOf(const struct stat& facts) {
+// As the list names the file; null when there is none.
+QByteArray placeOf(const QString& path) {
+    struct stat facts {};
+    if (stat(QFile::encodeName(path).constData(), &facts) != 0) return {};
     char place[64];
     qsnprintf(place, sizeof place, "%02x:%02x:%llu", major(facts.st_dev), minor(facts.st_dev),
               static_cast<unsigned long long>(facts.st_ino));
@@ -95,18 +91,11 @@ QByteArray placeOf(const struct stat& facts) {
 
 QStringList lockedByOthers(const QStringList& paths, std::chrono::milliseconds mayBeOld) {
     static auto& list = *new LockList;  // threads may outlive the statics
-    const Clock::time_point askedAt = Clock::now();
-    const Locks locks = list.read(mayBeOld);
-    if (locks.places.isEmpty()) return {};
+    const QSet<QByteArray> places = list.read(mayBeOld);
+    const auto isLocked = [&places](const QString& path) { return places.contains(placeOf(path)); };
     QStringList locked;
-    bool mayBeOthers = false;
-    for (const QString& path : paths) {
-        struct stat facts {};
-        if (stat(QFile::encodeName(path).constData(), &facts) != 0 || !locks.places.contains(placeOf(facts))) continue;
-        locked.append(path);
-        mayBeOthers = mayBeOthers || facts.st_ctime >= locks.second;
-    }
-    // The list names files by inode. If a locked file was deleted after an old list was read, a new file may have its inode
-    // now. Only a file that has changed since can be such a new one: thousands of others don't need a new list each.
-    return mayBeOthers && locks.begun < askedAt ? lockedByOthers(locked) : locked;
+    if (!places.isEmpty()) std::copy_if(paths.begin(), paths.end(), std::back_inserter(locked), isLocked);
+    // The list names files by inode. A locked file may have been deleted since, and a new file may have its inode now.
+    const bool isSure = locked.isEmpty() || mayBeOld.count() == 0;
+    return isSure ? locked : lockedByOthers(locked);
 }

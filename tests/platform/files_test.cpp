@@ -176,23 +176,17 @@ TEST(FileAttributes, ALockOfAnotherProcessIsSeen) {
     }
 }
 
-// In place of a new file that gets the inode of a deleted one, which no file system promises, the same file changes.
-TEST(FileAttributes, AnOldListOfLocksIsBelievedOnlyOfFilesThatHaveNotChangedSince) {
+// It names the file by its inode, which a new file may have by now.
+TEST(FileAttributes, AnOldListOfLocksIsNotBelieved) {
     QTemporaryDir dir;
     const QString path = dir.filePath("a");
     writeFile(path, "x");
-    struct stat facts {};
-    ASSERT_EQ(stat(qPrintable(path), &facts), 0);
-    while (time(nullptr) <= facts.st_ctime) QThread::msleep(1);  // the list's time is in seconds
     {
         Peer peer("HoldsALock", "exclusive|" + path);
         ASSERT_TRUE(peer.waitForOutput("locked"));
         EXPECT_TRUE(isLockedByOther(path));
     }
-    const std::chrono::hours mayBeOld(1);
-    EXPECT_FALSE(lockedByOthers({path}, mayBeOld).isEmpty()) << "each locked file takes a new list";
-    writeFile(path, "y");
-    EXPECT_TRUE(lockedByOthers({path}, mayBeOld).isEmpty());
+    EXPECT_TRUE(lockedByOthers({path}, std::chrono::hours(1)).isEmpty());
 }
 
 TEST(Directory, ListsFilesAndFoldersAndLinksOnlyWhenAsked) {

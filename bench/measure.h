@@ -1,21 +1,27 @@
 #pragma once
 // What a program costs, as its user sees it: each contestant is a process of its own, taken as a whole.
 #include <fcntl.h>
+#include <poll.h>
 #include <signal.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
+extern "C" {  // this header of glibc 2.36 forgets to say so
+#include <sys/pidfd.h>
+}
 
 #include <QElapsedTimer>
+#include <QFile>
 #include <QStringList>
 #include <algorithm>
 #include <atomic>
+#include <cstdlib>
 #include <stdexcept>
 #include <vector>
 
 struct Cost {
-    double seconds, processorSeconds, megabytes;  // the last: memory at its peak
+    double seconds, processorSeconds, megabytes;  // the last: memory at its peak, without that of child processes
 };
 
 inline double processorSeconds(const rusage& usage) {
@@ -58,6 +64,15 @@ inline pid_t startContestant(const QStringList& command) {
     _exit(127);
 }
 
+// Returns how much memory the process has had at its peak, or 0 if it has ended.
+inline double peakMegabytes(pid_t process) {
+    QFile status(QString("/proc/%1/status").arg(process));
+    if (!status.open(QIODevice::ReadOnly)) return 0;
+    const QByteArray text = status.readAll();
+    const int peak = text.indexOf("VmHWM:");
+    return peak < 0 ? 0 : std::atof(text.constData() + peak + 6) / 1024;
+}
+
 inline Cost measure(const QStringList& command) {
     QElapsedTimer clock;
     clock.start();
@@ -65,13 +80,21 @@ inline Cost measure(const QStringList& command) {
     int status = 0;
     rusage usage{};
     measuredProcess = child;
+    // The peak in the contestant's rusage may be that of this process, of which it was a copy at first. So its own is read
+    // while it runs.
+    constexpr int LookEveryMs = 10;
+    double megabytes = 0;
+    pollfd end{pidfd_open(child, 0), POLLIN, 0};
+    while (end.fd >= 0 && poll(&end, 1, LookEveryMs) == 0)
+        if (const double peak = peakMegabytes(child); peak > 0) megabytes = peak;
+    close(end.fd);
     wait4(child, &status, 0, &usage);
     measuredProcess = 0;
     const double seconds = double(clock.nsecsElapsed()) / 1e9;
     if (status != 0)
         throw std::runtime_error(command.mid(0, 20).join(' ').toStdString() + ": failed with " +
                                  std::to_string(status));
-    return {seconds, processorSeconds(usage), double(usage.ru_maxrss) / 1024};
+    return {seconds, processorSeconds(usage), megabytes};
 }
 
 inline Cost median(std::vector<Cost> costs) {

@@ -95,5 +95,7 @@ QStringList lockedByOthers(const QStringList& paths, std::chrono::milliseconds m
     const auto isLocked = [&places](const QString& path) { return places.contains(placeOf(path)); };
     QStringList locked;
     if (!places.isEmpty()) std::copy_if(paths.begin(), paths.end(), std::back_inserter(locked), isLocked);
-    return locked;
+    // The list names files by inode. A locked file may have been deleted since, and a new file may have its inode now.
+    const bool isSure = locked.isEmpty() || mayBeOld.count() == 0;
+    return isSure ? locked : lockedByOthers(locked);
 }

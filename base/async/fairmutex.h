@@ -13,32 +13,24 @@
 
 class FairMutex {
 public:
-    FairMutex() {
-        pthread_mutexattr_t kind;
-        pthread_mutexattr_init(&kind);
-        pthread_mutexattr_settype(&kind, PTHREAD_MUTEX_ADAPTIVE_NP);
-        pthread_mutex_init(m_mutex.native_handle(), &kind);
-        pthread_mutexattr_destroy(&kind);
-    }
-
     void lock() {
         if (!isHeldHere() && (isWaitedFor() || !lockSoon())) {
             const std::lock_guard line(m_line);
             m_isWaitedFor = true;
-            m_mutex.lock();
+            pthread_mutex_lock(&m_mutex);
             m_isWaitedFor = false;
         }
         take();
     }
     bool try_lock() {
-        if (!isHeldHere() && !m_mutex.try_lock()) return false;
+        if (!isHeldHere() && pthread_mutex_trylock(&m_mutex) != 0) return false;
         take();
         return true;
     }
     void unlock() {
         if (--m_holds > 0) return;
         m_owner = std::thread::id();
-        m_mutex.unlock();
+        pthread_mutex_unlock(&m_mutex);
     }
     bool isHeldHere() const { return m_owner == std::this_thread::get_id(); }
     bool isWaitedFor() const { return m_isWaitedFor; }  // for longer than a moment
@@ -46,19 +38,20 @@ public:
 private:
     bool lockSoon() {
         constexpr long MomentNs = 200'000, SecondNs = 1'000'000'000;
-        if (m_mutex.try_lock()) return true;
+        if (pthread_mutex_trylock(&m_mutex) == 0) return true;
         timespec end;
         clock_gettime(CLOCK_REALTIME, &end);
         end.tv_nsec += MomentNs;
         if (end.tv_nsec >= SecondNs) end = {end.tv_sec + 1, end.tv_nsec - SecondNs};
-        return pthread_mutex_timedlock(m_mutex.native_handle(), &end) == 0;
+        return pthread_mutex_timedlock(&m_mutex, &end) == 0;
     }
     void take() {
         m_owner = std::this_thread::get_id();
         m_holds++;
     }
 
-    std::mutex m_mutex, m_line;  // the second one is held by whoever gets the first next
+    pthread_mutex_t m_mutex = PTHREAD_ADAPTIVE_MUTEX_INITIALIZER_NP;  // adaptive: looks again before it sleeps
+    std::mutex m_line;  // held by the thread that waits for m_mutex until it has it
     std::atomic<bool> m_isWaitedFor{false};
     std::atomic<std::thread::id> m_owner{};
     int m_holds = 0;  // of the owner

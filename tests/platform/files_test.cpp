@@ -176,6 +176,19 @@ TEST(FileAttributes, ALockOfAnotherProcessIsSeen) {
     }
 }
 
+// It names the file by its inode, which a new file may have by now.
+TEST(FileAttributes, AnOldListOfLocksIsNotBelieved) {
+    QTemporaryDir dir;
+    const QString path = dir.filePath("a");
+    writeFile(path, "x");
+    {
+        Peer peer("HoldsALock", "exclusive|" + path);
+        ASSERT_TRUE(peer.waitForOutput("locked"));
+        EXPECT_TRUE(isLockedByOther(path));
+    }
+    EXPECT_TRUE(lockedByOthers({path}, std::chrono::hours(1)).isEmpty());
+}
+
 TEST(Directory, ListsFilesAndFoldersAndLinksOnlyWhenAsked) {
     QTemporaryDir dir;
     writeFile(dir.filePath(QString::fromUtf8("ä 文.txt")), "x");

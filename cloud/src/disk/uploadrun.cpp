@@ -34,10 +34,10 @@ public:
         const std::lock_guard<std::mutex> lock(m_mutex);
         return m_all.value(keyOf(store, *file)).file;
     }
-    void note(const TaskStore& store, const FilePtr& file) {
+    FilePtr exchange(const TaskStore& store, const FilePtr& file) {  // gives the one before it
         const std::lock_guard<std::mutex> lock(m_mutex);
         if (m_all.size() >= m_limit) clean();
-        m_all[keyOf(store, *file)] = {file};
+        return std::exchange(m_all[keyOf(store, *file)], {file}).file;
     }
 
 private:
@@ -82,13 +82,16 @@ void UploadRun::takeOverStopped() {
                               !same::isOtherFolder(*former, *m_file) &&
                               !task::hasArrived(former->status2);  // else a person has cleared it from the list
     // One in the hands of this thread would wait for itself.
-    if (!isStoppedOne || TaskRun::take(store(), former->getlsid())) return latestUploads().note(store(), m_file);
+    if (!isStoppedOne || TaskRun::take(store(), former->getlsid())) {
+        latestUploads().exchange(store(), m_file);
+        return;
+    }
     // What came long ago may have been moved since: then its id would bring the file there, and not where it is wanted now.
     const bool isAtWork = store().book().hasRun(former->getlsid());
     while (!isStopped() && !store().book().awaitRun(former->getlsid(), std::chrono::milliseconds(100))) continue;
     if (isStopped()) return;  // the next run, or the next task of this file, finds the same stopped one
-    latestUploads().note(store(), m_file);
-    if (former->gettaskId().isEmpty()) return;
+    const bool isTaken = latestUploads().exchange(store(), m_file) != former;  // by another task, meanwhile
+    if (isTaken || former->gettaskId().isEmpty()) return;
     m_file->askedAt = former->askedAt.loadAcquire();
     m_file->setlocalStamp(former->getlocalStamp());
     m_file->setcontentHash(former->getcontentHash());

@@ -1437,19 +1437,35 @@ TEST_F(ClassicFacade, AStopHoldsAlsoWhileTheServiceCantHearOfIt) {
 
 // Its last bytes are at the service when it is stopped, and don't count yet when it is asked for again.
 TEST_F(ClassicFacade, WhatIsStoppedAndAskedForAgainComesOnce) {
-    const QString file = put("up/large", QByteArray(700'000, 'x'));
-    std::atomic<bool> hasCome{false};
-    service.before({"/upload/"}, [&] {
-        service.forgetRequests();
-        hasCome = true;
-        eventually([&] { return service.requests("/IUploadAndDownload") > 0; });
-    });
-    ASSERT_EQ(upload({file}), 0);
-    ASSERT_TRUE(eventually([&] { return bool(hasCome); }));
-    EXPECT_EQ(classic().stop(uploads()), 0);
-    ASSERT_EQ(upload({file}), 0);
-    EXPECT_TRUE(eventually([&] { return isIdle() && asideCount() == 0; }));
-    EXPECT_EQ(service.tree(), localTree(path("up")));
+    const auto askAgain = [&](const QString& file) {  // it waits for the stopped one then
+        ASSERT_EQ(upload({file}), 0);
+        EXPECT_TRUE(eventually([&] {
+            const QVector<int> ids = uploads();
+            return ids.isEmpty() || tree().entries().book().hasRun(TreeEntries::key(ids[0]));
+        }));
+    };
+    const std::function<void(const QString& file)> steps[] = {
+        [](const QString&) {},
+        [](const QString&) { classic().pauseAll(1), classic().startAll(1); },
+        [&](const QString& file) { classic().stop(uploads()), askAgain(file); },
+    };
+    for (const auto& step : steps) {
+        const QString name = QString("up/%1").arg(&step - steps);
+        const QString file = put(name, QByteArray(700'000, 'x') + name.toUtf8());
+        std::atomic<bool> hasCome{false};
+        service.before({"/upload/"}, [&] {
+            service.forgetRequests();
+            hasCome = true;
+            eventually([&] { return service.requests("/IUploadAndDownload") > 0; });
+        });
+        ASSERT_EQ(upload({file}), 0);
+        ASSERT_TRUE(eventually([&] { return bool(hasCome); }));
+        EXPECT_EQ(classic().stop(uploads()), 0);
+        askAgain(file);
+        step(file);
+        EXPECT_TRUE(eventually([&] { return isIdle() && asideCount() == 0; }));
+        EXPECT_EQ(service.tree(), localTree(path("up")));
+    }
 }
 
 // Whenever it comes: while a partial file is made, written or put in its place.
@@ -1539,7 +1555,7 @@ TEST_F(ClassicFacade, WhatHappensToASmallFileThatHasNoPlaceYetHolds) {
 }
 
 TEST_F(ClassicFacade, SecondThoughtsAndTroubleLoseNothing) {
-    Dice dice(0);
+    Dice dice;
     makeFolder(60);
     for (int i = 0; i < 4; i++) put(QString("up/a/large%1").arg(i), QByteArray(700'000, char('a' + i)));
     service.slow(3 << 20);

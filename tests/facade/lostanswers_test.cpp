@@ -7,6 +7,7 @@
 
 #include "account/mailaccount.h"
 #include "cache/cloudcache.h"
+#include "cache/taskkeys.h"
 #include "facade/icloud.h"
 #include "mount/cloudmountcache.h"
 #include "net/businesstype.h"
@@ -370,10 +371,13 @@ TEST_P(LostAnswers, AFolderThatIsThereAllTheTimeGetsNothingAgain) {
 
 // They are at the service when it is stopped, and count when it is asked for again.
 TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndAskedForAgainComesOnce) {
-    for (const QString request : {"/upload/", "omplete"}) {
+    const struct {
+        QString name, request;
+        bool isPaused = false;  // and started again
+    } cases[] = {{"sent", "/upload/"}, {"complete", "omplete"}, {"paused", "omplete", true}};
+    for (const auto& [name, request, isPaused] : cases) {
         if (request == "omplete" && (GetParam() >= Road::OldFamily && GetParam() != Road::Mounted)) continue;
-        SCOPED_TRACE(request.toStdString());
-        const QString name = request.mid(1, 2) + ".bin";
+        SCOPED_TRACE(name.toStdString());
         put(name, QByteArray(700000, 'x') + name.toUtf8());
         std::atomic<bool> hasCome{false}, mayGoOn{false};
         service.before({request}, [&] {
@@ -384,7 +388,7 @@ TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndAskedForAgainComesOnce) {
         ASSERT_TRUE(eventually([&] { return bool(hasCome); }));
         stopAll();
         if (request == "omplete") {  // and a backup links it
-            ASSERT_EQ(::link(qPrintable(path(name)), qPrintable(path("backup"))), 0);
+            ASSERT_EQ(::link(qPrintable(path(name)), qPrintable(path("backup of " + name))), 0);
         }
         service.forgetRequests();
         ASSERT_EQ(upload(name), 0);
@@ -392,6 +396,7 @@ TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndAskedForAgainComesOnce) {
         clock.start();
         const auto isAsked = [&] { return service.requests("reate") + service.requests("IUploadAndDownload") > 0; };
         EXPECT_TRUE(eventually([&] { return isAsked() || clock.elapsed() > 1000; }));
+        if (isPaused) tasks().book().pause(lsidsOf(tasks().book().uploadsOf(path(name))));
         mayGoOn = true;
         EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));
         service.clearFaults();

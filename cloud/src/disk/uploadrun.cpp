@@ -30,18 +30,14 @@ using FilePtr = QSharedPointer<CloudFile>;
 // The newest task of each file that has gone up lately: the service may still be at work on the last bytes of a stopped one.
 class LatestUploads {
 public:
+    FilePtr of(const TaskStore& store, const FilePtr& file) {
+        const std::lock_guard<std::mutex> lock(m_mutex);
+        return m_all.value(keyOf(store, *file)).file;
+    }
     FilePtr exchange(const TaskStore& store, const FilePtr& file) {  // gives the one before it
         const std::lock_guard<std::mutex> lock(m_mutex);
         if (m_all.size() >= m_limit) clean();
-        const QStringList key{QString::number(quintptr(&store)),
-                              QString::number(file->accountId),
-                              QString::number(file->businessType),
-                              file->getbusinessRootSid(),
-                              file->getpsid(),
-                              file->getlocalPath()};
-        Latest& latest = m_all[key.join('\n')];
-        latest.isOld = false;
-        return std::exchange(latest.file, file);
+        return std::exchange(m_all[keyOf(store, *file)], {file}).file;
     }
 
 private:
@@ -49,6 +45,15 @@ private:
         FilePtr file;
         bool isOld = false;  // it was over already when somebody looked before
     };
+    static QString keyOf(const TaskStore& store, const CloudFile& file) {
+        return QStringList{QString::number(quintptr(&store)),
+                           QString::number(file.accountId),
+                           QString::number(file.businessType),
+                           file.getbusinessRootSid(),
+                           file.getpsid(),
+                           file.getlocalPath()}
+            .join('\n');
+    }
     void clean() {
         for (auto latest = m_all.begin(); latest != m_all.end();) {
             const bool isGone = std::exchange(latest->isOld, task::isOver(latest->file->status));
@@ -71,16 +76,22 @@ UploadRun::UploadRun(const TaskRunPtr& run, const QSharedPointer<CloudFile>& fil
 // Whoever stops a file at its last bytes and asks for it again would have it at the service twice. So the new task goes on with
 // what the stopped one has begun there, which then isn't given up any more.
 void UploadRun::takeOverStopped() {
-    const FilePtr former = latestUploads().exchange(store(), m_file);
+    const FilePtr former = latestUploads().of(store(), m_file);
     const bool isOther = former && former->getlsid() != m_lsid && m_file->gettaskId().isEmpty();
-    if (!isOther || task::state(former->status) != task::State::Stopped || same::isOtherFolder(*former, *m_file))
+    const bool isStoppedOne = isOther && task::state(former->status) == task::State::Stopped &&
+                              !same::isOtherFolder(*former, *m_file) &&
+                              !task::hasArrived(former->status2);  // else a person has cleared it from the list
+    // One in the hands of this thread would wait for itself.
+    if (!isStoppedOne || TaskRun::take(store(), former->getlsid())) {
+        latestUploads().exchange(store(), m_file);
         return;
-    if (task::hasArrived(former->status2)) return;  // a person has cleared it from the list
+    }
     // What came long ago may have been moved since: then its id would bring the file there, and not where it is wanted now.
-    if (TaskRun::take(store(), former->getlsid())) return;  // in the hands of this thread, which would await itself
     const bool isAtWork = store().book().hasRun(former->getlsid());
     while (!isStopped() && !store().book().awaitRun(former->getlsid(), std::chrono::milliseconds(100))) continue;
-    if (isStopped() || former->gettaskId().isEmpty()) return;
+    if (isStopped()) return;  // the next run, or the next task of this file, finds the same stopped one
+    const bool isTaken = latestUploads().exchange(store(), m_file) != former;  // by another task, meanwhile
+    if (isTaken || former->gettaskId().isEmpty()) return;
     m_file->askedAt = former->askedAt.loadAcquire();
     m_file->setlocalStamp(former->getlocalStamp());
     m_file->setcontentHash(former->getcontentHash());

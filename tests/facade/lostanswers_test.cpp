@@ -640,6 +640,11 @@ protected:
             return task->getname() == name || task->nodeType == NodeFolder || task::isOver(task->status);
         });
     }
+    bool isBeingScanned() {
+        const auto all = tasks().book().all();
+        return std::any_of(all.begin(), all.end(),
+                           [&](const auto& task) { return tasks().book().scanOf(task->getlsid()); });
+    }
 };
 
 // One file is always refused, so the folder never ends.
@@ -774,30 +779,68 @@ TEST_P(Renewals, GoWholeToThePlaceThatIsNamed) {
 
 // However long that lasts. Only what would replace something there waits for a person.
 TEST_P(Renewals, GoOnWhileNobodyTellsWhereTheirFolderIs) {
+    const struct {
+        QString up;
+        int files, size;
+    } cases[] = {{"large", 1, 700000}, {"small", 3, 0}};  // small ones are sent in another way, many at a time
+    for (const auto& [up, files, size] : cases) {
+        SCOPED_TRACE(up.toStdString());
+        const QString edited = up + "/edited", added = up + "/new", below = up + "/sub/new";
+        put(up + "/what?", "text");
+        put(edited, "old in " + up.toUtf8());
+        ASSERT_EQ(upload(up), 0);
+        ASSERT_TRUE(eventually([&] { return hasEnded("what?") && count(path(edited)); }));
+        QStringList busy;
+        for (int i = 0; i < files; ++i)
+            busy << put(up + '/' + QString::number(i), up.toUtf8() + QByteArray(size + i, 'x'));
+        std::atomic<bool> hasBegun{false}, mayGoOn{false};
+        service.before({"/upload/"}, [&] {
+            hasBegun = true;
+            eventually([&] { return bool(mayGoOn); });
+        });
+        ASSERT_EQ(upload(up), 0);
+        ASSERT_TRUE(eventually([&] { return hasBegun && !isBeingScanned(); }));
+        for (const char* look : {"/file/checkExists", "ContentList"})
+            service.fail(503, {look, {}, 1, Requests::Always});
+        space.move(up, "archive");
+        for (const QString& name : {edited, added, below}) put(name, name.toUtf8());
+        ASSERT_EQ(upload(up), 0);
+        EXPECT_TRUE(eventually([&] { return count(path(added)) && count(path(below)); }));
+        mayGoOn = true;
+        const auto hasFailed = [](const auto& task) { return task->getname() == "edited" && task->error != 0; };
+        EXPECT_TRUE(eventually([&] {
+            const auto all = tasks().book().all();
+            return std::all_of(busy.begin(), busy.end(), [&](const QString& file) { return count(file); }) &&
+                   std::any_of(all.begin(), all.end(), hasFailed);
+        }));
+        EXPECT_EQ(space.read("archive/" + edited), "old in " + up.toUtf8());
+        service.clearFaults();
+        stopAll();
+    }
+}
+
+// A file that the service hasn't taken doesn't show that the service is there: while it is away, thousands may fail in turn.
+TEST_P(Renewals, FailTogetherWhileOthersOnlyTryToGoUp) {
     put("up/what?", "text");
-    put("up/edited", "old");
+    put("up/first", "has arrived");
     ASSERT_EQ(upload("up"), 0);
-    ASSERT_TRUE(eventually([&] { return hasEnded("what?") && count(path("up/edited")); }));
-    put("up/large", QByteArray(700000, 'l'));
-    std::atomic<bool> hasBegun{false}, mayGoOn{false};
-    service.before({"/upload/"}, [&] {
-        hasBegun = true;
-        eventually([&] { return bool(mayGoOn); });
+    ASSERT_TRUE(eventually([&] { return hasEnded("what?") && count(path("up/first")); }));
+    std::promise<void> tries, mayGoOn;
+    service.before({"/file/create"}, [&] {
+        tries.set_value();
+        mayGoOn.get_future().wait();
     });
-    ASSERT_EQ(upload("up"), 0);
-    ASSERT_TRUE(eventually([&] { return bool(hasBegun); }));
-    space.move("up", "archive");
-    for (const char* name : {"up/edited", "up/new", "up/sub/new"}) put(name, name);
+    put("other", "another file");
+    ASSERT_EQ(upload("other"), 0);
+    tries.get_future().wait();
     for (const char* look : {"/file/checkExists", "ContentList"}) service.fail(503, {look, {}, 1, Requests::Always});
+    put("up/new", "new");
     ASSERT_EQ(upload("up"), 0);
-    EXPECT_TRUE(eventually([&] { return count(path("up/new")) && count(path("up/sub/new")); }));
-    mayGoOn = true;
-    const auto hasFailed = [](const auto& task) { return task->getname() == "edited" && task->error != 0; };
-    EXPECT_TRUE(eventually([&] {
-        const auto all = tasks().book().all();
-        return count(path("up/large")) && std::any_of(all.begin(), all.end(), hasFailed);
-    }));
-    EXPECT_EQ(space.read("archive/up/edited"), "old");
+    EXPECT_TRUE(eventually([&] { return cache().book().tops(Direction::Up).first()->error != 0; }));
+    EXPECT_EQ(count(path("up/new")), 0);
+    mayGoOn.set_value();
+    service.clearFaults();
+    EXPECT_TRUE(eventually([&] { return startHeld(), count(path("up/new")) == 1; }));
 }
 
 // Nobody has asked for it again since, and the service has forgotten what was begun.

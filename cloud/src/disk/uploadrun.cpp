@@ -110,6 +110,7 @@ qint64 UploadRun::go() {
     qint64 code = task::Ok;
     for (m_tries = 1; m_tries <= MostAttempts; ++m_tries) {
         m_file->speed = 0;
+        m_file->settransferStartTime({});
         code = attempt();
         if (code == task::Ok || code == task::RapidUpload || isStopped()) break;
         if (!stampByOwnLinks(m_path).exists() && lastSystemError() == EACCES) {

@@ -222,16 +222,32 @@ static qint64 missMovedDirs(const FilePtr& root, const TaskScan& scan) {
     }
 }
 
-// Nobody may tell where the folder is. While anything goes up, the service isn't away: then what is on its way in the folder goes
+// Files that merely fail in turn are in work, too, while the service is away.
+static bool isAnythingSent() {
+    const auto hasAddress = [](const FilePtr& task) {
+        const auto file = task.dynamicCast<CloudFile>();
+        return file && (file->gettransferStartTime().isValid() || file->isTransferUrlFromBatchCreateItf());
+    };
+    const auto inWork = cache().book().inWork(Direction::Up);
+    return std::any_of(inWork.begin(), inWork.end(), hasAddress);
+}
+
+// Nobody may tell where the folder is. While the service takes files, it isn't away: then what is on its way in the folder goes
 // on, and what is new follows it, also if somebody has moved it. A file that would replace something there asks once more.
-static bool endsScan(qint64 code) {
-    return task::isOfLogin(code) || (code != task::Ok && cache().book().inWork(Direction::Up).isEmpty());
+static bool endsScan(qint64 code, const TaskScan& scan) {
+    if (code == task::Ok || task::isOfLogin(code)) return code != task::Ok;
+    constexpr int Looks = 10, PauseMs = 100;  // small files have short gaps between them
+    for (int look = 1; look <= Looks && !scan.isRevoked(); ++look) {
+        if (isAnythingSent()) return false;
+        NetClient::pause(PauseMs);
+    }
+    return true;
 }
 
 qint64 scanUpload(const ScanRules& rules, const FilePtr& root, const FilePtr& folder, const upload::Origin& origin,
                   const TaskScanPtr& scan) {
     if (same::hasOtherFolder(*root)) return task::LocalFileMissing;
     if (scan && root == folder && &rules.tasks == &cache())  // the mounted drive replaces nothing
-        if (const qint64 code = missMovedDirs(root, *scan); endsScan(code)) return code;
+        if (const qint64 code = missMovedDirs(root, *scan); endsScan(code, *scan)) return code;
     return UploadScan(rules, root, origin, scan).run(folder);
 }

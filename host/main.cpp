@@ -1,6 +1,7 @@
 // cloud-host: the cloud drive from a shell.
 #include <QCommandLineParser>
 #include <QCoreApplication>
+#include <QFile>
 #include <QFileInfo>
 #include <QMap>
 #include <QTextCodec>
@@ -46,6 +47,14 @@ void printNotifications() {
         terminal::warn("notice: " + known[event]);
     };
     installHostHooks(hooks);
+}
+
+// Qt's own arguments lack the invisible mark U+FEFF that a name may begin with, and then name another file. As listDirectory()
+// does, this decodes a name that something stands before.
+QStringList decoded(int argc, char** argv) {
+    QStringList words;
+    for (int i = 0; i < argc; ++i) words << QFile::decodeName(QByteArray("/").append(argv[i])).mid(1);
+    return words;
 }
 
 // A shell's "*" writes them too: of a file "-h" the help would be a success, and nothing would go up.
@@ -98,8 +107,9 @@ int main(int argc, char** argv) {
     parser.addPositionalArgument("command", "What to do.");
     int code = 0;
     try {
-        refuseFilesLikeOptions(application.arguments().mid(1));
-        parser.process(application);
+        const QStringList words = decoded(argc, argv);
+        refuseFilesLikeOptions(words.mid(1));
+        parser.process(words);
         run(parser);
     } catch (const Failure& failure) {
         terminal::warn(QStringList{failure.message} + failure.help);

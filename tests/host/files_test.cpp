@@ -427,6 +427,16 @@ TEST_F(HostFiles, NamesAreToldInOneLineAndEmptyOnesRefused) {
     succeed({"put", "film"}, "film as film(1), ");
 }
 
+// A shell's "*" names it, and whoever removes the files after "put" has no other copy.
+TEST_F(HostFiles, AFileWhoseNameBeginsWithAnInvisibleMarkGoesUpBesideTheOneWithout) {
+    const QString marked = QString(QChar(0xFEFF)) + "list.txt";
+    write("list.txt", "without");
+    std::ofstream(home.path().toStdString() + "/\xEF\xBB\xBFlist.txt") << "with";
+    succeed({"put", "list.txt", marked, "/"});
+    EXPECT_EQ(service.drive().read("list.txt"), "without");
+    EXPECT_EQ(service.drive().read(marked), "with");
+}
+
 size_t entriesIn(const QString& folder) {
     QDirIterator all(folder, QDir::AllEntries | QDir::NoDotAndDotDot, QDirIterator::Subdirectories);
     size_t count = 0;

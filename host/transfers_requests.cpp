@@ -175,6 +175,12 @@ static QString knownTarget(const QVector<RemoteDrive::Item>& items, const QStrin
     return left ? targetOf(left) : folder;
 }
 
+// A picture of the same name, in the same place of another memory card: what lies there now has to go up by itself.
+static bool isOfFormerCard(const Task& task) {
+    const auto file = task.dynamicCast<CloudFile>();
+    return file && same::isOfOtherFolder(*file, fileStamp(file->getlocalPath()));
+}
+
 void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const RemoteDrive::Item& folder) {
     askedDrive = &drive;
     const bool isClassic = drive.keeper() == TaskKeeper::Classic;
@@ -190,8 +196,8 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
         notes.ask(tasklist::Uploads, local.filePath());
         const Task left = tasks::findUnfinished([&](const Task& task) {
             return tasklist::kindOf(task) == tasklist::Uploads && task->getlocalPath() == local.filePath() &&
-                   task->getpsid() == folder->getsid() && !isClassic && isOf(drive, task) &&
-                   isOfWhatIsThere(*task);  // the next memory card's folder gets a task of its own
+                   task->getpsid() == folder->getsid() && !isClassic && isOf(drive, task) && isOfWhatIsThere(*task) &&
+                   !isOfFormerCard(task);
         });
         if (left)
             known << left;
@@ -215,10 +221,14 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
     if (!isClassic) return watchNew(wanted.size(), ask);
     for (const QString& path : qAsConst(wanted))
         if (QFileInfo(path).isDir()) folders[path] = {};
-    const auto find = [wanted] {
+    const auto uploadsOfWanted = [wanted] {
         Tasks found;
         for (const QString& path : wanted) found += classictasks::uploadsOf(path);
         return found;
+    };
+    const Tasks left = filtered(uploadsOfWanted(), isOfFormerCard);
+    const auto find = [uploadsOfWanted, former = QSet<Task>(left.begin(), left.end())] {
+        return filtered(uploadsOfWanted(), [&](const Task& task) { return !former.contains(task); });
     };
     watchClassic(find, ask);
 }

@@ -290,6 +290,18 @@ TEST_P(HostRefused, AnotherFolderOfItsNameHasToArriveItself) {
     inSpace({"put", "tree"});
 }
 
+TEST_P(HostRefused, APictureOfTheNextMemoryCardGoesUpThoughTheFormerOneFailed) {
+    write("card/1.jpg", "of the first card");
+    for (const char* request : {"reate", "UploadURL", "IUploadAndDownload"})
+        service.refuse("01000001", {request, {}, 1, Requests::Always});
+    inSpace({"put", "card/1.jpg"}, Failure::General);
+    service.clearFaults();
+    rename("card", "former");
+    write("card/1.jpg", "the second card's");
+    inSpace({"put", "card/1.jpg"});
+    EXPECT_EQ(drive.read("1.jpg"), "the second card's");
+}
+
 // It isn't sent again, and who removes the tree after "put" would lose it. The classic API sends all anew.
 TEST_P(HostRefused, WhatWasDeletedInTheCloudSinceItArrivedIsNamed) {
     for (const char* name : {"tree/deleted", "tree/folder/file", "tree/gone", "tree/again"}) write(name, name);

@@ -236,7 +236,7 @@ static bool isAnythingSent() {
 // on, and what is new follows it, also if somebody has moved it. A file that would replace something there asks once more.
 static bool endsScan(qint64 code, const TaskScan& scan) {
     if (code == task::Ok || task::isOfLogin(code)) return code != task::Ok;
-    constexpr int Looks = 10, PauseMs = 100;  // small files have short gaps between them
+    constexpr int Looks = 30, PauseMs = 100;  // no file may be on its way between two batches of small ones
     for (int look = 1; look <= Looks && !scan.isRevoked(); ++look) {
         if (isAnythingSent()) return false;
         NetClient::pause(PauseMs);

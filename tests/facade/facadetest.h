@@ -17,6 +17,7 @@
 #include "facade/iclouddisk.h"
 #include "facade/icloudfolder.h"
 #include "mount/mounttaskqueuemanager.h"
+#include "schedule/taskprocessthread.h"
 #include "schedule/taskqueuemanager.h"
 #include "tests/base/application.h"
 #include "tests/net/servicetest.h"
@@ -60,6 +61,8 @@ protected:
         MountTaskQueueManager& mounted = *MountTaskQueueManager::instance();
         for (Turns* line : {&mounted.uploads, &mounted.downloads})
             EXPECT_TRUE(eventually([line] { return line->inWork().isEmpty(); }));
+        // A thread that waits for a destroyed database would do so for ever.
+        EXPECT_TRUE(eventually([] { return !Loops::areAtWork(); }));
         CloudDiskDb::destroy();
     }
 
@@ -134,6 +137,15 @@ protected:
     }
 
 private:
+    struct Loops : ICloudDiskBase {
+        static bool areAtWork() {
+            for (const auto loops : {&Loops::m_nonUpDownTaskProcess, &Loops::m_scanTaskProcess})
+                for (const TaskProcessThread* loop : disk().*loops)
+                    if (loop->isAtWork()) return true;
+            return false;
+        }
+    };
+
     mutable std::mutex m_mutex;  // guards the two lists
     std::vector<Told> m_told;
     QVector<QPair<QString, qint64>> m_results;

@@ -4,6 +4,7 @@
 // Its owner runs it in a pool and deletes it when it has ended. Flags may be set from any thread.
 #include <QObject>
 #include <QRunnable>
+#include <atomic>
 #include <functional>
 
 #include "base/api.h"
@@ -14,6 +15,7 @@ class CLOUD_API WorkerLoop : public QObject, public QRunnable {
 public:
     void setStopRequested(bool stop);
     bool isStopRequested() const { return m_stopRequested.loadAcquire() != 0; }
+    bool isAtWork() const { return m_isAtWork; }  // also while it writes down what became of a task that has ended
     unsigned long threadId() const { return m_threadId.loadAcquire(); }  // 0 until it runs
     void run() final;
 
@@ -31,5 +33,6 @@ protected:
 
 private:
     QAtomicInt m_stopRequested{0};
+    std::atomic<bool> m_isAtWork{false};
     QAtomicInteger<quint64> m_threadId{0};
 };

@@ -31,7 +31,9 @@ void WorkerLoop::run() {
     for (;;) {
         work.bell.await([&] { return isStopRequested() || work.mayBegin(); });
         if (isStopRequested()) return;
+        m_isAtWork = true;
         const bool isWell = task::codeOf([&] { return work.pass(), task::Ok; }) == task::Ok;
+        m_isAtWork = false;
         const std::chrono::milliseconds pause = isWell ? work.pause : PauseAfterThrow;
         if (pause.count() > 0) work.bell.await([this] { return isStopRequested(); }, pause);
     }

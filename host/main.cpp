@@ -1,7 +1,6 @@
 // cloud-host: the cloud drive from a shell.
 #include <QCommandLineParser>
 #include <QCoreApplication>
-#include <QFile>
 #include <QFileInfo>
 #include <QMap>
 #include <QTextCodec>
@@ -15,6 +14,7 @@
 #include "host/failure.h"
 #include "host/spaces.h"
 #include "host/terminal.h"
+#include "platform/directory.h"
 
 namespace {
 
@@ -47,14 +47,6 @@ void printNotifications() {
         terminal::warn("notice: " + known[event]);
     };
     installHostHooks(hooks);
-}
-
-// Qt's own arguments lack the invisible mark U+FEFF that a name may begin with, and then name another file. As listDirectory()
-// does, this decodes a name that something stands before.
-QStringList decoded(int argc, char** argv) {
-    QStringList words;
-    for (int i = 0; i < argc; ++i) words << QFile::decodeName(QByteArray("/").append(argv[i])).mid(1);
-    return words;
 }
 
 // A shell's "*" writes them too: of a file "-h" the help would be a success, and nothing would go up.
@@ -107,7 +99,8 @@ int main(int argc, char** argv) {
     parser.addPositionalArgument("command", "What to do.");
     int code = 0;
     try {
-        const QStringList words = decoded(argc, argv);
+        QStringList words;  // application.arguments() may name other files: see decodedName()
+        for (int i = 0; i < argc; ++i) words << decodedName(argv[i]);
         refuseFilesLikeOptions(words.mid(1));
         parser.process(words);
         run(parser);

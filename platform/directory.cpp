@@ -35,14 +35,13 @@ Kind kindOf(int folder, const dirent& entry, Links links) {
     return S_ISREG(facts.st_mode) ? Kind::File : S_ISDIR(facts.st_mode) ? Kind::Folder : Kind::Other;
 }
 
-// Qt takes a leading mark of the byte order off every text. In a name it is a character like the others.
+bool isDots(const char* name) { return !qstrcmp(name, ".") || !qstrcmp(name, ".."); }
+}  // namespace
+
 QString decodedName(const char* name) {
     const bool hasMark = qstrncmp(name, "\xEF\xBB\xBF", 3) == 0;
     return hasMark ? QFile::decodeName(QByteArray("/") + name).mid(1) : QFile::decodeName(name);
 }
-
-bool isDots(const char* name) { return !qstrcmp(name, ".") || !qstrcmp(name, ".."); }
-}  // namespace
 
 bool listDirectory(const QString& path, std::vector<DirectoryEntry>& entries, Links links) {
     entries.clear();

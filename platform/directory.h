@@ -18,6 +18,10 @@ enum class Links { LeftOut, Followed };  // followed, one is what it leads to
 // lastSystemError() then says why.
 CLOUD_API bool listDirectory(const QString& path, std::vector<DirectoryEntry>& entries, Links links = Links::LeftOut);
 
+// Returns a file's name as Qt's text. Qt itself drops the invisible mark U+FEFF at the beginning of a name, which then is that
+// of another file.
+CLOUD_API QString decodedName(const char* name);
+
 // On old disks names may be no valid text. They stand here with this letter in them, and nobody finds a file by that.
 inline bool isIllegible(const QString& path) { return path.contains(QChar::ReplacementCharacter); }
 

@@ -222,7 +222,7 @@ static qint64 missMovedDirs(const FilePtr& root, const TaskScan& scan) {
     }
 }
 
-// Files that merely fail in turn are in work, too, while the service is away.
+// Returns true if an upload has an address from the service. While the service is away, those in work only fail in turn.
 static bool isAnythingSent() {
     const auto hasAddress = [](const FilePtr& task) {
         const auto file = task.dynamicCast<CloudFile>();
@@ -236,7 +236,7 @@ static bool isAnythingSent() {
 // on, and what is new follows it, also if somebody has moved it. A file that would replace something there asks once more.
 static bool endsScan(qint64 code, const TaskScan& scan) {
     if (code == task::Ok || task::isOfLogin(code)) return code != task::Ok;
-    constexpr int Looks = 30, PauseMs = 100;  // no file may be on its way between two batches of small ones
+    constexpr int Looks = 30, PauseMs = 100;  // between two batches of small files nothing is sent
     for (int look = 1; look <= Looks && !scan.isRevoked(); ++look) {
         if (isAnythingSent()) return false;
         NetClient::pause(PauseMs);

@@ -37,12 +37,12 @@ static QJsonArray rows(List list, const QString& folder = {}) {
     return page["records"].toArray();
 }
 
-// True when all has arrived. Then the list is empty; what has failed stays there with status 2 or 6.
+// Waits until nothing in the list moves any more. True when all has arrived: what has failed stays there, with status 2 or 6.
 static bool awaitEnd(List list) {
     const auto hasFailed = [](const QJsonValue& row) { return row["status"] == 2 || row["status"] == 6; };
     QJsonArray left = rows(list);
     while (!std::all_of(left.begin(), left.end(), hasFailed)) {
-        CloudDiskDb::instance()->excTask();  // else a program that is killed forgets how far they were
+        CloudDiskDb::instance()->excTask();  // else a program that is killed forgets how far its transfers were
         QThread::msleep(200);
         left = rows(list);
     }
@@ -53,7 +53,7 @@ static bool awaitEnd(List list) {
             fail("  " + file["name"].toString(), file["errorStr"].toString());
         failed << row["LSID"].toString();
     }
-    // 3 takes them off the list, where the next run would find them again. 2 would try them once more.
+    // 3 takes what has failed off the list, else the next run would fail for it as well. 2 would try it once more.
     if (!failed.isEmpty()) ICloudDisk::instance()->h5OperateTransferEx(user(), list, 3, failed, {}, 0, {});
     return failed.isEmpty();
 }
@@ -86,7 +86,7 @@ int main(int argc, char** argv) {
         return fail("login", result.message);
 
     ICloudDisk& disk = *ICloudDisk::instance();
-    disk.loadListData();  // without it no transfer is taken; what an earlier run has left goes on
+    disk.loadListData();  // without it no transfer is taken; those that an earlier run has left go on
 
     // A folder in the cloud's root folder. If its name is taken, the service adds a number.
     const auto drive = CloudNetFactory::pdsCreate(words[2], PersonalPds, {});
@@ -111,7 +111,7 @@ int main(int argc, char** argv) {
     CloudContentReqBase listing;
     listing.catalogID = folder.m_strFileId;
     QVector<CloudFileBasePtr> nodes;
-    QString nextPage;  // of a folder that holds more than a hundred
+    QString nextPage;  // needed only for a folder that holds more than a hundred
     code = drive->batchGetDownloadUrl(listing, nodes, nextPage);
     if (code != 0) return fail("listing", code);
     QVector<CloudH5DownloadRequest> requests;

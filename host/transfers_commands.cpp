@@ -98,10 +98,9 @@ QJsonObject Transfers::answer() const {
     for (const Task& task : tasks::all()) {
         const tasks::Standing standing = tasks::standingOf(task);
         if (standing.isDone()) continue;
-        if (standing.isMoving || standing.hasFailed)
-            isMoreMissing = true;
-        else
-            ++paused;
+        isMoreMissing |= standing.isMoving || standing.hasFailed;
+        if (isMoreMissing) break;  // there may be thousands
+        ++paused;
     }
     answer[HasAllArrived] = !isMoreMissing && paused == 0;
     answer[OnlyPaused] = isMoreMissing ? 0 : paused;

@@ -60,6 +60,7 @@ protected:
         EXPECT_TRUE(threads.waitForDone(10'000));
         EXPECT_TRUE(queues().awaitPools(std::chrono::seconds(20)));
         queues().clearUploadPools();
+        queues().clearFolderQueues();  // the next test's folders may have the same keys
         book().clear();
         TransferFacade::setCurrent(nullptr);
         DiskDbTest::TearDown();

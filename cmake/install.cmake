@@ -15,5 +15,4 @@ add_library(package INTERFACE)
 add_dependencies(package cloudcore)
 target_link_libraries(package INTERFACE service)
 target_compile_definitions(package INTERFACE CLOUD_BUILD="${CMAKE_BINARY_DIR}" CLOUD_SANITIZE="${SANITIZE}"
-                                             CLOUD_OUTSIDE="${PROJECT_SOURCE_DIR}/tests/package/host"
-                                             CLOUD_SCRIPTS="${PROJECT_SOURCE_DIR}/scripts")
+                                             CLOUD_SOURCE="${PROJECT_SOURCE_DIR}")

@@ -1,4 +1,4 @@
-// A host that somebody builds elsewhere, from nothing but what "cmake --install" gave him.
+// Hosts that somebody builds elsewhere, from nothing but what "cmake --install" gave him.
 #include <gtest/gtest.h>
 
 #include <QJsonDocument>
@@ -10,13 +10,14 @@
 
 namespace {
 
-QByteArray run(const QString& program, const QStringList& arguments) {
+// Returns what the program has printed.
+QByteArray run(const QString& program, const QStringList& arguments, int exitCode = 0) {
     QProcess process;
     process.setProcessChannelMode(QProcess::MergedChannels);
     process.start(program, arguments);
     EXPECT_TRUE(process.waitForFinished(900000)) << program.toStdString();
     const QByteArray output = process.readAll();
-    EXPECT_TRUE(process.exitStatus() == QProcess::NormalExit && process.exitCode() == 0)
+    EXPECT_TRUE(process.exitStatus() == QProcess::NormalExit && process.exitCode() == exitCode)
         << program.toStdString() << ": " << output.toStdString();
     return output;
 }
@@ -26,15 +27,21 @@ QString sanitizerFlags() {
     return kind.isEmpty() ? kind : "-fsanitize=" + (kind == "address" ? "address,undefined" : kind);
 }
 
+// Returns the folder with the program.
+QString build(const QString& source, const QTemporaryDir& dir) {
+    const QString prefix = dir.filePath("prefix"), build = dir.filePath("build");
+    run("cmake", {"--install", CLOUD_BUILD, "--prefix", prefix});
+    run("cmake", {"-S", source, "-B", build, "-DCMAKE_PREFIX_PATH=" + prefix,
+                  "-DCMAKE_CXX_FLAGS=-fvisibility=hidden " + sanitizerFlags()});
+    run("cmake", {"--build", build, "--parallel", "4"});
+    return build;
+}
+
 }  // namespace
 
 TEST(Package, AHostIsBuiltFromTheInstalledFilesAlone) {
     const QTemporaryDir dir;
-    const QString prefix = dir.filePath("prefix"), build = dir.filePath("build");
-    run("cmake", {"--install", CLOUD_BUILD, "--prefix", prefix});
-    run("cmake", {"-S", CLOUD_OUTSIDE, "-B", build, "-DCMAKE_PREFIX_PATH=" + prefix,
-                  "-DCMAKE_CXX_FLAGS=-fvisibility=hidden " + sanitizerFlags()});
-    run("cmake", {"--build", build, "--parallel", "4"});
+    const QString program = build(CLOUD_SOURCE "/tests/package/host", dir) + "/outside";
 
     Cloud service;
     const QByteArray bytes(300000, 'b');
@@ -43,8 +50,7 @@ TEST(Package, AHostIsBuiltFromTheInstalledFilesAlone) {
     for (const QString name : {"file.txt", "file.txt", "same.txt"}) {
         const QString path = dir.filePath(name);
         writeFile(path, bytes);
-        const QByteArray listed =
-            run(build + "/outside", {dir.filePath("settings"), Cloud::Account, Cloud::Password, path});
+        const QByteArray listed = run(program, {dir.filePath("settings"), Cloud::Account, Cloud::Password, path});
         EXPECT_TRUE(listed.contains(name.toUtf8() + '\n')) << listed.constData();
         EXPECT_EQ(listed.count('\n'), int(service.tree().size()))
             << "nobody has asked for a log: " << listed.constData();
@@ -53,9 +59,50 @@ TEST(Package, AHostIsBuiltFromTheInstalledFilesAlone) {
     EXPECT_EQ(service.tree().size(), 2u);
 }
 
+TEST(Package, TheProgramThatThePagesBeginWithTransfersAllOrSaysWhatIsMissing) {
+    const QString source = CLOUD_SOURCE "/tests/package/transfers/";
+    const QByteArray page = readFile(CLOUD_SOURCE "/docs/pages.md");
+    for (const QString name : {"main.cc", "CMakeLists.txt"})
+        EXPECT_TRUE(page.contains("\n" + readFile(source + name) + "```\n"))
+            << "docs/pages.md doesn't show " << name.toStdString() << " as it is";
+
+    const QTemporaryDir dir;
+    const QString program = build(source, dir) + "/transfers";
+    qputenv("XDG_DATA_HOME", QFile::encodeName(dir.filePath("data")));  // where it keeps its transfers
+    Cloud service;
+    writeFile(dir.filePath("settings"), QJsonDocument(service.clientSettings()).toJson());
+    writeFile(dir.filePath("Notes.txt"), "text");
+    writeFile(dir.filePath("Trips/empty"), "");
+    for (int i = 0; i < 40; ++i) writeFile(dir.filePath(QStringLiteral("Trips/%1/in/%2").arg(i % 4).arg(i)), noise(i));
+    writeFile(dir.filePath("Trips/0/large"), noise(5_MiB));
+    const auto transfer = [&](const QString& folder, const QString& target, int exitCode = 0) {
+        return run(program,
+                   {dir.filePath("settings"), Cloud::Account, Cloud::Password, dir.filePath("Notes.txt"),
+                    dir.filePath(folder), dir.filePath(target)},
+                   exitCode);
+    };
+    const auto expectAllIn = [&](const QString& target) {
+        run("diff", {"-r", dir.filePath("Trips"), dir.filePath(target + "/Trips")});
+        EXPECT_EQ(readFile(dir.filePath(target + "/Notes.txt")), "text");
+    };
+    transfer("Trips", "first");
+    expectAllIn("first");
+
+    // What has failed is told with its reason, and the next run knows nothing of it.
+    EXPECT_TRUE(transfer("Missing", "none", 1).contains("Missing: "));
+    writeFile(dir.filePath("Refused/sub/a:b"), "text");
+    writeFile(dir.filePath("Refused/good"), "text");
+    EXPECT_TRUE(transfer("Refused", "none", 1).contains("  a:b: The name isn't valid."));
+    service.fail(403, {{}, "GET", 1, Requests::Always});
+    EXPECT_TRUE(transfer("Trips", "none", 1).contains("Notes.txt: "));
+    service.clearFaults();
+    transfer("Trips", "second");  // which the service has already
+    expectAllIn("second");
+}
+
 TEST(Package, HostsGetAllThatItsHeadersOffer) {
     if (!sanitizerFlags().isEmpty()) GTEST_SKIP() << "the library offers the same there";
     const QTemporaryDir dir;
     run("cmake", {"--install", CLOUD_BUILD, "--prefix", dir.path()});
-    run(CLOUD_SCRIPTS "/check-exports", {dir.path()});
+    run(CLOUD_SOURCE "/scripts/check-exports", {dir.path()});
 }

@@ -35,7 +35,9 @@ void showSpaces(const Options&, const QStringList&) {
     require(CloudPDSNet(currentAccount()).getPersonalDisk(currentAccount(), manager->getUserDomainId()),
             "The disk's size");
     const AccountManager::DiskSizes disk = manager->personalDisk();
-    const auto readable = [](qint64 mebibytes) { return mebibytes < 0 ? "unknown" : sizeText(mebibytes << 20); };
+    const auto readable = [](qint64 mebibytes) {  // both in one unit, so that they can be compared
+        return mebibytes < 0 ? "unknown" : QString::number(double(mebibytes) / 1024, 'f', 1) + " GB";
+    };
     terminal::print(QStringLiteral("%1 of %2 free").arg(readable(disk.free), readable(disk.total)));
 }
 
@@ -51,6 +53,7 @@ void list(const Options& options, const QStringList& arguments) {
         const bool isFirst = RemoteDrive::isFolder(a);
         return isFirst != RemoteDrive::isFolder(b) ? isFirst : a->getname() < b->getname();
     });
+    if (items.isEmpty() && terminal::isInteractive()) terminal::print("This folder is empty.");
     for (const Item& item : qAsConst(items)) {
         const bool isFolder = RemoteDrive::isFolder(item);
         terminal::print(QStringLiteral("%1  %2  %3%4")
@@ -69,6 +72,12 @@ void put(const Options& options, const QStringList& arguments) {
     QStringList paths = arguments;
     const Place target = placeIn(options.space, takeTarget(paths, "/"));
     const auto drive = openDrive(target.space);
+    if (!drive->lookUp(target.path)) {
+        const QString path = RemoteDrive::fullPath(target.path);
+        const Options there{options.configFile, options.account, target.space, false};
+        throw Failure{
+            Failure::General, "The cloud has no " + path, {"To make it: " + commandText(there, "mkdir", {path})}};
+    }
     const Item folder = drive->findFolder(target.path);
     Transfers transfers;
     transfers.put(*drive, paths, folder);
@@ -80,7 +89,7 @@ void get(const Options& options, const QStringList& arguments) {
     const QString target = takeTarget(paths, ".");
     const auto drive = openDrive(options.space);
     if (arguments.size() > 1) refuseUnclearGet(options, *drive, arguments);
-    if (!QDir(target).exists()) throw Failure{Failure::General, "There is no folder " + target};
+    if (!QDir(target).exists()) throw Failure{Failure::General, "There is no folder " + target + " here."};
     if (!isDownloadPathWritable(target)) throw Failure{Failure::General, "You may not write into " + target};
     QVector<Item> items;
     for (const QString& path : qAsConst(paths)) {
@@ -139,8 +148,9 @@ void restoreVersion(const Options& options, const QStringList& arguments) {
     const auto isIt = [&](const CloudFile& known) { return known.getversion() == version; };
     if (code == result::UnknownToClassic)  // the file, or only that version
         if (const auto known = versionsOf(path, id); std::none_of(known.begin(), known.end(), isIt))
-            throw Failure{
-                Failure::General, path + " has no version " + version, {"\"versions\" lists those that it has."}};
+            throw Failure{Failure::General,
+                          path + " has no version " + version,
+                          {quotedCommand("versions " + shellWord(path)) + " lists those that it has."}};
     requireChange(code, path);
     terminal::print(QStringLiteral("%1 is as in version %2 again.").arg(path, version));
 }
@@ -203,12 +213,18 @@ void showTransfers(const Options& options, const QStringList&) {
     } else if (terminal::isInteractive()) {
         lists = watchOther(accountOf(options), lists);
     }
+    if (const int paused = lists[Transfers::OnlyPaused].toInt()) {
+        const bool isOne = paused == 1;
+        throw Failure{Failure::General, QStringLiteral("%1 paused; %2 goes on with %3.")
+                                            .arg(isOne ? "1 transfer is" : QString("%1 transfers are").arg(paused),
+                                                 quotedCommand("start"), isOne ? "it" : "them")};
+    }
     if (!lists[Transfers::HasAllArrived].toBool()) throw Failure{Failure::General, "Not everything has arrived."};
     if (!damagedLists().isEmpty())
         throw Failure{
             Failure::General,
-            "The list of transfers was damaged, and some may be missing. Put or get again what hasn't arrived; "
-            "\"clear\" ends this message."};
+            "The list of transfers was damaged, and some may be missing. Put or get again what hasn't arrived; " +
+                quotedCommand("clear") + " ends this message."};
 }
 
 auto commandTransfers(const char* verb) {

@@ -115,7 +115,7 @@ QProcessEnvironment ofTheUser() {
 class Call {
 public:
     explicit Call(const QStringList& words) {
-        terminal::print("$ cloud-host " + words.join(' '));
+        terminal::print("$ " + programName() + ' ' + words.join(' '));
         QProcessEnvironment environment = ofTheUser();
         environment.insert("CLOUD_CONFIG", QFileInfo("service.json").absoluteFilePath());
         environment.insert("CLOUD_ACCOUNT", Cloud::Account);
@@ -276,7 +276,7 @@ void demo(const Options& options, const QStringList&) {
         tellStory(service);
     } catch (Failure& failure) {
         if (failure.code == Failure::Interrupted)
-            failure.message = "Stopped.";
+            failure.message = "Interrupted.";
         else
             failure.help << workshop.keepLog();
         throw;

@@ -9,7 +9,7 @@ Failure Failure::of(qint64 code, const QString& about, ErrOpType way) {
     // No connection, a broken one, no answer: of the HTTP client and of the transfers' sockets.
     const bool isUnreachable = result::isUnreachable(code) || code == transport::AnswerCut ||
                                code == transport::CertificateRefused || code == TransferResult::TlsFailure;
-    if (code == TransferResult::StopRequested) return {Interrupted, "Stopped. The same command goes on from here."};
+    if (code == TransferResult::StopRequested) return {Interrupted, "Interrupted. The same command goes on from here."};
     const QString message = about + ": " +
                             (way == ErrOpNone && saysNothing(code) ? "The service gave no usable answer."
                                                                    : CloudErrorDescription(code, way, 0));

@@ -28,6 +28,6 @@ bool isInterrupted() { return interrupted; }
 
 void waitForService() {
     constexpr int PauseMs = 200;
-    if (isInterrupted()) throw Failure{Failure::Interrupted, "Stopped waiting; the service goes on with it."};
+    if (isInterrupted()) throw Failure{Failure::Interrupted, "Interrupted. The service goes on with it."};
     NetClient::pause(PauseMs);
 }

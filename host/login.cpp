@@ -101,7 +101,13 @@ void loadSettings(const Options& options) {
     }
 
     QString path = options.configFile.isEmpty() ? qEnvironmentVariable(ConfigVariable) : options.configFile;
-    if (path.isEmpty()) path = userFile(QStandardPaths::AppConfigLocation, "service.json");
+    if (path.isEmpty()) {
+        path = userFile(QStandardPaths::AppConfigLocation, "service.json");
+        if (!runScript().isEmpty() && !QFile::exists(path))
+            throw Failure{
+                Failure::BadSettings,
+                QStringLiteral("No service is known. Start one in another terminal: %1 service").arg(runScript())};
+    }
     QFile file(path);
     if (!file.open(QIODevice::ReadOnly)) {
         throw Failure{Failure::BadSettings,

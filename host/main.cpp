@@ -39,7 +39,6 @@ void printNotifications() {
             {EventLoginExpired, "the login has expired, please log in again"},
             {EventPageNotOpened, "a web page can't be opened"},
             {EventTokenInvalid, "the service refused the login"},
-            {EventUploadRefused, "the service refused a file's name or size"},
         };
         static Guarded<QMap<int, bool>> told;  // one may be due for each of many files
         if (!known.contains(event)) return;
@@ -67,7 +66,8 @@ void run(const QCommandLineParser& parser) {
     if (!command)
         throw Failure{Failure::BadUsage, QStringLiteral("There is no command \"%1\".").arg(name), commandList()};
     if (!command->takes(arguments.size())) {
-        throw Failure{Failure::BadUsage, QStringLiteral("Usage: %1 %2").arg(command->name, command->arguments)};
+        throw Failure{Failure::BadUsage,
+                      QStringLiteral("Usage: %1 %2 %3").arg(programName(), command->name, command->arguments)};
     }
     if (arguments.contains(QString()))  // of a script's variable that isn't set; it would stand for everything
         throw Failure{Failure::BadUsage, "One of the names is empty."};
@@ -88,6 +88,8 @@ int main(int argc, char** argv) {
     // become "?", and different names one.
     QTextCodec::setCodecForLocale(QTextCodec::codecForName("UTF-8"));
     QCoreApplication::setApplicationName("cloud-host");
+    QByteArray name = programName().toLocal8Bit();
+    argv[0] = name.data();  // the help shows it
 
     QCommandLineParser parser;
     parser.setApplicationDescription("The cloud drive from a shell.\n\n" + commandList().join('\n'));
@@ -102,6 +104,8 @@ int main(int argc, char** argv) {
         QStringList words;  // application.arguments() may name other files: see decodedName()
         for (int i = 0; i < argc; ++i) words << decodedName(argv[i]);
         refuseFilesLikeOptions(words.mid(1));
+        if (!parser.parse(words))
+            throw Failure{Failure::BadUsage, parser.errorText(), {quotedCommand("--help") + " lists the options."}};
         parser.process(words);
         run(parser);
     } catch (const Failure& failure) {

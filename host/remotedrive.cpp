@@ -58,13 +58,13 @@ RemoteDrive::Item RemoteDrive::lookUp(const QString& path, Item* parent) const {
 
 RemoteDrive::Item RemoteDrive::find(const QString& path) const {
     const Item item = lookUp(path);
-    if (!item) throw Failure{Failure::General, "The cloud has no " + path};
+    if (!item) throw Failure{Failure::General, "The cloud has no " + fullPath(path)};
     return item;
 }
 
 RemoteDrive::Item RemoteDrive::findFolder(const QString& path) const {
     const Item item = find(path);
-    if (!isFolder(item)) throw Failure{Failure::General, path + " is a file."};
+    if (!isFolder(item)) throw Failure{Failure::General, fullPath(path) + " is a file."};
     return item;
 }
 
@@ -103,13 +103,13 @@ QString RemoteDrive::fullPath(const QString& path) { return '/' + namesIn(path).
 void RemoteDrive::refuseBelowItself(const Item& item, const QString& from, const QString& to) {
     const QStringList above = namesIn(from);
     if (isFolder(item) && namesIn(to).mid(0, above.size()) == above)
-        throw Failure{Failure::General, QStringLiteral("%1 can't go into itself.").arg(from)};
+        throw Failure{Failure::General, QStringLiteral("%1 can't go into itself.").arg(fullPath(from))};
 }
 
 void RemoteDrive::move(const QString& from, const QString& to) const {
     Item parent = root();
     const Item item = lookUp(from, &parent);
-    if (!item) throw Failure{Failure::General, "The cloud has no " + from};
+    if (!item) throw Failure{Failure::General, "The cloud has no " + fullPath(from)};
     refuseBelowItself(item, from, to);
     Item folder = lookUp(to);
     QString name = item->getname();

@@ -2,6 +2,7 @@
 
 #include "host/failure.h"
 #include "host/login.h"
+#include "host/terminal.h"
 
 namespace {
 constexpr int PageSize = 100;
@@ -39,10 +40,13 @@ SpaceDrive::SpaceDrive(int businessType, const QString& name) : RemoteDrive(busi
     top = spaces.value(name);
     const auto isCalledSo = [&](const Item& space) { return space->getname() == name; };
     if (!top && std::any_of(spaces.begin(), spaces.end(), isCalledSo))
-        throw Failure{Failure::General, name + " doesn't say which one; \"cloud-host spaces\" shows what does."};
+        throw Failure{Failure::General,
+                      name + " doesn't say which one; " + quotedCommand("spaces") + " shows what does."};
     if (!top)
         throw Failure{Failure::General,
-                      "The account is in no " + name + ", only in: " + QStringList(spaces.keys()).join(", ")};
+                      QStringLiteral("There is no %1 \"%2\". %3")
+                          .arg(businessType == FamilySpace ? "family" : "group", name,
+                               spaces.isEmpty() ? "You are in none." : "Yours: " + spaces.keys().join(", "))};
     // A family's own place is told with what it holds.
     CloudContentReqBase request;
     request.cloudID = top->getsid();

@@ -71,7 +71,9 @@ std::unique_ptr<RemoteDrive> openDrive(const QString& space) {
     for (const Kind& kind : kinds) {
         if (word == kind.word && name.isEmpty() == !kind.sharedType) return kind.open(name);
     }
-    throw Failure{Failure::BadUsage, QStringLiteral("There is no space \"%1\", only %2").arg(space, spaceWords())};
+    throw Failure{Failure::BadUsage,
+                  QStringLiteral("There is no space \"%1\", only %2").arg(space, spaceWords()),
+                  {quotedCommand("spaces") + " shows yours."}};
 }
 
 Place placeIn(const QString& space, const QString& words) {

@@ -5,6 +5,7 @@
 
 #include "host/classictasks.h"
 #include "host/disktasks.h"
+#include "host/terminal.h"
 #include "platform/directory.h"
 
 QVector<TaskKeeper*> TaskKeeper::all() {
@@ -58,8 +59,8 @@ Failure tasks::whyFailed(const Task& reason, const Task& task) {
     const QString name = reason->getname(), about = reason == task ? name : task->getname() + ": " + name;
     const bool isUpload = reason->operType == OperUpload;
     if (!isUpload || !isGone(*reason)) return Failure::of(reason->error, about, isUpload ? ErrOpUpload : ErrOpDownload);
-    return {Failure::General,
-            about + ": It isn't here any more and hasn't been uploaded. \"clear\" takes it off the list."};
+    return {Failure::General, about + ": It isn't here any more and hasn't been uploaded. " + quotedCommand("clear") +
+                                  " takes it off the list."};
 }
 
 // Only its folder tells of a file whose name nobody can read.

@@ -72,7 +72,7 @@ QString terminal::askPassword(const char* variable, const QString& prompt) {
     const int code = UI_UTIL_read_pw_string(typed.data(), int(typed.size()), prompt.toLocal8Bit().constData(), 0);
     const QString password = code == 0 ? QString::fromLocal8Bit(typed.data()) : QString();
     explicit_bzero(typed.data(), typed.size());
-    if (code == Interrupted) throw Failure{Failure::Interrupted, "Stopped."};
+    if (code == Interrupted) throw Failure{Failure::Interrupted, "Interrupted."};
     return password;
 }
 
@@ -92,3 +92,7 @@ QString shellWord(QString word) {
     static const QRegularExpression plain("^[\\w.,:/@+-]+\\z", QRegularExpression::UseUnicodePropertiesOption);
     return plain.match(word).hasMatch() ? word : '\'' + word.replace('\'', "'\\''") + '\'';
 }
+
+QString runScript() { return qEnvironmentVariable("CLOUD_RUN"); }
+QString programName() { return runScript().isEmpty() ? QStringLiteral("cloud-host") : runScript() + " host"; }
+QString quotedCommand(const QString& words) { return QStringLiteral("\"%1 %2\"").arg(programName(), words); }

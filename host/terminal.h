@@ -25,3 +25,10 @@ QString askPassword(const char* variable, const QString& prompt);
 QString sizeText(qint64 bytes);
 QString timeText(qint64 milliseconds);
 QString shellWord(QString word);  // as it is typed in a shell
+
+// The script "run", as the user has called it, if it has begun this program; else empty.
+QString runScript();
+// What the user types to call this program, such as "./run host".
+QString programName();
+// A whole command in quotes, ready to copy.
+QString quotedCommand(const QString& words);

@@ -159,7 +159,7 @@ bool Transfers::reportDeleted(const Workplace::Answer& obey) {
 
 // Which may take some seconds.
 void Transfers::endProcessWork() {
-    terminal::showStatus(isInterrupted() ? QStringList("Stopping") : QStringList());
+    terminal::showStatus(isInterrupted() ? QStringList("Ending") : QStringList());
     ProcessEnd::begin();
     terminal::showStatus({});
 }
@@ -174,29 +174,39 @@ Transfers::~Transfers() { endWork(); }
 Failure Transfers::interrupted(bool isAllAskedFor) {
     const bool haveAllEnded = endWork() && isAllAskedFor && missing.isEmpty();
     if (haveAllEnded && (!asked.isEmpty() || answer()[HasAllArrived].toBool())) {
-        Failure arrived{Failure::Interrupted, "Stopped, but by then all had arrived."};
+        Failure arrived{Failure::Interrupted, "Interrupted, but by then all had arrived."};
         if (!earlier.isEmpty())
             arrived.help << "What had come before wasn't looked for: it may be gone from the cloud.";
         return arrived;
     }
-    Failure end{Failure::Interrupted,
-                isAllAskedFor ? "Stopped. The next transfer goes on from here, and so does \"cloud-host tasks\"."
-                              : "Stopped. The same command goes on from here."};
+    Failure end{Failure::Interrupted, isAllAskedFor ? "Interrupted. " + quotedCommand("tasks") + " goes on from here."
+                                                    : "Interrupted. The same command goes on from here."};
     const auto hasArrived = [this](const QString& lsid) { return !watched.contains(lsid) && !missing.contains(lsid); };
     if (std::any_of(asked.begin(), asked.end(), hasArrived))
         end.help << "What has arrived needn't be asked for again, and may be there twice then.";
     return end;
 }
 
-// Before he clears one that has arrived in part.
-QStringList Transfers::adviceOnFolders() const {
-    const auto isAskedFor = [this](const Task& task) {
-        return task->nodeType == NodeFolder && asked.contains(task->getlsid());
-    };
-    if (tasks::findUnfinished(isAskedFor).isNull()) return {};
-    return {
-        "The same command brings the rest of a folder. After \"stop\" or \"clear\" most spaces make a new one beside "
-        "it."};
+// True if an upload can only succeed under another name.
+static bool hasRefusedName(const CloudFileBase& task) {
+    constexpr qint64 Others[] = {result::FolderNameForbidden, result::NameTooLong, result::FileNameTooLong,
+                                 result::FolderNameTooLong};
+    return task.operType == OperUpload && (result::isInvalidName(task.error) || result::isForbiddenName(task.error) ||
+                                           std::count(std::begin(Others), std::end(Others), task.error) > 0);
+}
+
+// Tells what brings the rest of a folder that has arrived in part.
+QStringList Transfers::adviceOnFolders() {
+    QStringList advice;
+    for (const Task& task : tasks::all()) {
+        const bool isFolder = task->nodeType == NodeFolder, isPart = isFolder || folderOf(task);
+        if (!isPart || !asked.contains(task->getlsid()) || tasks::standingOf(task).isDone()) continue;
+        if (isFolder && hasRefusedName(*task)) continue;  // the same command wouldn't find it under its new name
+        for (const Task& reason : tasks::reasonsOf(task))
+            if (hasRefusedName(*reason)) return {"Rename these files, then run the same command again."};
+        advice = QStringList{"The same command tries the rest again."};
+    }
+    return advice;
 }
 
 void Transfers::follow() {

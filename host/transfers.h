@@ -30,6 +30,8 @@ public:
     // "problem"; any other word only asks for the lists, "tasks" also for the name of each that has failed.
     QJsonObject command(const QStringList& words);
     static constexpr char HasAllArrived[] = "hasAllArrived";
+    // In the same answer: how many transfers are paused, or 0 if anything else hasn't arrived either.
+    static constexpr char OnlyPaused[] = "onlyPaused";
 
     // Shows them until all have ended. Paused ones are waited for only when they were put or got here. Throws
     // a failure when something of that didn't arrive or, where nothing was, anything that has run.
@@ -60,7 +62,7 @@ private:
     static void endProcessWork();
     bool endWork();
     Failure interrupted(bool isAllAskedFor);
-    QStringList adviceOnFolders() const;
+    QStringList adviceOnFolders();
     bool reportEnded();
     bool reportDeleted(const Workplace::Answer& obey);
     void report(const Task& task);

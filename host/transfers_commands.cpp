@@ -3,6 +3,7 @@
 
 #include "host/classictasks.h"
 #include "host/disktasks.h"
+#include "host/terminal.h"
 #include "host/transfers.h"
 
 using tasks::Task;
@@ -83,15 +84,25 @@ QJsonObject Transfers::command(const QStringList& words) {
     for (int waits = 0; waits < 100 && isObeying(); ++waits) QThread::msleep(30);
     QJsonObject answer = this->answer();
     if (!unknown.isEmpty()) answer["problem"] = "There is no transfer " + unknown.join(", ");
-    if (!isNoted) answer["problem"] = "It is done, but can't be noted: \"tasks\" may be wrong about it later.";
+    if (!isNoted)
+        answer["problem"] =
+            "It is done, but can't be noted: " + quotedCommand("tasks") + " may be wrong about it later.";
     return answer;
 }
 
 QJsonObject Transfers::answer() const {
-    const auto isAny = [](const Task&) { return true; };
     QJsonObject answer = tasklist::read(notes.stopped());
-    const bool hasFoundAll = classictasks::hasFoundAll();  // before the lists are looked through
-    answer[HasAllArrived] =
-        !missing.contains({}) && notes.stopped().isEmpty() && hasFoundAll && tasks::findUnfinished(isAny).isNull();
+    // hasFoundAll() is asked before the tasks are looked through: what is found meanwhile would be missed.
+    bool isMoreMissing = !classictasks::hasFoundAll() || missing.contains({}) || !notes.stopped().isEmpty();
+    int paused = 0;
+    for (const Task& task : tasks::all()) {
+        const tasks::Standing standing = tasks::standingOf(task);
+        if (standing.isDone()) continue;
+        isMoreMissing |= standing.isMoving || standing.hasFailed;
+        if (isMoreMissing) break;  // there may be thousands
+        ++paused;
+    }
+    answer[HasAllArrived] = !isMoreMissing && paused == 0;
+    answer[OnlyPaused] = isMoreMissing ? 0 : paused;
     return answer;
 }

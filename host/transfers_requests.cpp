@@ -60,6 +60,7 @@ void Transfers::await(const std::function<int()>& request, const QString& about)
         isStopped |= words.value(0) == "stop" && isForAll(words.mid(1));
         QJsonObject answer = command(words);
         answer[HasAllArrived] = false;
+        answer[OnlyPaused] = 0;
         answer[tasklist::IsSearching] = true;
         return answer;
     };

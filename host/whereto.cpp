@@ -7,17 +7,12 @@
 #include "host/spaces.h"
 #include "host/terminal.h"
 
-namespace {
-
-bool isHere(const QString& path) { return QFileInfo::exists(path) || QFileInfo(path).isSymLink(); }
-
-// The command as it is typed; the middle of a long list is left out.
-QString command(const Options& options, const QString& verb, const QStringList& names) {
+QString commandText(const Options& options, const QString& verb, const QStringList& names) {
     constexpr int First = 5, Last = 2;
     const std::pair<QString, QString> given[] = {{"--config", options.configFile},
                                                  {"--account", options.account},
                                                  {"--space", options.space == "personal" ? "" : options.space}};
-    QStringList words{"cloud-host"};
+    QStringList words;
     for (const auto& [option, value] : given)
         if (!value.isEmpty()) words << option << value;
     words << verb;
@@ -27,8 +22,12 @@ QString command(const Options& options, const QString& verb, const QStringList& 
         words << names;
     else
         words << names.mid(0, First) << "..." << names.mid(names.size() - Last);
-    return mapped<QStringList>(words, shellWord).join(' ');
+    return programName() + ' ' + mapped<QStringList>(words, shellWord).join(' ');
 }
+
+namespace {
+
+bool isHere(const QString& path) { return QFileInfo::exists(path) || QFileInfo(path).isSymLink(); }
 
 struct Readings {
     QString forAll;  // where to, if the last name is one of those that are to go
@@ -38,9 +37,10 @@ struct Readings {
 Failure unclear(const Options& options, const QString& verb, const QStringList& names, const Readings& readings,
                 const QString& otherwise) {
     const QStringList others = names.mid(0, names.size() - 1);
-    QStringList help{"To " + verb + " all of them: " + command(options, verb, names + QStringList(readings.forAll))};
+    QStringList help{"To " + verb +
+                     " all of them: " + commandText(options, verb, names + QStringList(readings.forAll))};
     if (readings.place.isEmpty()) return {Failure::General, otherwise, help};
-    help << "To " + verb + " the others into it: " + command(options, verb, others + QStringList(readings.place));
+    help << "To " + verb + " the others into it: " + commandText(options, verb, others + QStringList(readings.place));
     return {Failure::General, names.last() + " is here and in the cloud.", help};
 }
 
@@ -52,7 +52,7 @@ void refuseUnclearPut(const Options& options, const QStringList& names) {
     const RemoteDrive::Item there = openDrive(options.space)->lookUp(last);
     QString place;
     if (there && RemoteDrive::isFolder(there)) place = isHere(path) ? options.space + ':' + path : path;
-    throw unclear(options, "put", names, {"/", place}, "The cloud has no folder " + last);
+    throw unclear(options, "put", names, {"/", place}, "The cloud has no folder " + path);
 }
 
 void refuseUnclearGet(const Options& options, const RemoteDrive& drive, const QStringList& names) {

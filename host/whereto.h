@@ -5,5 +5,8 @@
 #include "host/login.h"
 #include "host/remotedrive.h"
 
+// The command as it is typed; the middle of a long list is left out.
+QString commandText(const Options&, const QString& verb, const QStringList& names);
+
 void refuseUnclearPut(const Options&, const QStringList& names);
 void refuseUnclearGet(const Options&, const RemoteDrive& drive, const QStringList& names);

@@ -13,6 +13,7 @@
 
 #include "account/accountmanager.h"
 #include "db/clouddiskdb.h"
+#include "host/terminal.h"
 #include "platform/filetruth.h"
 
 namespace {
@@ -37,9 +38,9 @@ void lockPlace(const QString& account) {
         if (time.elapsed() < LongestEndMs && answer.isEmpty()) continue;
         file.close();
         if (answer.contains("problem")) throw Failure{Failure::General, answer["problem"].toString()};
-        throw Workplace::Taken{{Failure::General,
-                                "Another cloud-host is transferring files for you. \"cloud-host tasks\" shows what it "
-                                "does; try again when it has ended."}};
+        throw Workplace::Taken{{Failure::General, "Another terminal is transferring files for you. " +
+                                                      quotedCommand("tasks") +
+                                                      " shows them; try again when that has ended."}};
     }
 }
 

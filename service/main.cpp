@@ -57,7 +57,12 @@ int main(int argc, char** argv) {
         out << "http     " << service.http() << "\nhttps    " << service.https() << "\ntrust    " << service.caFile()
             << "\naccount  " << Cloud::Account << "\npassword " << Cloud::Password
             << "\nfamily   Home\ngroup    Friends\nsafe     \"" << AccountDetails::SafeBoxPassword
-            << "\" opens the safe box" << Qt::endl;
+            << "\" opens the safe box\n";
+        if (const QString run = qEnvironmentVariable("CLOUD_RUN"); !run.isEmpty())
+            out << "\nIn another terminal (Ctrl+C in this one ends the service, which forgets everything):\n\n"
+                << "    export CLOUD_ACCOUNT=" << Cloud::Account << " CLOUD_PASSWORD='" << Cloud::Password << "'\n"
+                << "    " << run << " host ls\n";
+        out << Qt::flush;
         int signal = 0;
         sigwait(&ending, &signal);
     } catch (const std::exception& problem) {

@@ -102,7 +102,7 @@ const Meaning meanings[] = {
      Kind::Other,
      {FileUnreadable}},
     {QT_TRANSLATE_NOOP("CloudError", "The local file has changed meanwhile."), Tries, Kind::Other, {FileChanged}},
-    {QT_TRANSLATE_NOOP("CloudError", "You have no permission for this folder or file."),
+    {QT_TRANSLATE_NOOP("CloudError", "It isn't there, or you have no permission for it."),
      Tries,
      Kind::OfMachine,
      {NoPermission}},

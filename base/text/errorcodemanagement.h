@@ -40,8 +40,8 @@ bool isFinalOwnError(qint64 code);     // of any task
 bool isFinalParentError(qint64 code);  // of the folder that it belongs to
 
 bool isTooDeep(qint64 code);
-bool isForbiddenName(qint64 code);
-bool isInvalidName(qint64 code);
+CLOUD_API bool isForbiddenName(qint64 code);
+CLOUD_API bool isInvalidName(qint64 code);
 // With what a file of the mounted drive fails whose folder has failed with the code.
 qint64 ofFileBelow(qint64 code);
 

@@ -71,7 +71,9 @@ TEST_F(HostFiles, AnInterruptedUploadGoesOn) {
     }
     film.close();
 
-    EXPECT_EQ(interruptAfter(300_MiB, {"put", "film"}).code, Failure::Interrupted);
+    const Outcome interrupted = interruptAfter(300_MiB, {"put", "film"});
+    EXPECT_EQ(interrupted.code, Failure::Interrupted);
+    EXPECT_EQ(interrupted.problems.toStdString(), "Interrupted. \"./run host tasks\" goes on from here.\n");
     service.clearFaults();
     succeed({"clear"}, "film");  // it stays
     service.forgetRequests();
@@ -338,13 +340,14 @@ TEST_F(HostFiles, WhatCanGoArrivesAndTheRestStaysInTheListUntilItIsCleared) {
 }
 
 // The folder itself stands in one list, though the library has it in two.
-TEST_F(HostFiles, ManyRefusedNamesAreToldOnceAndThenAllNamed) {
+TEST_F(HostFiles, ManyRefusedNamesAreAllInTheList) {
     constexpr int Names = 12;  // more than "put" names of a folder
     write("tree/good", "text");
     for (int i = 0; i < Names; ++i) write(QString("tree/bad: %1").arg(i), "text");
     const Outcome outcome = host({"put", "tree"});
     EXPECT_EQ(outcome.code, Failure::General);
-    EXPECT_EQ(outcome.problems.count("notice: "), 1) << outcome.problems.toStdString();
+    EXPECT_FALSE(outcome.problems.contains("notice: ")) << outcome.problems.toStdString();
+    EXPECT_TRUE(outcome.problems.endsWith("Rename these files, then run the same command again.\n"));
     const QString list = host({"tasks"}).output;
     EXPECT_EQ(list.count("tree: bad: "), Names) << list.toStdString();
     EXPECT_FALSE(list.contains("uploaded ")) << list.toStdString();
@@ -499,10 +502,11 @@ TEST_F(HostFiles, FilesAreMovedRenamedAndThrownAway) {
     } refused[] = {
         {{"mv", "c/one", "c/d/second"}, "there already"},
         {{"mv", "c", "c/d"}, "c"},
-        {{"rm", "a"}, "no a"},
+        {{"rm", "a"}, "no /a"},
         {{"mkdir", "c/one"}, "file"},
         {{"get", "c", "nowhere"}, "nowhere"},
-        {{"put", "service.json", "nowhere"}, "nowhere"},
+        {{"mv", "c/one", "nowhere/one"}, "no /nowhere\n"},
+        {{"put", "service.json", "nowhere"}, "./run host mkdir /nowhere\n"},
     };
     for (const auto& expected : refused) {
         const Outcome outcome = host(expected.arguments);
@@ -541,8 +545,8 @@ TEST_F(HostFiles, ALastNameThatCouldBeOneMoreIsRefusedWithTheCommandsForEither) 
         const Outcome outcome = host(expected.arguments);
         EXPECT_NE(outcome.code, 0) << expected.arguments.join(' ').toStdString();
         QStringList commands;
-        for (const QString& line : outcome.problems.split('\n').filter(": cloud-host "))
-            commands << line.section(": cloud-host ", 1);
+        for (const QString& line : outcome.problems.split('\n').filter(": ./run host "))
+            commands << line.section(": ./run host ", 1);
         EXPECT_EQ(commands.join('\n').toStdString(), expected.commands.join('\n').toStdString());
         all += commands;
     }

@@ -2,7 +2,8 @@
 
 TEST_F(HostTest, ShowsTheAccountItsSpacesAndTheDisk) {
     Cloud service;
-    service.changeAccount(Cloud::Account, [](AccountDetails& details) { details.diskSizeMib = 3 * 1024; });
+    service.changeAccount(Cloud::Account, [](AccountDetails& details) { details.diskSizeMib = 1 << 20; });
+    service.put("film", 2_MiB);
     const QString config = write("service.json", QJsonDocument(service.clientSettings()).toJson());
 
     const Outcome login = run({"login"}, config, Cloud::Password);
@@ -15,7 +16,7 @@ TEST_F(HostTest, ShowsTheAccountItsSpacesAndTheDisk) {
     const Outcome spaces = run({"spaces"}, config, Cloud::Password);
     EXPECT_EQ(spaces.code, 0) << spaces.problems.toStdString();
     EXPECT_TRUE(spaces.output.contains("Personal disk")) << spaces.output.toStdString();
-    EXPECT_TRUE(spaces.output.contains("3.0 GB")) << spaces.output.toStdString();
+    EXPECT_TRUE(spaces.output.endsWith("1024.0 GB of 1024.0 GB free\n")) << spaces.output.toStdString();
 }
 
 TEST_F(HostTest, ControlCEndsTheQuestionForThePassword) {
@@ -52,8 +53,10 @@ TEST_F(HostTest, EachFailureHasItsMessageAndExitCode) {
         {{"login"}, write("cut.json", "{\"loginUrl\": \"https"), Failure::BadSettings, "damaged"},
         {{"login"}, write("typo.json", "{\"loginURL\": \"https://a\"}"), Failure::BadSettings, "loginURL"},
         {{"login"}, home.filePath("missing.json"), Failure::BadSettings, "--config"},
+        {{"ls"}, {}, Failure::BadSettings, "No service is known. Start one in another terminal: ./run service\n"},
+        {{"ls", "--fly"}, config, Failure::BadUsage, "./run host --help"},
         {{"fly"}, config, Failure::BadUsage, "Commands:"},
-        {{"login", "now"}, config, Failure::BadUsage, "Usage: login"},
+        {{"login", "now"}, config, Failure::BadUsage, "Usage: ./run host login"},
     };
     for (const auto& expected : cases) {
         const Outcome outcome = run(expected.arguments, expected.config, Cloud::Password);

@@ -31,6 +31,7 @@ struct HostTest : testing::Test {
         environment.insert("CLOUD_PASSWORD", password);
         environment.insert("CLOUD_SAFE_PASSWORD", safePassword);
         environment.insert("CLOUD_CONFIG", config);
+        environment.insert("CLOUD_RUN", "./run");
         QDir().mkdir(path("tmp"));
         environment.insert("TMPDIR", path("tmp"));
         return environment;

@@ -130,6 +130,7 @@ TEST_P(HostKilled, AFileByItselfGoesOnAfterAPause) {
     write("film", film);
     killAfter(5_MiB, {"put", "film"});
     inSpace({"pause"}, 0, "paused");
+    inSpace({"tasks"}, Failure::General, "1 transfer is paused; \"./run host start\" goes on with it.");
     inSpace({"put", "film"}, 0, "uploaded");
     EXPECT_EQ(drive.tree().size(), 1u);
 
@@ -494,7 +495,7 @@ TEST_F(HostTest, ASpaceThatIsNotThereIsNamed) {
     Cloud service;
     service.family("Miller");
     const QString config = write("service.json", QJsonDocument(service.clientSettings()).toJson());
-    EXPECT_TRUE(run({"--space", "family:Smith", "ls"}, config).problems.contains("Miller"));
+    EXPECT_TRUE(run({"--space", "family:Smith", "ls"}, config).problems.contains("no family \"Smith\". Yours: Miller"));
     EXPECT_EQ(run({"--space", "family", "ls"}, config).code, Failure::BadUsage);
 }
 

@@ -46,6 +46,8 @@ int classictasks::user() {
 
 bool ClassicTasks::has(const Task& task) const { return tree().isCache(task->id) && tree().at(task->id) == task; }
 
+QVector<Task> ClassicTasks::downloadsOf(const QString& id) const { return tree().entries().downloadsOf(id); }
+
 QVector<Task> ClassicTasks::askedFor() const {
     return tree().entries().book().all() + tree().at(tree().finishList(classictasks::user())).toVector();
 }

@@ -14,6 +14,7 @@ public:
     void goOn() override;
     QVector<Task> askedFor() const override;  // with those that have ended
     bool has(const Task& task) const override;
+    QVector<Task> downloadsOf(const QString& id) const override;
     void order(const QString& verb, const QVector<Task>& tasks) override;
 };
 

@@ -49,6 +49,8 @@ QVector<Task> DiskTasks::askedFor() const {
     return cache().book().roots(Direction::Up) + cache().book().roots(Direction::Down);
 }
 
+QVector<Task> DiskTasks::downloadsOf(const QString& id) const { return cache().downloadsOf(id); }
+
 QVector<Task> DiskTasks::reasonsOf(const Task& task) const { return cache().book().below(task->getlsid(), true); }
 
 void DiskTasks::order(const QString& verb, const QVector<Task>& tasks) {
@@ -68,6 +70,8 @@ QVector<Task> MountedTasks::askedFor() const {
 
 // Also by a record from before the tasks were loaded once more.
 bool MountedTasks::has(const Task& task) const { return !drive().at(task->getlsid()).isNull(); }
+
+QVector<Task> MountedTasks::downloadsOf(const QString& id) const { return drive().downloadsOf(id); }
 
 QVector<Task> MountedTasks::partsOf(const Task& task) const {
     return QVector<Task>{task} + drive().book().below(task->getlsid(), true);

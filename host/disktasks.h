@@ -11,6 +11,7 @@ public:
     void goOn() override;
     QVector<Task> askedFor() const override;
     bool has(const Task&) const override { return true; }
+    QVector<Task> downloadsOf(const QString& id) const override;
     void order(const QString& verb, const QVector<Task>& tasks) override;
     QVector<Task> reasonsOf(const Task& task) const override;
 };
@@ -23,6 +24,7 @@ public:
     void goOn() override;
     QVector<Task> askedFor() const override;
     bool has(const Task& task) const override;
+    QVector<Task> downloadsOf(const QString& id) const override;
     void order(const QString& verb, const QVector<Task>& tasks) override;
     QVector<Task> partsOf(const Task& task) const override;
     bool isRead(const Task& task) const override { return task->nodeType != NodeFolder || task->scanFinished; }

@@ -21,6 +21,7 @@ public:
     virtual void goOn() = 0;                     // with what was under way when the last process ended
     virtual QVector<Task> askedFor() const = 0;  // those that no folder's task stands for
     virtual bool has(const Task& task) const = 0;
+    virtual QVector<Task> downloadsOf(const QString& id) const = 0;  // of this file in the cloud, also what has ended
     // Also to all that they stand for.
     virtual void order(const QString& verb, const QVector<Task>& tasks) = 0;
 

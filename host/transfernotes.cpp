@@ -30,9 +30,17 @@ bool areNamesakes(const QJsonValue& one, const QJsonValue& other) {
     return id != otherId && !id.isEmpty() && !otherId.isEmpty();
 }
 
+// A download gets a number if a file here has its name.
+bool areOneDownload(const QJsonValue& one, const QJsonValue& other) {
+    const QString id = one["id"].toString();
+    const auto folderOf = [](const QJsonValue& row) { return QFileInfo(row["path"].toString()).path(); };
+    return !id.isEmpty() && id == other["id"].toString() && folderOf(one) == folderOf(other);
+}
+
 bool isIn(const QJsonValue& row, const QJsonValue& folder) {
     const QString path = row["path"].toString(), above = folder["path"].toString();
-    return row["kind"] == folder["kind"] && (path == above ? !areNamesakes(row, folder) : path.startsWith(above + '/'));
+    const bool isIt = path == above ? !areNamesakes(row, folder) : areOneDownload(row, folder);
+    return row["kind"] == folder["kind"] && (isIt || path.startsWith(above + '/'));
 }
 }  // namespace
 

@@ -75,8 +75,17 @@ void Transfers::reportFolders() const {
             print(targetFolder ? "uploaded" : "downloaded", QFileInfo(folder.key()).fileName(), folder->size);
 }
 
+static QString nameHere(const QString& name, const QString& localName) {
+    return localName == safeLocalName(name) ? name : name + " as " + localName;
+}
+
+void Transfers::reportPresent(const RemoteDrive::Item& item, const QString& localName) {
+    print("unchanged", nameHere(item->getname(), localName), item->size);
+}
+
 void Transfers::report(const Task& task) {
-    const QString name = task->getname();
+    const bool isUpload = task->operType == OperUpload;
+    const QString name = isUpload ? task->getname() : cloudNames.value(task->getsid(), task->getname());
     const auto tell = [&](const char* outcome, const QString& what) {
         print(outcome, what, TaskKeeper::of(task).sizeOf(task));
     };
@@ -95,12 +104,14 @@ void Transfers::report(const Task& task) {
             folder->size += task->size;
             return;
         }
-        const bool isUpload = task->operType == OperUpload, isAsked = asked.contains(task->getlsid());
-        const QString arrived = !isUpload ? QFileInfo(task->getlocalPath()).fileName()
-                                : isAsked ? nameAtService(*task)
-                                          : name;
-        return tell(isUpload ? "uploaded" : "downloaded",
-                    arrived == (isUpload ? name : safeLocalName(name)) ? name : name + " as " + arrived);
+        if (!isUpload) {
+            const QString path = task->getlocalPath();
+            const FileStamp now = fileStamp(path);
+            const bool isReplaced = former.value(path, now) != now;
+            return tell(isReplaced ? "replaced" : "downloaded", nameHere(name, QFileInfo(path).fileName()));
+        }
+        const QString arrived = asked.contains(task->getlsid()) ? nameAtService(*task) : name;
+        return tell("uploaded", arrived == name ? name : name + " as " + arrived);
     }
     const QVector<Task> reasons = tasks::reasonsOf(task);
     for (const Task& failed : reasons.mid(0, MostReasons)) {

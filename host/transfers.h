@@ -11,6 +11,7 @@
 #include "host/remotedrive.h"
 #include "host/transfernotes.h"
 #include "host/workplace.h"
+#include "platform/filetruth.h"
 
 class Transfers {
 public:
@@ -53,6 +54,8 @@ private:
     void watchClassic(const std::function<Tasks()>& find, const Ask& ask);
     void watchNew(int count, const Ask& ask);
     Tasks goneOf(const QVector<QString>& paths) const;
+    QVector<CloudH5DownloadRequest> missingOf(const QVector<RemoteDrive::Item>& items, const QString& folder);
+    void noteFormer(const QString& path);
 
     // host/transfers_commands.cpp
     static bool isForAll(const QStringList& names);
@@ -66,6 +69,7 @@ private:
     bool reportEnded();
     bool reportDeleted(const Workplace::Answer& obey);
     void report(const Task& task);
+    static void reportPresent(const RemoteDrive::Item& item, const QString& localName);
     struct Folder {
         qint64 size = 0;        // of what has arrived
         QSet<QString> missing;  // lsids of what has ended without that
@@ -78,6 +82,8 @@ private:
     TransferNotes notes;
     const RemoteDrive* askedDrive = nullptr;  // of what this process was asked for
     RemoteDrive::Item targetFolder;           // where things were put
+    QMap<QString, QString> cloudNames;        // of downloads, by id; on this disk they may get a number
+    QMap<QString, FileStamp> former;          // by path: files that a download may replace
     EarlierArrivals earlier;                  // of folders that were put again
     QSet<QString> asked;                      // lsids of what this process was asked for
     QMap<QString, Task> watched;              // by lsid: whatever has run here and hasn't ended yet

@@ -13,6 +13,7 @@
 #include "cache/uploadrecord.h"
 #include "host/classictasks.h"
 #include "host/interruption.h"
+#include "host/localcopies.h"
 #include "host/terminal.h"
 #include "host/transfers.h"
 #include "net/resultcodes.h"
@@ -234,12 +235,67 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
     watchClassic(find, ask);
 }
 
+static CloudH5DownloadRequest requestFor(const RemoteDrive& drive, const RemoteDrive::Item& item, const QString& name) {
+    CloudH5DownloadRequest request;
+    request.pdsListing = 1;
+    request.sid = item->getsid();
+    request.name = name;
+    request.size = item->size;
+    if (const auto file = item.dynamicCast<CloudFile>())
+        request.MD5 = file->getMD5();  // the bytes are compared with it
+    request.type = RemoteDrive::isFolder(item) ? CloudH5DownloadRequest::Folder : CloudH5DownloadRequest::File;
+    request.businessType = drive.businessType;
+    request.businessRootSid = drive.spaceId();
+    request.serverFilePath = item->getserverFilePath();
+    request.sessionId = drive.session;
+    return request;
+}
+
+void Transfers::noteFormer(const QString& path) {
+    if (const FileStamp there = fileStamp(path); there.exists()) former[path] = there;
+}
+
+// Returns the requests for what the folder doesn't have yet. For a file that is asked for by itself the library replaces whatever
+// has its name. So each is asked for under a name that no file of the user has.
+QVector<CloudH5DownloadRequest> Transfers::missingOf(const QVector<RemoteDrive::Item>& items, const QString& folder) {
+    QMap<QString, QString> present, names;  // by id
+    const auto look = [&] {
+        // All content is compared first, which may take minutes: the names must still be free when the library is asked.
+        QVector<QSharedPointer<CloudFile>> missing;
+        for (const RemoteDrive::Item& item : items) {
+            const auto file = item.dynamicCast<CloudFile>();
+            const QString name = file ? localcopies::findSame(*file, folder) : QString();
+            if (!name.isEmpty())
+                present[file->getsid()] = name;
+            else if (file)
+                missing << file;
+        }
+        for (const auto& file : missing) names[file->getsid()] = localcopies::chooseName(*file, folder);
+        return int(net::Success);
+    };
+    terminal::showStatus({"Looking for what is here already"});
+    await(look, folder);
+    QVector<CloudH5DownloadRequest> requests;
+    for (const RemoteDrive::Item& item : items) {
+        const QString id = item->getsid();
+        if (present.contains(id)) {
+            reportPresent(item, present[id]);
+            asked.insert({});  // if "asked" stays empty, follow() throws for other transfers that fail
+            continue;
+        }
+        requests << requestFor(*askedDrive, item, names.value(id, item->getname()));
+        noteFormer(folder + '/' + safeLocalName(requests.last().name));
+    }
+    return requests;
+}
+
 void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& items, const QString& folder) {
     same::FolderNames places;
     const QString target = knownTarget(items, QDir(folder).absolutePath(), places);
     askedDrive = &drive;
     const bool isClassic = drive.keeper() == TaskKeeper::Classic;
-    QVector<CloudH5DownloadRequest> wanted, again;
+    QVector<CloudH5DownloadRequest> again;
+    QVector<RemoteDrive::Item> fresh;
     Tasks known;
     QSet<QString> names;
     for (const RemoteDrive::Item& item : items) {
@@ -252,21 +308,16 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
             return tasklist::kindOf(task) == tasklist::Downloads && task->getsid() == item->getsid() &&
                    places.areOne(QFileInfo(task->getlocalPath()).path(), target) && !isClassic && isOf(drive, task);
         });
-        if (left) known << left;
-        if (left && !RemoteDrive::isFolder(item)) continue;
-        CloudH5DownloadRequest request;
-        request.pdsListing = 1;
-        request.sid = item->getsid();
-        request.name = item->getname();
-        request.size = item->size;
-        if (const auto file = item.dynamicCast<CloudFile>())
-            request.MD5 = file->getMD5();  // the bytes are compared with it
-        request.type = RemoteDrive::isFolder(item) ? CloudH5DownloadRequest::Folder : CloudH5DownloadRequest::File;
-        request.businessType = drive.businessType;
-        request.businessRootSid = drive.spaceId();
-        request.serverFilePath = item->getserverFilePath();
-        request.sessionId = drive.session;
-        (left ? again : wanted) << request;
+        cloudNames[item->getsid()] = item->getname();
+        if (!left) {
+            fresh << item;
+            continue;
+        }
+        known << left;
+        if (RemoteDrive::isFolder(item))
+            again << requestFor(drive, item, item->getname());
+        else
+            noteFormer(QFileInfo(left->getlocalPath()).path() + '/' + safeLocalName(left->getname()));
     }
     const auto download = [&](const QVector<CloudH5DownloadRequest>& chosen) {
         if (!chosen.isEmpty()) await([&] { return drive.download(chosen, target); }, folder);
@@ -274,7 +325,18 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
     watchAgain(known);
     goOn([&] { download(again); });  // as for uploads
     startHeld();
-    const auto ask = [&] { download(wanted); };
+    const QVector<CloudH5DownloadRequest> wanted = missingOf(fresh, target);
+    const auto askFor = [&](int kind) {
+        QVector<CloudH5DownloadRequest> chosen;
+        for (const CloudH5DownloadRequest& request : wanted)
+            if (request.type == kind) chosen << request;
+        download(chosen);
+    };
+    // Files first: the library asks the service about each folder, and meanwhile the user may save something under their names.
+    const auto ask = [&] {
+        askFor(CloudH5DownloadRequest::File);
+        askFor(CloudH5DownloadRequest::Folder);
+    };
     if (!isClassic) return watchNew(wanted.size(), ask);
     const auto find = [wanted, target, places]() mutable {  // each goes on by the path that it was asked for with
         Tasks found;

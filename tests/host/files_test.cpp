@@ -110,13 +110,15 @@ TEST_F(HostFiles, AnUploadGoesOnOnlyWithTheSameFile) {
 }
 
 TEST_F(HostFiles, AnInterruptedDownloadGoesOnAndKeepsTheOldFile) {
+    service.put("film", "the old one");
+    QDir(home.path()).mkdir("here");
+    succeed({"get", "film", "here"}, "downloaded");
     service.put("film", 200_MiB);
-    write("here/film", "the old one");
     EXPECT_EQ(interruptAfter(100_MiB, {"get", "film", "here"}).code, Failure::Interrupted);
     EXPECT_EQ(localTree(path("here"))["film"].substr(0, 3), "11 ");
 
     service.clearFaults();
-    succeed({"get", "film", "here"}, "downloaded");
+    succeed({"get", "film", "here"}, "replaced");
     EXPECT_EQ(localTree(path("here")), service.tree());
 }
 

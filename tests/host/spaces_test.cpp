@@ -94,6 +94,61 @@ TEST_P(HostDamaged, AFileWithAWrongByteHasNotArrived) {
     EXPECT_EQ(localTree(path("back")), drive.tree());
 }
 
+struct HostOwnFiles : HostSpaces {};
+TEST_P(HostOwnFiles, OnlyAnUntouchedCopyIsReplaced) {
+    Drive drive = shared();
+    const QStringList files{"came", "edited", "equal", "own", "tree/came"};
+    for (const QString& name : files) drive.put(name, "old");
+    QDir(home.path()).mkdir("back");
+    inSpace({"get", "came", "edited", "tree", "back"});
+    for (const QString& name : files) drive.put(name, "newer");
+    write("back/edited", "edit");
+    write("back/equal", "newer");
+    write("back/own", "own");
+
+    const bool isForgotten = space == "safe";  // whose finished transfers no list keeps
+    const auto replaced = [&](const QString& line) {
+        return isForgotten ? "downloaded " + line.section(',', 0, 0) + " as " + line.section(',', 0, 0) + " (1)," +
+                                 line.section(',', 1)
+                           : "replaced   " + line;
+    };
+    const Outcome outcome = run(call({"get", "came", "edited", "equal", "own", "back"}), config);
+    EXPECT_EQ(outcome.code, 0) << outcome.problems.toStdString();
+    QStringList lines = outcome.output.trimmed().split('\n');
+    lines.sort();
+    QStringList expected{replaced("came, 5 bytes"), "downloaded edited as edited (1), 5 bytes",
+                         "downloaded own as own (1), 5 bytes", "unchanged  equal, 5 bytes"};
+    expected.sort();
+    EXPECT_EQ(lines.join('\n').toStdString(), expected.join('\n').toStdString());
+    inSpace({"get", "tree/came", "back/tree"}, 0, replaced("came, 5 bytes"));
+
+    const FileTree tree = localTree(path("back"));
+    EXPECT_EQ(tree.size(), isForgotten ? 10u : 8u);
+    for (const auto& [name, content] : {std::pair{"edited", "edit"}, {"own", "own"}}) {
+        QFile file(path("back/") + name);
+        EXPECT_TRUE(file.open(QIODevice::ReadOnly) && file.readAll() == content) << name;
+    }
+    inSpace({"clear"});
+    inSpace({"get", "came", "edited", "equal", "own", "back"}, 0, "unchanged  own as own (1)");
+    EXPECT_EQ(localTree(path("back")), tree) << "no second copy";
+}
+
+TEST_P(HostOwnFiles, SeveralFilesGoOnBesideThemAfterAKill) {
+    Drive drive = shared();
+    drive.put("film", noise(20_MiB, 1));
+    drive.put("note", "text");
+    write("back/film", "own");
+    write("back/note", "own");
+    FileTree expected = localTree(path("back"));
+    for (const char* name : {"film", "note"}) expected[std::string(name) + " (1)"] = drive.tree()[name];
+    killAfter(5_MiB, {"get", "film", "note", "back"});
+    inSpace({"get", "film", "note", "back"}, 0, "film as film (1)");
+    EXPECT_EQ(localTree(path("back")), expected);
+}
+
+INSTANTIATE_TEST_SUITE_P(Every, HostOwnFiles,
+                         testing::Values("personal", "safe", "family:Miller", "group:Miller", "mount", "classic"));
+
 INSTANTIATE_TEST_SUITE_P(Every, HostDamaged,
                          testing::Values("personal", "safe", "family:Miller", "group:Miller", "mount", "classic"));
 
@@ -183,7 +238,7 @@ TEST_P(HostKilled, AFolderThatSomethingWasStoppedInHasNotArrived) {
 
 TEST_P(HostKilled, ADownloadThatWasStoppedIsMissingUntilItIsAskedForAgain) {
     shared().put("film", noise(20_MiB, 1));
-    QDir(home.path()).mkdir("back");
+    write("back/film", "the user's own, so that the download gets a number");
     killAfter(5_MiB, {"get", "film", "back"});
     inSpace({"stop"}, 0, "stopped     film");
     inSpace({"tasks"}, Failure::General, path("back/film"));
@@ -194,10 +249,12 @@ TEST_P(HostKilled, ADownloadThatWasStoppedIsMissingUntilItIsAskedForAgain) {
 // Killed when it had its name, and before its row said so.
 TEST_P(HostKilled, AFileThatComesDownTwiceReplacesNoEdit) {
     Drive drive = shared();
-    drive.put("film", noise(1_MiB, 1));
-    const FileTree arrived = drive.tree();
     for (const QString folder : {"edited", "same"}) {
-        write(folder + "/film", "old");
+        drive.put("film", "old");
+        QDir(home.path()).mkdir(folder);
+        inSpace({"get", "film", folder});
+        drive.put("film", noise(1_MiB, 1));
+        const FileTree arrived = drive.tree();
         QFile index(path("cloud-host/clouddb.db-shm"));
         service.before({"/download/", {}, 1, 1}, [&] {  // no row can be written from now on: this is SQLite's lock
             struct flock writing {};

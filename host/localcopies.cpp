@@ -1,0 +1,59 @@
+#include "host/localcopies.h"
+
+#include <QFileInfo>
+
+#include "base/files/cxfileinfo.h"
+#include "base/files/filedigest.h"
+#include "base/files/freelocalname.h"
+#include "cache/sameness.h"
+
+static bool isTaken(const QString& path) { return QFileInfo::exists(path) || QFileInfo(path).isSymLink(); }
+
+static bool hasSameBytes(const QString& path, const CloudFile& file) {
+    if (!QFileInfo(path).isFile() || QFileInfo(path).size() != file.size) return false;
+    const QString digest = file.getHASH().isEmpty() ? file.getMD5() : file.getHASH();
+    FileDigestRequest request;
+    request.path = path;
+    request.staysHere = true;
+    switch (digest.size()) {
+        case 32: request.algorithm = QCryptographicHash::Md5; break;
+        case 40: request.algorithm = QCryptographicHash::Sha1; break;
+        case 64: request.algorithm = QCryptographicHash::Sha256; break;
+        default: return false;
+    }
+    return digestFile(request).text.compare(digest, Qt::CaseInsensitive) == 0;
+}
+
+QString localcopies::findSame(const CloudFile& file, const QString& folder) {
+    const auto isAnother = [&](const QString& name) {
+        const QString path = folder + '/' + name;
+        return isTaken(path) && !hasSameBytes(path, file);
+    };
+    const QString name = safeLocalName(freeLocalName(file.getname(), NodeFile, isAnother));
+    return isTaken(folder + '/' + name) ? name : QString();
+}
+
+// True if an earlier download of the file with this id has left the copy at the path, and nobody has written it since.
+static bool isUntouchedDownload(const QString& path, const QString& id) {
+    const QFileInfo there(path);
+    same::FolderNames names;
+    const auto hasBroughtIt = [&](const TaskKeeper::Task& task) {
+        const auto file = task.dynamicCast<CloudFile>();
+        const QFileInfo place(task->getlocalPath());
+        return file && file->status == STATUS_DOWN_FINISH && place.fileName() == there.fileName() &&
+               names.areOne(place.path(), there.path()) && same::isUnwritten(*file, fileStamp(path));
+    };
+    for (const TaskKeeper* keeper : TaskKeeper::all()) {
+        const QVector<TaskKeeper::Task> downloads = keeper->downloadsOf(id);
+        if (std::any_of(downloads.begin(), downloads.end(), hasBroughtIt)) return true;
+    }
+    return false;
+}
+
+QString localcopies::chooseName(const CloudFile& file, const QString& folder) {
+    const auto isOfUser = [&](const QString& name) {
+        const QString path = folder + '/' + name;
+        return isTaken(path) && !isUntouchedDownload(path, file.getsid());
+    };
+    return freeLocalName(file.getname(), NodeFile, isOfUser);
+}

@@ -173,9 +173,9 @@ struct OtherSpace {
 };
 constexpr OtherSpace OtherSpaces[] = {
     {"family:Home", "FromFamily", 25_MiB,
-     "# The next holiday's folder goes into a family. Halfway the program is killed."},
+     "# The next holiday's folder goes into a family. On the way the program is killed."},
     {"group:Hikers", "FromGroup", 25_MiB, "# Another one goes into a group."},
-    {"mount", "FromMountedDrive", 25_MiB, "# One goes onto the mounted drive."},
+    {"mount", "FromMountedDrive", 8_MiB, "# One goes onto the mounted drive."},
     {"classic", "FromClassicTree", 25_MiB,
      "# One goes onto the personal disk by the service's older API, which has a task for each file.", "/Classic"},
     {"safe", "FromSafeBox", 8_MiB, "# And one into the safe box."},
@@ -195,7 +195,7 @@ void visit(const OtherSpace& space, Cloud& service) {
     }
     {
         Call put(inSpace(words));
-        put.watch(tasklist::Uploads, 50);
+        put.watch(tasklist::Uploads, 1);  // the rest can arrive between two looks, and would go up a second time
         terminal::print("# Killed.");
     }
     Call(inSpace(words)).finish();

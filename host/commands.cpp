@@ -68,9 +68,10 @@ QString takeTarget(QStringList& arguments, const QString& otherwise) {
 }
 
 void put(const Options& options, const QStringList& arguments) {
-    if (arguments.size() > 1) refuseUnclearPut(options, arguments);
     QStringList paths = arguments;
     const Place target = placeIn(options.space, takeTarget(paths, "/"));
+    refuseMissing(paths);
+    if (arguments.size() > 1) refuseUnclearPut(options, arguments);
     const auto drive = openDrive(target.space);
     if (!drive->lookUp(target.path)) {
         const QString path = RemoteDrive::fullPath(target.path);
@@ -219,7 +220,11 @@ void showTransfers(const Options& options, const QStringList&) {
                                             .arg(isOne ? "1 transfer is" : QString("%1 transfers are").arg(paused),
                                                  quotedCommand("start"), isOne ? "it" : "them")};
     }
-    if (!lists[Transfers::HasAllArrived].toBool()) throw Failure{Failure::General, "Not everything has arrived."};
+    if (!lists[Transfers::HasAllArrived].toBool())
+        throw Failure{Failure::General,
+                      "Not everything has arrived.",
+                      {quotedCommand("start") + " tries again what has failed; " + quotedCommand("clear") +
+                       " takes off the list what has failed or was stopped."}};
     if (!damagedLists().isEmpty())
         throw Failure{
             Failure::General,

@@ -24,10 +24,12 @@ QStringList commandList() {
         const QString call = QStringLiteral("%1 %2").arg(command.name, command.arguments).trimmed();
         lines << QStringLiteral("  %1 %2").arg(call, -30).arg(command.summary);
     }
-    return lines << QString()
-                 << "Of several names after \"put\" and \"get\" the last one says where to: \"put * /\", \"get a b .\""
-                 << "Account and password are asked for, or taken from the environment variables CLOUD_ACCOUNT "
-                    "and CLOUD_PASSWORD.";
+    return lines
+           << QString()
+           << "\"--space family:Home\" before the command works in the family Home; \"spaces\" lists what you have."
+           << "Of several names after \"put\" and \"get\" the last one says where to: \"put * /\", \"get a b .\""
+           << "Account and password are asked for, or taken from the environment variables CLOUD_ACCOUNT "
+              "and CLOUD_PASSWORD.";
 }
 
 // What the library tells its host. The rest is for pages; what becomes of a transfer stands in its list.
@@ -64,7 +66,9 @@ void run(const QCommandLineParser& parser) {
     const QString name = arguments.takeFirst();
     const Command* const command = findCommand(name);
     if (!command)
-        throw Failure{Failure::BadUsage, QStringLiteral("There is no command \"%1\".").arg(name), commandList()};
+        throw Failure{Failure::BadUsage,
+                      QStringLiteral("There is no command \"%1\".").arg(name),
+                      {quotedCommand("--help") + " lists them."}};
     if (!command->takes(arguments.size())) {
         throw Failure{Failure::BadUsage,
                       QStringLiteral("Usage: %1 %2 %3").arg(programName(), command->name, command->arguments)};

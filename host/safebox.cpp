@@ -14,6 +14,7 @@ constexpr int WrongPassword = 4050010;
 QString openSafeBox() {
     const QString account = currentAccount();
     const QString password = terminal::askPassword("CLOUD_SAFE_PASSWORD", "Password of the safe box: ");
+    if (password.isEmpty()) throw Failure{Failure::BadUsage, "No password was given."};
     const QString encrypted = CloudSafeBoxNet::encryptedPassword(password, 0, {});
     if (encrypted.isEmpty()) throw Failure{Failure::BadSettings, "The service's settings lack the safe box's keys."};
     // A request of the host's own, as its pages would write it.

@@ -206,16 +206,17 @@ static bool hasRefusedName(const CloudFileBase& task) {
                                            std::count(std::begin(Others), std::end(Others), task.error) > 0);
 }
 
-// Tells what brings the rest of a folder that has arrived in part.
+// Tells what may bring that which hasn't arrived.
 QStringList Transfers::adviceOnFolders() {
     QStringList advice;
     for (const Task& task : tasks::all()) {
-        const bool isFolder = task->nodeType == NodeFolder, isPart = isFolder || folderOf(task);
-        if (!isPart || !asked.contains(task->getlsid()) || tasks::standingOf(task).isDone()) continue;
-        if (isFolder && hasRefusedName(*task)) continue;  // the same command wouldn't find it under its new name
+        if (!asked.contains(task->getlsid()) || tasks::standingOf(task).isDone()) continue;
+        // The same command names what the user has typed, and doesn't find it under a new name or when it's gone.
+        const bool isTyped = !folderOf(task);
+        if (isTyped && task->operType == OperUpload && (hasRefusedName(*task) || tasks::isGone(*task))) continue;
         for (const Task& reason : tasks::reasonsOf(task))
             if (hasRefusedName(*reason)) return {"Rename these files, then run the same command again."};
-        advice = QStringList{"The same command tries the rest again."};
+        advice = QStringList{"The same command tries again what is missing."};
     }
     return advice;
 }

@@ -189,12 +189,8 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
     targetFolder = folder;
     QVector<QString> wanted, again;
     Tasks known;
-    QVector<QString> places = knownUploads(paths);
-    for (const QString& path : paths) {
-        const QFileInfo local(places.takeFirst());
-        if (!local.isFile() && !local.isDir())
-            throw isIllegible(local.filePath()) ? Failure::of(result::NameInvalid, local.filePath(), ErrOpUpload)
-                                                : Failure{Failure::General, "There is no file or folder " + path};
+    for (const QString& path : knownUploads(paths)) {
+        const QFileInfo local(path);
         notes.ask(tasklist::Uploads, local.filePath());
         const Task left = tasks::findUnfinished([&](const Task& task) {
             return tasklist::kindOf(task) == tasklist::Uploads && task->getlocalPath() == local.filePath() &&

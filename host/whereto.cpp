@@ -3,9 +3,11 @@
 #include <QDir>
 
 #include "base/mapped.h"
+#include "base/results.h"
 #include "host/failure.h"
 #include "host/spaces.h"
 #include "host/terminal.h"
+#include "platform/directory.h"
 
 QString commandText(const Options& options, const QString& verb, const QStringList& names) {
     constexpr int First = 5, Last = 2;
@@ -45,6 +47,15 @@ Failure unclear(const Options& options, const QString& verb, const QStringList& 
 }
 
 }  // namespace
+
+void refuseMissing(const QStringList& paths) {
+    for (const QString& path : paths) {
+        const QFileInfo local(path);
+        if (local.isFile() || local.isDir()) continue;
+        throw isIllegible(path) ? Failure::of(result::NameInvalid, path, ErrOpUpload)
+                                : Failure{Failure::General, "There is no file or folder " + path + " here."};
+    }
+}
 
 void refuseUnclearPut(const Options& options, const QStringList& names) {
     const QString last = names.last(), path = RemoteDrive::fullPath(last);

@@ -8,5 +8,8 @@
 // The command as it is typed; the middle of a long list is left out.
 QString commandText(const Options&, const QString& verb, const QStringList& names);
 
+// Throws a Failure that names the first of these paths where there is no file and no folder.
+void refuseMissing(const QStringList& paths);
+
 void refuseUnclearPut(const Options&, const QStringList& names);
 void refuseUnclearGet(const Options&, const RemoteDrive& drive, const QStringList& names);

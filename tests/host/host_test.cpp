@@ -55,7 +55,7 @@ TEST_F(HostTest, EachFailureHasItsMessageAndExitCode) {
         {{"login"}, home.filePath("missing.json"), Failure::BadSettings, "--config"},
         {{"ls"}, {}, Failure::BadSettings, "No service is known. Start one in another terminal: ./run service\n"},
         {{"ls", "--fly"}, config, Failure::BadUsage, "./run host --help"},
-        {{"fly"}, config, Failure::BadUsage, "Commands:"},
+        {{"fly"}, config, Failure::BadUsage, "no command \"fly\""},
         {{"login", "now"}, config, Failure::BadUsage, "Usage: ./run host login"},
     };
     for (const auto& expected : cases) {

@@ -3,20 +3,24 @@
 #include <QFileInfo>
 #include <QJsonDocument>
 #include <cstdio>
+#include <cstdlib>
 
 #include "account/accountinterface.h"
 #include "account/accountnetconfig.h"
 #include "net/cloudnetfactory.h"
 
 static void require(bool isGood, const char* step) {
-    if (!isGood) qFatal("%s failed", step);
+    if (isGood) return;
+    std::fprintf(stderr, "%s failed\n", step);
+    std::exit(1);
 }
 
 int main(int argc, char** argv) {
     const QCoreApplication app(argc, argv);
+    require(argc == 5, "reading SETTINGS ACCOUNT PASSWORD FILE");
     const QString account = argv[2], path = argv[4];
     QFile settings(argv[1]), copy(path + ".copy");
-    require(settings.open(QFile::ReadOnly) && copy.open(QFile::WriteOnly), "opening the files");
+    require(settings.open(QFile::ReadOnly) && QFile::exists(path), "opening the files");
     require(AccountNetConfig::instance()->load(QJsonDocument::fromJson(settings.readAll()).object()), "load");
 
     AccountLogin::LoginResult result;
@@ -48,6 +52,7 @@ int main(int argc, char** argv) {
     for (const auto& entry : files) std::puts(qPrintable(entry->getname()));
 
     CloudNetDownloadPDSResponse source;
+    require(copy.open(QFile::WriteOnly), "making the copy");
     require(drive->getDownloadFilePDSUrl({PersonalSpace, upload.m_strFileId, {}}, source) == 0, "address");
     require(drive->downloadEx(source.m_strDownloadUrl, 0, copy, {}, false, {}) == 0, "download");
     return 0;

@@ -323,9 +323,14 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
         if (!chosen.isEmpty()) await([&] { return drive.download(chosen, target); }, folder);
     };
     watchAgain(known);
-    goOn([&] { download(again); });  // as for uploads
+    QVector<CloudH5DownloadRequest> wanted;
+    goOn([&] {
+        download(again);  // as for uploads
+        // Earlier downloads of the classic façade are among the fresh ones. One that arrived meanwhile would come twice.
+        if (isClassic) wanted = missingOf(fresh, target);
+    });
     startHeld();
-    const QVector<CloudH5DownloadRequest> wanted = missingOf(fresh, target);
+    if (!isClassic) wanted = missingOf(fresh, target);
     const auto askFor = [&](int kind) {
         QVector<CloudH5DownloadRequest> chosen;
         for (const CloudH5DownloadRequest& request : wanted)

@@ -48,8 +48,9 @@ private:
     void watch(const Tasks& tasks);
     void watchAgain(const Tasks& known);
     void startHeld();
-    void await(const std::function<int()>& request, const QString& about);
-    [[noreturn]] void leaveRequest();
+    // isOfLibrary: the request goes to the library, which may know of it when the process ends in the middle.
+    void await(const std::function<int()>& request, const QString& about, bool isOfLibrary = true);
+    [[noreturn]] void leaveRequest(bool isOfLibrary);
     void takeRest(const Ask& ask);
     void watchClassic(const std::function<Tasks()>& find, const Ask& ask);
     void watchNew(int count, const Ask& ask);

@@ -47,7 +47,7 @@ void Transfers::startHeld() {
 
 // The library returns from a request for a folder when it has gone through all of it, and it may be waiting for a silent
 // service. So it has a thread of its own, and this one, whose state the others' orders change, goes on answering them.
-void Transfers::await(const std::function<int()>& request, const QString& about) {
+void Transfers::await(const std::function<int()>& request, const QString& about, bool isOfLibrary) {
     int code = net::Success;
     std::atomic<bool> isOver{false};
     bool isStopped = false;
@@ -66,18 +66,22 @@ void Transfers::await(const std::function<int()>& request, const QString& about)
         return answer;
     };
     while (!isOver && !isInterrupted()) place.serve(TickMs, obey);
-    if (!isOver) leaveRequest();
+    if (!isOver) leaveRequest(isOfLibrary);
     library.join();
     if (code == TransferResult::StopRequested || isStopped) throw Failure{Failure::General, "Somebody has stopped it."};
     require(code, about);
 }
 
 // Ends the process there and then, as the library's call may not return yet.
-void Transfers::leaveRequest() {
+void Transfers::leaveRequest(bool isOfLibrary) {
     endProcessWork();
     watch(findMade());
     const bool isClassic = askedDrive->keeper() == TaskKeeper::Classic;  // whose façade comes to all of it later
-    if (!isClassic) notes.addUntaken(tasks::all());
+    // An earlier download of the same file, which has ended, doesn't bring what is there now.
+    const auto isOfRequest = [this](const Task& task) {
+        return asked.contains(task->getlsid()) || !tasks::standingOf(task).isDone();
+    };
+    if (!isClassic || !isOfLibrary) notes.addUntaken(filtered(tasks::all(), isOfRequest));
     notes.save();
     const Failure end = interrupted(false);
     terminal::warn(QStringList{end.message} + end.help);
@@ -270,7 +274,7 @@ QVector<CloudH5DownloadRequest> Transfers::missingOf(const QVector<RemoteDrive::
         return int(net::Success);
     };
     terminal::showStatus({"Looking for what is here already"});
-    await(look, folder);
+    await(look, folder, false);
     QVector<CloudH5DownloadRequest> requests;
     for (const RemoteDrive::Item& item : items) {
         const QString id = item->getsid();
@@ -319,9 +323,14 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
         if (!chosen.isEmpty()) await([&] { return drive.download(chosen, target); }, folder);
     };
     watchAgain(known);
-    goOn([&] { download(again); });  // as for uploads
+    QVector<CloudH5DownloadRequest> wanted;
+    goOn([&] {
+        download(again);  // as for uploads
+        // Earlier downloads of the classic façade are among the fresh ones. One that arrived meanwhile would come twice.
+        if (isClassic) wanted = missingOf(fresh, target);
+    });
     startHeld();
-    const QVector<CloudH5DownloadRequest> wanted = missingOf(fresh, target);
+    if (!isClassic) wanted = missingOf(fresh, target);
     const auto askFor = [&](int kind) {
         QVector<CloudH5DownloadRequest> chosen;
         for (const CloudH5DownloadRequest& request : wanted)

@@ -138,11 +138,16 @@ TEST_P(HostOwnFiles, SeveralFilesGoOnBesideThemAfterAKill) {
     drive.put("film", noise(20_MiB, 1));
     drive.put("note", "text");
     write("back/film", "own");
-    write("back/note", "own");
+    QFile note(write("back/note", "mine"));
     FileTree expected = localTree(path("back"));
     for (const char* name : {"film", "note"}) expected[std::string(name) + " (1)"] = drive.tree()[name];
     killAfter(5_MiB, {"get", "film", "note", "back"});
-    inSpace({"get", "film", "note", "back"}, 0, "film as film (1)");
+    // A file that seems to have changed within the last two seconds is compared only after them. The film must not arrive
+    // meanwhile and be downloaded once more.
+    const QDateTime now = QDateTime::fromSecsSinceEpoch(QDateTime::currentSecsSinceEpoch());
+    ASSERT_TRUE(note.open(QFile::Append) && note.setFileTime(now, QFile::FileModificationTime));
+    note.close();
+    inSpace({"get", "film", "note", "back"}, 0, "downloaded film as film (1)");
     EXPECT_EQ(localTree(path("back")), expected);
 }
 

@@ -69,13 +69,14 @@ RemoteDrive::Item RemoteDrive::findFolder(const QString& path) const {
 }
 
 QString RemoteDrive::nameAtService(const CloudFileBase& sent, const Item& folder) const {
+    const QString id = sent.getsid();
     try {
-        for (const Item& item : list(folder))
-            if (item->getsid() == sent.getsid()) return item->getname();
+        if (!namesOfSent.contains(id))
+            for (const Item& item : list(folder)) namesOfSent[item->getsid()] = item->getname();
     } catch (const Failure&) {
         // It is there, whatever the service answers now.
     }
-    return sent.getname();
+    return namesOfSent.value(id, sent.getname());
 }
 
 QString RemoteDrive::newBatch() { return QUuid::createUuid().toString(QUuid::Id128); }

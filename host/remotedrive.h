@@ -69,4 +69,6 @@ protected:
 private:
     // The folders that lookUp has listed, by id: the names of one command often lie together, and a folder can be long.
     mutable QMap<QString, QVector<Item>> seen;
+    // By id: a listing for nameAtService() also tells the names of all others that have arrived by then. There may be thousands.
+    mutable QHash<QString, QString> namesOfSent;
 };

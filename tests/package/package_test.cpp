@@ -75,11 +75,12 @@ TEST(Package, TheProgramThatThePagesBeginWithTransfersAllOrSaysWhatIsMissing) {
     writeFile(dir.filePath("Trips/empty"), "");
     for (int i = 0; i < 40; ++i) writeFile(dir.filePath(QStringLiteral("Trips/%1/in/%2").arg(i % 4).arg(i)), noise(i));
     writeFile(dir.filePath("Trips/0/large"), noise(5_MiB));
+    const auto words = [&](const QString& folder, const QString& target) {
+        return QStringList{dir.filePath("settings"),  Cloud::Account,       Cloud::Password,
+                           dir.filePath("Notes.txt"), dir.filePath(folder), dir.filePath(target)};
+    };
     const auto transfer = [&](const QString& folder, const QString& target, int exitCode = 0) {
-        return run(program,
-                   {dir.filePath("settings"), Cloud::Account, Cloud::Password, dir.filePath("Notes.txt"),
-                    dir.filePath(folder), dir.filePath(target)},
-                   exitCode);
+        return run(program, words(folder, target), exitCode);
     };
     const auto expectAllIn = [&](const QString& target) {
         run("diff", {"-r", dir.filePath("Trips"), dir.filePath(target + "/Trips")});
@@ -87,6 +88,19 @@ TEST(Package, TheProgramThatThePagesBeginWithTransfersAllOrSaysWhatIsMissing) {
     };
     transfer("Trips", "first");
     expectAllIn("first");
+
+    // After a kill the next run finishes what was begun, and uploads nothing twice.
+    writeFile(dir.filePath("Film/film"), noise(20_MiB, 1));
+    service.stallAfter(5_MiB);
+    QProcess killed;
+    killed.start(program, words("Film", "none"));
+    while (service.connectionsEnded() == 0 && !killed.waitForFinished(10)) continue;
+    killed.kill();
+    killed.waitForFinished();
+    service.clearFaults();
+    EXPECT_TRUE(transfer("Film", "none").contains("An earlier run was interrupted."));
+    EXPECT_EQ(service.tree()["First host(1)/Film/film"], localTree(dir.filePath("Film"))["film"]);
+    EXPECT_EQ(service.tree().count("First host(2)"), 0u);
 
     // What has failed is told with its reason, and the next run knows nothing of it.
     EXPECT_TRUE(transfer("Missing", "none", 1).contains("Missing: "));

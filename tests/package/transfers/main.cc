@@ -87,6 +87,11 @@ int main(int argc, char** argv) {
 
     ICloudDisk& disk = *ICloudDisk::instance();
     disk.loadListData();  // without it no transfer is taken; those that an earlier run has left go on
+    if (!rows(Uploads).isEmpty() || !rows(Downloads).isEmpty()) {  // uploaded again, they would be there twice
+        std::puts("An earlier run was interrupted. This one finishes what that had begun, and begins nothing new.");
+        const bool isUp = awaitEnd(Uploads), isDown = awaitEnd(Downloads);
+        return isUp && isDown ? 0 : 1;
+    }
 
     // A folder in the cloud's root folder. If its name is taken, the service adds a number.
     const auto drive = CloudNetFactory::pdsCreate(words[2], PersonalPds, {});

@@ -90,7 +90,10 @@ void get(const Options& options, const QStringList& arguments) {
     const QString target = takeTarget(paths, ".");
     const auto drive = openDrive(options.space);
     if (arguments.size() > 1) refuseUnclearGet(options, *drive, arguments);
-    if (!QDir(target).exists()) throw Failure{Failure::General, "There is no folder " + target + " here."};
+    if (!QDir(target).exists())
+        throw Failure{Failure::General,
+                      QStringLiteral("There is no folder \"%1\" here.").arg(target),
+                      {"To make it: mkdir " + shellWord(target)}};
     if (!isDownloadPathWritable(target)) throw Failure{Failure::General, "You may not write into " + target};
     QVector<Item> items;
     for (const QString& path : qAsConst(paths)) {

@@ -59,8 +59,9 @@ Failure tasks::whyFailed(const Task& reason, const Task& task) {
     const QString name = reason->getname(), about = reason == task ? name : task->getname() + ": " + name;
     const bool isUpload = reason->operType == OperUpload;
     if (!isUpload || !isGone(*reason)) return Failure::of(reason->error, about, isUpload ? ErrOpUpload : ErrOpDownload);
-    return {Failure::General, about + ": It isn't here any more and hasn't been uploaded. " + quotedCommand("clear") +
-                                  " takes it off the list."};
+    const QString gone = about + ": It isn't here any more and hasn't been uploaded.";
+    // The next "put" of its folder takes it off the list. After "clear" that would make a second folder.
+    return {Failure::General, reason == task ? gone + ' ' + quotedCommand("clear") + " takes it off the list." : gone};
 }
 
 // Only its folder tells of a file whose name nobody can read.

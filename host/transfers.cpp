@@ -156,8 +156,8 @@ bool Transfers::reportDeleted(const Workplace::Answer& obey) {
         for (const QString& path : deleted) terminal::warn("missing    " + path);
         if (!deleted.isEmpty())
             terminal::warn(
-                "That had arrived before and isn't in its place in the cloud any more. Put by itself it goes up "
-                "again.");
+                "That had arrived before and isn't in its place in the cloud any more. To upload one again: " +
+                programName() + " put FILE FOLDER");
     } catch (const Failure& failure) {
         if (isInterrupted()) return true;
         missing[{}] = failure.code;

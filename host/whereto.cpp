@@ -63,7 +63,7 @@ void refuseUnclearPut(const Options& options, const QStringList& names) {
     const RemoteDrive::Item there = openDrive(options.space)->lookUp(last);
     QString place;
     if (there && RemoteDrive::isFolder(there)) place = isHere(path) ? options.space + ':' + path : path;
-    throw unclear(options, "put", names, {"/", place}, "The cloud has no folder " + path);
+    throw unclear(options, "put", names, {"/", place}, last + " is here, but the cloud has no folder " + path);
 }
 
 void refuseUnclearGet(const Options& options, const RemoteDrive& drive, const QStringList& names) {

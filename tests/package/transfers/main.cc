@@ -1,5 +1,5 @@
 // transfers SETTINGS ACCOUNT PASSWORD FILE FOLDER TARGET
-// Uploads the file and the folder into a new folder of the cloud, then downloads all that is there into TARGET.
+// Uploads the file and the folder into a new folder in the cloud. Then downloads both into the local folder TARGET.
 #include <QCoreApplication>
 #include <QDir>
 #include <QJsonArray>
@@ -30,36 +30,40 @@ static int fail(const QString& what, qint64 code) { return fail(what, "code " + 
 
 static int user() { return AccountManager::instance()->getCurrentUserID(); }
 
-// What is on its way and what has failed: the files and folders that were asked for, or the files in one of these folders.
+// The files and folders that are on their way, are paused or have failed. With the id of a folder: the files in it.
 static QJsonArray rows(List list, const QString& folder = {}) {
     QJsonValue page;
     ICloudDisk::instance()->h5transferListNew(user(), list, folder, 1, 1000, page, 0, {}, 0);
     return page["records"].toArray();
 }
 
-// Waits until nothing in the list moves any more. True when all has arrived: what has failed stays there, with status 2 or 6.
+static bool hasFailed(const QJsonValue& row) { return !row["errorStr"].toString().isEmpty(); }
+static void report(const QJsonValue& row, const QString& indent = {}) {
+    fail(indent + row["name"].toString(), hasFailed(row) ? row["errorStr"].toString() : "paused");
+}
+
+// Waits until everything in the list has arrived, failed or been paused. Returns true if everything has arrived.
 static bool awaitEnd(List list) {
-    const auto hasFailed = [](const QJsonValue& row) { return row["status"] == 2 || row["status"] == 6; };
+    const auto standsStill = [](const QJsonValue& row) { return row["status"] == 2 || row["status"] == 6; };
     QJsonArray left = rows(list);
-    while (!std::all_of(left.begin(), left.end(), hasFailed)) {
-        CloudDiskDb::instance()->excTask();  // else a program that is killed forgets how far its transfers were
+    while (!std::all_of(left.begin(), left.end(), standsStill)) {
+        CloudDiskDb::instance()->excTask();  // saves how far the transfers are, in case this program is killed
         QThread::msleep(200);
         left = rows(list);
     }
     QVector<QString> failed;
     for (const QJsonValue row : left) {
-        fail(row["name"].toString(), row["errorStr"].toString());
-        for (const QJsonValue file : rows(list, row["LSID"].toString()))
-            fail("  " + file["name"].toString(), file["errorStr"].toString());
-        failed << row["LSID"].toString();
+        report(row);
+        for (const QJsonValue file : rows(list, row["LSID"].toString())) report(file, "  ");
+        if (hasFailed(row)) failed << row["LSID"].toString();
     }
-    // 3 takes what has failed off the list, else the next run would fail for it as well. 2 would try it once more.
+    // 3 gives up what has failed. Otherwise the next run would report it, too. 2 would try it again.
     if (!failed.isEmpty()) ICloudDisk::instance()->h5OperateTransferEx(user(), list, 3, failed, {}, 0, {});
-    return failed.isEmpty();
+    return left.isEmpty();
 }
 
 int main(int argc, char** argv) {
-    const QCoreApplication app(argc, argv);  // without one transfers wait for ever
+    const QCoreApplication app(argc, argv);  // without it transfers never begin
     const QStringList words = app.arguments();
     if (words.size() != 7) return fail("usage", "transfers SETTINGS ACCOUNT PASSWORD FILE FOLDER TARGET");
 
@@ -69,11 +73,11 @@ int main(int argc, char** argv) {
     };
     installHostHooks(hooks);
     const auto end = qScopeGuard([] {
-        ProcessEnd::begin();   // stops what still runs where it can go on, and writes that down
-        installHostHooks({});  // from here on no hook runs, and what hooks use may go
+        ProcessEnd::begin();   // interrupts what still runs, so that the next run can go on with it
+        installHostHooks({});  // when it returns, no hook runs any more
     });
 
-    // The service's addresses and keys, then the login.
+    // Load the addresses and keys of the service, then log in.
     QFile settings(words[1]);
     QString problem;
     if (!settings.open(QFile::ReadOnly)) return fail(words[1], settings.errorString());
@@ -86,14 +90,14 @@ int main(int argc, char** argv) {
         return fail("login", result.message);
 
     ICloudDisk& disk = *ICloudDisk::instance();
-    disk.loadListData();  // without it no transfer is taken; those that an earlier run has left go on
-    if (!rows(Uploads).isEmpty() || !rows(Downloads).isEmpty()) {  // uploaded again, they would be there twice
-        std::puts("An earlier run was interrupted. This one finishes what that had begun, and begins nothing new.");
+    disk.loadListData();  // always needed; transfers of an earlier run go on now
+    if (!rows(Uploads).isEmpty() || !rows(Downloads).isEmpty()) {
+        std::puts("An earlier run was interrupted. This run finishes its transfers and begins no new ones.");
         const bool isUp = awaitEnd(Uploads), isDown = awaitEnd(Downloads);
         return isUp && isDown ? 0 : 1;
     }
 
-    // A folder in the cloud's root folder. If its name is taken, the service adds a number.
+    // Make a folder at the top of the cloud. If the name is taken, the service adds a number.
     const auto drive = CloudNetFactory::pdsCreate(words[2], PersonalPds, {});
     if (!drive) return fail("login", "has ended");
     CloudNetUploadRequestPDSParam wanted;
@@ -104,7 +108,7 @@ int main(int argc, char** argv) {
     qint64 code = drive->createCatalog(wanted, folder, false);
     if (code != 0) return fail("new folder", code);
 
-    // Up: paths are absolute.
+    // Upload. The paths must be absolute.
     QVector<QString> paths{QDir().absoluteFilePath(words[4]), QDir().absoluteFilePath(words[5])}, results;
     const QString batch = QUuid::createUuid().toString();
     code = disk.h5UploadEx(folder.m_strFileId, user(), paths, results, PersonalSpace, 0, {}, {}, 0, batch, {}, {}, 0,
@@ -112,11 +116,11 @@ int main(int argc, char** argv) {
     if (!awaitEnd(Uploads)) return 1;
     if (code != 0) return fail("upload", code);
 
-    // Down: a listing tells ids, names and sizes.
+    // List the new folder, which gives ids, names and sizes. Then download everything in it.
     CloudContentReqBase listing;
     listing.catalogID = folder.m_strFileId;
     QVector<CloudFileBasePtr> nodes;
-    QString nextPage;  // needed only for a folder that holds more than a hundred
+    QString nextPage;  // for folders with more than 100 entries
     code = drive->batchGetDownloadUrl(listing, nodes, nextPage);
     if (code != 0) return fail("listing", code);
     QVector<CloudH5DownloadRequest> requests;
@@ -126,8 +130,8 @@ int main(int argc, char** argv) {
         request.sid = node->getsid();
         request.name = node->getname();
         request.size = node->size;
-        request.pdsListing = 1;  // a folder is looked through by the newer API
-        request.notifyFlag = 1;  // the hook above is called
+        request.pdsListing = 1;  // list folders by the newer API
+        request.notifyFlag = 1;  // call the hook above
         requests << request;
     }
     code = disk.downloadEx(requests, user(), QDir().absoluteFilePath(words[6]), {});

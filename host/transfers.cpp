@@ -192,10 +192,16 @@ Failure Transfers::interrupted(bool isAllAskedFor) {
     }
     Failure end{Failure::Interrupted, isAllAskedFor ? "Interrupted. " + quotedCommand("tasks") + " goes on from here."
                                                     : "Interrupted. The same command goes on from here."};
-    const auto hasArrived = [this](const QString& lsid) { return !watched.contains(lsid) && !missing.contains(lsid); };
-    if (std::any_of(asked.begin(), asked.end(), hasArrived))
-        end.help << "What has arrived needn't be asked for again, and may be there twice then.";
+    end.help += adviceOnArrived();
     return end;
+}
+
+// The classic tree also has each file of a folder here, and makes nothing twice.
+QStringList Transfers::adviceOnArrived() const {
+    const auto hasArrived = [this](const QString& lsid) { return !watched.contains(lsid) && !missing.contains(lsid); };
+    const bool isAny = std::any_of(asked.begin(), asked.end(), hasArrived);
+    if (!isAny || askedDrive->keeper() == TaskKeeper::Classic) return {};
+    return {"What has arrived needn't be asked for again, and may be there twice then."};
 }
 
 // True if an upload can only succeed under another name.
@@ -244,5 +250,5 @@ void Transfers::follow() {
     reportFolders();
     for (auto entry = missing.cbegin(); entry != missing.cend(); ++entry)
         if (asked.isEmpty() || entry.key().isEmpty() || asked.contains(entry.key()))
-            throw Failure{*entry, "Not everything could be transferred.", adviceOnFolders()};
+            throw Failure{*entry, "Not everything could be transferred.", adviceOnFolders() + adviceOnArrived()};
 }

@@ -67,6 +67,7 @@ private:
     bool endWork();
     Failure interrupted(bool isAllAskedFor);
     QStringList adviceOnFolders();
+    QStringList adviceOnArrived() const;
     bool reportEnded();
     bool reportDeleted(const Workplace::Answer& obey);
     void report(const Task& task);

@@ -327,11 +327,15 @@ TEST_F(HostFiles, AStartThatBringsNothingIsNoSuccess) {
 TEST_F(HostFiles, WhatCanGoArrivesAndTheRestStaysInTheListUntilItIsCleared) {
     write("tree/ ", "text");
     write("tree/good", "text");
-    for (const char* space : {"personal", "mount", "classic"}) {
-        SCOPED_TRACE(space);
-        const QString target = QString("/") + space;
+    write("whole/good", "text");
+    for (const QString space : {"personal", "mount", "classic"}) {
+        SCOPED_TRACE(space.toStdString());
+        const QString target = "/" + space;
         succeed({"--space", space, "mkdir", target});
-        EXPECT_EQ(host({"--space", space, "put", "tree", target}).code, Failure::General);
+        const Outcome outcome = host({"--space", space, "put", "whole", "tree", target});
+        EXPECT_EQ(outcome.code, Failure::General);
+        EXPECT_EQ(outcome.problems.contains("may be there twice"), space != "classic")
+            << "the same command would upload \"whole\" once more: " << outcome.problems.toStdString();
         succeed({"--space", space, "ls", target + "/tree"}, "good");
         const Outcome left = host({"tasks"});
         EXPECT_EQ(left.code, Failure::General);

@@ -50,7 +50,7 @@ Failure unclear(const Options& options, const QString& verb, const QStringList& 
 
 void refuseMissing(const QStringList& paths) {
     for (const QString& path : paths) {
-        const QFileInfo local(path);
+        const QFileInfo local(QDir::cleanPath(QFileInfo(path).absoluteFilePath()));
         if (local.isFile() || local.isDir()) continue;
         throw isIllegible(path) ? Failure::of(result::NameInvalid, path, ErrOpUpload)
                                 : Failure{Failure::General, "There is no file or folder " + path + " here."};

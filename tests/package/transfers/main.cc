@@ -1,5 +1,5 @@
 // transfers SETTINGS ACCOUNT PASSWORD FILE FOLDER TARGET
-// Uploads the file and the folder into a new folder in the cloud. Then downloads both into the local folder TARGET.
+// Uploads the file and the folder into a new folder in the cloud. Then downloads both into the new local folder TARGET.
 #include <QCoreApplication>
 #include <QDir>
 #include <QJsonArray>
@@ -96,6 +96,7 @@ int main(int argc, char** argv) {
         const bool isUp = awaitEnd(Uploads), isDown = awaitEnd(Downloads);
         return isUp && isDown ? 0 : 1;
     }
+    if (QFileInfo::exists(words[6])) return fail(words[6], "exists already");  // downloads could replace files in it
 
     // Make a folder at the top of the cloud. If the name is taken, the service adds a number.
     const auto drive = CloudNetFactory::pdsCreate(words[2], PersonalPds, {});

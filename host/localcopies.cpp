@@ -3,25 +3,14 @@
 #include <QFileInfo>
 
 #include "base/files/cxfileinfo.h"
-#include "base/files/filedigest.h"
 #include "base/files/freelocalname.h"
 #include "cache/sameness.h"
 
-static bool isTaken(const QString& path) { return QFileInfo::exists(path) || QFileInfo(path).isSymLink(); }
+bool localcopies::isTaken(const QString& path) { return QFileInfo::exists(path) || QFileInfo(path).isSymLink(); }
 
 static bool hasSameBytes(const QString& path, const CloudFile& file) {
-    if (!QFileInfo(path).isFile() || QFileInfo(path).size() != file.size) return false;
-    const QString digest = file.getHASH().isEmpty() ? file.getMD5() : file.getHASH();
-    FileDigestRequest request;
-    request.path = path;
-    request.staysHere = true;
-    switch (digest.size()) {
-        case 32: request.algorithm = QCryptographicHash::Md5; break;
-        case 40: request.algorithm = QCryptographicHash::Sha1; break;
-        case 64: request.algorithm = QCryptographicHash::Sha256; break;
-        default: return false;
-    }
-    return digestFile(request).text.compare(digest, Qt::CaseInsensitive) == 0;
+    const QFileInfo there(path);
+    return there.isFile() && there.size() == file.size && same::hasContentOf(file, path);
 }
 
 QString localcopies::findSame(const CloudFile& file, const QString& folder) {

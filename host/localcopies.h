@@ -3,6 +3,7 @@
 #include "host/remotedrive.h"
 
 namespace localcopies {
+bool isTaken(const QString& path);  // by anything, also by a link that leads nowhere
 // Returns the name under which the folder has the same bytes: the file's own name or that with a number. Empty: the folder
 // doesn't have them, or the cloud tells no digest.
 QString findSame(const CloudFile& file, const QString& folder);

@@ -8,6 +8,7 @@
 #include "host/classictasks.h"
 #include "host/interruption.h"
 #include "host/terminal.h"
+#include "net/businesstype.h"
 #include "schedule/taskqueuemanager.h"
 #include "transfer/slicetiming.h"
 
@@ -83,6 +84,14 @@ void Transfers::reportPresent(const RemoteDrive::Item& item, const QString& loca
     print("unchanged", nameHere(item->getname(), localName), item->size);
 }
 
+// True if the same command makes a copy once this has arrived.
+static bool comesTwice(const CloudFileBase& task, TaskKeeper::Kind keeper) {
+    const bool isFolder = task.nodeType == NodeFolder;
+    if (keeper == TaskKeeper::Classic) return false;
+    if (task.operType != OperUpload) return isFolder;
+    return keeper == TaskKeeper::Mounted || (isFolder && !isSharedSpace(task.businessType));
+}
+
 void Transfers::report(const Task& task) {
     const bool isUpload = task->operType == OperUpload;
     const QString name = isUpload ? task->getname() : cloudNames.value(task->getsid(), task->getname());
@@ -99,6 +108,7 @@ void Transfers::report(const Task& task) {
     }
     if (!tasks::standingOf(task).hasFailed) {
         missing.remove(task->getlsid());
+        wouldComeTwice |= asked.contains(task->getlsid()) && comesTwice(*task, askedDrive->keeper());
         if (folder) {
             folder->missing.remove(task->getlsid());
             folder->size += task->size;
@@ -196,11 +206,8 @@ Failure Transfers::interrupted(bool isAllAskedFor) {
     return end;
 }
 
-// The classic tree also has each file of a folder here, and makes nothing twice.
 QStringList Transfers::adviceOnArrived() const {
-    const auto hasArrived = [this](const QString& lsid) { return !watched.contains(lsid) && !missing.contains(lsid); };
-    const bool isAny = std::any_of(asked.begin(), asked.end(), hasArrived);
-    if (!isAny || askedDrive->keeper() == TaskKeeper::Classic) return {};
+    if (!wouldComeTwice) return {};
     return {"What has arrived needn't be asked for again, and may be there twice then."};
 }
 
@@ -213,7 +220,7 @@ static bool hasRefusedName(const CloudFileBase& task) {
 }
 
 // Tells what may bring that which hasn't arrived.
-QStringList Transfers::adviceOnFolders() {
+QStringList Transfers::adviceOnMissing() {
     QStringList advice;
     for (const Task& task : tasks::all()) {
         if (!asked.contains(task->getlsid()) || tasks::standingOf(task).isDone()) continue;
@@ -250,5 +257,5 @@ void Transfers::follow() {
     reportFolders();
     for (auto entry = missing.cbegin(); entry != missing.cend(); ++entry)
         if (asked.isEmpty() || entry.key().isEmpty() || asked.contains(entry.key()))
-            throw Failure{*entry, "Not everything could be transferred.", adviceOnFolders() + adviceOnArrived()};
+            throw Failure{*entry, "Not everything could be transferred.", adviceOnMissing() + adviceOnArrived()};
 }

@@ -66,7 +66,7 @@ private:
     static void endProcessWork();
     bool endWork();
     Failure interrupted(bool isAllAskedFor);
-    QStringList adviceOnFolders();
+    QStringList adviceOnMissing();
     QStringList adviceOnArrived() const;
     bool reportEnded();
     bool reportDeleted(const Workplace::Answer& obey);
@@ -86,6 +86,7 @@ private:
     RemoteDrive::Item targetFolder;           // where things were put
     QMap<QString, QString> cloudNames;        // of downloads, by id; on this disk they may get a number
     QMap<QString, FileStamp> former;          // by path: files that a download may replace
+    bool wouldComeTwice = false;              // something that has arrived, if the same command is said again
     EarlierArrivals earlier;                  // of folders that were put again
     QSet<QString> asked;                      // lsids of what this process was asked for
     QMap<QString, Task> watched;              // by lsid: whatever has run here and hasn't ended yet

@@ -5,6 +5,7 @@
 #include "base/mapped.h"
 #include "base/results.h"
 #include "host/failure.h"
+#include "host/localcopies.h"
 #include "host/spaces.h"
 #include "host/terminal.h"
 #include "platform/directory.h"
@@ -28,8 +29,6 @@ QString commandText(const Options& options, const QString& verb, const QStringLi
 }
 
 namespace {
-
-bool isHere(const QString& path) { return QFileInfo::exists(path) || QFileInfo(path).isSymLink(); }
 
 struct Readings {
     QString forAll;  // where to, if the last name is one of those that are to go
@@ -59,10 +58,10 @@ void refuseMissing(const QStringList& paths) {
 
 void refuseUnclearPut(const Options& options, const QStringList& names) {
     const QString last = names.last(), path = RemoteDrive::fullPath(last);
-    if (path == "/" || !isHere(last)) return;
+    if (path == "/" || !localcopies::isTaken(last)) return;
     const RemoteDrive::Item there = openDrive(options.space)->lookUp(last);
     QString place;
-    if (there && RemoteDrive::isFolder(there)) place = isHere(path) ? options.space + ':' + path : path;
+    if (there && RemoteDrive::isFolder(there)) place = localcopies::isTaken(path) ? options.space + ':' + path : path;
     throw unclear(options, "put", names, {"/", place}, last + " is here, but the cloud has no folder " + path);
 }
 
@@ -71,5 +70,5 @@ void refuseUnclearGet(const Options& options, const RemoteDrive& drive, const QS
     if (RemoteDrive::fullPath(last) == "/" || !drive.lookUp(last)) return;
     QString place;
     if (QFileInfo(last).isDir()) place = QDir::isRelativePath(last) ? "./" + last : last + "/.";
-    throw unclear(options, "get", names, {".", place}, "There is no folder " + last + " here");
+    throw unclear(options, "get", names, {".", place}, "There is no folder \"" + last + "\" here.");
 }

@@ -74,6 +74,8 @@ CLOUD_API bool mayBeUnwritten(const CloudFile& task, const FileStamp& now);  // 
 // somebody changes who may read it. Then its content decides, as far as the task has a digest of that, and all of it is read:
 // whoever is stopped meanwhile doesn't know.
 CLOUD_API bool isUnwritten(const CloudFile& task, const FileStamp& now, const std::function<bool()>& isStopped = {});
+// Reads the local file at the path. False also if the file of the cloud has no digest.
+CLOUD_API bool hasContentOf(const CloudFile& file, const QString& path, const std::function<bool()>& isStopped = {});
 
 // ---- Is this local folder the one that was asked for?
 // Another may have its path by now, such as that of the next memory card. When it was made is noted with a folder on its way up,

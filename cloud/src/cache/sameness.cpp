@@ -56,27 +56,6 @@ Fit fitOf(const CloudFile& task, const FileStamp& now) {
     return Fit::Alike;
 }
 
-bool hasKnownContent(const CloudFile& task, const std::function<bool()>& isStopped) {
-    const struct {
-        QString digest;
-        int length;
-        QCryptographicHash::Algorithm algorithm;
-    } known[] = {{task.getHASH(), 64, QCryptographicHash::Sha256},
-                 {task.getHASH(), 40, QCryptographicHash::Sha1},
-                 {task.getMD5(), 32, QCryptographicHash::Md5}};
-    for (const auto& each : known) {
-        if (each.digest.size() != each.length) continue;
-        FileDigestRequest request;
-        request.path = task.getlocalPath();
-        request.algorithm = each.algorithm;
-        request.staysHere = true;
-        request.stop = isStopped;
-        const FileDigest now = digestFile(request);
-        return now.outcome == FileDigest::Made && now.text.compare(each.digest, Qt::CaseInsensitive) == 0;
-    }
-    return false;
-}
-
 QString revisionOf(const CloudFileBase& node) {
     const auto* const file = dynamic_cast<const CloudFile*>(&node);
     return file ? file->getrevisionId() : QString();
@@ -210,10 +189,31 @@ void noteStamp(CloudFile& task, const FileStamp& stamp) {
 bool isStampOf(const CloudFile& task, const FileStamp& now) { return fitOf(task, now) >= Fit::Likely; }
 bool mayBeUnwritten(const CloudFile& task, const FileStamp& now) { return fitOf(task, now) != Fit::None; }
 
+bool hasContentOf(const CloudFile& file, const QString& path, const std::function<bool()>& isStopped) {
+    const struct {
+        QString digest;
+        int length;
+        QCryptographicHash::Algorithm algorithm;
+    } known[] = {{file.getHASH(), 64, QCryptographicHash::Sha256},
+                 {file.getHASH(), 40, QCryptographicHash::Sha1},
+                 {file.getMD5(), 32, QCryptographicHash::Md5}};
+    for (const auto& each : known) {
+        if (each.digest.size() != each.length) continue;
+        FileDigestRequest request;
+        request.path = path;
+        request.algorithm = each.algorithm;
+        request.staysHere = true;
+        request.stop = isStopped;
+        const FileDigest now = digestFile(request);
+        return now.outcome == FileDigest::Made && now.text.compare(each.digest, Qt::CaseInsensitive) == 0;
+    }
+    return false;
+}
+
 bool isUnwritten(const CloudFile& task, const FileStamp& now, const std::function<bool()>& isStopped) {
     const Fit fit = fitOf(task, now);
     if (fit != Fit::Alike) return fit >= Fit::Likely;
-    if (!hasKnownContent(task, isStopped)) return false;
+    if (!hasContentOf(task, task.getlocalPath(), isStopped)) return false;
     const FileStamp since = fileStamp(task.getlocalPath());  // reading it may have taken minutes
     return since == now && since.changedNs == now.changedNs;
 }

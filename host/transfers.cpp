@@ -121,6 +121,7 @@ void Transfers::report(const Task& task) {
             return tell(isReplaced ? "replaced" : "downloaded", nameHere(name, QFileInfo(path).fileName()));
         }
         const QString arrived = asked.contains(task->getlsid()) ? nameAtService(*task) : name;
+        wouldComeTwice |= arrived != name;  // it would get the next number
         return tell("uploaded", arrived == name ? name : name + " as " + arrived);
     }
     const QVector<Task> reasons = tasks::reasonsOf(task);
@@ -226,7 +227,9 @@ QStringList Transfers::adviceOnMissing() {
         if (!asked.contains(task->getlsid()) || tasks::standingOf(task).isDone()) continue;
         // The same command names what the user has typed, and doesn't find it under a new name or when it's gone.
         const bool isTyped = !folderOf(task);
-        if (isTyped && task->operType == OperUpload && (hasRefusedName(*task) || tasks::isGone(*task))) continue;
+        const bool isMade = !task->getsid().isEmpty();  // a folder in the cloud; then its error is that of its files
+        const bool isLost = (hasRefusedName(*task) && !isMade) || tasks::isGone(*task);
+        if (isTyped && task->operType == OperUpload && isLost) continue;
         for (const Task& reason : tasks::reasonsOf(task))
             if (hasRefusedName(*reason)) return {"Rename these files, then run the same command again."};
         advice = QStringList{"The same command tries again what is missing."};

@@ -328,9 +328,11 @@ TEST_F(HostFiles, WhatCanGoArrivesAndTheRestStaysInTheListUntilItIsCleared) {
     write("tree/ ", "text");
     write("tree/good", "text");
     write("whole/good", "text");
+    write("refused/a:b", "text");
     for (const QString space : {"personal", "mount", "classic"}) {
         SCOPED_TRACE(space.toStdString());
         const QString target = "/" + space;
+        EXPECT_TRUE(host({"--space", space, "put", "refused"}).problems.contains("Rename these files"));
         succeed({"--space", space, "mkdir", target});
         const Outcome outcome = host({"--space", space, "put", "whole", "tree", target});
         EXPECT_EQ(outcome.code, Failure::General);

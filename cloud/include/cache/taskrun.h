@@ -1,14 +1,19 @@
 #pragma once
-// The one right to work on a task.
+// A run is the right to work on one task.
 //
-// A key on a queue only says that there may be work. Whoever takes one asks for the task's run, which the book
-// gives to one thread at a time and only while the task's state allows it. A command or a closing gate takes
-// the right away: the run is revoked, its worker lets go when it notices, and what the command wanted remains.
-// What the service gave (ids, addresses, bytes) may still be stored by a revoked run.
+// A key on a queue only says that there may be work. The worker that takes the key asks for the task's run. The book
+// gives a run to one thread at a time, and only while the task's state allows it.
 //
-// A run belongs to the thread that took it, which may take it again and gets the same one. It ends once: by
-// end(), by giveBack(), or by its last reference going. That gives it back; if somebody has thrown, the task has failed, as
-// nobody would call it again. One that was handed over and never got to anybody is called again.
+// The book revokes a run for a pause, a stop or a gate that shuts (except Gate::PauseUploads). The worker has to look
+// at isRevoked() again and again, and then lets go. After that a pausing task is held, a stopped one stays stopped, and
+// one behind a gate waits. A revoked run may still store what the service has told: ids, addresses, the number of
+// bytes.
+//
+// A run belongs to the thread that took it. When this thread calls take() again, it gets the same run. A run ends
+// once: by end(), giveBack(), park() or callAgain(), or when its last reference goes. In that last case
+//  - the task waits again, as after giveBack();
+//  - but it has failed if an exception is on its way, because nobody would queue it again;
+//  - and it is queued again if the run was handed over and no thread has adopted it.
 #include <memory>
 
 #include "base/api.h"
@@ -21,21 +26,22 @@ class TaskRun;
 class TaskStore;
 using TaskRunPtr = std::shared_ptr<TaskRun>;
 
-// What a run's end has made of its task.
+// What the end of a run has made of its task.
 enum class Ending {
     Finished,
-    Failed,    // the code counts and stands in the task
-    Released,  // somebody had taken it away: the task is what the command made of it
-    Over,      // the task had ended before, or is no longer known
+    Failed,    // the error is stored in the task
+    Released,  // neither: the run was revoked, or the task has to go on, for example because it was requested again
+    Over,      // the run or the task had ended before, or the task is no longer known
 };
 
-// Whoever has saved an upload's file since may be why it has failed.
+// Returns whether an upload may have failed because a program was just saving the file.
 inline bool isOfSaving(qint64 code) {
     return code == result::FileChanged || code == result::FileUnreadable || code == result::FileMissing;
 }
 
-// All of it has arrived, or it was just being saved, but it has been missed or asked for again meanwhile: its result is still
-// to come.
+// Returns whether the task's result is still to come, so that the host isn't told one yet. All bytes had arrived, or
+// the file was just being saved; but the file was requested again, for example, or its folder has vanished at the
+// service.
 inline bool goesOn(Ending ending, qint64 code) {
     return ending == Ending::Released && (code == task::Ok || isOfSaving(code));
 }
@@ -44,36 +50,41 @@ class CLOUD_API TaskRun : public std::enable_shared_from_this<TaskRun> {
 public:
     static constexpr int StageUnchanged = -1;
 
-    // Null: not now. That is the normal end of a key that was queued twice or late, and no failure.
-    // isOurs: this call has begun the run, so that whoever made it has to end it. Else a caller further up will.
-    // alsoHeld: whoever asks means just this task, and not whatever waits.
+    // Returns the task's run. Null: another thread has it, or the task's state or a gate doesn't allow it. That is
+    // normal for a key that was queued twice or comes late.
+    // isOurs is set to true if this call has begun the run; then the caller has to end it. Otherwise a function
+    // further up the call stack does so.
+    // alsoHeld: also gives the run of a file that is paused or has failed, for a caller that wants just this file.
     static TaskRunPtr take(TaskStore& store, const QString& key, bool* isOurs = nullptr, bool alsoHeld = false);
-    static TaskRunPtr take(const QString& lsid, bool* isOurs = nullptr);  // of the disk's store
+    static TaskRunPtr take(const QString& lsid, bool* isOurs = nullptr);  // of a task in CloudDiskCache
     ~TaskRun();
 
     const CloudFileBasePtr& task() const { return m_task; }
-    TaskStore& store() const { return m_store; }                     // whose task it is; facts about it go there
-    bool isRevoked() const { return m_revoked.loadAcquire() != 0; }  // the only stop test there is
-    bool isMine() const;                                             // it hasn't ended and belongs to this thread
+    TaskStore& store() const { return m_store; }  // what is learnt about the task is stored there
+    // True: the worker has to let go.
+    bool isRevoked() const { return m_revoked.loadAcquire() != 0; }
+    bool isMine() const;  // true while this thread has the run and hasn't ended it
 
-    bool begin() { return move(task::State::Running); }  // waiting to running; false: revoked
-    bool sent() { return move(task::State::Sent); }  // running to "sent, the service isn't told yet"; false: revoked
+    bool begin() { return move(task::State::Running); }  // the task is running now; false: revoked
+    // All bytes are sent, and the service is to be told; false: revoked.
+    bool sent() { return move(task::State::Sent); }
 
-    // To another thread: the one that has it hands it over, the next one adopts it.
+    // Pass the run to another thread: the old one calls handOver(), then the new one adopt().
     void handOver();
     void adopt();
 
-    // Only looked at, parked, prepared or let go without an end: the task waits again. It is put on a queue only
-    // if the run had been revoked; else whoever gives it back has seen to its key.
+    // Ends the run without a result: the task waits again. If the run was revoked, a pausing task is held instead, and
+    // a waiting one is queued. Otherwise the caller queues it, or sees to it that somebody does.
     void giveBack();
-    // The same of an upload whose folder the service doesn't have yet: what becomes of that calls it.
+    // Ends the run like giveBack(), for an upload whose folder the service doesn't have yet. The upload is queued when
+    // the folder exists or has failed.
     void park();
-    // The task waits again, and is put on its queue.
+    // Ends the run like giveBack(), and queues the task if it waits.
     void callAgain();
-    // The task's end. Code 0 finishes it, also when it was paused meanwhile. A stage other than StageUnchanged
-    // is stored with a failure.
+    // Ends the run with a result: 0 for success, which also counts if the task was paused meanwhile, else why it has
+    // failed. The answer tells what became of the task. A stage other than StageUnchanged is stored with a failure.
     Ending end(qint64 code, int stage = StageUnchanged);
-    // The same end of many of one store in one step, with one write for all their rows.
+    // Ends several runs of one store with the same code, in one step, and writes their rows together.
     static QVector<Ending> endAll(const QVector<TaskRunPtr>& runs, qint64 code, int stage = StageUnchanged);
 
 private:
@@ -90,12 +101,14 @@ private:
 
     TaskStore& m_store;
     const CloudFileBasePtr m_task;
-    // Guarded by the book's mutex, except for the flag, which is read without it.
+    // The book's mutex guards these; m_revoked is also read without it.
     QAtomicInt m_revoked{0};
     bool m_over = false;
-    bool m_isGone = false;        // a folder that has vanished at the service during this run
-    bool m_isMoved = false;       // one above it, to another place there
-    bool m_isAskedAgain = false;  // an upload: its file may have changed since its worker has looked for the last time
-    bool m_hasNewLogin = false;   // since it began: what fails for want of one goes on
-    Qt::HANDLE m_thread = nullptr;
+    bool m_isGone = false;   // since the run began, this folder or a folder above this file has vanished at the service
+    bool m_isMoved = false;  // since the run began, a folder above was moved at the service
+    // An upload was requested again: its file may have changed since the worker last looked at it.
+    bool m_isAskedAgain = false;
+    // hasLoggedIn() was called since the run began: a failure for want of a login doesn't count.
+    bool m_hasNewLogin = false;
+    Qt::HANDLE m_thread = nullptr;  // null while the run is being handed over
 };

@@ -1,40 +1,40 @@
 #pragma once
-// The states of a transfer task, and how they are grouped.
+// The states of a transfer task. docs/tasks.md tells how a task comes from one to the next.
 //
-// Uploads and downloads use separate numbers, so that status alone tells direction and state. The numbers stand
-// in the task table and go to the host's pages: never change one.
+// Uploads and downloads have separate numbers, so that a status also tells the direction. The numbers stand in the
+// task table and go to the host's pages: never change one.
 #include <QtGlobal>
 
 #include "base/api.h"
 #include "base/records/cloudfilebase.h"
 
 enum TaskStatus {
-    STATUS_NONE = 0,  // of old rows; counts as waiting
+    STATUS_NONE = 0,  // in rows of older versions; counts as waiting
     STATUS_UP_RUN = 1,
-    STATUS_UP_PAUSE = 2,  // held: by a person when error is 0, else failed
+    STATUS_UP_PAUSE = 2,  // held: paused if the error is 0, else failed
     STATUS_UP_WAIT = 3,
     STATUS_UP_FINISH = 4,
     STATUS_UP_STOP = 5,
     STATUS_DOWN_RUN = 6,
-    STATUS_DOWN_PAUSE = 7,  // as 2
+    STATUS_DOWN_PAUSE = 7,  // as STATUS_UP_PAUSE
     STATUS_DOWN_WAIT = 8,
     STATUS_DOWN_FINISH = 9,
     STATUS_DOWN_STOP = 10,
-    STATUS_UP_PAUSING = 15,  // held as soon as its transfer has let go
+    STATUS_UP_PAUSING = 15,  // held as soon as its worker has let go
     STATUS_DOWN_PAUSING = 16,
-    STATUS_UP_COMMIT = 17,  // all bytes are sent, the service hasn't been told yet
+    STATUS_UP_COMMIT = 17,  // all bytes are sent, but the service hasn't been told yet
 };
 
-// A sub-state, read together with the status.
+// How far a task is (the record's status2). It has to be read together with the status.
 enum TaskStage {
     STAGE_NONE = 0,
-    STAGE_BEGUN = 1,    // or: a failure was recorded
-    STAGE_DATA = 2,     // an upload's bytes are on their way
-    STAGE_PLACING = 3,  // a download is checked and moved into its place
+    STAGE_BEGUN = 1,    // work has begun, or a failure was recorded
+    STAGE_DATA = 2,     // an upload's bytes are being sent
+    STAGE_PLACING = 3,  // a download has come, and is checked and moved to its place
     STAGE_DONE = 4,
     STAGE_RAPID = 5,   // the service had the content already
-    STAGE_PARTLY = 6,  // of a folder: some children failed
-    STAGE_FAILED = 7,  // of a folder: every child failed, or the local folder couldn't be made
+    STAGE_PARTLY = 6,  // of a folder: something in it has failed
+    STAGE_FAILED = 7,  // of a folder: every file in it has failed, or the local folder couldn't be made
     STAGE_HASHING = 8,
 };
 
@@ -47,18 +47,19 @@ inline Direction directionOf(const CloudFileBase& task) {
 
 namespace task {
 
-// What a status means, whichever the direction.
+// The state that a status stands for, in both directions.
 enum class State { Waiting, Running, Sent, Pausing, Held, Finished, Stopped };
 
 CLOUD_API State state(int status);
-CLOUD_API int status(State state, Direction direction);  // a download that was sent is running
+CLOUD_API int status(State state, Direction direction);  // a download is never Sent: that gives "running"
 
 inline bool isOver(State state) { return state == State::Finished || state == State::Stopped; }
 inline bool isOver(int status) { return isOver(state(status)); }
 inline bool isPaused(int status) { return state(status) == State::Held || state(status) == State::Pausing; }
 
-// What a stage says: it is where it was to go. A file that a person has cleared from the list keeps it and counts as
-// stopped. One that is to go up again keeps it until its run has seen whether there is anything new to send.
+// Returns whether a file with this stage has been transferred. A file of the mounted drive may keep the stage when the
+// user clears it from the list, though its status is "stopped" then. An upload that is requested again has it until its
+// run has seen whether the file has changed.
 inline bool hasArrived(int stage) { return stage == STAGE_DONE || stage == STAGE_RAPID; }
 
 }  // namespace task

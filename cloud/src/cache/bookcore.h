@@ -1,6 +1,6 @@
 #pragma once
-// What the task book consists of: an entry for each task, a family for each folder, and the tables to find them.
-// Included by the sources of the book and of the runs only; the book's mutex guards all of it.
+// The data of the task book: an Entry for each task, a Family for each folder, and the tables to find them. Only the
+// sources of the book and of the runs include this file. The book's mutex guards all of it.
 #include <array>
 #include <condition_variable>
 #include <list>
@@ -12,18 +12,18 @@
 #include "cache/pagerank.h"
 #include "cache/taskstore.h"
 
-// How one task counts in its root, and all of a root's together.
+// What one task adds to the sums and pages of the folders above it.
 struct Counted {
-    // By FolderStatsCounter::Kind, but what was stopped stands apart from what is finished.
+    // part is a FolderStatsCounter::Kind, or Stopped: FolderStatsCounter counts stopped tasks as finished.
     static constexpr int Stopped = FolderStatsCounter::Uploading + 1, Parts = Stopped + 1;
     int part = FolderStatsCounter::Waiting;
-    bool isStray = false;  // an upload that waits with an error: somebody has written one of the two
+    bool isStray = false;  // a file that waits to go up though it has an error, as a host may write it
     bool isPausing = false;
     bool isLimited = false;       // it counts against the limit of uploads
-    bool isOpenDownload = false;  // it counts against that of downloads
-    bool isListed = false;        // among what has been finished
-    bool isMadeFolder = false;    // at the service
-    int place = Hidden;           // in pages
+    bool isOpenDownload = false;  // it counts against the limit of downloads
+    bool isListed = false;        // finishedPage() shows it
+    bool isMadeFolder = false;    // an upload's folder that the service has
+    int place = Hidden;           // in the pages of its folder, see placeOf()
     qint64 size = 0, done = 0;
     bool operator==(const Counted& o) const {
         return part == o.part && isStray == o.isStray && isPausing == o.isPausing && isLimited == o.isLimited &&
@@ -31,13 +31,15 @@ struct Counted {
                place == o.place && size == o.size && done == o.done;
     }
 
-    // The places of a page: for each rank those without an error, then those that a failed folder hides.
+    // Pages sort tasks by rank (cache/pagerank.h). Each rank has two places: one for tasks without an error, one for
+    // tasks with an error. The page of a failed folder can leave out the second (pages::hidesFailed()).
     static constexpr int Hidden = 2 * pages::Ranks, Places = Hidden + 1;
     static int placeOf(int rank, bool hasError) { return rank == pages::Hidden ? Hidden : 2 * rank + hasError; }
 };
+// The sums of all tasks below a folder at the top.
 struct Tally {
     std::array<int, Counted::Parts> files{}, folders{};
-    std::array<qint64, Counted::Parts> sizes{}, bytes{};  // of the files, and what has been transferred of them
+    std::array<qint64, Counted::Parts> sizes{}, bytes{};  // the files' sizes, and how much of them has been transferred
     int strays = 0, pausing = 0, limited = 0, listed = 0, madeFolders = 0;
 
     void add(const Counted& task, bool isFolder, int sign) {
@@ -68,39 +70,40 @@ struct Tally {
 // How many tasks stand at each place of a page.
 using Places = std::array<int, Counted::Places>;
 
-// What a command wants of a task; a weaker one doesn't take the place of a stronger.
+// What a command that hasn't reached a task yet will do with it. The strongest stands last, and a weaker one doesn't
+// replace it. A click is a start or a pause by the user.
 enum class Pending : quint8 { None, GoOn, Click, Stop };
 
 struct TaskBook::Entry {
     CloudFileBasePtr record;
-    CloudFolder* folder = nullptr;  // the same, null for a file
+    CloudFolder* folder = nullptr;  // the same record; null for a file
     QString lsid;
     uint pathKey = 0;
     uint contentKey = 0;
     uint startTime = 0;  // in seconds
     int id = -1;
     Direction direction = Direction::Up;
-    bool isMade = false;  // a folder that is there: at the service, or on the disk
-    bool isHeldByPerson = false;
-    bool isCalled = false;   // somebody wants it: its key has been put on a queue
-    bool isAsleep = false;   // at the top: it has been loaded, and nobody has started it or anything below it
-    bool isAtTop = true;     // no folder is above it
-    bool isLeftOut = false;  // stopped by itself: its folder is smaller without it
-    bool isParked = false;
-    bool isHiddenByPath = false;
-    QString parkedBelow;
+    bool isMade = false;          // the folder exists: an upload's at the service, a download's on this disk
+    bool isHeldByPerson = false;  // a folder that was paused by the user, or by a scan that failed
+    bool isCalled = false;        // it is meant to run: a gate that opens queues it if it waits
+    bool isAsleep = false;        // at the top: it was loaded, and nothing of it has been queued since
+    bool isAtTop = true;          // no folder is above it
+    bool isLeftOut = false;  // an upload that was stopped individually: its size doesn't count in its folder any more
+    bool isParked = false;   // it waits for its folder, on no queue
+    bool isHiddenByPath = false;  // shownByPath() doesn't return it
+    QString parkedBelow;          // that folder's key
     Counted counted;
-    pages::Standing standing;  // at the top
+    pages::Standing standing;  // in the lists that the user sees
 
-    Family* own = nullptr;                       // of a folder: what lies below it; not in a flat book
-    Family* parent = nullptr;                    // null at the top
-    Family* root = nullptr;                      // of the folder task that it was made for
+    Family* own = nullptr;                       // a folder's: what lies below it; null in a flat book
+    Family* parent = nullptr;                    // of the folder in which it lies, or null
+    Family* root = nullptr;                      // of the folder at the top above it; null at the top
     Entry *previous = nullptr, *next = nullptr;  // in its parent's list
-    Stretch* stretch = nullptr;                  // of that list
-    quint64 calledIn = 0;                        // the step that queued it last
-    quint64 commandedIn = 0;                     // that of the last command that means it
-    Pending pending = Pending::None;             // that command is about to come to it
-    bool isStartedBelow = false;                 // something in it has been started since that began
+    Stretch* stretch = nullptr;                  // the part of that list in which it stands
+    quint64 calledIn = 0;                        // the last step that queued it
+    quint64 commandedIn = 0;                     // the last step with a command that means it
+    Pending pending = Pending::None;             // what that command will do when it reaches the task
+    bool isStartedBelow = false;                 // the user has started something below it since that command began
 
     bool isFolder() const { return folder; }
     bool isRoot() const { return own && isAtTop; }
@@ -110,7 +113,8 @@ struct TaskBook::Entry {
     bool isScanned() const { return !isRoot() || record->scanFinished == 1; }
 };
 
-// Neighbours in a folder's list. Pages pass a stretch at a time until they find whom they look for.
+// Neighbours in a folder's list, and how many of them stand at each place. A page skips whole stretches until it
+// comes to its first task.
 struct TaskBook::Stretch {
     static constexpr int MostEntries = 256;
     Entry* first = nullptr;
@@ -118,31 +122,32 @@ struct TaskBook::Stretch {
     Places places{};
 };
 
-// What belongs to a folder, whether or not the book has the folder itself: children may come before it.
+// What lies below a folder. The folder itself may still be missing in the book, as tasks in it can be added first.
 struct TaskBook::Family {
     QString lsid;
     Entry* folder = nullptr;
-    Entry *first = nullptr, *last = nullptr;                  // directly below, in order of their coming
-    std::list<Stretch> stretches;                             // of the same list
-    Places places{};                                          // of all in it
-    Family *firstFolder = nullptr, *lastFolder = nullptr;     // the folders in it, in the same order
-    Family *previousFolder = nullptr, *nextFolder = nullptr;  // this one's neighbours among those of its parent
-    int members = 0;                                          // entries that point here; without any it goes
-    Tally tally;                                              // of all who name it as their root
+    Entry *first = nullptr, *last = nullptr;                  // the tasks directly in it, as they were added
+    std::list<Stretch> stretches;                             // that list in parts
+    Places places{};                                          // of all stretches together
+    Family *firstFolder = nullptr, *lastFolder = nullptr;     // the folders in that list, in the same order
+    Family *previousFolder = nullptr, *nextFolder = nullptr;  // its neighbours in the parent's list of folders
+    int members = 0;  // how many pointers of entries lead here; the last one to go deletes the family
+    Tally tally;      // of all tasks whose root this is
     struct NewestFirst {
         bool operator()(const Entry* a, const Entry* b) const {
             return a->startTime != b->startTime ? a->startTime > b->startTime : a < b;
         }
     };
-    std::set<const Entry*, NewestFirst> finished;  // of the same
-    bool isShown = true;  // the folder's record follows the tally; not yet while its tasks are being loaded
+    std::set<const Entry*, NewestFirst> finished;  // the finished tasks below this folder at the top
+    bool isShown = true;  // the folder's record shows the tally; false between load() and showCounters()
 };
 
 struct TaskBook::Core {
+    // One for uploads, one for downloads.
     struct Side {
         quint64 era = 1, click = 1;
-        bool isAllPaused = false;  // by that click
-        bool isCleared = false;
+        bool isAllPaused = false;  // the last click was "pause all"
+        bool isCleared = false;    // the gate ClearUp or ClearDown is shut
     };
     Side& way(Direction direction) { return ways[int(direction)]; }
     Era eraOf(Direction direction) { return {way(direction).era, way(direction).click}; }
@@ -156,67 +161,71 @@ struct TaskBook::Core {
     const Shape shape;
     bool hasFolders() const { return shape != Shape::Flat; }
     bool listsFiles() const { return shape != Shape::Tree; }
-    // A person sees, holds and starts files only: their folders are made and looked into all the same.
+    // On the mounted drive the user sees files, and folders only if they have failed. Folders are made and scanned even
+    // while their files are paused.
     bool hidesFolders() const { return shape == Shape::Files; }
     bool isHidden(const Entry& e) const { return e.folder && hidesFolders(); }
     bool isHeldWhole(const Entry& folder) const { return folder.isHeldByPerson && !hidesFolders(); }
-    std::map<QString, std::unique_ptr<Entry>> entries;  // in order
-    QHash<QString, Entry*> byLsid;                      // the same, found at once
+    std::map<QString, std::unique_ptr<Entry>> entries;  // by lsid, in order
+    QHash<QString, Entry*> byLsid;                      // the same, for a fast look-up
     QHash<int, Entry*> byId;
-    QMultiHash<uint, Entry*> byPath;  // these two hold hashes: the records have the texts
+    // By a hash of path and batch number; the record tells whether it is the right one.
+    QMultiHash<uint, Entry*> byPath;
     QHash<QString, Family*> families;
-    QMultiHash<uint, Entry*> byContent;  // downloads by their ids at the service, uploads by their paths
+    // Likewise by a hash: of a download's id at the service, of an upload's local path.
+    QMultiHash<uint, Entry*> byContent;
     struct ById {
         bool operator()(const Entry* a, const Entry* b) const {
             return a->id != b->id ? a->id < b->id : a->lsid < b->lsid;
         }
     };
-    std::set<Entry*, ById> tops[2];  // of each direction; all tasks where lists show files
-    struct Parked {                  // uploads that wait for one folder
+    std::set<Entry*, ById> tops[2];  // for each direction the tasks at the top; all tasks where lists show files
+    struct Parked {                  // the uploads that wait for one folder
         static constexpr int MostLooks = 10;
         QSet<Entry*> tasks;
-        int looksForPath = 0;  // in a shared space its id alone isn't enough
+        // How often the folder had an id but no path, without which nothing goes up to families and groups.
+        int looksForPath = 0;
         QVector<Entry*> inOrder() const;
     };
     QHash<QString, Parked> parked;  // by the folder's key
-    struct Lists {                  // of an account, as pages show them
+    struct Lists {                  // the lists that the user of an account sees
         std::set<Entry*, ById> shown[2];
-        TopSums sums[2];  // of those
+        TopSums sums[2];  // of the tasks in shown
         std::set<const Entry*, Family::NewestFirst> ended;
-        std::set<Entry*, ById> running[2];  // of those that are shown
+        std::set<Entry*, ById> running[2];  // those of shown that run
     };
     QHash<int, Lists> lists;
-    std::map<QString, Entry*> roots;  // folders at the top
+    std::map<QString, Entry*> roots;  // the folders at the top
     int openDownloads = 0;
-    QHash<QString, TaskRun*> runs;  // they outlive the entries
+    QHash<QString, TaskRun*> runs;  // a run may outlive its task's entry
     QHash<QString, TaskScanPtr> scans;
     QHash<QString, Qt::HANDLE> scanThreads;
-    QHash<Qt::HANDLE, int> waitingThreads;  // in awaitRuns(), and how often
-    QSet<QString> askedScans;
+    QHash<Qt::HANDLE, int> waitingThreads;  // those that are in awaitRuns(), with the number of their calls
+    QSet<QString> askedScans;               // folders whose scan was asked for and hasn't begun
     Side ways[2];
-    bool uploadsArePaused = false;
-    bool isLoading = false;
-    quint64 steps = 0, exchanges = 0;  // the last counts how often all entries have become others
-    QSet<QString> commanded;           // folders with so much in them that a command is still at it
-    int longCommands = 0;              // that are at their lists and have let others in
-    int waitingClears = 0;             // for the end of those
+    bool uploadsArePaused = false;     // the gate PauseUploads is shut
+    bool isLoading = false;            // the gate Loading is shut
+    quint64 steps = 0, exchanges = 0;  // exchanges: how often all entries were replaced by others
+    QSet<QString> commanded;           // folders in which a long command hasn't reached every task yet
+    int longCommands = 0;              // commands that have released the mutex and aren't done yet
+    int waitingClears = 0;             // calls of clear() that wait for the end of those commands
     std::condition_variable_any commandEnded;
 
     Entry* find(const QString& lsid) const { return byLsid.value(lsid); }
-    Tasks recordsOf(Direction direction) const;  // in the lists
+    Tasks recordsOf(Direction direction) const;  // of the tasks in tops
     Entry* onItsWay(const CloudFileBase& asked) const;
     const Entry* newest(int accountId, const QString& localPath, const QString& seqNo, const QString& parent) const;
     static Entry* parentOf(const Entry& e) { return e.parent ? e.parent->folder : nullptr; }
     static Entry* rootOf(const Entry& e) { return e.root ? e.root->folder : nullptr; }
     static Entry& topOf(Entry& e) { return rootOf(e) ? *rootOf(e) : e; }
-    static void noteCall(Entry& e) {  // from now on it also goes on when a gate has opened again
+    static void noteCall(Entry& e) {  // it is meant to run: from now on a gate that opens queues it again
         e.isCalled = true;
         topOf(e).isAsleep = false;
     }
     static bool isTopOver(const Entry& e) { return rootOf(e) ? rootOf(e)->isOver() : e.isAtTop && e.isOver(); }
 
     // ---- coming and going ----
-    enum class Show { Now, Later };  // a folder's counters, in its record
+    enum class Show { Now, Later };  // when a folder's record shows the sums of what lies below it
     Entry& insert(const CloudFileBasePtr& task, Show show = Show::Now);
     void growInTurn();
     void erase(Entry& e);
@@ -228,9 +237,9 @@ struct TaskBook::Core {
 
     // ---- counting ----
     Counted measure(const Entry& e) const;
-    bool count(Entry& e);  // compares with the record; true when something had changed
+    bool count(Entry& e);  // brings all sums in line with the record; true: they had to change
     template <class Change>
-    void change(const QString& lsid, Change change) {  // a step that makes nothing due
+    void change(const QString& lsid, Change change) {  // a step that writes no row and queues no key
         std::lock_guard lock(mutex);
         Entry* const e = find(lsid);
         if (!e) return;
@@ -238,19 +247,22 @@ struct TaskBook::Core {
         count(*e);
     }
     void show(const Family& root);
-    bool list(Entry& e);       // at the top: the same for its lists
-    void reopen(Entry& root);  // something has come into it that isn't done
+    bool list(Entry& e);       // does what count() does, for the lists that the user sees
+    void reopen(Entry& root);  // a finished folder waits again, as there is more to do in it
 
     // ---- walks, breadth first ----
     static QVector<const Family*> familiesFrom(const Entry& folder);  // its own, and those of all folders below it
     static QVector<Entry*> below(const Entry& folder);
-    static bool isStopped(const Entry* folder);  // or one above it; null: no
-    // The folder above that a person holds, or that couldn't be made.
+    static bool isStopped(const Entry* folder);  // true if it or a folder above it is stopped
+    // Returns the nearest folder above that keeps the task from running: it is paused, or it couldn't be made at the
+    // service. Null: none.
     Entry* blocker(const Entry& e) const;
-    // Where folders are hidden their files are held one by one, and a held folder means what is still to be found in it.
+    // Returns whether a new task begins as held because the user has paused its folder. On the mounted drive only:
+    // there a pause holds each file, and the mark on the folder is for files that are still to be found in it.
     bool comesHeld(const Entry& e) const;
     static bool isNeeded(const Entry& e);
-    // With what an upload fails whose folder has failed with the code. Where each file is listed it doesn't blame its own name.
+    // Returns the error for an upload whose folder has failed with this code. On the mounted drive "the name isn't
+    // valid" becomes "the name of a folder above isn't valid" for a file.
     qint64 errorBelow(const Entry& e, qint64 code) const {
         return hidesFolders() && !e.folder ? task::ofFileBelow(code) : code;
     }
@@ -260,8 +272,8 @@ struct TaskBook::Core {
 
     bool isBusy(const QString& lsid) const { return runs.contains(lsid) || scans.contains(lsid); }
     bool isOpen(const Entry& e) { return !isLoading && !way(e.direction).isCleared; }
-    // Is anything left to do for the task itself? A root's status is a summary of what lies below, so it isn't
-    // asked.
+    // Returns whether there is something to do for the task itself. The status of a folder at the top doesn't tell:
+    // it sums up what lies below.
     bool waits(const Entry& e) const {
         if (!e.isRoot()) return e.state() == task::State::Waiting;
         return e.isCalled && !isHeldWhole(e) && !e.isOver() && (!e.isMade || !e.isScanned());
@@ -275,10 +287,11 @@ private:
     void leave(Family*& family);
     void link(Entry& e);
     void unlink(Entry& e);
-    void linkBelow(const Entry& folder);  // it has come after them, or goes before
+    // A folder was added after the tasks below it, or is removed before them: these tasks get another root.
+    void linkBelow(const Entry& folder);
     static void append(Entry& e, Family& parent);
     static void takeOut(Entry& e, Family& parent);
-    void sumUp(const Entry& e, int sign);  // adds what it counts as, or takes it away
+    void sumUp(const Entry& e, int sign);  // adds the task to all sums (1), or takes it out of them (-1)
     void sumUpList(Entry& e, int sign);
     static void showIn(CloudFolder& folder, const Family& root);
     bool isBelowItself(const Entry& folder, const Family& parent) const;

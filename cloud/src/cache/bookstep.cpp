@@ -25,7 +25,7 @@ TaskBook::Step::~Step() {
         Entry* const root = s.find(lsid);
         if (!root || root->isOver()) continue;
         askScan(*root);
-        root->calledIn = 0;  // it may have been called as one that was scanned
+        root->calledIn = 0;  // queue it even if this step has done so before, when it counted as scanned
         call(*root);
     }
     for (const QString& lsid : qAsConst(m_roots))
@@ -34,11 +34,12 @@ TaskBook::Step::~Step() {
             s.list(*root);
         }
     TaskStore& store = s.store;
-    store.rows().note(m_notes);  // before others get at the book: a flush may come at once
+    store.rows().note(m_notes);  // with the mutex, as a flush by another thread may come right after it
     if (m_hasNoted && --s.longCommands == 0) s.commandEnded.notify_all();
     m_lock.unlock();
-    // Of a long list that a person changes the folders come first: after a kill in the middle they tell what was to become
-    // of the rest. One that has come to its end follows what is in it, of which nobody would look after the rest.
+    // A user's command writes the rows of folders first: if the process is killed in the middle, load() applies them to
+    // the rest. Other steps write the end of a folder at the top after its contents: if its row said "finished" first,
+    // nobody would go on with them after a kill.
     const auto isFolder = [](const CloudFileBasePtr& task) { return task->nodeType == NodeFolder; };
     if (m_isByPerson) std::stable_partition(m_now.begin(), m_now.end(), isFolder);
     if (!m_now.isEmpty()) store.rows().nowNoted(m_now);
@@ -70,8 +71,8 @@ void TaskBook::Step::DownloadEnd::log() const {
 
 void TaskBook::Step::due(const Entry& e, const QVector<int>& fields, bool atOnce) {
     m_notes.append({e.record, fields});
-    // That somebody works on a task is worth no write of its own: a restart makes nothing else of one that waits. A kill
-    // must not take a click back.
+    // What the user has clicked is written at once, so that a kill can't undo it. The classic tree writes everything at
+    // once but "running": after a restart such a task waits anyway.
     if (atOnce || m_isByPerson || (!s.hasFolders() && e.state() != State::Running)) m_now.append(e.record);
 }
 
@@ -89,7 +90,7 @@ void TaskBook::Step::set(Entry& e, State state, qint64 error, int stage) {
     const bool isSameStage = stage == TaskRun::StageUnchanged || e.record->status2 == stage;
     const bool isSameButState = e.record->error == error && isSameStage;
     if (e.record->status == status && isSameButState) return;
-    // Whether somebody works on a file is worth no write at all: a restart makes nothing else of one that waits.
+    // A file's row needn't follow between waiting, running and sent: after a restart the file waits anyway.
     const bool isKnown = !e.folder && s.hasFolders() && isSameButState && isOnItsWay(e.state()) && isOnItsWay(state);
     e.record->status = status;
     e.record->error = error;
@@ -100,7 +101,7 @@ void TaskBook::Step::set(Entry& e, State state, qint64 error, int stage) {
     }
     s.count(e);
     changed(e);
-    // An upload's address, which is signed, goes together with its end, in one write.
+    // An upload's address is signed, so whoever has it may use it. It is deleted in the write that ends the upload.
     const bool hasAddress = e.direction == Direction::Up && task::isOver(state);
     const auto upload = hasAddress ? e.record.dynamicCast<CloudFile>() : nullptr;
     if (upload) upload->settransferUrl({});
@@ -114,14 +115,14 @@ void TaskBook::Step::setScan(Entry& e, int scan) {
     due(e, ScanColumn, false);
 }
 
-// Of what a scan has left out, for the next one.
+// If the last scan couldn't list this folder, the next one may try again. Returns whether that is so.
 bool TaskBook::Step::takeInAgain(Entry& e) {
     if (!e.folder || e.isRoot() || e.record->scanFinished != 2) return false;
     setScan(e, s.hidesFolders() ? 1 : 0);
     return true;
 }
 
-// The row of a held folder says so whatever the record shows meanwhile, see rowStatus().
+// The row has to be written even if the record stays as it is, see rowStatus().
 void TaskBook::Step::setHeldByPerson(Entry& e, bool isHeld) {
     if (!e.folder || e.isHeldByPerson == isHeld) return;
     e.isHeldByPerson = isHeld;
@@ -157,24 +158,25 @@ bool TaskBook::Step::add(const CloudFileBasePtr& task, Era era) {
         if (s.isStopped(parent)) return false;
     }
     Entry* const known = s.find(lsid);
-    // A host makes its tasks by itself, and the scan of a folder knows what it has found.
+    // Only these can be requested twice. Other uploads come from a host, which looks for known ones itself, or from a
+    // scan, which knows what it has found.
     const bool isAskedFor = direction == Direction::Down || (era.number && task->getplsid().isEmpty());
     if (!known && isAskedFor && s.onItsWay(*task)) return false;
     if (known) s.erase(*known);
     Entry& e = s.insert(task);
     e.isCalled = parent;
-    if (s.isHidden(e))  // a host makes its folders, and what lies in them, by itself
+    if (s.isHidden(e))  // a host that adds a folder without an era also adds its contents
         e.record->scanFinished = e.isRoot() && era.number ? 0 : 1;
     else if (e.isRoot() && e.state() == State::Waiting)
         e.record->scanFinished = 0;
-    // A click on all may have come in the middle of a request; what is found in a folder follows that.
+    // "Pause all" may have come since the request began. Tasks in a folder follow the folder instead.
     const bool isAskedBefore = !parent && era.number && era.click != s.way(direction).click;
     if (s.comesHeld(e) || (isAskedBefore && s.way(direction).isAllPaused)) {
         setHeldByPerson(e, true);
         if (!e.folder && e.state() == State::Waiting) set(e, State::Held);
     }
     const Entry* above = s.blocker(e);
-    // One that was paused with all in it, before a start of something else let the folders above it go.
+    // The folder may still be held, although a start of something else has released the folders above it.
     if (!above && parent && !parent->isRoot() && parent->state() == State::Held) above = parent;
     if (above && e.state() == State::Waiting) {
         e.record->status = task::status(State::Held, direction);
@@ -194,11 +196,14 @@ void TaskBook::Step::load(const Tasks& tasks) {
         if (!s.find(task->getlsid())) loaded.append(&s.insert(task, Core::Show::Later));
     for (Entry* e : qAsConst(loaded)) {
         if (e->state() == task::State::Pausing) set(*e, task::State::Held, e->record->error);
-        if (e->record->status == STATUS_NONE) set(*e, task::State::Waiting, e->record->error);  // loops ask for 3 or 8
-        const bool hasFailedInPart = e->isRoot() && e->record->status2 == STAGE_PARTLY;  // without an error of its own
+        // The loops look for STATUS_UP_WAIT and STATUS_DOWN_WAIT only.
+        if (e->record->status == STATUS_NONE) set(*e, task::State::Waiting, e->record->error);
+        // A folder of which only a part has failed has no error either, but nobody has paused it.
+        const bool hasFailedInPart = e->isRoot() && e->record->status2 == STAGE_PARTLY;
         e->isHeldByPerson = e->folder && e->state() == task::State::Held && !e->record->error && !hasFailedInPart;
         const bool isThere = e->isMade && !e->isAtTop;
-        if (e->isHeldByPerson && (isThere || s.hidesFolders())) {  // what is still found for it is held
+        // Only isHeldByPerson keeps the pause now: what is still found in the folder is held.
+        if (e->isHeldByPerson && (isThere || s.hidesFolders())) {
             e->record->status = task::status(isThere ? State::Finished : State::Waiting, e->direction);
             s.count(*e);
         }
@@ -208,7 +213,8 @@ void TaskBook::Step::load(const Tasks& tasks) {
     }
     for (Entry* e : qAsConst(loaded)) {
         Entry* const root = s.rootOf(*e);
-        // A person's pause leaves nothing that waits for a login: the folder only shows that the rest is paused.
+        // When the user pauses a folder, login errors below it are removed. So if there is one, the folder counts as
+        // not paused: it may only show that the rest of it is held.
         if (root && !s.hidesFolders() && e->hasFailed() && task::isOfLogin(e->record->error))
             root->isHeldByPerson = false;
         if (!e->folder && e->direction == Direction::Up && root && root->state() != task::State::Stopped &&
@@ -216,21 +222,23 @@ void TaskBook::Step::load(const Tasks& tasks) {
             e->isLeftOut = true;
             s.count(*e);
         }
-        // Made, but its row has no id: nobody else would call what waits below it.
+        // The row says that the folder was made, but has no id. It is made again, or nobody would queue what waits in
+        // it.
         const bool isLost = e->folder && e->direction == Direction::Up && !e->isMade && root && !root->isOver() &&
                             e->state() == task::State::Finished;
         if (isLost || e->state() == task::State::Running || e->state() == task::State::Sent) backToWaiting(*e);
     }
-    // The rows below a folder may not have been written yet when the process ended.
+    // When the process ended, the rows below a stopped or paused folder may not have been written yet.
     for (const Entry* folder : qAsConst(loaded)) {
         const bool isStopped = folder->folder && folder->state() == task::State::Stopped;
         const bool isHeld = folder->isHeldByPerson || (folder->isRoot() && folder->state() == task::State::Held);
         if (!isStopped && (!isHeld || s.hidesFolders())) continue;
         for (Entry* e : s.below(*folder))
             if (!e->isOver() && (isStopped || e->state() != task::State::Held))
-                set(*e, isStopped ? State::Stopped : State::Held, folder->record->error);  // it may be there itself
+                // The folder's own state can't be copied: it is Finished if the folder exists.
+                set(*e, isStopped ? State::Stopped : State::Held, folder->record->error);
     }
-    if (!s.hidesFolders()) return;  // else somebody asks for the counters
+    if (!s.hidesFolders()) return;  // the disk calls showCounters()
     for (const auto& [lsid, root] : s.roots) {
         root->own->isShown = true;
         s.show(*root->own);
@@ -238,7 +246,8 @@ void TaskBook::Step::load(const Tasks& tasks) {
     }
 }
 
-// Their rows tell whether that has been done.
+// In a former version each folder of the mounted drive was scanned by itself, and its row tells whether that was
+// done. If one is left, the folder at the top is scanned again.
 void TaskBook::Step::readNotes(Entry& root) {
     if (root.state() == State::Stopped) return;
     bool isWhole = root.isScanned();
@@ -254,8 +263,8 @@ void TaskBook::Step::readNotes(Entry& root) {
 }
 
 void TaskBook::Step::putIn(Step& made) {
-    for (const auto& [lsid, known] :
-         s.entries) {  // few: they have come since the book was cleared, and stay as they are
+    // These were added since the book was cleared. They are few, and newer than their rows.
+    for (const auto& [lsid, known] : s.entries) {
         if (Entry* const row = made.s.find(lsid)) made.s.erase(*row);
         Entry& e = made.s.insert(known->record);
         e.isMade = known->isMade;
@@ -289,7 +298,8 @@ void TaskBook::Step::call(Entry& e) {
     const bool isScanned = e.isScanned() || (scan && !scan->isRevoked());
     if (!isScanned && !e.isOver()) askScan(e);
     const Entry* above = s.parentOf(e);
-    const bool isReady = e.direction == Direction::Down || !above || above->isMade;  // else its folder will call it
+    // An upload is queued later, when its folder exists.
+    const bool isReady = e.direction == Direction::Down || !above || above->isMade;
     if (isReady) queue(e);
 }
 
@@ -303,7 +313,7 @@ void TaskBook::Step::queue(Entry& e) {
     e.calledIn = m_number;
     s.unpark(e);
     if (!e.isScanned()) m_ready.scans << e.lsid;
-    // Elsewhere an upload's folder is made when it has been scanned.
+    // On the disk an upload folder at the top is made after its scan, on the mounted drive at once.
     if (s.hidesFolders() ? e.isRoot() && e.isMade : !e.isScanned() && e.direction == Direction::Up) return;
     if (!e.folder)
         (e.direction == Direction::Up ? m_ready.uploads : m_ready.downloads) << e.lsid;
@@ -342,7 +352,8 @@ TaskBook::Way TaskBook::Step::wayOf(Entry& e, qint64& code) {
     e.record->setpsid(sid);
     if (!path.isEmpty()) e.record->setserverParentPath(path);
     const TaskRows::Due row{e.record, {CloudDiskDb::psid, CloudDiskDb::serverParentPath}};
-    e.folder ? due(e, row.fields, false) : s.store.rows().withNext(row);  // a restart looks at the folder again
+    // A file's row can be written later: after a restart the file gets the id from its folder again.
+    e.folder ? due(e, row.fields, false) : s.store.rows().withNext(row);
     return Way::Open;
 }
 
@@ -350,7 +361,7 @@ void TaskBook::Step::park(Entry& e) {
     qint64 code;
     if (e.state() != State::Waiting) return;
     e.isCalled = true;
-    wayOf(e, code) == Way::Waits ? s.park(e) : queue(e);  // the folder may have come in between
+    wayOf(e, code) == Way::Waits ? s.park(e) : queue(e);  // the folder may have been made just now
 }
 
 void TaskBook::Step::callParked(const QString& folder) {
@@ -361,7 +372,7 @@ void TaskBook::Step::callParked(const QString& folder) {
         if (e->state() != State::Waiting)
             s.unpark(*e);
         else if (wayOf(*e, code) == Way::Waits)
-            return;  // so do the others
+            return;  // the others wait for the same folder
         else
             queue(*e);
     }
@@ -383,7 +394,8 @@ void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
     set(e, State::Held, error, stage);
     e.isCalled = false;
     if (!e.folder || e.direction != Direction::Up) return;
-    const bool waitsForLogin = task::isOfLogin(error);  // which goes on with all that it had failed for
+    // The next login starts everything that has a login error, so tasks that are already paused don't get it.
+    const bool waitsForLogin = task::isOfLogin(error);
     for (Entry* child : s.below(e)) {
         // Paused by itself, maybe while its worker still lets go of it.
         const bool isHeldAlone =
@@ -397,14 +409,15 @@ void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
 
 void TaskBook::Step::loseBelow(Entry& folder, bool isMoved) {
     const auto hadArrived = [this](const Entry& e) {
-        // On the mounted drive that is how a file stays known that a person has cleared from the list.
+        // A file of the mounted drive that the user has cleared from the list may still be known: it is stopped, but
+        // has the stage of a finished one.
         const bool isCleared = s.hidesFolders() && !e.folder && task::hasArrived(e.record->status2);
         if (e.state() == State::Stopped) return isCleared;
         return e.folder ? e.isMade : e.state() == State::Finished || task::hasArrived(e.record->status2);
     };
     for (Entry* e : s.below(folder)) {
         const bool wouldFollow = isMoved && !e->isOver() && !e->record->getpsid().isEmpty();
-        if (TaskRun* run = s.runs.value(e->lsid)) {  // its end tells
+        if (TaskRun* run = s.runs.value(e->lsid)) {  // TaskRun::end() sees whether it goes up again
             run->m_isGone = run->m_isGone || !e->folder;
             run->m_isMoved = run->m_isMoved || isMoved;
         } else if (wouldFollow || hadArrived(*e)) {
@@ -414,10 +427,11 @@ void TaskBook::Step::loseBelow(Entry& folder, bool isMoved) {
 }
 
 void TaskBook::Step::lose(Entry& e) {
-    if (e.folder) e.record->status2 = STAGE_BEGUN;  // first: others would take its old id from its row
+    // First: if a folder has STAGE_DONE but no id, recoverServerId() brings the old id back from its row.
+    if (e.folder) e.record->status2 = STAGE_BEGUN;
     e.record->setpsid({});
     e.record->setsid({});
-    e.record->askedAt = 0;  // it will be asked for anew
+    e.record->askedAt = 0;  // the service will be asked for a new one
     e.isMade = false;
     beginAnew(e);
 }
@@ -433,7 +447,7 @@ void TaskBook::Step::loseElsewhere(Entry& e) {
     const Entry* above = s.find(e.record->getplsid());
     if (folder.isEmpty() || !above || above->record->getsid() == folder) return;
     if (e.state() == State::Stopped || s.topOf(e).isOver()) return;
-    lose(e);  // first: what is below would take its old id
+    lose(e);  // first, or what is below would take the old id from it
     if (e.folder) loseBelow(e, true);
 }
 
@@ -446,7 +460,8 @@ void TaskBook::Step::beginAnew(Entry& e) {
     }
     if (e.isOver()) backToWaiting(e);
     s.count(e);
-    due(e, e.folder ? LostFolderColumns : LostColumns, true);  // a row that says it has arrived would leave it out
+    // At once: if its row said that it has arrived, a restart would leave it out.
+    due(e, e.folder ? LostFolderColumns : LostColumns, true);
     if (e.direction == Direction::Up)
         park(e);
     else if (e.state() == State::Waiting)
@@ -459,20 +474,22 @@ void TaskBook::Step::bringAnew(Entry& e) {
     if (TaskRun* run = e.folder || download ? nullptr : s.runs.value(e.lsid)) run->m_isAskedAgain = true;
     if (!e.isOver() || s.runs.contains(e.lsid)) return;
     const Entry* root = s.rootOf(e);
-    if (s.isStopped(s.parentOf(e)) || (root && root->isOver())) return;  // since: it would wait there for ever
-    e.pending = Pending::None;  // an older command that is still at its list doesn't mean it any more
+    // Below a stopped folder, or one at the top that has ended, the task would wait for ever.
+    if (s.isStopped(s.parentOf(e)) || (root && root->isOver())) return;
+    e.pending = Pending::None;  // an older command that is still under way no longer means it
     e.commandedIn = m_number;
     e.isLeftOut = false;
-    e.isCalled = true;  // a folder by the scan that follows
+    e.isCalled = true;  // a folder is queued by the scan that follows
     const bool isUpload = !e.folder && e.direction == Direction::Up;
     const bool wasThere = isUpload && task::hasArrived(e.record->status2);
-    // What lies there now may be of another memory card: then it replaces nothing.
+    // Nobody knows whether this is still the folder that was uploaded; it could be another memory card. askedAt = 0:
+    // the upload replaces no file in the cloud.
     if (isUpload && !same::isFolderKnown(*e.record)) e.record->askedAt = 0;
     if (!e.folder)
         beginAnew(e);
     else if (e.state() == State::Stopped)
         e.isMade ? set(e, State::Finished) : backToWaiting(e);
-    if (wasThere) e.record->status2 = STAGE_DONE;  // its run looks whether there is anything to send
+    if (wasThere) e.record->status2 = STAGE_DONE;  // its run checks first whether the file has changed
     changed(e);
 }
 
@@ -494,7 +511,8 @@ void TaskBook::Step::revokeAll(Direction direction) {
 void TaskBook::Step::letOthersIn(const Tasks& toWrite) {
     if (!std::exchange(m_hasNoted, true)) s.longCommands++;
     s.store.rows().note(std::exchange(m_notes, {}));
-    const bool isAwaited = s.waitingClears > 0;  // who mustn't wait for a database that another program has locked
+    // Don't let clear() wait for a database that another program has locked.
+    const bool isAwaited = s.waitingClears > 0;
     m_lock.unlock();
     if (!toWrite.isEmpty() && !isAwaited) s.store.rows().nowNoted(toWrite);
     m_lock.lock();
@@ -508,7 +526,7 @@ bool TaskBook::Step::claim(Entry& e) {
     return true;
 }
 
-// What has come into a folder since the command began shares its fate.
+// A task that was added since the command began is treated like its folder.
 template <class Work>
 void TaskBook::Step::withNews(Entry& e, Work work) {
     e.pending = Pending::None;
@@ -532,7 +550,7 @@ TaskBook::Entry* TaskBook::Step::eachFrom(Entry& folder, Work work) {
     }
     const Keys keys = mapped<Keys>(below, &Entry::lsid);
     s.commanded.insert(lsid);
-    if (m_isByPerson) {  // after a kill in the middle these rows tell what was to become of the rest
+    if (m_isByPerson) {  // if the process is killed in the middle, load() applies these rows to the rest
         Tasks folders;
         for (const Entry* e = &folder; e; e = s.parentOf(*e)) folders.append(e->record);
         letOthersIn(folders);
@@ -552,14 +570,17 @@ void TaskBook::Step::hold(Entry& named, qint64 reason) {
     }
     changed(named);
     eachFrom(named, [this, reason, lsid = named.lsid](Entry& e) {
-        const bool hasWaitedForLogin = m_isByPerson && task::isOfLogin(e.record->error);  // and does so for him now
+        // What has failed for want of a login would go on after the next one. The user's pause ends that.
+        const bool hasWaitedForLogin = m_isByPerson && task::isOfLogin(e.record->error);
         if (s.isHidden(e)) {
-            if (hasWaitedForLogin && !e.isOver()) set(e, State::Waiting);  // its row tells either that or the pause
+            // A row can't tell both the login error and the pause, so the error goes.
+            if (hasWaitedForLogin && !e.isOver()) set(e, State::Waiting);
             return setHeldByPerson(e, e.state() != State::Stopped);
         }
         if (e.isOver() || (e.state() == State::Held && !hasWaitedForLogin)) return;
-        if (reason && e.state() == State::Pausing) return;  // by a person
-        // Its report goes out, or a newer click has started what is in it.
+        if (reason && e.state() == State::Pausing) return;  // it was paused before
+        // Two things stay as they are: an upload that only waits for its report to the service, and a folder in which
+        // the user has started something since this command began.
         if (e.lsid != lsid && (e.state() == State::Sent || e.isStartedBelow)) return;
         const bool isBusy = s.isBusy(e.lsid);
         revoke(e.lsid);
@@ -569,19 +590,22 @@ void TaskBook::Step::hold(Entry& named, qint64 reason) {
 }
 
 void TaskBook::Step::wake(Entry& e, bool isMeant) {
-    const bool isPaused =
-        !e.isRoot() && task::isPaused(e.record->status) && !e.record->error;  // a root only shows what is in it
+    // The status of a folder at the top sums up what is in it.
+    const bool isPaused = !e.isRoot() && task::isPaused(e.record->status) && !e.record->error;
     const bool isHeld = !s.isHidden(e) && (e.isHeldByPerson || isPaused);
     const Entry* const above = s.blocker(e);
-    // In a list of files each of them has failed by itself, and not because of its folder.
+    // On the mounted drive a final error is the task's own, and another try can't help. Elsewhere a file may have the
+    // error of its folder.
     const bool isLasting = s.hidesFolders() && e.hasFailed() && task::isFinalOwnError(e.record->error);
     if (!m_isByPerson && (isHeld || isLasting || above)) return;
-    if (above && above->commandedIn == m_number) return;  // it has been woken before, and has failed since
+    // This command has started that folder, and it has failed again.
+    if (above && above->commandedIn == m_number) return;
     if (isMeant) setHeldByPerson(e, false);
     if (e.isOver()) return;
     if (e.root && takeInAgain(e)) m_rescans.insert(e.root->lsid);
     const bool isUnderWay = e.state() == State::Running || e.state() == State::Sent;
-    const bool isForsaken = isUnderWay && !e.isRoot() && !s.isBusy(e.lsid);  // somebody has only written that it runs
+    // Nobody works on it: a host may have written "running".
+    const bool isForsaken = isUnderWay && !e.isRoot() && !s.isBusy(e.lsid);
     if (e.state() == State::Held || e.state() == State::Pausing || isForsaken) set(e, State::Waiting);
     if (e.state() == State::Waiting || (e.isRoot() && (!e.isMade || !e.isScanned()))) call(e);
 }
@@ -590,10 +614,12 @@ void TaskBook::Step::start(Entry& named) {
     if (m_commanded.contains(named.lsid)) return;
     if (named.folder) m_commanded.insert(named.lsid);
     changed(named);
-    // Those above first: what comes into the folder meanwhile isn't held by them, and a newer pause of them stays.
+    // The folders above come first, as a long command releases the mutex in between: what is added to them then isn't
+    // held, and if the user pauses them again then, that pause stays.
     for (Entry* above = s.parentOf(named); above; above = s.parentOf(*above)) {
         if (m_isByPerson) {
-            if (!s.hidesFolders()) setHeldByPerson(*above, false);  // there he doesn't see what he would let go
+            // On the mounted drive this mark is for files that are still to be found in the folder.
+            if (!s.hidesFolders()) setHeldByPerson(*above, false);
             above->isStartedBelow = true;
         }
         above->isCalled = true;
@@ -602,7 +628,7 @@ void TaskBook::Step::start(Entry& named) {
         if (isUnfinished)
             wake(*above, false);
         else if (above->isRoot() && above->hasFailed())
-            set(*above, State::Waiting);  // else it would keep its error
+            set(*above, State::Waiting);  // removes its error
     }
     eachFrom(named, [this](Entry& e) { wake(e, m_isByPerson); });
 }
@@ -612,7 +638,7 @@ void TaskBook::Step::cancel(Entry& named) {
     if (named.folder) m_commanded.insert(named.lsid);
     named.isLeftOut = !named.folder && named.direction == Direction::Up;
     const Entry* top = s.rootOf(named);
-    // A folder that has been made on this disk is finished, but a scan may still find files for it.
+    // A download's folder is finished when it exists on this disk, but the scan may still find files for it.
     const bool isToBeScanned = top && !top->isScanned() && (named.direction == Direction::Down || s.hidesFolders());
     const Entry* const now = eachFrom(named, [this, isToBeScanned](Entry& e) {
         if (e.isOver() && !(isToBeScanned && e.folder)) return;
@@ -621,10 +647,11 @@ void TaskBook::Step::cancel(Entry& named) {
         s.askedScans.remove(e.lsid);
         revoke(e.lsid);
     });
-    Entry* root = now ? s.rootOf(*now) : nullptr;  // a root of which nothing remains is closed, too
+    // If nothing is left in the folder at the top, it may have to be stopped as well.
+    Entry* root = now ? s.rootOf(*now) : nullptr;
     if (!root || root->isOver() || !root->isScanned()) return;
     const bool hasArrived = root->direction == Direction::Down && root->own->tally.files[Kind::Finished] > 0;
-    const bool endsByItself = root->isMade && (s.hidesFolders() || hasArrived);  // with what has arrived
+    const bool endsByItself = root->isMade && (s.hidesFolders() || hasArrived);  // rollUp() will finish it
     if (!root->own->tally.unfinished() && !endsByItself) cancel(*root);
 }
 
@@ -654,7 +681,7 @@ rootstate::Verdict TaskBook::Step::judge(const Entry& root) const {
     f.running = tally.of(Kind::Uploading) + tally.of(Kind::Downloading);
     f.rest = tally.of(Kind::Waiting) + f.paused + f.running;
     f.expectedFiles = root.folder->totalFileCount;
-    // The service also counts what was stopped, of which the folders are left.
+    // The service's count includes stopped tasks, so it is no use when folders were stopped. 0: unknown.
     f.expectedBytes =
         tally.folders[Counted::Stopped] || s.hidesFolders() ? 0 : root.record->fixedTotalSize.loadAcquire();
     f.bytes = Tally::sum(tally.bytes);
@@ -663,7 +690,8 @@ rootstate::Verdict TaskBook::Step::judge(const Entry& root) const {
 
 void TaskBook::Step::rollUp(Entry& root) {
     if (!root.isRoot() || root.isOver()) return;
-    if (s.commanded.contains(root.lsid)) return;  // half of it tells nothing, and the command's end does this
+    // A long command has changed only a part of it so far, and rolls it up at its end.
+    if (s.commanded.contains(root.lsid)) return;
     const rootstate::Verdict verdict = judge(root);
     const bool isFinished = verdict.state == State::Finished;
     if (root.direction == Direction::Down && (isFinished || verdict.foundNothing))
@@ -682,7 +710,7 @@ void TaskBook::Step::rollUp(Entry& root) {
         failRoot(root, verdict.failure);
     } else {
         if (verdict.foundNothing) setScan(root, 2);
-        // What the last round has come to doesn't hold any more when files go up again.
+        // Files go up again, so the folder no longer shows that the last round has failed.
         const int stage = root.record->status2;
         const bool isNewRound = root.direction == Direction::Up && (stage == STAGE_PARTLY || stage == STAGE_FAILED) &&
                                 (verdict.state == State::Running || verdict.state == State::Waiting);
@@ -692,9 +720,10 @@ void TaskBook::Step::rollUp(Entry& root) {
     }
 }
 
-// Without a file that came through, the folder shows the first one's code.
+// If every file has failed, the folder shows the error of the first one.
 void TaskBook::Step::failRoot(Entry& root, rootstate::Failure failure) {
-    if (s.hidesFolders() && root.hasFailed()) return;  // by itself, which is all that a list shows of it
+    // The folder itself has failed, and lists show nothing else of it.
+    if (s.hidesFolders() && root.hasFailed()) return;
     const bool isTotal = failure == rootstate::Failure::EveryFile && !s.hidesFolders();
     qint64 error = isTotal ? root.record->error.loadAcquire() : 0;
     if (isTotal && !root.hasFailed()) {

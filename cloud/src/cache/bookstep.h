@@ -1,6 +1,7 @@
 #pragma once
-// One hold of the book's mutex, and what it has made due: rows are noted in the step itself, keys are queued when
-// the mutex is free again. Included by the sources of the book and of the runs only.
+// A step holds the book's mutex from its constructor to its destructor; a long command releases it in between.
+// Meanwhile the step collects the rows to write and the keys to queue. The destructor releases the mutex, then writes
+// and queues them. Only the sources of the book and of the runs include this file.
 #include "bookcore.h"
 #include "cache/taskcodes.h"
 #include "rootstate.h"
@@ -10,62 +11,68 @@ public:
     enum class By { Nobody, Person };
     explicit Step(TaskBook& book, By by = By::Nobody, Pending command = Pending::Click)
         : s(*book.m_core), m_lock(s.mutex), m_number(++s.steps), m_isByPerson(by == By::Person), m_command(command) {}
+    // For a book that nobody else knows yet.
     explicit Step(Core& apart) : s(apart), m_lock(s.mutex), m_number(0), m_isByPerson(false) {}
     ~Step();
 
+    // Has these fields of the task's row written; atOnce: before the step is over.
     void due(const Entry& e, const QVector<int>& fields, bool atOnce);
-    void changed(const Entry& e);  // its root is rolled up when the step ends
+    void changed(const Entry& e);  // when the step ends, the folder at the top is rolled up
 
     void set(Entry& e, task::State state, qint64 error = 0, int stage = TaskRun::StageUnchanged);
     void setScan(Entry& e, int scan);
     bool takeInAgain(Entry& folder);
     void setHeldByPerson(Entry& e, bool isHeld);
-    void backToWaiting(Entry& e);  // without anybody's wish
+    void backToWaiting(Entry& e);  // or to held, if the user has paused a folder above it
 
     bool add(const CloudFileBasePtr& task, Era era);
     void load(const Tasks& tasks);
-    void readNotes(Entry& root);        // of a former version, which looked into each folder by itself
-    void putIn(Step& made);             // all tasks of a step that has made them apart
-    void keepRowsOf(const Core& book);  // of others there are newer records, which know more
+    void readNotes(Entry& root);  // takes over rows of a former version, which scanned each folder by itself
+    void putIn(Step& made);       // moves the tasks that another step has loaded apart into this book
+    // Drops rows of records that the book doesn't have: it has newer ones of the same tasks.
+    void keepRowsOf(const Core& book);
 
-    // ---- calling: the keys of what is ready ----
+    // ---- queueing what is ready ----
     void call(Entry& e);
-    void askScan(Entry& folder);  // also while there is one: that may have missed what it is asked for
+    void askScan(Entry& folder);  // also during a scan, which may have passed the place already
     void callBelow(const Entry& folder);
     void callAgain(Direction direction);
     // Uploads that wait for their folder.
     Way wayOf(Entry& e, qint64& code);
     void park(Entry& e);
-    void callParked(const QString& folder);  // unless they have to wait on
+    void callParked(const QString& folder);  // queues those that needn't wait any longer
 
     // ---- ends ----
-    void letGo(Entry& e);  // its revoked run has ended: what the command or the gate wanted remains
+    void letGo(Entry& e);  // its run has ended without a result: a pausing task is held, a waiting one is queued
     void fail(Entry& e, qint64 code, int stage);
-    // The folder at the top comes into the list of what has ended; again, if a person has cleared it before.
+    // Puts the folder at the top into the list of what has ended, also if the user has cleared it from there.
     void showEnded(Entry& e);
-    void loseBelow(Entry& folder, bool isMoved);  // the service doesn't have it any more, nor what had arrived in it
-    void lose(Entry& e);                          // one of those
-    bool isLost(const Entry& e) const;            // in hand when its folder vanished, it went to the old one
-    void loseElsewhere(Entry& e);  // when its folder has been moved, it is still made, or sent, to the old one
+    // The folder has vanished at the service: what had arrived in it goes up again.
+    void loseBelow(Entry& folder, bool isMoved);
+    void lose(Entry& e);                // begins it anew, without the ids that it had at the service
+    bool isLost(const Entry& e) const;  // true: this folder, or the one that the file went to, has vanished
+    void loseElsewhere(Entry& e);       // does lose() if it went to the old id of a folder that was moved meanwhile
     void bringAnew(Entry& e);
-    void beginAnew(Entry& e);  // with all of its bytes
+    void beginAnew(Entry& e);  // transfers it again from the first byte
     void revoke(const QString& lsid);
     void revokeAll(Direction direction);
 
-    // ---- commands: with all below, and the roots above ----
-    // They mean what is there when they begin, unless a newer one has come to mean it since; a stop is final. Of a long list
-    // they do a part at a time, and others get at the book in between: an entry that was known before has to be looked up again.
-    bool claim(Entry& e);
+    // ---- commands ----
+    // A command marks its tasks first (claim()) and then handles one after the other. Meanwhile a newer command may
+    // take a task over, unless it is weaker (see Pending). In long lists the mutex is released for a moment every 5000
+    // tasks. Then entries may have been deleted: look them up again.
+    bool claim(Entry& e);  // marks it for this command; false: a stronger command, or a stop, is still to handle it
     template <class Work>
     void each(const Keys& keys, Work work) {
         for (const QString& lsid : keys)
             if (Entry* e = s.find(lsid)) claim(*e);
         eachClaimed(keys, work);
     }
-    void hold(Entry& e, qint64 reason = task::Ok);  // Ok: as a person does
+    void hold(Entry& e, qint64 reason = task::Ok);  // reason: the error that the tasks get; Ok: they are paused
     void start(Entry& e);
     void cancel(Entry& e);
-    // Finished roots and files are left alone; below a finished folder there may be work.
+    // Returns whether a pause or a stop can do anything. Not if the file or the folder at the top has ended; but below
+    // another finished folder there may be work.
     bool isCommandable(const Entry& e) const;
 
     // ---- roots ----
@@ -76,7 +83,7 @@ public:
 
 private:
     static constexpr int EntriesAtOnce = 5000;
-    void letOthersIn(const Tasks& toWrite = {});
+    void letOthersIn(const Tasks& toWrite = {});  // releases the mutex for a moment; writes these rows then
     template <class Work>
     void eachClaimed(const Keys& keys, Work work) {
         for (const QString& lsid : keys) {
@@ -87,11 +94,14 @@ private:
             }
         }
     }
+    // Does the work for the folder and then for everything below it. Returns the folder's entry, which may be another
+    // one by now, or null.
     template <class Work>
-    Entry* eachFrom(Entry& folder, Work work);  // itself first; gives it as it is then, or null
+    Entry* eachFrom(Entry& folder, Work work);
+    // Does the work for e, and for what was added below it since the command began.
     template <class Work>
     void withNews(Entry& e, Work work);
-    void wake(Entry& e, bool isMeant);  // by a person: else it is above the one that he has named
+    void wake(Entry& e, bool isMeant);  // isMeant: the user has started e or a folder above it, not something below e
     void queue(Entry& e);
     void failRoot(Entry& root, rootstate::Failure failure);
 
@@ -99,19 +109,19 @@ private:
     const quint64 m_number;
     const bool m_isByPerson;
     const Pending m_command = Pending::None;
-    int m_worked = 0;  // entries so far
-    QVector<TaskRows::Due> m_notes;
-    bool m_hasNoted = false;  // some before those
-    QVector<CloudFileBasePtr> m_now;
-    TaskQueues::Ready m_ready;
-    struct DownloadEnd {  // of a folder, for the log
+    int m_worked = 0;                 // tasks of long lists that were handled so far
+    QVector<TaskRows::Due> m_notes;   // rows to write
+    bool m_hasNoted = false;          // letOthersIn() has run
+    QVector<CloudFileBasePtr> m_now;  // tasks whose rows are written before the step is over
+    TaskQueues::Ready m_ready;        // keys to queue
+    struct DownloadEnd {              // of a folder; for the log
         QSharedPointer<CloudFolder> root;
         int oldStatus, oldStage, oldScan;
         bool isFinished;
         void log() const;
     };
     QVector<DownloadEnd> m_downloadEnds;
-    QSet<QString> m_roots;
+    QSet<QString> m_roots;      // folders at the top that have to be rolled up
     QSet<QString> m_rescans;    // roots that have to be scanned once more
-    QSet<QString> m_commanded;  // folders that this step has dealt with, and all below them
+    QSet<QString> m_commanded;  // folders that this command has dealt with, and everything below them
 };

@@ -55,7 +55,8 @@ void TaskBook::showByPath(const QString& lsid, bool isShown) {
     if (Entry* e = m_core->find(lsid)) e->isHiddenByPath = !isShown;
 }
 
-// Part by part, as others use the book meanwhile; from the beginning when another account's tasks have come.
+// Reads a part at a time, so that others can use the book in between. Begins anew if all tasks were exchanged
+// meanwhile.
 TaskBook::Tasks TaskBook::all() const {
     constexpr int AtOnce = 10'000;
     Tasks found;
@@ -118,7 +119,8 @@ TaskBook::Tasks TaskBook::foldersBelow(const QString& folder) const {
 TaskBook::Tasks TaskBook::children(const QString& folder) const {
     std::lock_guard lock(m_core->mutex);
     Tasks found;
-    const Family* family = m_core->families.value(folder);  // also of a folder that comes later than its children
+    // There also while the folder itself is still missing in the book.
+    const Family* family = m_core->families.value(folder);
     for (const Entry* e = family ? family->first : nullptr; e; e = e->next) found.append(e->record);
     return found;
 }
@@ -180,8 +182,9 @@ void TaskBook::hasRow(const QString& lsid, int id) {
     Entry* e = step.s.find(lsid);
     if (!e) return;
     step.s.setId(*e, id);
-    // Somebody may have called it before, and no download begins without a row. What lies in a folder is called by its
-    // scan. The queues of a drive that lists files know tasks by their rows alone.
+    // No download begins without a row, even if its key was queued before. So it is queued again now; in a folder the
+    // scan does that. On the mounted drive this holds for every task, because its queues know tasks by their rows'
+    // ids.
     const bool isFileAtTop = e->isAtTop && !e->folder && e->direction == Direction::Down;
     if ((isFileAtTop || step.s.hidesFolders()) && e->isCalled && step.s.waits(*e) && !step.s.isBusy(lsid))
         step.call(*e);
@@ -189,7 +192,8 @@ void TaskBook::hasRow(const QString& lsid, int id) {
 
 void TaskBook::remove(const Keys& keys) {
     Step step(*this);
-    // Folders mostly come first. What stays of their contents would move up once for each of them.
+    // From the end, as most lists name a folder before its contents. When a folder goes first, everything that is
+    // left in it has to be linked anew.
     for (auto lsid = keys.crbegin(); lsid != keys.crend(); ++lsid) {
         step.revoke(*lsid);
         Entry* e = step.s.find(*lsid);
@@ -203,9 +207,10 @@ std::shared_ptr<void> TaskBook::clear() {
     const auto old = std::make_shared<Core>(m_core->store, m_core->shape);
     std::unique_lock lock(m_core->mutex);
     m_core->waitingClears++;
-    m_core->commandEnded.wait(lock, [this] { return !m_core->longCommands; });  // else the rest of a list would go on
+    // Else the tasks that a pause hasn't reached yet would go on after the next login.
+    m_core->commandEnded.wait(lock, [this] { return !m_core->longCommands; });
     m_core->waitingClears--;
-    for (const auto& [lsid, e] : m_core->entries)  // a row that is still due is written from the record alone
+    for (const auto& [lsid, e] : m_core->entries)  // rows that are still to be written can't ask the book any more
         if (e->folder) e->record->status = rowStatus(*e->record);
     m_core->swapTasks(*old);
     for (Core::Side& way : m_core->ways) way.era++;
@@ -213,13 +218,14 @@ std::shared_ptr<void> TaskBook::clear() {
 }
 
 void TaskBook::load(const Tasks& tasks) {
-    if (!m_core->hasFolders()) {  // part by part: its tasks have nothing to do with each other
+    if (!m_core->hasFolders()) {  // a flat book may get its tasks in parts, as they are independent
         Step step(*this);
         return step.load(tasks);
     }
-    // Made apart, and then there as a whole: nobody waits meanwhile, and nobody sees or changes a part of it.
+    // The tasks are loaded into a book of their own, which then takes the place of this one. So nobody has to wait
+    // meanwhile, and nobody sees half of them.
     Core apart(m_core->store, m_core->shape);
-    Step making(apart);  // what it makes due is delivered at last, when the book knows the tasks
+    Step making(apart);  // declared first, so that it writes its rows last, when this book has the tasks
     making.load(tasks);
     Step step(*this);
     step.putIn(making);
@@ -257,11 +263,12 @@ void TaskBook::hasLoggedIn(int accountId) {
     for (TaskRun* run : qAsConst(step.s.runs)) run->m_hasNewLogin |= isMeant(run->task());
     for (const TaskScanPtr& scan : qAsConst(step.s.scans)) scan->m_hasNewLogin |= isMeant(scan->folder());
     Keys failed;
-    for (const auto& [lsid, e] : step.s.entries)  // also while a worker still lets go of it
+    for (const auto& [lsid, e] : step.s.entries)  // also a pausing task, whose worker hasn't let go yet
         if (task::isPaused(e->record->status) && task::isOfLogin(e->record->error) && isMeant(e->record))
             failed << lsid;
     step.each(failed, [&step](Entry& e) {
-        // A scan that fails holds its folder as a person does, unless that is hidden from him.
+        // A scan that has failed marks its folder as if the user had paused it (not on the mounted drive). Without
+        // this, start() would leave the folder held.
         for (Entry* each = &e; each; each = step.s.parentOf(*each))
             if (each->hasFailed() && !step.s.hidesFolders()) step.setHeldByPerson(*each, false);
         step.start(e);
@@ -294,7 +301,7 @@ void TaskBook::wake(const QString& lsid) {
     if (!e || e->isOver() || e->pending == Pending::Stop) return;
     step.takeInAgain(*e);
     if (step.s.runs.contains(lsid) || step.s.blocker(*e)) return;
-    if (e->state() == task::State::Held && !e->hasFailed()) return;  // a person holds it
+    if (e->state() == task::State::Held && !e->hasFailed()) return;  // the user has paused it
     step.set(*e, task::State::Waiting);
     e->isCalled = true;
     if (e->direction == Direction::Down) step.call(*e);
@@ -346,7 +353,8 @@ int TaskBook::rowStatus(const CloudFileBase& task) const {
     if (!e || e->record.data() != &task || e->state() == task::State::Stopped || Core::isTopOver(*e))
         return task.status;
     if (e->isHeldByPerson) return task::status(task::State::Held, e->direction);
-    // It shows that all in it is held, one by one. What is still found in it isn't.
+    // Such a folder of the mounted drive only shows that every file in it is held. If its row said so, a restart
+    // would also hold files that are found in it later.
     const bool isShownAsHeld = e->isRoot() && m_core->hidesFolders() && e->state() == task::State::Held && !task.error;
     return isShownAsHeld ? task::status(task::State::Waiting, e->direction) : task.status.loadAcquire();
 }
@@ -364,7 +372,7 @@ void TaskBook::folderExists(const QString& lsid, const QString& sid) {
         step.due(*e, {CloudDiskDb::sid}, true);
     }
     step.changed(*e);
-    step.callParked(lsid);  // first: they learn where the folder is
+    step.callParked(lsid);  // first, as it gives the parked uploads the folder's id
     step.callBelow(*e);
 }
 
@@ -374,14 +382,15 @@ void TaskBook::folderIsGone(const QString& lsid, const QString& sid, bool isMove
     if (!e || !e->isMade || e->record->getsid() != sid) return;
     if (TaskRun* run = step.s.runs.value(lsid)) run->m_isGone = true;
     e->isMade = false;
-    if (e->record->status2 == STAGE_DONE)
-        e->record->status2 = STAGE_BEGUN;  // first: else its id would count as lost only
+    // First: if a folder has STAGE_DONE but no id, recoverServerId() brings the old id back from its row.
+    if (e->record->status2 == STAGE_DONE) e->record->status2 = STAGE_BEGUN;
     e->record->setsid({});
-    e->record->askedAt = 0;  // the next one hasn't been asked for yet
+    e->record->askedAt = 0;  // nobody has asked the service for the new folder yet
     if (!e->isRoot() && e->state() == task::State::Finished) step.backToWaiting(*e);
     step.s.count(*e);
     if (!step.s.topOf(*e).isOver()) step.loseBelow(*e, isMoved);
-    // At last: after a kill in the middle the service says once more that the folder is gone.
+    // Last: if the process is killed before, the row keeps the old id, and the service says once more that the folder
+    // is gone.
     step.due(*e, {CloudDiskDb::sid, CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::askedAt}, true);
     step.changed(*e);
 }
@@ -415,7 +424,8 @@ int TaskBook::holdStrays(const QString& root) {
     Step step(*this);
     const Entry* folder = step.s.find(root);
     if (!folder || !folder->isHeldByPerson || folder->state() != task::State::Pausing) return 0;
-    if (step.s.commanded.contains(root)) return 0;  // the pause is about to come to those that still wait
+    // A long pause of this folder is still under way and will reach them.
+    if (step.s.commanded.contains(root)) return 0;
     if (!folder->own->tally.files[FolderStatsCounter::Waiting]) return 0;
     int count = 0;
     for (Entry* e : step.s.below(*folder)) {
@@ -433,7 +443,7 @@ void TaskBook::settle(const QString& lsid) {
         step.set(*e, task::State::Held, e->record->error);
 }
 
-// ---- uploads and the folder above them ----
+// ---- uploads that wait for their folder ----
 
 TaskBook::Way TaskBook::wayOf(const QString& lsid, qint64& code) {
     Step step(*this);
@@ -481,7 +491,7 @@ QVector<TaskBook::Keys> TaskBook::lookAfterParked() {
     for (const QString& folder : step.s.parked.keys()) {
         const Entry* above = step.s.find(folder);
         const bool isThere = above && !above->record->getsid().isEmpty();
-        step.callParked(folder);  // a host may have written the folder's record, or theirs
+        step.callParked(folder);  // a host may have changed the record of the folder or of an upload
         const auto waiting = step.s.parked.find(folder);
         if (waiting == step.s.parked.end()) continue;
         const QVector<Entry*> tasks = waiting->inOrder();
@@ -522,7 +532,7 @@ void TaskBook::askScan(const QString& folder) {
     Entry* e = step.s.find(folder);
     if (!e || e->isOver()) return;
     step.setScan(*e, 0);
-    if (step.s.isHeldWhole(*e)) return;  // a start does it
+    if (step.s.isHeldWhole(*e)) return;  // the next start has the folder scanned
     step.askScan(*e);
     step.call(*e);
 }
@@ -559,8 +569,8 @@ void TaskBook::failListing(const QString& folder, qint64 code) {
     if (!e || e->state() == task::State::Stopped) return;
     step.setScan(*e, 2);
     step.revoke(folder);
-    if (e->isMade) return step.set(*e, task::State::Held, code);  // what is on its way in it goes on
-    step.fail(*e, code, TaskRun::StageUnchanged);                 // with what an earlier look has found in it
+    if (e->isMade) return step.set(*e, task::State::Held, code);  // the files that are known in it go on
+    step.fail(*e, code, TaskRun::StageUnchanged);                 // what an earlier scan has found in it fails, too
 }
 
 void TaskBook::endScan(const TaskScanPtr& scan, qint64 code) {
@@ -571,28 +581,30 @@ void TaskBook::endScan(const TaskScanPtr& scan, qint64 code) {
     step.s.runEnded.notify_all();
     Entry* e = step.s.find(lsid);
     if (!e || e->isOver()) return;
-    if (scan->era().number !=
-        step.s.way(e->direction).era) {  // it counts for nothing, but others have waited for its end
+    // The result of an older era no longer counts, but the folder may have waited for the end of the scan.
+    if (scan->era().number != step.s.way(e->direction).era) {
         step.changed(*e);
         if (step.s.waits(*e)) step.call(*e);
         return;
     }
-    // What a person has paused meanwhile doesn't wait for a login, but for him.
+    // If the user has paused the folder meanwhile, it goes on when they start it, and not after a login.
     const bool waitsForLogin = task::isOfLogin(code) && !scan->m_hasNewLogin;
     if (task::isOfLogin(code) && (!waitsForLogin || e->isHeldByPerson)) code = task::ScanBrokenOff;
-    if (step.s.askedScans.contains(lsid)) return step.call(*e);  // only the last one is judged
+    // Another scan was asked for, and only the last one counts.
+    if (step.s.askedScans.contains(lsid)) return step.call(*e);
     step.setScan(*e, code ? 2 : 1);
     step.changed(*e);
-    if (step.s.hidesFolders()) {  // what has been found goes on, whatever has become of the rest
+    if (step.s.hidesFolders()) {  // what has been found goes on, even if the scan has failed
         const bool isOut = code && code != task::ScanBrokenOff;
         if (isOut && e->isMade) step.set(*e, task::State::Held, code);
         if (isOut && !e->isMade) step.fail(*e, code, TaskRun::StageUnchanged);
-        e->isCalled = !e->hasFailed() && !waitsForLogin;  // else it would be looked into without an end
+        e->isCalled = !e->hasFailed() && !waitsForLogin;  // else the folder would be scanned again and again
         if (e->isCalled && step.s.waits(*e)) step.call(*e);
         if (e->isMade) step.callBelow(*e);
     } else if (code && code != task::ScanBrokenOff) {
         step.set(*e, task::State::Held, code);
-        step.hold(*e, task::isOfLogin(code) ? code : qint64(task::Ok));  // the next login goes on with all of it
+        // What gets a login error here goes on after the next login.
+        step.hold(*e, task::isOfLogin(code) ? code : qint64(task::Ok));
     } else if (e->isHeldByPerson) {
         step.set(*e, task::State::Held, e->record->error);
     } else if (code || !e->isMade) {
@@ -668,11 +680,12 @@ TaskBook::Tasks TaskBook::closeEra(Direction direction) {
     return m_core->recordsOf(direction);
 }
 
-static constexpr std::chrono::milliseconds LongestHook{50};  // that doesn't wait itself
+// A thread that stays longer in a hook may be waiting for the caller of awaitRuns().
+static constexpr std::chrono::milliseconds LongestHook{50};
 
 bool TaskBook::awaitRuns(Direction direction, std::chrono::milliseconds limit) const {
     std::unique_lock lock(m_core->mutex);
-    // Two that wait for each other would do so for ever.
+    // Two threads that have runs may both wait here. They don't count for each other, or both would wait for ever.
     QHash<Qt::HANDLE, int>& waiting = m_core->waitingThreads;
     const Qt::HANDLE self = QThread::currentThreadId();
     waiting[self]++;

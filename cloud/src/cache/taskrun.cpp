@@ -6,7 +6,7 @@
 #include "bookstep.h"
 #include "cache/clouddiskcache.h"
 
-// Its bytes may be older than that.
+// Returns whether a download was requested again since it last looked at the service: its bytes may be outdated.
 static bool isAskedAgain(const CloudFileBase& task) {
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
     return file && file->operType == OperDownload && file->isAskedAgain != 0;
@@ -22,8 +22,8 @@ TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs, boo
         return run->m_thread == QThread::currentThreadId() ? run->weak_from_this().lock() : nullptr;
     TaskBook::Entry* e = s.find(key);
     if (!e) return nullptr;
-    // A host that transfers by itself calls nobody, and may have written "running" first. To the mounted drive's a shut gate is no
-    // failure: the task goes on when that has opened again.
+    // A host may transfer files of the mounted drive by itself. It has queued nothing, and may have written "running"
+    // already. If a gate is shut, the task doesn't fail: noteCall() has it go on when the gate opens.
     const bool isOpen = s.isOpen(*e) && (e->direction == Direction::Down || !s.uploadsArePaused);
     const bool isStarted = e->state() == task::State::Waiting || e->state() == task::State::Running;
     if (s.hidesFolders() && !e->isMade && isStarted) {
@@ -37,7 +37,7 @@ TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs, boo
     TaskRunPtr run;
     try {
         run.reset(new TaskRun(store, e->record));
-    } catch (...) {  // nobody else would call it again
+    } catch (...) {  // else the task would wait, and nobody would queue it again
         step.fail(*e, task::Failed, StageUnchanged);
         throw;
     }
@@ -51,7 +51,7 @@ TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs, boo
 TaskRun::~TaskRun() {
     if (std::uncaught_exceptions() > 0)
         end(task::Failed);
-    else if (!m_thread)  // handed over, and nobody has got it
+    else if (!m_thread)  // handed over, but no thread has adopted it
         callAgain();
     else
         giveBack();
@@ -88,12 +88,12 @@ void TaskRun::close(Step& step, Last last) {
     const QString lsid = m_task->getlsid();
     step.s.runs.remove(lsid);
     step.s.runEnded.notify_all();
-    TaskBook::Entry* e = step.s.find(lsid);  // the record that the book holds now
+    TaskBook::Entry* e = step.s.find(lsid);  // its record may be another one by now
     if (!e) return;
-    // Whoever worked on it may have changed these after the command had its row written.
+    // A command may have written the row before the worker changed these fields.
     if (m_revoked) step.due(*e, {CloudDiskDb::status2, CloudDiskDb::error}, false);
     last(*e);
-    if (m_isMoved) step.loseElsewhere(*e);  // also what would go on there
+    if (m_isMoved) step.loseElsewhere(*e);  // else an unfinished upload would go on in the old place
 }
 
 template <class Step>
@@ -148,7 +148,7 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
             return above && step.s.isHeldWhole(*above);
         };
         if (code == task::Ok && m_isGone &&
-            step.isLost(e)) {  // somebody has missed it, or its folder, since it was made
+            step.isLost(e)) {  // the folder has vanished, or the one that the file went to
             if (!e.folder) step.lose(e);
             step.letGo(e);
             ending = Ending::Released;
@@ -157,29 +157,31 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
             ending = Ending::Released;
         } else if (code == task::Ok && m_isAskedAgain) {
             step.beginAnew(e);
-            e.record->status2 = STAGE_DONE;  // its next run looks whether there is anything to send
+            e.record->status2 = STAGE_DONE;  // the next run checks first whether the file has changed
             step.letGo(e);
             ending = Ending::Released;
         } else if (code == task::Ok) {
-            const auto isUnread = [](const TaskBook::Entry& folder) {  // it is there, but not what is in it
+            // The folder exists, but its contents couldn't be listed.
+            const auto isUnread = [](const TaskBook::Entry& folder) {
                 return folder.folder && folder.hasFailed() && folder.record->scanFinished == 2;
             };
             if (!e.isRoot() && !isUnread(e)) {
                 step.set(e, task::State::Finished, 0,
                          m_task->status2 == STAGE_RAPID ? int(STAGE_RAPID) : int(STAGE_DONE));
             } else if (e.isRoot() && (e.direction == Direction::Down || e.record->status2 <= STAGE_BEGUN)) {
-                e.record->status2 = STAGE_DONE;  // it exists; lists show from now on that its files are on their way
+                e.record->status2 = STAGE_DONE;  // the folder exists; lists now show that its files are on their way
                 step.due(e, {CloudDiskDb::status2}, false);
             }
             step.changed(e);
             for (TaskBook::Entry* above = step.s.parentOf(e); above && e.direction == Direction::Down;
                  above = step.s.parentOf(*above)) {
-                above->isMade = true;  // its folders are there, too
+                above->isMade = true;  // when something has arrived, the folders above it exist as well
                 if (!above->isRoot() && above->hasFailed() && !isUnread(*above))
                     step.set(*above, task::State::Finished, 0, STAGE_DONE);
             }
             step.showEnded(e);
-            // A gate that has opened meanwhile left it alone, and the key for its scan may have come while that was shut.
+            // A gate that shut and opened again during this run has left the folder out, as it had a run. Queue it now:
+            // it is still to be scanned.
             if (m_revoked && e.isRoot() && step.s.waits(e) && !step.s.isBusy(e.lsid)) step.call(e);
             ending = Ending::Finished;
         } else if (m_revoked || (task::isOfLogin(code) && (m_hasNewLogin || isFolderHeld())) ||

@@ -46,7 +46,7 @@ void DiskTasks::load() { disk().refreshAccountId(currentAccount()); }
 void DiskTasks::goOn() { disk().loadTask(); }
 
 QVector<Task> DiskTasks::askedFor() const {
-    return cache().book().roots(Direction::Up) + cache().book().roots(Direction::Down);
+    return cache().book().listed(Direction::Up) + cache().book().listed(Direction::Down);
 }
 
 QVector<Task> DiskTasks::downloadsOf(const QString& id) const { return cache().downloadsOf(id); }

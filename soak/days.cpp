@@ -14,9 +14,9 @@
 #include "failure.h"
 #include "files.h"
 #include "game.h"
-#include "patience.h"
+#include "slowdown.h"
 
-static constexpr int LongestDayMs = 120'000 * Patience;
+static constexpr int LongestDayMs = 120'000 * Slowdown;
 static const QStringList Names{"a.txt", "a(1).txt", "film.avi", "year/IMG_0001.jpg", "year/IMG_0002.jpg"};
 
 class Game::Days {

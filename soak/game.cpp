@@ -13,7 +13,7 @@
 #include "base/mapped.h"
 #include "failure.h"
 #include "files.h"
-#include "patience.h"
+#include "slowdown.h"
 #include "trouble.h"
 
 static const QStringList Accounts{Cloud::Account, "13900005678"};
@@ -364,7 +364,7 @@ void Game::changeAccount() {
 }
 void Game::logOut() {
     for (int tries = 1; ask("logout")["code"].toInt() != 0; ++tries)
-        if (tries == Patience) throw Failure{"the logout gives up"};
+        if (tries == Slowdown) throw Failure{"the logout gives up"};
 }
 
 // ---- what happens to them ----

@@ -8,13 +8,13 @@
 
 #include "failure.h"
 #include "game.h"
-#include "patience.h"
+#include "slowdown.h"
 
-static constexpr int LongestStandstillMs = 120'000 * Patience;  // a busy machine may be slow, but something moves
+static constexpr int LongestStandstillMs = 120'000 * Slowdown;  // a busy machine may be slow, but something moves
 static constexpr int LongestPeaceMs = 1'800'000;
 static constexpr int MostThreads = 190;  // idle ones leave after a while
 static constexpr int MostGrowthKib =
-    200'000 * Patience;  // from the first round of a process on; each leaves some tasks behind
+    200'000 * Slowdown;  // from the first round of a process on; each leaves some tasks behind
 
 // Both accounts get everything started; the one that is logged in comes last, so that most tasks go on where
 // they are.

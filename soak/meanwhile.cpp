@@ -9,9 +9,9 @@
 #include "failure.h"
 #include "files.h"
 #include "game.h"
-#include "patience.h"
+#include "slowdown.h"
 
-static constexpr int LongestStandstillMs = 60'000 * Patience;
+static constexpr int LongestStandstillMs = 60'000 * Slowdown;
 
 class Game::Meanwhile {
 public:

@@ -6,9 +6,9 @@
 #include "failure.h"
 #include "files.h"
 #include "game.h"
-#include "patience.h"
+#include "slowdown.h"
 
-static constexpr int LongestOpeningMs = 120'000 * Patience;
+static constexpr int LongestOpeningMs = 120'000 * Slowdown;
 
 void Game::openAndEdit() {
     ask("quiet");

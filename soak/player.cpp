@@ -34,7 +34,7 @@
 #include "facade/iclouddisk.h"
 #include "mount/cloudmountcache.h"
 #include "net/netclient.h"
-#include "patience.h"
+#include "slowdown.h"
 #include "spaces.h"
 
 namespace {
@@ -109,7 +109,7 @@ QVector<QString> lsids(const QJsonObject& command) {
     const bool isUpload = list == Uploads || command["isUpload"].toBool();
     QVector<QString> found;
     for (const QString& path : texts(command["paths"])) {
-        for (const CloudFileBasePtr& root : book().roots(isUpload ? Direction::Up : Direction::Down)) {
+        for (const CloudFileBasePtr& root : book().listed(isUpload ? Direction::Up : Direction::Down)) {
             const QString top = placeOf(*root);
             if (top == path) found.append(root->getlsid());
             if (!path.startsWith(top + '/')) continue;
@@ -359,12 +359,12 @@ QJsonObject unfinished(const QJsonObject& command) {
     int left = 0;  // shows that something moves
     const bool withChildren = command["withChildren"].toBool();
     for (const Direction direction : BothWays) {
-        for (const CloudFileBasePtr& task : mounted().roots(direction))
+        for (const CloudFileBasePtr& task : mounted().listed(direction))
             if (!task::isOver(task->status)) tasks.append(describe(task, MountedEntry));
-        for (const CloudFileBasePtr& task : classicBook().roots(direction))
+        for (const CloudFileBasePtr& task : classicBook().listed(direction))
             if (!task::isOver(task->status) && task->accountId == classicUser())
                 tasks.append(describe(task, ClassicEntry));
-        for (const CloudFileBasePtr& root : book().roots(direction)) {
+        for (const CloudFileBasePtr& root : book().listed(direction)) {
             if (task::isOver(root->status)) continue;
             tasks.append(describe(root));
             for (const CloudFileBasePtr& task : book().below(root->getlsid(), true)) {
@@ -534,7 +534,7 @@ void tellCrash(int number) {
 
 int runPlayer(const QString& folder) {
     prctl(PR_SET_PDEATHSIG, SIGKILL);
-    if (Patience == 1)
+    if (Slowdown == 1)
         for (const int crash : {SIGABRT, SIGSEGV, SIGBUS, SIGFPE}) signal(crash, tellCrash);
     signal(SIGXFSZ, SIG_IGN);  // a write beyond the limit fails instead, as on a full disk
     QTextCodec::setCodecForLocale(QTextCodec::codecForName("UTF-8"));

@@ -9,9 +9,9 @@
 #include <QStandardPaths>
 
 #include "failure.h"
-#include "patience.h"
+#include "slowdown.h"
 
-static constexpr int LongestAnswerMs = 60'000 * Patience;
+static constexpr int LongestAnswerMs = 60'000 * Slowdown;
 
 void Process::start() {
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();

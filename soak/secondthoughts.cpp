@@ -6,9 +6,9 @@
 #include "failure.h"
 #include "files.h"
 #include "game.h"
-#include "patience.h"
+#include "slowdown.h"
 
-static constexpr int LongestObedienceMs = 120'000 * Patience;
+static constexpr int LongestObedienceMs = 120'000 * Slowdown;
 static constexpr int Unavailable = 503;
 
 void Game::askAgain() {

@@ -112,7 +112,7 @@ bool awaitEnd(const Place& place, Direction direction) {
     const TaskBook& book = place.isMounted ? CloudMountCache::instance()->book() : CloudDiskCache::instance()->book();
     // Thousands of tasks aren't looked at each time: that would be measured, too.
     const auto areAll = [&](auto test) {
-        const auto tasks = book.roots(direction);
+        const auto tasks = book.listed(direction);
         return !tasks.isEmpty() && std::all_of(tasks.begin(), tasks.end(), test);
     };
     QElapsedTimer sinceRows;

@@ -5,7 +5,7 @@
 inline TaskBook::Keys allRoots(const TaskBook& book = CloudDiskCache::instance()->book()) {
     TaskBook::Keys keys;
     for (const Direction direction : {Direction::Up, Direction::Down})
-        for (const auto& task : book.roots(direction)) keys.append(task->getlsid());
+        for (const auto& task : book.listed(direction)) keys.append(task->getlsid());
     return keys;
 }
 

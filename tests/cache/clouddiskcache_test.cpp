@@ -310,7 +310,7 @@ TEST_F(CloudDiskCacheTest, AClickMeansAllOfALongListAlsoWhenTheAccountLeavesMean
         }
         cache().book().add(files, {});
         cache().keepRequested(files);
-        ASSERT_EQ(cache().book().roots(Direction::Up).size(), Count);
+        ASSERT_EQ(cache().book().listed(Direction::Up).size(), Count);
         std::thread click([&files] { cache().book().stop(lsidsOf(files)); });
         while (files.first()->status != STATUS_UP_STOP) std::this_thread::yield();
         if (isLogout) cache().clearAll();

@@ -53,7 +53,7 @@ protected:
     // A folder whose scan has found a file, and which the service doesn't have yet.
     void addScannedFolder() {
         root = add<CloudFolder>("root");
-        book().call({"root"});
+        book().queueWhenReady({"root"});
         EXPECT_EQ(queued.take(), QStringList("root"));
         const TaskScanPtr scan = book().beginScan("root");
         ASSERT_TRUE(scan);
@@ -68,7 +68,7 @@ protected:
 
 TEST_F(TaskBookTest, OneThreadAtATimeMayWorkOnATask) {
     const auto task = add("a");
-    book().call({"a"});
+    book().queueWhenReady({"a"});
     EXPECT_EQ(queued.take(), QStringList("a"));
     TaskRunPtr run = TaskRun::take("a");
     ASSERT_TRUE(run);
@@ -143,25 +143,25 @@ TEST_F(TaskBookTest, AFoldersFilesAreCalledWhenTheServiceHasIt) {
 
 TEST_F(TaskBookTest, AnOpenGateCallsWhatWaits) {
     add("a");
-    book().call({"a"});
+    book().queueWhenReady({"a"});
     const TaskRunPtr run = TaskRun::take("a");
-    book().shut(Gate::ClearUp);
+    book().shut(Gate::StopUploads);
     EXPECT_TRUE(run->isRevoked());
     run->giveBack();
     queued.take();
     EXPECT_FALSE(TaskRun::take("a"));
-    book().open(Gate::ClearUp);
+    book().open(Gate::StopUploads);
     EXPECT_EQ(queued.take(), QStringList("a"));
 }
 
 TEST_F(TaskBookTest, AnOpenGateDoesntForgetTheScanOfAFolderThatIsJustBeingMade) {
     add<CloudFolder>("root", {}, OperDownload);
-    book().call({"root"});
+    book().queueWhenReady({"root"});
     const TaskRunPtr run = TaskRun::take("root");
     ASSERT_TRUE(run && run->begin());
-    book().shut(Gate::ClearDown);
+    book().shut(Gate::StopDownloads);
     EXPECT_FALSE(book().beginScan("root"));
-    book().open(Gate::ClearDown);
+    book().open(Gate::StopDownloads);
     queued.take();
     book().folderExists("root", "s");
     run->end(0);
@@ -486,10 +486,10 @@ TEST_F(TaskBookTest, WhatIsFoundForAFolderThatAPersonHoldsIsHeld) {
 
 TEST_F(TaskBookTest, ARequestDoesNotOpenTheGateOfALogout) {
     add("a");
-    book().call({"a"});
+    book().queueWhenReady({"a"});
     book().shut(Gate::Loading);
-    book().shut(Gate::ClearUp);
-    book().open(Gate::ClearUp);
+    book().shut(Gate::StopUploads);
+    book().open(Gate::StopUploads);
     EXPECT_FALSE(TaskRun::take("a"));
     book().open(Gate::Loading);
     EXPECT_TRUE(TaskRun::take("a"));
@@ -590,7 +590,7 @@ TEST_F(TaskBookTest, AFileThatFailedForWantOfALoginBesideAPausedOneGoesOnAfterAR
 TEST_F(TaskBookTest, WhatAScanHadFoundWhenItsLoginEndedGoesOnAfterTheNextOne) {
     for (const bool isAfterARestart : {false, true}) {
         root = add<CloudFolder>("root", {}, OperDownload);
-        book().call({"root"});
+        book().queueWhenReady({"root"});
         const TaskScanPtr scan = book().beginScan("root");
         const auto found = add("found", "root", OperDownload), held = add("held", "root", OperDownload);
         book().pause({"held"});
@@ -612,10 +612,10 @@ TEST_F(TaskBookTest, WhatAPersonPausesWaitsForNoLogin) {
     for (const bool isBeforeTheFailure : {true, false})
         for (const char* paused : {"root", "busy"}) {
             root = add<CloudFolder>("root", {}, OperDownload);
-            book().call({"root"});
+            book().queueWhenReady({"root"});
             const TaskScanPtr scan = book().beginScan("root");
             const auto busy = add("busy", "root", OperDownload);
-            book().call({"busy"});
+            book().queueWhenReady({"busy"});
             TaskRunPtr run = TaskRun::take("busy");
             ASSERT_TRUE(run);
             if (isBeforeTheFailure) book().pause({paused});
@@ -844,7 +844,7 @@ TEST_F(TaskBookTest, ADownloadThatBroughtNothingSaysWhy) {
     for (const bool hasFile : {true, false}) {
         root = add<CloudFolder>("root", {}, OperDownload);
         root->fixedTotalSize = 10;
-        book().call({"root"});
+        book().queueWhenReady({"root"});
         const TaskScanPtr scan = book().beginScan("root");
         ASSERT_TRUE(scan);
         if (hasFile) add("file", "root", OperDownload);

@@ -33,7 +33,7 @@ public:
         }
     }
     void openGates() {
-        for (const Gate gate : {Gate::ClearUp, Gate::ClearDown, Gate::PauseUploads}) book().open(gate);
+        for (const Gate gate : {Gate::StopUploads, Gate::StopDownloads, Gate::PauseUploads}) book().open(gate);
     }
     void pauseEverything() {
         book().pause(allRoots(book()));
@@ -72,7 +72,7 @@ public:
         if (!areEmpty()) return true;
         for (const TaskBook::Keys& orphans : book().lookAfterParked()) {  // their folder has been cleared
             for (const QString& key : orphans) book().at(key)->setpsid("repaired");
-            book().callParked(book().at(orphans.first())->getplsid());
+            book().queueParked(book().at(orphans.first())->getplsid());
         }
         return !areEmpty();
     }
@@ -160,13 +160,13 @@ private:
         const QString made =
             add(isFolder, root->operType, scan.folders[dice(scan.folders.size())], root->getlsid(), scan.scan->era());
         if (isFolder && !made.isEmpty()) scan.folders << made;
-        if (flat || root->operType == OperDownload) book().call({made});
+        if (flat || root->operType == OperDownload) book().queueWhenReady({made});
         scans.push_back(scan);
     }
     void click() {
         const auto all = book().all();
         const TaskBook::Keys some = all.isEmpty() ? TaskBook::Keys{} : TaskBook::Keys{all[dice(all.size())]->getlsid()};
-        const Gate gate = std::array{Gate::ClearUp, Gate::ClearDown, Gate::PauseUploads}[size_t(dice(3))];
+        const Gate gate = std::array{Gate::StopUploads, Gate::StopDownloads, Gate::PauseUploads}[size_t(dice(3))];
         if (flat && flat->hasFolders && !dice(5)) return ofFiles();
         switch (dice(13)) {
             case 12:
@@ -195,7 +195,7 @@ private:
                 const QString parent = isFolder ? any : QString();
                 const bool isBelow = isFolder && flat->hasFolders;
                 const QString made = add(dice(2), dice(2) || isBelow ? OperUpload : OperDownload, parent, parent, {});
-                book().call({made});
+                book().queueWhenReady({made});
             }
         }
     }
@@ -223,7 +223,7 @@ private:
         const bool isFolder = book().at(made)->nodeType == NodeFolder;
         const TaskScanPtr scan = isFolder ? book().beginScan(made, true) : nullptr;
         if (isFolder && !scan) book().askScan(made);
-        book().call({made});
+        book().queueWhenReady({made});
         if (scan) scans.push_back({scan, {made}, dice(5)});
     }
     void clickAll(Direction direction, bool isPause) {

@@ -108,7 +108,7 @@ public:
         reader.join();
     }
     static void openGates() {
-        for (const Gate gate : {Gate::ClearUp, Gate::ClearDown, Gate::PauseUploads}) book().open(gate);
+        for (const Gate gate : {Gate::StopUploads, Gate::StopDownloads, Gate::PauseUploads}) book().open(gate);
     }
     bool awaitRest() { return m_work.awaitRest(); }
     bool pauseEverything() {
@@ -168,7 +168,7 @@ private:
             const QString made = add(isFolder, scan->folder()->operType,
                                      folders[int(chance() % unsigned(folders.size()))], key, scan->era());
             if (isFolder && !made.isEmpty()) folders << made;
-            if (scan->folder()->operType == OperDownload) book().call({made});
+            if (scan->folder()->operType == OperDownload) book().queueWhenReady({made});
         }
         book().endScan(scan, scan->isRevoked() ? 8 : m_hasFaults && chance() % 15 == 0 ? 7007 : 0);
     }
@@ -176,7 +176,7 @@ private:
     void click(std::mt19937 chance) {
         for (int i = 0; i < 60; i++) {
             const QString some = QString::number(1 + chance() % unsigned(m_last + 1));
-            const Gate gate = std::array{Gate::ClearUp, Gate::ClearDown, Gate::PauseUploads}[chance() % 3];
+            const Gate gate = std::array{Gate::StopUploads, Gate::StopDownloads, Gate::PauseUploads}[chance() % 3];
             switch (chance() % 10) {
                 case 0:
                 case 1: book().pause({some}); break;
@@ -185,7 +185,8 @@ private:
                 case 4: book().stop({some}); break;
                 case 5: book().shut(gate); break;
                 case 6: book().open(gate); break;
-                default: book().call({add(chance() % 4, chance() % 3 ? OperUpload : OperDownload, {}, {}, {})});
+                default:
+                    book().queueWhenReady({add(chance() % 4, chance() % 3 ? OperUpload : OperDownload, {}, {}, {})});
             }
             if (chance() % 4 == 0) std::this_thread::yield();
         }

@@ -22,7 +22,7 @@ protected:
         node->setlocalPath(name);
         node->setname(name);
         EXPECT_EQ(cache().addUploadNode({node}), 0);
-        entries().book().call(keys(node->id));
+        entries().book().queueWhenReady(keys(node->id));
         return node->id;
     }
     int download(const QString& path) {
@@ -30,7 +30,7 @@ protected:
         entry->realDownloadId = add(path, drive);
         entry->setlocalPath(path);
         EXPECT_EQ(cache().addDownloadList(entry), 0);
-        entries().book().call(keys(entry->id));
+        entries().book().queueWhenReady(keys(entry->id));
         return entry->id;
     }
     QList<int> queued(Direction direction) {

@@ -225,7 +225,7 @@ TEST_P(ClassicTransfersTest, AKnownContentWhoseAnswerIsNonsenseIsThereOnce) {
 
 // Nothing has to be sent of it, so the request itself makes the file, under a free name.
 TEST_P(ClassicTransfersTest, AKnownContentWhoseAnswerGotLostIsThereOnce) {
-    cache().book().shut(Gate::ClearDown);  // which is nothing to uploads
+    cache().book().shut(Gate::StopDownloads);  // which is nothing to uploads
     space().put("a.txt", "other");
     service.put("elsewhere.txt", "text");
     auto task = addShared(put("a.txt", "text"));
@@ -251,7 +251,7 @@ TEST_P(ClassicTransfersTest, AKnownContentWhoseAnswerGotLostIsThereOnce) {
     EXPECT_EQ(upload(task), task::RapidUpload);
     EXPECT_EQ(space().tree().size(), 4u);
     EXPECT_EQ(task->getsid(), space().id("b(1).txt"));
-    cache().book().open(Gate::ClearDown);
+    cache().book().open(Gate::StopDownloads);
 }
 
 // Nothing came of the first request. The next one is made long after it, and this process ends before anybody could look.
@@ -309,9 +309,9 @@ TEST_P(ClassicTransfersTest, AFolderIsMadeOnceAndItsFilesGoIntoIt) {
     put("folder/a.txt", "text");
     const auto folder = addShared(dir.filePath("folder")).staticCast<CloudFolder>();
     service.loseAnswer({GetParam() == FamilySpace ? "createCloudDoc" : "createCatalog", {}, 1, Requests::Always});
-    cache().book().shut(Gate::ClearDown);  // which is nothing to uploads
+    cache().book().shut(Gate::StopDownloads);  // which is nothing to uploads
     EXPECT_EQ(classic().UploadcreateDir(folder, false), 0);
-    cache().book().open(Gate::ClearDown);
+    cache().book().open(Gate::StopDownloads);
     service.clearFaults();
     EXPECT_EQ(folder->getsid(), space().id("folder"));
     const auto file = addShared(dir.filePath("folder/a.txt"), folder);

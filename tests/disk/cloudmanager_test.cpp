@@ -279,10 +279,10 @@ TEST_F(ClassicTreeTest, AnUploadThatIsHeldGoesOnAndOneThatIsRemovedLeavesNothing
     const auto after = tree().getCloudFileById(entry->id);
     EXPECT_EQ(manager().sendOnly(entry->id, {}), 1) << "workers leave it alone";
     TaskBook& book = tree().entries().book();
-    book.shut(Gate::ClearUp);
+    book.shut(Gate::StopUploads);
     EXPECT_EQ(manager().uploadEx(entry->id), 1) << "uploads are stopped";
     EXPECT_EQ(after->status, STATUS_UP_PAUSE);
-    book.open(Gate::ClearUp);
+    book.open(Gate::StopUploads);
     book.check();
     EXPECT_EQ(manager().uploadEx(entry->id), 0);
     EXPECT_GT(after->transferStartSize, 0) << "it began anew";

@@ -19,10 +19,10 @@ protected:
         disk().setLatestSboxSession({});
     }
     ~DiskTest() override {
-        cache().book().shut(Gate::ClearUp);
+        cache().book().shut(Gate::StopUploads);
         EXPECT_TRUE(cache().book().awaitRuns(Direction::Up, std::chrono::seconds(20)));
         cache().clearAll();
-        cache().book().open(Gate::ClearUp);
+        cache().book().open(Gate::StopUploads);
         while (!queues().isUploadQueueEmpty()) queues().takeUploadTask();
         while (!queues().isNonUpDownQueueEmpty()) queues().takeNonUpDownTask();
         // Reports still write rows when their runs are over; the next test would meet the database that they make anew.

@@ -12,10 +12,10 @@ namespace {
 class DownloadTest : public DiskTest {
 protected:
     ~DownloadTest() override {
-        cache().book().shut(Gate::ClearDown);
+        cache().book().shut(Gate::StopDownloads);
         EXPECT_TRUE(cache().book().awaitRuns(Direction::Down, std::chrono::seconds(20)));
         cache().clearAll();
-        cache().book().open(Gate::ClearDown);
+        cache().book().open(Gate::StopDownloads);
     }
 
     QSharedPointer<CloudFile> want(const QString& path, const QString& name = {}) {
@@ -195,9 +195,9 @@ TEST_F(DownloadTest, AFolderIsListedPageByPage) {
     while (disk().refreshGeneralDirPart(folder, request, page) == CloudNetPDSBase::MorePages) {
     }
     EXPECT_EQ(page.size(), 230);
-    cache().book().shut(Gate::ClearDown);
+    cache().book().shut(Gate::StopDownloads);
     EXPECT_EQ(disk().refreshGeneralDirPart(folder, request, page), 9152);
-    cache().book().open(Gate::ClearDown);
+    cache().book().open(Gate::StopDownloads);
 }
 
 }  // namespace

@@ -341,7 +341,7 @@ TEST_F(ClassicFacade, AFolderThatHadFailedAndIsStartedRightBeforeTheEndGoesOnAft
         classic().startAll(1);
         ASSERT_TRUE(eventually([&] { return !book.inWork(Direction::Up).isEmpty(); }));
         end = std::thread([] { ICloud::destroy(); });
-        EXPECT_TRUE(eventually([&] { return book.isShut(Gate::ClearUp); }));
+        EXPECT_TRUE(eventually([&] { return book.isShut(Gate::StopUploads); }));
     }
     end.join();
     restart();
@@ -434,7 +434,7 @@ TEST_F(ClassicFacade, AStartDuringThePauseOfALongListStartsAllOfIt) {
     for (int i = 0; i < 2000; i++)
         files << tree().makeUploadNode(tree().getCloudFolderBySid(Root)->id, put(QString("up/%1").arg(i), "x"), {});
     ASSERT_EQ(tree().addUploadNode(files), 0);
-    book.shut(Gate::ClearUp);
+    book.shut(Gate::StopUploads);
     const auto isHeld = [](const CloudFileBasePtr& file) { return file->status == STATUS_UP_PAUSE; };
     for (int i = 0; i < 5; i++) {
         const auto pause = std::async(std::launch::async, [] { classic().pauseAll(1); });
@@ -444,7 +444,7 @@ TEST_F(ClassicFacade, AStartDuringThePauseOfALongListStartsAllOfIt) {
         EXPECT_EQ(std::count_if(files.begin(), files.end(), isHeld), 0);
     }
     classic().stopAll(1, {});
-    book.open(Gate::ClearUp);
+    book.open(Gate::StopUploads);
 }
 
 TEST_F(ClassicFacade, AHookThatHearsOfAFolderMayWaitForTheEndOfItsTask) {
@@ -464,7 +464,7 @@ TEST_F(ClassicFacade, AHookThatHearsOfAFolderMayWaitForTheEndOfItsTask) {
     };
     installHostHooks(hooks);
     ASSERT_EQ(tree().addUploadNode({folder}), 0);
-    tree().entries().book().call({folder->getlsid()});
+    tree().entries().book().queueWhenReady({folder->getlsid()});
     EXPECT_TRUE(eventually([&] { return isIdle() && heard > 0; }));
     EXPECT_TRUE(service.tree().count("empty/"));
     EXPECT_EQ(inVain, 0);

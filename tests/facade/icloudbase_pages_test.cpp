@@ -406,7 +406,7 @@ TEST_F(ClassicPages, ShowWhatMovesFirstAndHowFast) {
     const Node entry = upload("large");
     entry->setlocalPath(put("large", QByteArray(3 << 20, 'x')));
     EXPECT_EQ(tree().addUploadNode({entry}), 0);
-    tree().entries().book().call(TreeEntries::keys({entry->id}));
+    tree().entries().book().queueWhenReady(TreeEntries::keys({entry->id}));
     qint64 up = 0, down = 0;
     EXPECT_TRUE(eventually([&] { return facade->getSpeedAll(account, up, down), up > 0; }));
     EXPECT_EQ(down, 0);

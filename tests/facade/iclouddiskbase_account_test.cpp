@@ -163,7 +163,7 @@ TEST_F(AccountTasks, ALoginThatPassesALogoutOpensWhatThatHasShut) {
     login.wait();
     EXPECT_FALSE(drive.book().isShut(Gate::Loading));
     disk().startAll(1);
-    EXPECT_TRUE(eventually([&] { return !drive.book().isShut(Gate::ClearUp); })) << "what a person starts goes";
+    EXPECT_TRUE(eventually([&] { return !drive.book().isShut(Gate::StopUploads); })) << "what a person starts goes";
 }
 
 TEST_F(AccountTasks, ALatePageBringsNoneOfThemIntoTheNextDrive) {
@@ -242,7 +242,7 @@ TEST_F(AccountTasks, TheNextOnesLimitHoldsBackNoFileOfTheFormer) {
     const QString file = put("a.txt", QByteArray(2 << 20, 'a'));
     const auto task = cache().makeUploadNode({}, file, Root, 0, "batch", {}, {}, {}, {}, true, 0, {});
     logIn(Other);  // and the host hasn't loaded his tasks yet
-    cache().book().call({task->getlsid()});
+    cache().book().queueWhenReady({task->getlsid()});
     EXPECT_TRUE(eventually([&] { return task->error != 0 || !transfers.done().isEmpty(); }));
     EXPECT_EQ(task->error, 0);
     AccountManager::instance()->deleteLoginAccount(Other, true);
@@ -698,7 +698,7 @@ TEST_F(AccountTasks, AcceptedOnesHaveTheirRows) {
     ASSERT_EQ(uploadAll({put("a.txt", "text"), path("folder")}), 0);
     CloudDiskDb& db = *CloudDiskDb::instance();
     EXPECT_GE(db.getDownUpTaskCount(user()), 2);  // the scan may have found b.txt, too
-    const CloudFileBasePtr file = cache().book().roots(Direction::Up).first();
+    const CloudFileBasePtr file = cache().book().listed(Direction::Up).first();
     EXPECT_EQ(file->getname(), "a.txt");
     disk().stop(QVector<int>{file->id}, 1, false);
     EXPECT_TRUE(eventually([&] { return writeRows() && db.getDownUpTaskCount(user()) == 2; })) << "folder, b.txt";

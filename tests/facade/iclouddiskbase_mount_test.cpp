@@ -19,7 +19,7 @@ protected:
     MountedTransfers() : drive(service.mounted()) {}
 
     static CloudMountCache& tasks() { return *CloudMountCache::instance(); }
-    static QVector<CloudFileBasePtr> all(Direction direction) { return tasks().book().roots(direction); }
+    static QVector<CloudFileBasePtr> all(Direction direction) { return tasks().book().listed(direction); }
     static bool haveAllEnded() {
         const auto known = tasks().book().all();
         return std::all_of(known.begin(), known.end(), [](const auto& task) { return task::isOver(task->status); });

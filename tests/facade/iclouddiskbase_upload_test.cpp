@@ -36,7 +36,7 @@ TEST_F(UploadEntry, AFolderIsTakenWhole) {
     ASSERT_EQ(uploadAll({path("a")}), 0);
     const QStringList all{".hidden", ":colon", "a", "b", "empty", "one.txt", "two.txt"};
     EXPECT_TRUE(eventually([&] { return names() == all; }));
-    const auto root = cache().book().roots(Direction::Up).first();
+    const auto root = cache().book().listed(Direction::Up).first();
     EXPECT_TRUE(eventually([&] { return root->scanFinished == 1; }));
     for (const auto& task : cache().book().below(root->getlsid(), true)) {
         EXPECT_EQ(task->getsourceLsid(), root->getlsid());
@@ -50,7 +50,7 @@ TEST_F(UploadEntry, AFolderIsntDoneWithoutWhatItsScanCouldntRead) {
     QFile::setPermissions(path("a/locked"), {});
     if (QFileInfo(path("a/locked")).isReadable()) GTEST_SKIP() << "this user may read everything";
     ASSERT_EQ(uploadAll({path("a")}), 0);
-    const auto root = cache().book().roots(Direction::Up).first();
+    const auto root = cache().book().listed(Direction::Up).first();
     EXPECT_TRUE(eventually([&] { return root->status == STATUS_UP_PAUSE && root->status2 == STAGE_PARTLY; }));
     QFile::setPermissions(path("a/locked"), QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     cache().book().start({root->getlsid()});
@@ -117,7 +117,7 @@ TEST_F(UploadEntry, SameFileOnItsWayIsntTakenTwice) {
 TEST_F(UploadEntry, AFolderThatIsAskedForAgainIsLookedThroughOnceMore) {
     transfers.hold();
     const auto isScanned = [&](int tasks) {
-        const auto roots = cache().book().roots(Direction::Up);
+        const auto roots = cache().book().listed(Direction::Up);
         return roots.size() == 1 && roots.first()->scanFinished == 1 && cache().book().all().size() == tasks;
     };
     for (const char* file : {"a/b/1", "a/b/2", "a/c"}) put(file, "text");
@@ -134,8 +134,8 @@ TEST_F(UploadEntry, AFolderThatIsAskedForAgainIsLookedThroughOnceMore) {
         const QStringList done = transfers.done();
         return done.contains("1") && done.contains("2") && done.contains("3") && done.contains("4");
     }));
-    EXPECT_EQ(cache().book().roots(Direction::Up).size(), 1);
-    EXPECT_TRUE(eventually([&] { return cache().book().roots(Direction::Up).first()->status == STATUS_UP_FINISH; }));
+    EXPECT_EQ(cache().book().listed(Direction::Up).size(), 1);
+    EXPECT_TRUE(eventually([&] { return cache().book().listed(Direction::Up).first()->status == STATUS_UP_FINISH; }));
 }
 
 TEST_F(UploadEntry, WhoeverAsksForAFileOnItsWayHearsOfItsEnd) {

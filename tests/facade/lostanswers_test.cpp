@@ -481,7 +481,7 @@ TEST_P(LostAnswers, AFolderThatIsAskedForRightAfterItsPauseGoesUp) {
     std::atomic<bool> isAskedAgain{false};  // it doesn't end before that
     service.before({"/upload/"}, [&] { eventually([&] { return isAskedAgain.load(); }); });
     ASSERT_EQ(upload("up/a"), 0);
-    for (const CloudFileBasePtr& task : tasks().book().roots(Direction::Up)) tasks().book().pause({task->getlsid()});
+    for (const CloudFileBasePtr& task : tasks().book().listed(Direction::Up)) tasks().book().pause({task->getlsid()});
     EXPECT_EQ(upload("up/a"), 0);
     isAskedAgain = true;
     EXPECT_TRUE(eventually([&] { return haveAllEnded(); }));

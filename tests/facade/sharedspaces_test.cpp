@@ -42,14 +42,14 @@ TEST_P(SharedSpaces, TakeAFolderAndGiveItBack) {
     put("a/b/c/deep.txt", "deep");
     QDir().mkpath(path("a/empty"));
     ASSERT_EQ(upload(path("a")), 0);
-    const auto root = cache().book().roots(Direction::Up).first();
+    const auto root = cache().book().listed(Direction::Up).first();
     EXPECT_TRUE(eventually([&] { return root->status == STATUS_UP_FINISH; })) << root->status << " " << root->error;
     FileTree there = space().tree();
     EXPECT_EQ(there.size(), 36u);
 
     service.damage({{}, {}, 1, 2});  // which must be noticed; a third time the file would be given up
     ASSERT_EQ(download(space().id("a"), "a", root->getserverFilePath()), 0);
-    const auto back = cache().book().roots(Direction::Down).first();
+    const auto back = cache().book().listed(Direction::Down).first();
     EXPECT_TRUE(eventually([&] { return back->status == STATUS_DOWN_FINISH; })) << back->status << " " << back->error;
     EXPECT_EQ(there, localTree(path("down")));
 }
@@ -81,7 +81,7 @@ TEST_P(ClassicSpaces, TakeAFolderAcrossLogoutsRestartsAndCuts) {
         disk().loadListData();
     }
     EXPECT_TRUE(eventually([&] {
-        const auto root = cache().book().roots(Direction::Up).first();
+        const auto root = cache().book().listed(Direction::Up).first();
         if (task::state(root->status) == task::State::Held) disk().start(QVector<QString>{root->getlsid()}, 1, false);
         return root->status == STATUS_UP_FINISH;
     }));
@@ -111,7 +111,7 @@ TEST_P(ClassicSpaces, AreListedForWhoeverAsked) {
     for (int i = 0; i < 5; i++) space().put(QString("a/%1/f").arg(i), "text");
     service.before({isFamily() ? "queryContentList" : "queryGroupContentList"}, [&] { logIn(Other); });
     ASSERT_EQ(download(isFamily() ? QString(Root) : id(), "all"), 0);
-    const auto back = cache().book().roots(Direction::Down).first();
+    const auto back = cache().book().listed(Direction::Down).first();
     EXPECT_TRUE(eventually([&] { return back->status == STATUS_DOWN_FINISH; })) << back->status << " " << back->error;
     EXPECT_EQ(localTree(path("down/all")), space().tree());
     AccountManager::instance()->deleteLoginAccount(Other, true);
@@ -141,7 +141,7 @@ TEST_F(FacadeTest, AFamilysAlbumsAndMusicComeDownAlsoAfterARestart) {
         service.loseAnswer({"/upload/"});
         isSong ? uploadTo(music, FamilySpace, 113, "/", "song.mp3")
                : uploadTo(album->getsid(), FamilyAlbumSpace, 0, album->getserverFilePath(), "film.mts");
-        ASSERT_TRUE(eventually([] { return cache().book().roots(Direction::Up).last()->status == STATUS_UP_PAUSE; }));
+        ASSERT_TRUE(eventually([] { return cache().book().listed(Direction::Up).last()->status == STATUS_UP_PAUSE; }));
     }
     service.clearFaults();
     disk().startAll(1);
@@ -163,7 +163,7 @@ TEST_F(FacadeTest, AFamilysAlbumsAndMusicComeDownAlsoAfterARestart) {
     all.businessType = FamilySpace;
     ASSERT_EQ(disk().downloadEx({summer, all}, user(), path("down"), {}), 0);
     const auto haveAll = [](int status) {
-        const auto roots = cache().book().roots(Direction::Down);
+        const auto roots = cache().book().listed(Direction::Down);
         return std::all_of(roots.begin(), roots.end(), [status](const auto& root) { return root->status == status; });
     };
     ASSERT_TRUE(eventually([&] { return haveAll(STATUS_DOWN_PAUSE); }));

@@ -14,7 +14,7 @@ TEST_F(FacadeTest, AFolderThatIsPausedAndStartedAgainAndAgainArrivesWhole) {
     request.name = "many";
     request.type = CloudH5DownloadRequest::Folder;
     ASSERT_EQ(disk().downloadEx({request}, user(), path("down"), {}), 0);
-    const auto root = cache().book().roots(Direction::Down).first();
+    const auto root = cache().book().listed(Direction::Down).first();
     const auto folder = root.dynamicCast<CloudFolder>();
     ASSERT_TRUE(folder);
     const QVector<QString> key{root->getlsid()};

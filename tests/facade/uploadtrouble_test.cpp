@@ -103,7 +103,7 @@ TEST_F(UploadTrouble, APausedFolderThatIsAskedForAgainDoesntEndWithItsRest) {
     put("up/rest", QByteArray(400'000, 'x'));
     service.slow(10'000);
     ASSERT_EQ(uploadAll({path("up")}), 0);
-    const CloudFileBasePtr root = cache().book().roots(Direction::Up).first();
+    const CloudFileBasePtr root = cache().book().listed(Direction::Up).first();
     const auto isOver = [](const CloudFileBasePtr& task) { return task::isOver(task->status); };
     ASSERT_TRUE(eventually([&] { return filtered(cache().book().all(), isOver).size() == 1; }));
     disk().pause(QVector<QString>{root->getlsid()}, 1, false);
@@ -148,7 +148,7 @@ TEST_F(UploadTrouble, APasswordThatWasChangedElsewhereFailsNothingForGood) {
     ASSERT_EQ(uploadAll({path("up")}), 0);
     const auto isHeld = [](const CloudFileBasePtr& task) { return task::state(task->status) == task::State::Held; };
     const auto hasFailed = [&] {
-        const auto roots = cache().book().roots(Direction::Up);
+        const auto roots = cache().book().listed(Direction::Up);
         return !roots.isEmpty() && isHeld(roots.first());
     };
     ASSERT_TRUE(eventually(hasFailed));
@@ -159,7 +159,7 @@ TEST_F(UploadTrouble, APasswordThatWasChangedElsewhereFailsNothingForGood) {
     request.type = CloudH5DownloadRequest::File;
     QDir().mkpath(path("down"));
     ASSERT_EQ(disk().downloadEx({request}, user(), path("down"), {}), 0);
-    ASSERT_TRUE(eventually([&] { return isHeld(cache().book().roots(Direction::Down).first()); }));
+    ASSERT_TRUE(eventually([&] { return isHeld(cache().book().listed(Direction::Down).first()); }));
 
     AccountLogin::AccountData record;
     AccountLogin::LoginResult result;

@@ -49,7 +49,7 @@ protected:
         service.slow(1, {"/download", {}, 1, Requests::Always});
         service.fail(500, {"/file/list", {}, 3, Requests::Always});
         EXPECT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-        const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+        const CloudFileBasePtr root = cache().book().listed(Direction::Down).first();
         EXPECT_TRUE(eventually([&] { return root->error != 0; }));
         const CloudFileBasePtr folder = cache().book().children(root->getlsid()).first();
         EXPECT_TRUE(eventually([&] { return folder->status == STATUS_DOWN_FINISH; }));
@@ -75,7 +75,7 @@ TEST_F(WayDown, AFolderArrivesWholeUnderAFreeName) {
     const FileTree there = service.tree();
     QDir().mkpath(path("down/a"));
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-    const auto root = cache().book().roots(Direction::Down).first();
+    const auto root = cache().book().listed(Direction::Down).first();
     EXPECT_EQ(root->getlocalPath(), path("down/a (1)"));
     EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
     QDir().rmdir(path("down/a"));
@@ -89,7 +89,7 @@ TEST_F(WayDown, WhatAScanHadFoundWhenItThrewArrivesWithTheNextStart) {
     service.put("a/file", "text");
     service.fail(500, {"/file/list", {}, 1, Requests::Always});
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-    const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+    const CloudFileBasePtr root = cache().book().listed(Direction::Down).first();
     ASSERT_TRUE(eventually([&] { return root->error != 0; }));
     const auto found = QSharedPointer<CloudFile>::create();
     found->setlsid("found");
@@ -181,7 +181,7 @@ TEST_F(WayDown, WhatIsMovedWhileItsFolderIsListedArrivesOnce) {
         }
     });
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-    const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+    const CloudFileBasePtr root = cache().book().listed(Direction::Down).first();
     EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
     EXPECT_EQ(QDir(path("down/a")).entryList(QDir::Files, QDir::Name), QStringList({"file", "moves up"}));
     EXPECT_TRUE(QDir(path("down/a/folder")).isEmpty());
@@ -195,11 +195,11 @@ TEST_F(WayDown, AFolderThatIsStoppedWhileItIsListedHoldsNothingUp) {
         if (!isAlone) service.put(top + "/file", "text");
         service.clearFaults();
         beforeTheSecondList([&] {
-            const CloudFileBasePtr root = cache().book().roots(Direction::Down).last();
+            const CloudFileBasePtr root = cache().book().listed(Direction::Down).last();
             disk().stop(QVector<QString>{cache().book().foldersBelow(root->getlsid()).first()->getlsid()}, 2, false);
         });
         ASSERT_EQ(disk().downloadEx({ask(top, CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-        const CloudFileBasePtr root = cache().book().roots(Direction::Down).last();
+        const CloudFileBasePtr root = cache().book().listed(Direction::Down).last();
         EXPECT_TRUE(eventually([&] { return task::isOver(root->status) || root->error; }));
         EXPECT_EQ(root->status, STATUS_DOWN_FINISH) << root->error;
         EXPECT_EQ(QFile::exists(path("down/a/file")), !isAlone);
@@ -211,7 +211,7 @@ TEST_F(WayDown, AFolderThatIsStoppedBeforeAnythingHasComeStandsInNoList) {
     service.slow(1, {"/download", {}, 1, Requests::Always});  // nor does the other one come before the stop
     std::atomic<bool> isStopped{false};
     service.before({"/download"}, [&] {
-        disk().stop(lsidsOf(cache().book().roots(Direction::Down)), 2, false);
+        disk().stop(lsidsOf(cache().book().listed(Direction::Down)), 2, false);
         isStopped = true;
     });
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
@@ -242,7 +242,7 @@ TEST_F(WayDown, AFolderThatIsStoppedBeforeItsLastFileIsThereStandsAsDoneInPart) 
         for (const char* name : {"empty", "placed", "failed"}) folders << ask(name, CloudH5DownloadRequest::Folder);
         transfers.answer("bad", task::Failed);
         ASSERT_EQ(disk().downloadEx(folders, user(), path("down"), {}), 0);
-        const auto roots = cache().book().roots(Direction::Down);
+        const auto roots = cache().book().listed(Direction::Down);
         ASSERT_TRUE(eventually([&] { return std::all_of(roots.begin(), roots.end(), hasOneLeft); }));
         for (const CloudFileBasePtr& file : cache().book().inWork(Direction::Down))
             cache().book().setCurrentSize(file->getlsid(), file->size);
@@ -267,7 +267,7 @@ TEST_F(WayDown, AFolderIsFinishedWhenAPersonStopsTheLastFileOfIt) {
     service.put("a/large", QByteArray(1 << 20, 'l'));
     service.slow(2000);
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-    const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+    const CloudFileBasePtr root = cache().book().listed(Direction::Down).first();
     const auto stateOf = [&root](const QString& name) {
         const auto files = cache().book().below(root->getlsid(), false);
         const auto file = std::find_if(files.begin(), files.end(), [&](const auto& f) { return f->getname() == name; });
@@ -289,7 +289,7 @@ TEST_F(WayDown, AFileThatIsStoppedDoesntComeBackWithTheNextScan) {
     service.slow(1, {"/download", {}, 1, Requests::Always});
     service.fail(500, {"/file/list", {}, 2, Requests::Always});
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-    const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+    const CloudFileBasePtr root = cache().book().listed(Direction::Down).first();
     ASSERT_TRUE(eventually([&] { return root->error != 0; }));
     disk().stop(QVector<QString>{cache().book().below(root->getlsid(), false).first()->getlsid()}, 2, false);
     service.clearFaults();
@@ -303,13 +303,13 @@ TEST_F(WayDown, AFileThatIsClearedFromTheListIsntFetchedOverItself) {
     service.put("a/file", "text");
     service.drive().makeFolder("a/folder");
     beforeTheSecondList([&] {
-        const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+        const CloudFileBasePtr root = cache().book().listed(Direction::Down).first();
         const CloudFileBasePtr file = cache().book().below(root->getlsid(), false).first();
         EXPECT_TRUE(eventually([&] { return file->status == STATUS_DOWN_FINISH; }));
     });
     service.fail(500, {"/file/list", {}, 2, Requests::Always});
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-    const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+    const CloudFileBasePtr root = cache().book().listed(Direction::Down).first();
     ASSERT_TRUE(eventually([&] { return root->error != 0; }));
     const CloudFileBasePtr file = cache().book().below(root->getlsid(), false).first();
     ASSERT_EQ(file->status, STATUS_DOWN_FINISH);
@@ -337,7 +337,7 @@ TEST_F(WayDown, AFolderThatIsEmptiedBeforeItIsListedComesDownEmpty) {
     service.put("a/file", "text");
     service.before({"/file/list"}, [&] { service.drive().remove("a/file"); });
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-    const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+    const CloudFileBasePtr root = cache().book().listed(Direction::Down).first();
     EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
 }
 
@@ -346,7 +346,7 @@ TEST_F(WayDown, AFolderThatIsRemovedBeforeItIsListedFailsNothing) {
     service.put("a/folder/file", "text");
     beforeTheSecondList([&] { service.drive().remove("a/folder"); });
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-    const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+    const CloudFileBasePtr root = cache().book().listed(Direction::Down).first();
     EXPECT_TRUE(eventually([&] { return task::isOver(root->status) || root->error; }));
     EXPECT_EQ(root->status, STATUS_DOWN_FINISH) << root->error;
 }
@@ -357,7 +357,7 @@ TEST_F(WayDown, WhatGetsAnotherNameBetweenTwoScansComesDownOnce) {
     const FileTree there = service.tree();
     service.fail(500, {"/file/list", {}, 2, Requests::Always});
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-    const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+    const CloudFileBasePtr root = cache().book().listed(Direction::Down).first();
     ASSERT_TRUE(eventually([&] { return root->error != 0; }));
     service.drive().misname("a/file", "another");
     service.drive().misname("a/folder", "file");
@@ -376,7 +376,7 @@ TEST_F(WayDown, ANewFileLeavesAlonePlacesOfTheNextPage) {
     service.drive().makeFolder("a/folder");
     service.fail(500, {"/file/list", {}, 2, Requests::Always});
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-    const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+    const CloudFileBasePtr root = cache().book().listed(Direction::Down).first();
     ASSERT_TRUE(eventually([&] { return root->error != 0; }));
     service.drive().misname("a/file", "another");
     for (int i = 0; i < 120; i++) service.put(QString("a/%1").arg(i), "text");
@@ -393,7 +393,7 @@ TEST_F(WayDown, AFolderIsListedTwiceAtMost) {
     for (int i = 0; i < 450; i++) service.put(QString("a/%1").arg(i), "text");
     service.before({"/file/list"}, [&] { service.drive().remove("a/0"); });
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-    const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+    const CloudFileBasePtr root = cache().book().listed(Direction::Down).first();
     EXPECT_TRUE(eventually([&] { return task::isOver(root->status) || root->error; }));
     EXPECT_LT(service.requests("/file/list"), 3 * 5) << "of five pages; the first is looked at again each time";
 }
@@ -404,7 +404,7 @@ TEST_F(WayDown, AFolderArrivesWithoutWhatWasStoppedInIt) {
     service.put("a/b/file", "text");
     service.fail(404, {"/file/list", {}, 2, Requests::Always});
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-    const auto root = cache().book().roots(Direction::Down).first();
+    const auto root = cache().book().listed(Direction::Down).first();
     ASSERT_TRUE(eventually([&] { return root->status == STATUS_DOWN_PAUSE; }));
     service.clearFaults();
     const auto stopped = cache().getDownTaskInCache(root->getlsid(), "unwanted", service.drive().id("a/unwanted"));
@@ -420,7 +420,7 @@ TEST_F(WayDown, ThePageHearsThatAPauseHolds) {
     service.put("a", 1'000'000);
     service.slow(50'000);
     ASSERT_EQ(disk().downloadEx({ask("a")}, user(), path("down"), {}), 0);
-    const CloudFileBasePtr file = cache().book().roots(Direction::Down).first();
+    const CloudFileBasePtr file = cache().book().listed(Direction::Down).first();
     ASSERT_TRUE(eventually([&] { return file->currentSize > 0; }));
     std::atomic<bool> isShownAsHeld{false};
     whenTold.set([&](int event, void*) {
@@ -471,7 +471,7 @@ TEST_F(WayDown, AFolderThatAnOlderVersionHasBegunEndsWhenAllOfItHasCome) {
     service.put("a/b/2.txt", "two");
     service.slow(1, {"/download", {}, 1, Requests::Always});
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-    const QString root = cache().book().roots(Direction::Down).first()->getlsid();
+    const QString root = cache().book().listed(Direction::Down).first()->getlsid();
     ASSERT_TRUE(eventually([&] { return cache().at(root)->scanFinished == 1; }));
     logInWithout({"sourceId", "sourceLsid"}, "DownUpTasks");
     service.clearFaults();
@@ -503,7 +503,7 @@ TEST_F(WayDown, NothingComesBeneathADiskThatHasGone) {
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder), ask("b.txt")}, user(), path("down"), {}), 0);
     SettingsSingleton::instance()->setValue("DownloadDisks", QStringList{path("down")});
     cache().book().open(Gate::Loading);
-    const auto roots = cache().book().roots(Direction::Down);
+    const auto roots = cache().book().listed(Direction::Down);
     const auto areAll = [&](const std::function<bool(const CloudFileBase&)>& test) {
         return roots.size() == 2 &&
                std::all_of(roots.begin(), roots.end(), [&](const auto& one) { return test(*one); });
@@ -536,7 +536,7 @@ TEST_F(WayDown, NothingComesIntoAFolderBeneathADiskThatGoesInTheMiddle) {
     SettingsSingleton::instance()->setValue("DownloadDisks", QStringList{path("down")});
     service.slow(0);
     cache().book().open(Gate::Loading);
-    const auto root = cache().book().roots(Direction::Down).value(0);
+    const auto root = cache().book().listed(Direction::Down).value(0);
     EXPECT_TRUE(eventually([&] { return root->error == task::LocalParentMissing; }));
     EXPECT_LT(localTree(path("down")).size(), 30u) << "only what had begun";
     SettingsSingleton::instance()->setValue("DownloadDisks", QStringList());
@@ -604,13 +604,13 @@ TEST_F(WayDown, ASmallFileWaitsForWhoeverHasItsPartialFile) {
     QDir().mkpath(path("down"));
     QFile taken;
     service.before({"/file/getDownloadUrl"}, [&] {
-        const auto file = cache().book().roots(Direction::Down).first();
+        const auto file = cache().book().listed(Direction::Down).first();
         taken.setFileName(partialDownloadPath(path("down"), *file));
         EXPECT_TRUE(taken.open(QIODevice::ReadWrite) && takeForMyself(taken));
     });
     service.before({"/file/getDownloadUrl", {}, 2}, [&] { taken.close(); });
     ASSERT_EQ(disk().downloadEx({ask("a.txt")}, user(), path("down"), {}), 0);
-    const auto file = cache().book().roots(Direction::Down).first();
+    const auto file = cache().book().listed(Direction::Down).first();
     EXPECT_TRUE(eventually([&] { return file->status == STATUS_DOWN_FINISH; }));
     EXPECT_EQ(localTree(path("down")), service.tree());
 }
@@ -628,7 +628,7 @@ TEST_F(WayDown, AFileThatIsAskedForOnceMoreComesAsItIsNow) {
     ASSERT_EQ(disk().downloadEx({ask("a.txt"), ask("b.txt")}, user(), path("down"), {}), 0);
     EXPECT_TRUE(eventually([&] { return line.size() == 2; }));
     line.open();
-    const auto file = cache().book().roots(Direction::Down).first().staticCast<CloudFile>();
+    const auto file = cache().book().listed(Direction::Down).first().staticCast<CloudFile>();
     ASSERT_TRUE(eventually([&] { return file->status == STATUS_DOWN_RUN && !file->getDownloadUrl().empty(); }));
     disk().pause(QVector<QString>{file->getlsid()}, 2, false);
     ASSERT_TRUE(eventually([&] { return file->status == STATUS_DOWN_PAUSE; }));
@@ -647,7 +647,7 @@ TEST_F(WayDown, WhatSomebodySavesWhileADownloadWaitsStaysBesideIt) {
     put("down/a.txt", "older");
     cache().book().shut(Gate::Loading);  // no worker begins
     ASSERT_EQ(disk().downloadEx({ask("a.txt")}, user(), path("down"), {}), 0);
-    const auto task = cache().book().roots(Direction::Down).first();
+    const auto task = cache().book().listed(Direction::Down).first();
     put("down/a.txt", "saved since");
     cache().book().open(Gate::Loading);
     EXPECT_TRUE(eventually([&] { return task->status == STATUS_DOWN_FINISH; }));
@@ -661,7 +661,7 @@ TEST_F(WayDown, WhatSomebodySavesInAFolderBeforeItIsListedStaysThere) {
     service.put("a/b/file", "of the service");
     beforeTheSecondList([&] { put("down/a/b/file", "saved"); });
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-    const auto root = cache().book().roots(Direction::Down).first();
+    const auto root = cache().book().listed(Direction::Down).first();
     EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
     EXPECT_EQ(readFile(path("down/a/b/file")), "saved");
     EXPECT_EQ(readFile(path("down/a/b/file (1)")), "of the service");
@@ -677,7 +677,7 @@ TEST_F(WayDown, AFolderThatIsSaidToLieWithinItselfHasAnEnd) {
     const QJsonObject answer{{"code", "0000"}, {"success", true}, {"data", QJsonObject{{"items", items}}}};
     service.replaceAnswer(200, QJsonDocument(answer).toJson(), {"/file/list", {}, 2, Requests::Always});
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-    const auto root = cache().book().roots(Direction::Down).first();
+    const auto root = cache().book().listed(Direction::Down).first();
     EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
     EXPECT_EQ(localTree(path("down")), service.tree());
 }
@@ -733,7 +733,7 @@ TEST_F(WayDown, AFileThatIsReplacedAtTheServiceBetweenTwoListsComesBesideTheOld)
     service.fail(500, {"/file/list", {}, 2, Requests::Always});
     beforeTheSecondList([&] { EXPECT_TRUE(eventually([&] { return readFile(path("down/a/file")) == "old"; })); });
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-    const auto root = cache().book().roots(Direction::Down).first();
+    const auto root = cache().book().listed(Direction::Down).first();
     EXPECT_TRUE(eventually([&] { return root->error != 0; }));
     service.drive().remove("a/file");
     service.put("a/file", "new");
@@ -750,7 +750,7 @@ TEST_F(WayDown, AFileThatIsReplacedBeforeItHasComeLeavesItsNameToTheNew) {
     service.fail(500, {"/file/list", {}, 2, Requests::Always});
     service.slow(1, {"/download", {}, 1, Requests::Always});
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
-    const auto root = cache().book().roots(Direction::Down).first();
+    const auto root = cache().book().listed(Direction::Down).first();
     EXPECT_TRUE(eventually([&] { return root->error != 0; }));
     disk().pause(QVector<QString>{root->getlsid()}, 2, false);
     EXPECT_TRUE(cache().book().awaitRuns(Direction::Down, std::chrono::seconds(20)));
@@ -805,8 +805,8 @@ TEST_F(WayDown, AFileThatIsStartedBeforeItHasItsRowWaitsForIt) {
     {
         const auto held = DbBase::holdFile("clouddb", "../");
         request = std::thread([&] { disk().downloadEx({ask("a.txt")}, user(), path("down"), {}); });
-        EXPECT_TRUE(eventually([&] { return cache().book().roots(Direction::Down).size() == 1; }));
-        cache().book().start({cache().book().roots(Direction::Down).first()->getlsid()});
+        EXPECT_TRUE(eventually([&] { return cache().book().listed(Direction::Down).size() == 1; }));
+        cache().book().start({cache().book().listed(Direction::Down).first()->getlsid()});
         TaskQueueManager& queues = *TaskQueueManager::instance();
         EXPECT_TRUE(eventually([&] { return queues.isDownloadQueueEmpty(); }));
         EXPECT_TRUE(queues.awaitPools(std::chrono::seconds(5))) << "nobody waits for the database to tell its end";
@@ -845,7 +845,7 @@ TEST_F(WayDown, WhatFindsNoRoomForItsRowIsNoTask) {
         file.notifyFlag = 1;
         EXPECT_EQ(disk().downloadEx({file, folder}, user(), path("down"), {}), task::DiskFull);
         EXPECT_EQ(results().value(0).second, task::DiskFull);
-        root = cache().book().roots(Direction::Down).first();
+        root = cache().book().listed(Direction::Down).first();
         EXPECT_TRUE(eventually([&] { return root->error == task::DiskFull; }));
         EXPECT_EQ(cache().book().all(), QVector<CloudFileBasePtr>{root});
     }
@@ -899,7 +899,7 @@ protected:
         });
         EXPECT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
         EXPECT_TRUE(eventually([&] { return isAsked.load(); }));
-        const CloudFileBasePtr root = cache().book().roots(Direction::Down).first();
+        const CloudFileBasePtr root = cache().book().listed(Direction::Down).first();
         const auto held = DbBase::holdFile("clouddb", "../");
         mayAnswer = true;
         EXPECT_TRUE(eventually([&] { return cache().book().all().size() == Files + 2; }));

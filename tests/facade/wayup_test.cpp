@@ -23,7 +23,7 @@ protected:
                   0);
     }
     static bool isFinished() {
-        const auto roots = cache().book().roots(Direction::Up);
+        const auto roots = cache().book().listed(Direction::Up);
         return roots.size() == 1 && roots.first()->status == STATUS_UP_FINISH;
     }
 };
@@ -53,7 +53,7 @@ TEST_F(WayUp, AFolderGoesOnAfterLogoutsAndRestarts) {
 TEST_F(WayUp, APauseInTheMiddleOfTheBytesStopsThem) {
     service.slow(200 << 10);  // a part takes 25 seconds
     ASSERT_EQ(uploadAll({put("up/big.bin", QByteArray(24 << 20, 'x'))}), 0);
-    const auto task = cache().book().roots(Direction::Up).first();
+    const auto task = cache().book().listed(Direction::Up).first();
     ASSERT_TRUE(eventually([&] { return task->currentSize > 0; }));
     const QVector<QString> lsids{task->getlsid()};
 
@@ -75,7 +75,7 @@ TEST_F(WayUp, AFolderIsAskedForAgainWhileTheServiceIsAwayForAMoment) {
     service.slow(200 << 10);
     put("up/a/large", QByteArray(1 << 20, 'x'));
     ASSERT_EQ(uploadAll({path("up/a")}), 0);
-    const auto folder = cache().book().roots(Direction::Up).first();
+    const auto folder = cache().book().listed(Direction::Up).first();
     ASSERT_TRUE(eventually([&] { return service.requests("/upload/") > 0; }));
     put("up/a/added", "text");
     for (const char* look : {"/file/list", "/file/checkExists"}) service.fail(503, {look, {}, 1, 9});
@@ -166,7 +166,7 @@ TEST_F(WayUp, AFileThatIsWrittenAllTheTimeIsHeldInTheEnd) {
     int lines = 0;
     service.after({"/file/complete", {}, 1, Requests::Always}, [&] { writeFile(log, QByteArray::number(++lines)); });
     ASSERT_EQ(uploadAll({log}), 0);
-    const auto task = cache().book().roots(Direction::Up).first();
+    const auto task = cache().book().listed(Direction::Up).first();
     EXPECT_TRUE(eventually([&] { return task->status == STATUS_UP_PAUSE && task->error != 0; }));
     EXPECT_EQ(task->error, result::FileChanged);
     EXPECT_EQ(lines, 3);

@@ -122,7 +122,7 @@ TEST_F(MountTasks, APausedFileStaysSoWhenItsFolderCantBeMade) {
     const auto folder = addUpload(dir.path()), paused = addUpload(put("a", "text"), folder),
                other = addUpload(put("b", "text"), folder);
     cache().book().pause({paused->getlsid()});
-    cache().book().call({folder->getlsid()});
+    cache().book().queueWhenReady({folder->getlsid()});
     EXPECT_EQ(TaskRun::take(cache(), folder->getlsid())->end(task::Failed), Ending::Failed);
     EXPECT_EQ(other->error, task::Failed);
     cache().refreshAccount(User, Cloud::Account);

@@ -19,7 +19,7 @@ TEST_F(TransferLoopsTest, EveryFileOfTwoFoldersEndsWhateverHappensMeanwhile) {
     disk.hold();
     startLoops();
     for (const QString& root : roots) book().add(folder(root, QString::number(Each)));
-    book().call(roots);
+    book().queueWhenReady(roots);
     ASSERT_TRUE(eventually([this] { return disk.inWork() > 0; }));
     book().pause({"a"});
     book().start({"a"});  // in one breath: the old transfers haven't let go yet
@@ -74,7 +74,7 @@ TEST_F(TransferLoopsTest, WhatWaitsInTheLineIsNoActivityOfThePools) {
 
     startLoops();
     for (const CloudFileBasePtr& task : {file("up"), download("down")}) book().add(task);
-    book().call({"up", "down"});
+    book().queueWhenReady({"up", "down"});
     EXPECT_TRUE(eventually([&] { return disk.inWork() == 2; }));
     EXPECT_EQ(queues().uploadPoolActive(true), 1);
     EXPECT_TRUE(queues().hasDownloadInFlight());
@@ -92,7 +92,7 @@ TEST_F(TransferLoopsTest, AUselessLimitStopsNoDownloads) {
 TEST_F(TransferLoopsTest, AHostsOwnThreadMayDoTheWork) {
     const CloudFileBasePtr up = file("up"), down = download("down");
     for (const CloudFileBasePtr& task : {up, down}) book().add(task);
-    book().call({"up", "down"});
+    book().queueWhenReady({"up", "down"});
     TaskProcessThread loop(TaskProcessThread::OtherTasks);
     loop.upHandle();
     loop.downHandle();
@@ -118,7 +118,7 @@ TEST_F(TransferLoopsTest, FewCreateFilesTogetherAndAllSendThem) {
     for (int i = 0; i < places.all(); i++) {  // one after the other: none has others to take along
         const QString key = QString::number(i);
         book().add(file(key));
-        book().call({key});
+        book().queueWhenReady({key});
         EXPECT_TRUE(eventually([&] { return disk.inWork() == i + 1; })) << i;
     }
     disk.letGo();
@@ -131,7 +131,7 @@ TEST_F(TransferLoopsTest, WhatABatchOfReportsRefusesIsReportedByItself) {
     startLoops();
     QVector<QString> keys{"c", "d", "e"};
     for (const QString& key : qAsConst(keys)) book().add(file(key));
-    book().call(keys);
+    book().queueWhenReady(keys);
     ASSERT_TRUE(eventually([this] { return disk.inWork() == 3; }));
     disk.letGo();
     EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 3; }));
@@ -164,7 +164,7 @@ TEST_F(TransferLoopsTest, WhatABatchThatBreaksOffLeavesBehindGoesUpByItself) {
     disk.whenCreating = [] { throw std::runtime_error("no memory"); };
     addFolderWithFiles("a", 20);
     startLoops();
-    for (int i = 0; i < 20; i++) book().call({QString("a-%1").arg(i)});
+    for (int i = 0; i < 20; i++) book().queueWhenReady({QString("a-%1").arg(i)});
     EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 20; }));
 }
 
@@ -173,7 +173,7 @@ TEST_F(TransferLoopsTest, AFileWhoseWorkerThrowsHasFailedAndTheOthersGoOn) {
     addFolderWithFiles("a", 20);
     addFolderWithFiles("b", 20, 1'000'000);
     startLoops();
-    for (int i = 0; i < 20; i++) book().call({QString("a-%1").arg(i), QString("b-%1").arg(i)});
+    for (int i = 0; i < 20; i++) book().queueWhenReady({QString("a-%1").arg(i), QString("b-%1").arg(i)});
     EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 38 && count(STATUS_UP_PAUSE) == 2; }));
     EXPECT_EQ(book().at("a-3")->error, task::Failed);
     book().start({"a-3", "b-3"});
@@ -215,7 +215,7 @@ TEST_F(TransferLoopsTest, AScanThatFailsBecauseItWasPausedIsPaused) {
     startLoops();
     const auto root = folder("a", "3");
     book().add(root);
-    book().call({"a"});
+    book().queueWhenReady({"a"});
     ASSERT_TRUE(eventually([] { return book().scanOf("a") != nullptr; }));
     book().pause({"a"});
     ASSERT_TRUE(eventually([] { return !book().scanOf("a"); }));
@@ -255,7 +255,7 @@ TEST_F(TransferLoopsTest, TheHostHearsOfNoSuccessOfADeletedUpload) {
     upload->id = 7;
     upload->notifyFlag = 1;
     book().add(upload);
-    book().call({"a"});
+    book().queueWhenReady({"a"});
     ASSERT_TRUE(eventually([this] { return disk.inWork() == 1; }));
     CloudDiskCache::instance()->addDelRecord({7});
     disk.letGo();
@@ -279,7 +279,7 @@ TEST_F(TransferLoopsTest, TheHostHearsOfNoFailureOfAnUploadThatFollowsByItself) 
     const auto upload = file("a");
     upload->notifyFlag = 1;
     book().add(upload);
-    book().call({"a"});
+    book().queueWhenReady({"a"});
     ASSERT_TRUE(eventually([this] { return disk.inWork() == 1; }));
     book().bringAnew({"a"});
     disk.letGo();
@@ -296,7 +296,7 @@ TEST_F(TransferLoopsTest, ARepeatedScanAddsWhatThePausedOneHadntFound) {
     startLoops();
     const auto root = folder("a", "5");
     book().add(root);
-    book().call({"a"});
+    book().queueWhenReady({"a"});
     ASSERT_TRUE(eventually([&] { return !isFirst && !book().scanOf("a"); }));
     EXPECT_EQ(root->status, STATUS_UP_PAUSE);
     EXPECT_LT(count(STATUS_UP_PAUSE), 5);
@@ -311,7 +311,7 @@ TEST_F(TransferLoopsTest, AFolderWithoutADirectionIsScannedAsAnUpload) {
     root->operType = OperUnknown;
     startLoops();
     book().add(root);
-    book().call({"a"});
+    book().queueWhenReady({"a"});
     EXPECT_TRUE(eventually([&] { return root->scanFinished == 1 && book().children("a").size() == 3; }));
 }
 
@@ -325,7 +325,7 @@ TEST_F(TransferLoopsTest, AScanWhoseFindingsCantBeStoredHasFailed) {
     startLoops();
     const auto root = folder("a", "1");
     book().add(root);
-    book().call({"a"});
+    book().queueWhenReady({"a"});
     EXPECT_TRUE(eventually([&] { return root->status == STATUS_UP_PAUSE && root->error == task::DiskFull; }));
     EXPECT_EQ(root->scanFinished, 2);
     EXPECT_TRUE(disk.done().isEmpty());
@@ -408,7 +408,7 @@ TEST_F(TransferLoopsTest, WhatABatchOfAddressesLeavesOutComesDownAllTheSame) {
     disk.refuseInBatch("b.txt");
     QVector<QString> keys{"a", "b", "c"};
     for (const QString& key : qAsConst(keys)) book().add(download(key));
-    book().call(keys);
+    book().queueWhenReady(keys);
     startLoops();
     EXPECT_TRUE(eventually([] { return count(STATUS_DOWN_FINISH) == 3; }));
 }
@@ -428,7 +428,7 @@ TEST_F(TransferLoopsTest, ASmallFilePassesLargeOnesThatWait) {
             task->size = key == keys.last() ? 4 : large;
             book().add(task);
         }
-        book().call(keys);
+        book().queueWhenReady(keys);
         EXPECT_TRUE(eventually([&] { return disk.done().mid(done) == QStringList(keys.last() + ".txt"); }));
         disk.letGo();
         EXPECT_TRUE(eventually([&] { return disk.done().size() == done + keys.size(); }));
@@ -450,7 +450,7 @@ TEST_F(TransferLoopsTest, AFolderThatIsStoppedWhileItIsMadeOnTheDiskStaysSo) {
     root->operType = OperDownload;
     root->status = STATUS_DOWN_WAIT;
     book().add(root);
-    book().call({"root"});
+    book().queueWhenReady({"root"});
     const TaskRunPtr run = TaskRun::take("root");
     ASSERT_TRUE(run);
     book().stop({"root"});

@@ -52,7 +52,7 @@ TEST_F(StopAllPoolsTest, TransfersLetGoAndTheirTasksWait) {
         for (int i = 0; i < 40; i++) keys.append(QString("up%1").arg(i));
         for (const QString& key : qAsConst(keys)) book().add(file(key));
         book().add(download("down"));
-        book().call(keys + QVector<QString>{"down"});
+        book().queueWhenReady(keys + QVector<QString>{"down"});
         if (!eventually([this] { return disk.inWork() > 10; })) return 1;
         queues().setClearUp(true);
         queues().setClearDown(true);

@@ -4,7 +4,7 @@
 //
 //     startLoops();
 //     book().add(folder("a", "3"));
-//     book().call({"a"});                     // scanned, made, and its three files go up
+//     book().queueWhenReady({"a"});                     // scanned, made, and its three files go up
 //     EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 3; }));
 #include <QFile>
 #include <QThread>

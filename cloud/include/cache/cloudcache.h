@@ -127,7 +127,7 @@ public:
     int refreshAccount(QVector<int>& newAccounts);
 
     // ---- transfer lists, for any node of the account ----
-    // What is under way in them, as tasks. New entries wait until somebody calls them: entries().book().call().
+    // What is under way in them, as tasks. New entries wait until somebody calls them: entries().book().queueWhenReady().
     TreeEntries& entries() { return *m_entries; }
     // Each for the node that its realDownloadId names, all or none. Where something is on its way to that local path
     // already, the new entry gets only the id of that one, which goes on if it was held. So it is with uploads of one

@@ -41,10 +41,10 @@ struct Era {
 
 // While a gate is shut, the tasks behind it get no run.
 enum class Gate {
-    ClearUp,       // uploads; shutting it also revokes their runs and scans
-    ClearDown,     // the same for downloads
-    PauseUploads,  // uploads; runs that have begun go on
-    Loading,       // as ClearUp and ClearDown together, while a login or logout exchanges the account's tasks
+    StopUploads,    // uploads; shutting it also revokes their runs and scans
+    StopDownloads,  // the same for downloads
+    PauseUploads,   // uploads; runs that have begun go on
+    Loading,        // as StopUploads and StopDownloads together, while a login or logout exchanges the account's tasks
 };
 
 // The right to scan one folder task, that is, to look for what lies in the folder. The scan ends with
@@ -90,9 +90,9 @@ public:
     // file has a task already, use byPath().
     CloudFileBasePtr shownByPath(int accountId, const QString& localPath, const QString& seqNo) const;
     void showByPath(const QString& lsid, bool isShown);
-    Tasks all() const;                       // in lsid order; others may change the book meanwhile
-    Tasks roots(Direction direction) const;  // the tasks at the top, on the mounted drive all tasks; by id
-    Tasks tops(Direction direction) const;   // the tasks without a folder above them; by id
+    Tasks all() const;                        // in lsid order; others may change the book meanwhile
+    Tasks listed(Direction direction) const;  // the tasks at the top, on the mounted drive all tasks; by id
+    Tasks tops(Direction direction) const;    // the tasks without a folder above them; by id
     QVector<QSharedPointer<CloudFolder>> rootFolders() const;  // the folders at the top, of both directions; by lsid
     // Returns everything below a folder task, level by level. withFolders: also the folders.
     Tasks below(const QString& folder, bool withFolders) const;
@@ -135,7 +135,7 @@ public:
 
     // ---- adding and removing ----
     // Adds a new task; in a folder that is paused or couldn't be made at the service it becomes held. The caller also
-    // writes its row, and then passes its key to call(). False: the task's era is over, its folder is stopped (or
+    // writes its row, and then passes its key to queueWhenReady(). False: the task's era is over, its folder is stopped (or
     // unknown, if an era is given), or a task for the same is on its way (onItsWay() finds it).
     bool add(const CloudFileBasePtr& task, Era era = {});
     QVector<bool> add(const Tasks& tasks, Era era);  // all in one step: pass a long list in parts (inParts())
@@ -178,7 +178,7 @@ public:
     void clickAll(Direction direction, bool isPause);
     // A scan or a request has found the task's file again. If the task has failed, it waits again, unless it has a run,
     // is being stopped, or a folder above it is paused or couldn't be made at the service. The caller queues uploads.
-    void wake(const QString& lsid);
+    void foundAgain(const QString& lsid);
 
     // ---- single facts about a task ----
     // Sets a status in the record that a host or another room has chosen. Held, pausing and stopped also revoke the
@@ -226,7 +226,7 @@ public:
     void unpark(const Keys& keys);                 // the caller queues or ends them itself
     bool isParked(const QString& lsid) const;
     Keys parkedBelow(const QString& folder) const;  // directly in it
-    void callParked(const QString& folder);         // queues those that needn't wait any longer
+    void queueParked(const QString& folder);        // queues those that needn't wait any longer
     bool hasParked() const;
     // For a loop that calls it every second while there are parked uploads, as a host may have changed a record.
     // Queues those that needn't wait any longer. Returns those whose folder has no task any more, or one that ended
@@ -256,8 +256,8 @@ public:
 
     // ---- queueing tasks ("to call" them) ----
     // These tasks are complete and have their rows. Queues those that are ready.
-    void call(const Keys& keys);
-    void called(const Keys& keys);  // the caller has put their keys on a queue itself
+    void queueWhenReady(const Keys& keys);
+    void noteQueued(const Keys& keys);  // the caller has put their keys on a queue itself
 
     // ---- gates and eras ----
     void shut(Gate gate);
@@ -266,7 +266,7 @@ public:
     void open(Gate gate);
     bool isShut(Gate gate) const;
     Era era(Direction direction) const;
-    Tasks closeEra(Direction direction);  // begins a new era; returns what roots() returned at that moment
+    Tasks closeEra(Direction direction);  // begins a new era; returns what listed() returned at that moment
     // Waits until no run and no scan of this direction is left; false: time is up. It doesn't wait for threads that
     // are waiting in this function themselves, nor for those that stay in a hook: there the host may be waiting for
     // the caller.

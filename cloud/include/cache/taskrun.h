@@ -10,7 +10,7 @@
 // bytes.
 //
 // A run belongs to the thread that took it. When this thread calls take() again, it gets the same run. A run ends
-// once: by end(), giveBack(), park() or callAgain(), or when its last reference goes. In that last case
+// once: by end(), giveBack(), park() or queueAgain(), or when its last reference goes. In that last case
 //  - the task waits again, as after giveBack();
 //  - but it has failed if an exception is on its way, because nobody would queue it again;
 //  - and it is queued again if the run was handed over and no thread has adopted it.
@@ -80,7 +80,7 @@ public:
     // the folder exists or has failed.
     void park();
     // Ends the run like giveBack(), and queues the task if it waits.
-    void callAgain();
+    void queueAgain();
     // Ends the run with a result: 0 for success, which also counts if the task was paused meanwhile, else why it has
     // failed. The answer tells what became of the task. A stage other than StageUnchanged is stored with a failure.
     Ending end(qint64 code, int stage = StageUnchanged);

@@ -403,13 +403,13 @@ bool TaskBook::Core::isStopped(const Entry* folder) {
 
 TaskBook::Entry* TaskBook::Core::blocker(const Entry& e) const {
     for (Entry* p = parentOf(e); p; p = parentOf(*p))
-        if (isHeldWhole(*p) || (p->direction == Direction::Up && !p->isMade && p->hasFailed())) return p;
+        if (isPausedWhole(*p) || (p->direction == Direction::Up && !p->isMade && p->hasFailed())) return p;
     return nullptr;
 }
 
 bool TaskBook::Core::comesHeld(const Entry& e) const {
     const Entry* parent = parentOf(e);
-    return hidesFolders() && parent && parent->isHeldByPerson;
+    return hidesFolders() && parent && parent->isPausedFolder;
 }
 
 bool TaskBook::Core::isNeeded(const Entry& e) {

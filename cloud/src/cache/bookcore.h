@@ -84,8 +84,8 @@ struct TaskBook::Entry {
     int id = -1;
     Direction direction = Direction::Up;
     bool isMade = false;          // the folder exists: an upload's at the service, a download's on this disk
-    bool isHeldByPerson = false;  // a folder that was paused by the user, or by a scan that failed
-    bool isCalled = false;        // it is meant to run: a gate that opens queues it if it waits
+    bool isPausedFolder = false;  // a folder that was paused by the user, or by a scan that failed
+    bool isWanted = false;        // it is meant to run: a gate that opens queues it if it waits
     bool isAsleep = false;        // at the top: it was loaded, and nothing of it has been queued since
     bool isAtTop = true;          // no folder is above it
     bool isLeftOut = false;  // an upload that was stopped individually: its size doesn't count in its folder any more
@@ -100,7 +100,7 @@ struct TaskBook::Entry {
     Family* root = nullptr;                      // of the folder at the top above it; null at the top
     Entry *previous = nullptr, *next = nullptr;  // in its parent's list
     Stretch* stretch = nullptr;                  // the part of that list in which it stands
-    quint64 calledIn = 0;                        // the last step that queued it
+    quint64 queuedIn = 0;                        // the last step that queued it
     quint64 commandedIn = 0;                     // the last step with a command that means it
     Pending pending = Pending::None;             // what that command will do when it reaches the task
     bool isStartedBelow = false;                 // the user has started something below it since that command began
@@ -147,10 +147,10 @@ struct TaskBook::Core {
     struct Side {
         quint64 era = 1, click = 1;
         bool isAllPaused = false;  // the last click was "pause all"
-        bool isCleared = false;    // the gate ClearUp or ClearDown is shut
+        bool isStopped = false;    // the gate StopUploads or StopDownloads is shut
     };
-    Side& way(Direction direction) { return ways[int(direction)]; }
-    Era eraOf(Direction direction) { return {way(direction).era, way(direction).click}; }
+    Side& side(Direction direction) { return sides[int(direction)]; }
+    Era eraOf(Direction direction) { return {side(direction).era, side(direction).click}; }
 
     Core(TaskStore& tasks, Shape shape) : store(tasks), shape(shape) {}
     ~Core() { qDeleteAll(families); }
@@ -165,7 +165,7 @@ struct TaskBook::Core {
     // while their files are paused.
     bool hidesFolders() const { return shape == Shape::Files; }
     bool isHidden(const Entry& e) const { return e.folder && hidesFolders(); }
-    bool isHeldWhole(const Entry& folder) const { return folder.isHeldByPerson && !hidesFolders(); }
+    bool isPausedWhole(const Entry& folder) const { return folder.isPausedFolder && !hidesFolders(); }
     std::map<QString, std::unique_ptr<Entry>> entries;  // by lsid, in order
     QHash<QString, Entry*> byLsid;                      // the same, for a fast look-up
     QHash<int, Entry*> byId;
@@ -202,7 +202,7 @@ struct TaskBook::Core {
     QHash<QString, Qt::HANDLE> scanThreads;
     QHash<Qt::HANDLE, int> waitingThreads;  // those that are in awaitRuns(), with the number of their calls
     QSet<QString> askedScans;               // folders whose scan was asked for and hasn't begun
-    Side ways[2];
+    Side sides[2];
     bool uploadsArePaused = false;     // the gate PauseUploads is shut
     bool isLoading = false;            // the gate Loading is shut
     quint64 steps = 0, exchanges = 0;  // exchanges: how often all entries were replaced by others
@@ -218,8 +218,8 @@ struct TaskBook::Core {
     static Entry* parentOf(const Entry& e) { return e.parent ? e.parent->folder : nullptr; }
     static Entry* rootOf(const Entry& e) { return e.root ? e.root->folder : nullptr; }
     static Entry& topOf(Entry& e) { return rootOf(e) ? *rootOf(e) : e; }
-    static void noteCall(Entry& e) {  // it is meant to run: from now on a gate that opens queues it again
-        e.isCalled = true;
+    static void noteWanted(Entry& e) {  // it is meant to run: from now on a gate that opens queues it again
+        e.isWanted = true;
         topOf(e).isAsleep = false;
     }
     static bool isTopOver(const Entry& e) { return rootOf(e) ? rootOf(e)->isOver() : e.isAtTop && e.isOver(); }
@@ -271,12 +271,12 @@ struct TaskBook::Core {
     void unpark(Entry& e);
 
     bool isBusy(const QString& lsid) const { return runs.contains(lsid) || scans.contains(lsid); }
-    bool isOpen(const Entry& e) { return !isLoading && !way(e.direction).isCleared; }
+    bool isOpen(const Entry& e) { return !isLoading && !side(e.direction).isStopped; }
     // Returns whether there is something to do for the task itself. The status of a folder at the top doesn't tell:
     // it sums up what lies below.
     bool waits(const Entry& e) const {
         if (!e.isRoot()) return e.state() == task::State::Waiting;
-        return e.isCalled && !isHeldWhole(e) && !e.isOver() && (!e.isMade || !e.isScanned());
+        return e.isWanted && !isPausedWhole(e) && !e.isOver() && (!e.isMade || !e.isScanned());
     }
 
     static uint keyOf(const QString& first, const QString& second) { return qHash(second, qHash(first)); }

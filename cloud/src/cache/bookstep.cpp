@@ -22,26 +22,26 @@ const QVector<int> LostColumns = LostFolderColumns + QVector<int>{CloudDiskDb::t
 
 TaskBook::Step::~Step() {
     for (const QString& lsid : qAsConst(m_rescans)) {
-        Entry* const root = s.find(lsid);
+        Entry* const root = core.find(lsid);
         if (!root || root->isOver()) continue;
         askScan(*root);
-        root->calledIn = 0;  // queue it even if this step has done so before, when it counted as scanned
-        call(*root);
+        root->queuedIn = 0;  // queue it even if this step has done so before, when it counted as scanned
+        queueWhenReady(*root);
     }
     for (const QString& lsid : qAsConst(m_roots))
-        if (Entry* root = s.find(lsid)) {
+        if (Entry* root = core.find(lsid)) {
             rollUp(*root);
-            s.list(*root);
+            core.list(*root);
         }
-    TaskStore& store = s.store;
+    TaskStore& store = core.store;
     store.rows().note(m_notes);  // with the mutex, as a flush by another thread may come right after it
-    if (m_hasNoted && --s.longCommands == 0) s.commandEnded.notify_all();
+    if (m_hasNoted && --core.longCommands == 0) core.commandEnded.notify_all();
     m_lock.unlock();
     // A user's command writes the rows of folders first: if the process is killed in the middle, load() applies them to
     // the rest. Other steps write the end of a folder at the top after its contents: if its row said "finished" first,
     // nobody would go on with them after a kill.
     const auto isFolder = [](const CloudFileBasePtr& task) { return task->nodeType == NodeFolder; };
-    if (m_isByPerson) std::stable_partition(m_now.begin(), m_now.end(), isFolder);
+    if (m_isByUser) std::stable_partition(m_now.begin(), m_now.end(), isFolder);
     if (!m_now.isEmpty()) store.rows().nowNoted(m_now);
     if (m_hasNoted || !m_notes.isEmpty()) store.rows().deliver();
     if (!m_ready.isEmpty()) store.queue(m_ready);
@@ -73,7 +73,7 @@ void TaskBook::Step::due(const Entry& e, const QVector<int>& fields, bool atOnce
     m_notes.append({e.record, fields});
     // What the user has clicked is written at once, so that a kill can't undo it. The classic tree writes everything at
     // once but "running": after a restart such a task waits anyway.
-    if (atOnce || m_isByPerson || (!s.hasFolders() && e.state() != State::Running)) m_now.append(e.record);
+    if (atOnce || m_isByUser || (!core.hasFolders() && e.state() != State::Running)) m_now.append(e.record);
 }
 
 void TaskBook::Step::changed(const Entry& e) {
@@ -85,13 +85,13 @@ static bool isOnItsWay(State state) {
 }
 
 void TaskBook::Step::set(Entry& e, State state, qint64 error, int stage) {
-    if (state != State::Waiting) s.unpark(e);
+    if (state != State::Waiting) core.unpark(e);
     const int status = task::status(state, e.direction);
     const bool isSameStage = stage == TaskRun::StageUnchanged || e.record->status2 == stage;
     const bool isSameButState = e.record->error == error && isSameStage;
     if (e.record->status == status && isSameButState) return;
     // A file's row needn't follow between waiting, running and sent: after a restart the file waits anyway.
-    const bool isKnown = !e.folder && s.hasFolders() && isSameButState && isOnItsWay(e.state()) && isOnItsWay(state);
+    const bool isKnown = !e.folder && core.hasFolders() && isSameButState && isOnItsWay(e.state()) && isOnItsWay(state);
     e.record->status = status;
     e.record->error = error;
     if (stage != TaskRun::StageUnchanged) e.record->status2 = stage;
@@ -99,7 +99,7 @@ void TaskBook::Step::set(Entry& e, State state, qint64 error, int stage) {
         e.record->showInFinishList = 1;
         due(e, {CloudDiskDb::showInFinishList}, false);
     }
-    s.count(e);
+    core.count(e);
     changed(e);
     // An upload's address is signed, so whoever has it may use it. It is deleted in the write that ends the upload.
     const bool hasAddress = e.direction == Direction::Up && task::isOver(state);
@@ -118,30 +118,30 @@ void TaskBook::Step::setScan(Entry& e, int scan) {
 // If the last scan couldn't list this folder, the next one may try again. Returns whether that is so.
 bool TaskBook::Step::takeInAgain(Entry& e) {
     if (!e.folder || e.isRoot() || e.record->scanFinished != 2) return false;
-    setScan(e, s.hidesFolders() ? 1 : 0);
+    setScan(e, core.hidesFolders() ? 1 : 0);
     return true;
 }
 
 // The row has to be written even if the record stays as it is, see rowStatus().
-void TaskBook::Step::setHeldByPerson(Entry& e, bool isHeld) {
-    if (!e.folder || e.isHeldByPerson == isHeld) return;
-    e.isHeldByPerson = isHeld;
+void TaskBook::Step::setPausedFolder(Entry& e, bool isHeld) {
+    if (!e.folder || e.isPausedFolder == isHeld) return;
+    e.isPausedFolder = isHeld;
     due(e, StateColumns, false);
 }
 
 void TaskBook::Step::backToWaiting(Entry& e) {
-    const Entry* above = s.blocker(e);
-    const bool isHeld = (above && above->isHeldByPerson) || (e.isOver() && !e.folder && s.comesHeld(e));
+    const Entry* above = core.blocker(e);
+    const bool isHeld = (above && above->isPausedFolder) || (e.isOver() && !e.folder && core.comesHeld(e));
     // After a scan that found no login the next login starts the folder, and in it whatever has the same error.
-    const bool waitsForLogin = above && s.isHeldWhole(*above) && task::isOfLogin(above->record->error);
+    const bool waitsForLogin = above && core.isPausedWhole(*above) && task::isOfLogin(above->record->error);
     set(e, isHeld ? State::Held : State::Waiting, waitsForLogin ? above->record->error.loadAcquire() : 0);
 }
 
 void TaskBook::Step::showEnded(Entry& e) {
-    Entry* const root = e.isRoot() ? &e : s.rootOf(e);
+    Entry* const root = e.isRoot() ? &e : core.rootOf(e);
     if (!root || root->record->showInFinishList == 1) return;
     root->record->showInFinishList = 1;
-    s.list(*root);
+    core.list(*root);
     due(*root, {CloudDiskDb::showInFinishList}, false);
 }
 
@@ -150,38 +150,38 @@ void TaskBook::Step::showEnded(Entry& e) {
 bool TaskBook::Step::add(const CloudFileBasePtr& task, Era era) {
     const QString lsid = task->getlsid();
     const Direction direction = directionOf(*task);
-    if (era.number && era.number != s.way(direction).era) return false;
+    if (era.number && era.number != core.side(direction).era) return false;
     const Entry* parent = nullptr;
-    if (const QString folder = s.parentKey(*task); !folder.isEmpty()) {
-        parent = s.find(folder);
+    if (const QString folder = core.parentKey(*task); !folder.isEmpty()) {
+        parent = core.find(folder);
         if (!parent && era.number) return false;
-        if (s.isStopped(parent)) return false;
+        if (core.isStopped(parent)) return false;
     }
-    Entry* const known = s.find(lsid);
+    Entry* const known = core.find(lsid);
     // Only these can be requested twice. Other uploads come from a host, which looks for known ones itself, or from a
     // scan, which knows what it has found.
     const bool isAskedFor = direction == Direction::Down || (era.number && task->getplsid().isEmpty());
-    if (!known && isAskedFor && s.onItsWay(*task)) return false;
-    if (known) s.erase(*known);
-    Entry& e = s.insert(task);
-    e.isCalled = parent;
-    if (s.isHidden(e))  // a host that adds a folder without an era also adds its contents
+    if (!known && isAskedFor && core.onItsWay(*task)) return false;
+    if (known) core.erase(*known);
+    Entry& e = core.insert(task);
+    e.isWanted = parent;
+    if (core.isHidden(e))  // a host that adds a folder without an era also adds its contents
         e.record->scanFinished = e.isRoot() && era.number ? 0 : 1;
     else if (e.isRoot() && e.state() == State::Waiting)
         e.record->scanFinished = 0;
     // "Pause all" may have come since the request began. Tasks in a folder follow the folder instead.
-    const bool isAskedBefore = !parent && era.number && era.click != s.way(direction).click;
-    if (s.comesHeld(e) || (isAskedBefore && s.way(direction).isAllPaused)) {
-        setHeldByPerson(e, true);
+    const bool isAskedBefore = !parent && era.number && era.click != core.side(direction).click;
+    if (core.comesHeld(e) || (isAskedBefore && core.side(direction).isAllPaused)) {
+        setPausedFolder(e, true);
         if (!e.folder && e.state() == State::Waiting) set(e, State::Held);
     }
-    const Entry* above = s.blocker(e);
+    const Entry* above = core.blocker(e);
     // The folder may still be held, although a start of something else has released the folders above it.
     if (!above && parent && !parent->isRoot() && parent->state() == State::Held) above = parent;
     if (above && e.state() == State::Waiting) {
         e.record->status = task::status(State::Held, direction);
-        e.record->error = s.errorBelow(e, above->record->error);
-        s.count(e);
+        e.record->error = core.errorBelow(e, above->record->error);
+        core.count(e);
     }
     changed(e);
     return true;
@@ -193,34 +193,34 @@ void TaskBook::Step::load(const Tasks& tasks) {
     QVector<Entry*> loaded;
     loaded.reserve(tasks.size());
     for (const CloudFileBasePtr& task : tasks)
-        if (!s.find(task->getlsid())) loaded.append(&s.insert(task, Core::Show::Later));
+        if (!core.find(task->getlsid())) loaded.append(&core.insert(task, Core::Show::Later));
     for (Entry* e : qAsConst(loaded)) {
         if (e->state() == task::State::Pausing) set(*e, task::State::Held, e->record->error);
         // The loops look for STATUS_UP_WAIT and STATUS_DOWN_WAIT only.
         if (e->record->status == STATUS_NONE) set(*e, task::State::Waiting, e->record->error);
         // A folder of which only a part has failed has no error either, but nobody has paused it.
         const bool hasFailedInPart = e->isRoot() && e->record->status2 == STAGE_PARTLY;
-        e->isHeldByPerson = e->folder && e->state() == task::State::Held && !e->record->error && !hasFailedInPart;
+        e->isPausedFolder = e->folder && e->state() == task::State::Held && !e->record->error && !hasFailedInPart;
         const bool isThere = e->isMade && !e->isAtTop;
-        // Only isHeldByPerson keeps the pause now: what is still found in the folder is held.
-        if (e->isHeldByPerson && (isThere || s.hidesFolders())) {
+        // Only isPausedFolder keeps the pause now: what is still found in the folder is held.
+        if (e->isPausedFolder && (isThere || core.hidesFolders())) {
             e->record->status = task::status(isThere ? State::Finished : State::Waiting, e->direction);
-            s.count(*e);
+            core.count(*e);
         }
-        if (s.hidesFolders() && e->isRoot()) readNotes(*e);
-        e->isCalled = e->state() != task::State::Held;
+        if (core.hidesFolders() && e->isRoot()) readNotes(*e);
+        e->isWanted = e->state() != task::State::Held;
         e->isAsleep = e->isAtTop && !e->isOver();
     }
     for (Entry* e : qAsConst(loaded)) {
-        Entry* const root = s.rootOf(*e);
+        Entry* const root = core.rootOf(*e);
         // When the user pauses a folder, login errors below it are removed. So if there is one, the folder counts as
         // not paused: it may only show that the rest of it is held.
-        if (root && !s.hidesFolders() && e->hasFailed() && task::isOfLogin(e->record->error))
-            root->isHeldByPerson = false;
+        if (root && !core.hidesFolders() && e->hasFailed() && task::isOfLogin(e->record->error))
+            root->isPausedFolder = false;
         if (!e->folder && e->direction == Direction::Up && root && root->state() != task::State::Stopped &&
             e->state() == task::State::Stopped) {
             e->isLeftOut = true;
-            s.count(*e);
+            core.count(*e);
         }
         // The row says that the folder was made, but has no id. It is made again, or nobody would queue what waits in
         // it.
@@ -231,17 +231,17 @@ void TaskBook::Step::load(const Tasks& tasks) {
     // When the process ended, the rows below a stopped or paused folder may not have been written yet.
     for (const Entry* folder : qAsConst(loaded)) {
         const bool isStopped = folder->folder && folder->state() == task::State::Stopped;
-        const bool isHeld = folder->isHeldByPerson || (folder->isRoot() && folder->state() == task::State::Held);
-        if (!isStopped && (!isHeld || s.hidesFolders())) continue;
-        for (Entry* e : s.below(*folder))
+        const bool isHeld = folder->isPausedFolder || (folder->isRoot() && folder->state() == task::State::Held);
+        if (!isStopped && (!isHeld || core.hidesFolders())) continue;
+        for (Entry* e : core.below(*folder))
             if (!e->isOver() && (isStopped || e->state() != task::State::Held))
                 // The folder's own state can't be copied: it is Finished if the folder exists.
                 set(*e, isStopped ? State::Stopped : State::Held, folder->record->error);
     }
-    if (!s.hidesFolders()) return;  // the disk calls showCounters()
-    for (const auto& [lsid, root] : s.roots) {
+    if (!core.hidesFolders()) return;  // the disk calls showCounters()
+    for (const auto& [lsid, root] : core.roots) {
         root->own->isShown = true;
-        s.show(*root->own);
+        core.show(*root->own);
         changed(*root);
     }
 }
@@ -251,7 +251,7 @@ void TaskBook::Step::load(const Tasks& tasks) {
 void TaskBook::Step::readNotes(Entry& root) {
     if (root.state() == State::Stopped) return;
     bool isWhole = root.isScanned();
-    for (const Family* family : s.familiesFrom(root)) {
+    for (const Family* family : core.familiesFrom(root)) {
         Entry& folder = *family->folder;
         if (&folder == &root || folder.record->scanFinished != 0 || folder.state() == State::Stopped) continue;
         isWhole = false;
@@ -259,24 +259,24 @@ void TaskBook::Step::readNotes(Entry& root) {
     }
     if (isWhole) return;
     setScan(root, 0);
-    s.reopen(root);
+    core.reopen(root);
 }
 
 void TaskBook::Step::putIn(Step& made) {
     // These were added since the book was cleared. They are few, and newer than their rows.
-    for (const auto& [lsid, known] : s.entries) {
-        if (Entry* const row = made.s.find(lsid)) made.s.erase(*row);
-        Entry& e = made.s.insert(known->record);
+    for (const auto& [lsid, known] : core.entries) {
+        if (Entry* const row = made.core.find(lsid)) made.core.erase(*row);
+        Entry& e = made.core.insert(known->record);
         e.isMade = known->isMade;
-        e.isHeldByPerson = known->isHeldByPerson;
-        e.isCalled = known->isCalled;
+        e.isPausedFolder = known->isPausedFolder;
+        e.isWanted = known->isWanted;
         e.isAsleep = known->isAsleep;
         e.isLeftOut = known->isLeftOut;
-        made.s.count(e);
-        if (known->isParked) made.s.park(e);
+        made.core.count(e);
+        if (known->isParked) made.core.park(e);
     }
-    made.s.askedScans.unite(s.askedScans);
-    s.swapTasks(made.s);
+    made.core.askedScans.unite(core.askedScans);
+    core.swapTasks(made.core);
     m_roots.swap(made.m_roots);
 }
 
@@ -292,46 +292,46 @@ void TaskBook::Step::keepRowsOf(const Core& book) {
 
 // ---- calling ----
 
-void TaskBook::Step::call(Entry& e) {
-    s.noteCall(e);
-    const TaskScanPtr scan = s.scans.value(e.lsid);
+void TaskBook::Step::queueWhenReady(Entry& e) {
+    core.noteWanted(e);
+    const TaskScanPtr scan = core.scans.value(e.lsid);
     const bool isScanned = e.isScanned() || (scan && !scan->isRevoked());
     if (!isScanned && !e.isOver()) askScan(e);
-    const Entry* above = s.parentOf(e);
+    const Entry* above = core.parentOf(e);
     // An upload is queued later, when its folder exists.
     const bool isReady = e.direction == Direction::Down || !above || above->isMade;
     if (isReady) queue(e);
 }
 
 void TaskBook::Step::askScan(Entry& folder) {
-    s.askedScans.insert(folder.lsid);
+    core.askedScans.insert(folder.lsid);
     setScan(folder, 0);
 }
 
 void TaskBook::Step::queue(Entry& e) {
-    if (e.calledIn == m_number) return;
-    e.calledIn = m_number;
-    s.unpark(e);
+    if (e.queuedIn == m_number) return;
+    e.queuedIn = m_number;
+    core.unpark(e);
     if (!e.isScanned()) m_ready.scans << e.lsid;
     // On the disk an upload folder at the top is made after its scan, on the mounted drive at once.
-    if (s.hidesFolders() ? e.isRoot() && e.isMade : !e.isScanned() && e.direction == Direction::Up) return;
+    if (core.hidesFolders() ? e.isRoot() && e.isMade : !e.isScanned() && e.direction == Direction::Up) return;
     if (!e.folder)
         (e.direction == Direction::Up ? m_ready.uploads : m_ready.downloads) << e.lsid;
     else
         (e.direction == Direction::Up ? m_ready.uploadFolders : m_ready.downloadFolders) << e.lsid;
 }
 
-void TaskBook::Step::callBelow(const Entry& folder) {
+void TaskBook::Step::queueBelow(const Entry& folder) {
     for (Entry* e = folder.own ? folder.own->first : nullptr; e; e = e->next) {
-        if (s.waits(*e) && !s.runs.contains(e->lsid)) call(*e);
-        if (e->folder && e->isMade) callBelow(*e);
+        if (core.waits(*e) && !core.runs.contains(e->lsid)) queueWhenReady(*e);
+        if (e->folder && e->isMade) queueBelow(*e);
     }
 }
 
-void TaskBook::Step::callAgain(Direction direction) {
-    for (const auto& [lsid, e] : s.entries) {
-        const bool isWanted = e->direction == direction && e->isCalled && !s.topOf(*e).isAsleep;
-        if (isWanted && s.waits(*e) && !s.isBusy(lsid)) call(*e);
+void TaskBook::Step::queueWanted(Direction direction) {
+    for (const auto& [lsid, e] : core.entries) {
+        const bool isWanted = e->direction == direction && e->isWanted && !core.topOf(*e).isAsleep;
+        if (isWanted && core.waits(*e) && !core.isBusy(lsid)) queueWhenReady(*e);
     }
 }
 
@@ -340,11 +340,11 @@ TaskBook::Way TaskBook::Step::wayOf(Entry& e, qint64& code) {
     if (task::isFinalOwnError(code)) return Way::Closed;
     code = task::Ok;
     if (!e.record->getpsid().isEmpty()) return Way::Open;
-    const Entry* above = s.find(e.record->getplsid());
+    const Entry* above = core.find(e.record->getplsid());
     if (!above) return Way::Waits;
     const QString sid = above->record->getsid(), path = above->record->getserverFilePath();
     if (sid.isEmpty()) {
-        code = s.errorBelow(e, above->record->error);
+        code = core.errorBelow(e, above->record->error);
         return code == task::Ok ? Way::Waits : Way::Closed;
     }
     const int space = e.record->businessType;
@@ -353,24 +353,24 @@ TaskBook::Way TaskBook::Step::wayOf(Entry& e, qint64& code) {
     if (!path.isEmpty()) e.record->setserverParentPath(path);
     const TaskRows::Due row{e.record, {CloudDiskDb::psid, CloudDiskDb::serverParentPath}};
     // A file's row can be written later: after a restart the file gets the id from its folder again.
-    e.folder ? due(e, row.fields, false) : s.store.rows().withNext(row);
+    e.folder ? due(e, row.fields, false) : core.store.rows().withNext(row);
     return Way::Open;
 }
 
 void TaskBook::Step::park(Entry& e) {
     qint64 code;
     if (e.state() != State::Waiting) return;
-    e.isCalled = true;
-    wayOf(e, code) == Way::Waits ? s.park(e) : queue(e);  // the folder may have been made just now
+    e.isWanted = true;
+    wayOf(e, code) == Way::Waits ? core.park(e) : queue(e);  // the folder may have been made just now
 }
 
-void TaskBook::Step::callParked(const QString& folder) {
-    const auto waiting = s.parked.constFind(folder);
-    if (waiting == s.parked.constEnd()) return;
+void TaskBook::Step::queueParked(const QString& folder) {
+    const auto waiting = core.parked.constFind(folder);
+    if (waiting == core.parked.constEnd()) return;
     for (Entry* e : waiting->inOrder()) {
         qint64 code;
         if (e->state() != State::Waiting)
-            s.unpark(*e);
+            core.unpark(*e);
         else if (wayOf(*e, code) == Way::Waits)
             return;  // the others wait for the same folder
         else
@@ -386,38 +386,38 @@ void TaskBook::Step::letGo(Entry& e) {
         if (e.state() == State::Running || e.state() == State::Sent) backToWaiting(e);
     }
     changed(e);
-    if (s.waits(e)) call(e);
+    if (core.waits(e)) queueWhenReady(e);
 }
 
 void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
     const qint64 error = code == task::StopRequested ? 0 : code;
     set(e, State::Held, error, stage);
-    e.isCalled = false;
+    e.isWanted = false;
     if (!e.folder || e.direction != Direction::Up) return;
     // The next login starts everything that has a login error, so tasks that are already paused don't get it.
     const bool waitsForLogin = task::isOfLogin(error);
-    for (Entry* child : s.below(e)) {
+    for (Entry* child : core.below(e)) {
         // Paused by itself, maybe while its worker still lets go of it.
         const bool isHeldAlone =
-            (s.hidesFolders() || waitsForLogin) && task::isPaused(child->record->status) && !child->record->error;
+            (core.hidesFolders() || waitsForLogin) && task::isPaused(child->record->status) && !child->record->error;
         if (child->isOver() || isHeldAlone) continue;
         revoke(child->lsid);
-        set(*child, State::Held, s.errorBelow(*child, error));
+        set(*child, State::Held, core.errorBelow(*child, error));
     }
-    callParked(e.lsid);
+    queueParked(e.lsid);
 }
 
 void TaskBook::Step::loseBelow(Entry& folder, bool isMoved) {
     const auto hadArrived = [this](const Entry& e) {
         // A file of the mounted drive that the user has cleared from the list may still be known: it is stopped, but
         // has the stage of a finished one.
-        const bool isCleared = s.hidesFolders() && !e.folder && task::hasArrived(e.record->status2);
+        const bool isCleared = core.hidesFolders() && !e.folder && task::hasArrived(e.record->status2);
         if (e.state() == State::Stopped) return isCleared;
         return e.folder ? e.isMade : e.state() == State::Finished || task::hasArrived(e.record->status2);
     };
-    for (Entry* e : s.below(folder)) {
+    for (Entry* e : core.below(folder)) {
         const bool wouldFollow = isMoved && !e->isOver() && !e->record->getpsid().isEmpty();
-        if (TaskRun* run = s.runs.value(e->lsid)) {  // TaskRun::end() sees whether it goes up again
+        if (TaskRun* run = core.runs.value(e->lsid)) {  // TaskRun::end() sees whether it goes up again
             run->m_isGone = run->m_isGone || !e->folder;
             run->m_isMoved = run->m_isMoved || isMoved;
         } else if (wouldFollow || hadArrived(*e)) {
@@ -438,15 +438,15 @@ void TaskBook::Step::lose(Entry& e) {
 
 bool TaskBook::Step::isLost(const Entry& e) const {
     if (e.folder) return e.record->getsid().isEmpty();
-    const Entry* above = s.find(e.record->getplsid());
+    const Entry* above = core.find(e.record->getplsid());
     return above && above->record->getsid() != e.record->getpsid();
 }
 
 void TaskBook::Step::loseElsewhere(Entry& e) {
     const QString folder = e.record->getpsid();
-    const Entry* above = s.find(e.record->getplsid());
+    const Entry* above = core.find(e.record->getplsid());
     if (folder.isEmpty() || !above || above->record->getsid() == folder) return;
-    if (e.state() == State::Stopped || s.topOf(e).isOver()) return;
+    if (e.state() == State::Stopped || core.topOf(e).isOver()) return;
     lose(e);  // first, or what is below would take the old id from it
     if (e.folder) loseBelow(e, true);
 }
@@ -459,27 +459,27 @@ void TaskBook::Step::beginAnew(Entry& e) {
         file->settransferUrl({});
     }
     if (e.isOver()) backToWaiting(e);
-    s.count(e);
+    core.count(e);
     // At once: if its row said that it has arrived, a restart would leave it out.
     due(e, e.folder ? LostFolderColumns : LostColumns, true);
     if (e.direction == Direction::Up)
         park(e);
     else if (e.state() == State::Waiting)
-        call(e);
+        queueWhenReady(e);
 }
 
 void TaskBook::Step::bringAnew(Entry& e) {
     const auto download = e.direction == Direction::Down ? e.record.dynamicCast<CloudFile>() : nullptr;
     if (download) download->askAgain();
-    if (TaskRun* run = e.folder || download ? nullptr : s.runs.value(e.lsid)) run->m_isAskedAgain = true;
-    if (!e.isOver() || s.runs.contains(e.lsid)) return;
-    const Entry* root = s.rootOf(e);
+    if (TaskRun* run = e.folder || download ? nullptr : core.runs.value(e.lsid)) run->m_isAskedAgain = true;
+    if (!e.isOver() || core.runs.contains(e.lsid)) return;
+    const Entry* root = core.rootOf(e);
     // Below a stopped folder, or one at the top that has ended, the task would wait for ever.
-    if (s.isStopped(s.parentOf(e)) || (root && root->isOver())) return;
+    if (core.isStopped(core.parentOf(e)) || (root && root->isOver())) return;
     e.pending = Pending::None;  // an older command that is still under way no longer means it
     e.commandedIn = m_number;
     e.isLeftOut = false;
-    e.isCalled = true;  // a folder is queued by the scan that follows
+    e.isWanted = true;  // a folder is queued by the scan that follows
     const bool isUpload = !e.folder && e.direction == Direction::Up;
     const bool wasThere = isUpload && task::hasArrived(e.record->status2);
     // Nobody knows whether this is still the folder that was uploaded; it could be another memory card. askedAt = 0:
@@ -494,27 +494,27 @@ void TaskBook::Step::bringAnew(Entry& e) {
 }
 
 void TaskBook::Step::revoke(const QString& lsid) {
-    if (TaskRun* run = s.runs.value(lsid)) run->m_revoked = 1;
-    if (const TaskScanPtr scan = s.scans.value(lsid)) scan->m_revoked = 1;
+    if (TaskRun* run = core.runs.value(lsid)) run->m_revoked = 1;
+    if (const TaskScanPtr scan = core.scans.value(lsid)) scan->m_revoked = 1;
 }
 
 void TaskBook::Step::revokeAll(Direction direction) {
     const auto isMeant = [direction](const CloudFileBasePtr& task) { return directionOf(*task) == direction; };
-    for (TaskRun* run : qAsConst(s.runs))
+    for (TaskRun* run : qAsConst(core.runs))
         if (isMeant(run->task())) run->m_revoked = 1;
-    for (const TaskScanPtr& scan : qAsConst(s.scans))
+    for (const TaskScanPtr& scan : qAsConst(core.scans))
         if (isMeant(scan->folder())) scan->m_revoked = 1;
 }
 
 // ---- commands ----
 
 void TaskBook::Step::letOthersIn(const Tasks& toWrite) {
-    if (!std::exchange(m_hasNoted, true)) s.longCommands++;
-    s.store.rows().note(std::exchange(m_notes, {}));
+    if (!std::exchange(m_hasNoted, true)) core.longCommands++;
+    core.store.rows().note(std::exchange(m_notes, {}));
     // Don't let clear() wait for a database that another program has locked.
-    const bool isAwaited = s.waitingClears > 0;
+    const bool isAwaited = core.waitingClears > 0;
     m_lock.unlock();
-    if (!toWrite.isEmpty() && !isAwaited) s.store.rows().nowNoted(toWrite);
+    if (!toWrite.isEmpty() && !isAwaited) core.store.rows().nowNoted(toWrite);
     m_lock.lock();
 }
 
@@ -538,7 +538,7 @@ void TaskBook::Step::withNews(Entry& e, Work work) {
 template <class Work>
 TaskBook::Entry* TaskBook::Step::eachFrom(Entry& folder, Work work) {
     const QString lsid = folder.lsid;
-    const QVector<Entry*> below = s.below(folder);
+    const QVector<Entry*> below = core.below(folder);
     work(folder);
     for (Entry* e : below) claim(*e);
     if (below.size() < EntriesAtOnce) {
@@ -549,42 +549,42 @@ TaskBook::Entry* TaskBook::Step::eachFrom(Entry& folder, Work work) {
         return &folder;
     }
     const Keys keys = mapped<Keys>(below, &Entry::lsid);
-    s.commanded.insert(lsid);
-    if (m_isByPerson) {  // if the process is killed in the middle, load() applies these rows to the rest
+    core.commanded.insert(lsid);
+    if (m_isByUser) {  // if the process is killed in the middle, load() applies these rows to the rest
         Tasks folders;
-        for (const Entry* e = &folder; e; e = s.parentOf(*e)) folders.append(e->record);
+        for (const Entry* e = &folder; e; e = core.parentOf(*e)) folders.append(e->record);
         letOthersIn(folders);
     }
     eachClaimed(keys, [&](Entry& e) { withNews(e, work); });
-    s.commanded.remove(lsid);
-    return s.find(lsid);
+    core.commanded.remove(lsid);
+    return core.find(lsid);
 }
 
 void TaskBook::Step::hold(Entry& named, qint64 reason) {
     if (m_commanded.contains(named.lsid)) return;
     if (named.folder) m_commanded.insert(named.lsid);
-    setHeldByPerson(named, true);
-    if (!s.isHidden(named)) {
-        s.askedScans.remove(named.lsid);
+    setPausedFolder(named, true);
+    if (!core.isHidden(named)) {
+        core.askedScans.remove(named.lsid);
         revoke(named.lsid);
     }
     changed(named);
     eachFrom(named, [this, reason, lsid = named.lsid](Entry& e) {
         // What has failed for want of a login would go on after the next one. The user's pause ends that.
-        const bool hasWaitedForLogin = m_isByPerson && task::isOfLogin(e.record->error);
-        if (s.isHidden(e)) {
+        const bool hasWaitedForLogin = m_isByUser && task::isOfLogin(e.record->error);
+        if (core.isHidden(e)) {
             // A row can't tell both the login error and the pause, so the error goes.
             if (hasWaitedForLogin && !e.isOver()) set(e, State::Waiting);
-            return setHeldByPerson(e, e.state() != State::Stopped);
+            return setPausedFolder(e, e.state() != State::Stopped);
         }
         if (e.isOver() || (e.state() == State::Held && !hasWaitedForLogin)) return;
         if (reason && e.state() == State::Pausing) return;  // it was paused before
         // Two things stay as they are: an upload that only waits for its report to the service, and a folder in which
         // the user has started something since this command began.
         if (e.lsid != lsid && (e.state() == State::Sent || e.isStartedBelow)) return;
-        const bool isBusy = s.isBusy(e.lsid);
+        const bool isBusy = core.isBusy(e.lsid);
         revoke(e.lsid);
-        set(e, isBusy && !s.listsFiles() ? State::Pausing : State::Held,
+        set(e, isBusy && !core.listsFiles() ? State::Pausing : State::Held,
             reason || hasWaitedForLogin ? reason : e.record->error.loadAcquire());
     });
 }
@@ -592,22 +592,22 @@ void TaskBook::Step::hold(Entry& named, qint64 reason) {
 void TaskBook::Step::wake(Entry& e, bool isMeant) {
     // The status of a folder at the top sums up what is in it.
     const bool isPaused = !e.isRoot() && task::isPaused(e.record->status) && !e.record->error;
-    const bool isHeld = !s.isHidden(e) && (e.isHeldByPerson || isPaused);
-    const Entry* const above = s.blocker(e);
+    const bool isHeld = !core.isHidden(e) && (e.isPausedFolder || isPaused);
+    const Entry* const above = core.blocker(e);
     // On the mounted drive a final error is the task's own, and another try can't help. Elsewhere a file may have the
     // error of its folder.
-    const bool isLasting = s.hidesFolders() && e.hasFailed() && task::isFinalOwnError(e.record->error);
-    if (!m_isByPerson && (isHeld || isLasting || above)) return;
+    const bool isLasting = core.hidesFolders() && e.hasFailed() && task::isFinalOwnError(e.record->error);
+    if (!m_isByUser && (isHeld || isLasting || above)) return;
     // This command has started that folder, and it has failed again.
     if (above && above->commandedIn == m_number) return;
-    if (isMeant) setHeldByPerson(e, false);
+    if (isMeant) setPausedFolder(e, false);
     if (e.isOver()) return;
     if (e.root && takeInAgain(e)) m_rescans.insert(e.root->lsid);
     const bool isUnderWay = e.state() == State::Running || e.state() == State::Sent;
     // Nobody works on it: a host may have written "running".
-    const bool isForsaken = isUnderWay && !e.isRoot() && !s.isBusy(e.lsid);
+    const bool isForsaken = isUnderWay && !e.isRoot() && !core.isBusy(e.lsid);
     if (e.state() == State::Held || e.state() == State::Pausing || isForsaken) set(e, State::Waiting);
-    if (e.state() == State::Waiting || (e.isRoot() && (!e.isMade || !e.isScanned()))) call(e);
+    if (e.state() == State::Waiting || (e.isRoot() && (!e.isMade || !e.isScanned()))) queueWhenReady(e);
 }
 
 void TaskBook::Step::start(Entry& named) {
@@ -616,13 +616,13 @@ void TaskBook::Step::start(Entry& named) {
     changed(named);
     // The folders above come first, as a long command releases the mutex in between: what is added to them then isn't
     // held, and if the user pauses them again then, that pause stays.
-    for (Entry* above = s.parentOf(named); above; above = s.parentOf(*above)) {
-        if (m_isByPerson) {
+    for (Entry* above = core.parentOf(named); above; above = core.parentOf(*above)) {
+        if (m_isByUser) {
             // On the mounted drive this mark is for files that are still to be found in the folder.
-            if (!s.hidesFolders()) setHeldByPerson(*above, false);
+            if (!core.hidesFolders()) setPausedFolder(*above, false);
             above->isStartedBelow = true;
         }
-        above->isCalled = true;
+        above->isWanted = true;
         const bool isUnfinished =
             above->isRoot() ? !above->isMade || !above->isScanned() : !above->isMade || above->state() == State::Held;
         if (isUnfinished)
@@ -630,33 +630,33 @@ void TaskBook::Step::start(Entry& named) {
         else if (above->isRoot() && above->hasFailed())
             set(*above, State::Waiting);  // removes its error
     }
-    eachFrom(named, [this](Entry& e) { wake(e, m_isByPerson); });
+    eachFrom(named, [this](Entry& e) { wake(e, m_isByUser); });
 }
 
 void TaskBook::Step::cancel(Entry& named) {
     if (m_commanded.contains(named.lsid)) return;
     if (named.folder) m_commanded.insert(named.lsid);
     named.isLeftOut = !named.folder && named.direction == Direction::Up;
-    const Entry* top = s.rootOf(named);
+    const Entry* top = core.rootOf(named);
     // A download's folder is finished when it exists on this disk, but the scan may still find files for it.
-    const bool isToBeScanned = top && !top->isScanned() && (named.direction == Direction::Down || s.hidesFolders());
+    const bool isToBeScanned = top && !top->isScanned() && (named.direction == Direction::Down || core.hidesFolders());
     const Entry* const now = eachFrom(named, [this, isToBeScanned](Entry& e) {
         if (e.isOver() && !(isToBeScanned && e.folder)) return;
         set(e, State::Stopped);
-        setHeldByPerson(e, false);
-        s.askedScans.remove(e.lsid);
+        setPausedFolder(e, false);
+        core.askedScans.remove(e.lsid);
         revoke(e.lsid);
     });
     // If nothing is left in the folder at the top, it may have to be stopped as well.
-    Entry* root = now ? s.rootOf(*now) : nullptr;
+    Entry* root = now ? core.rootOf(*now) : nullptr;
     if (!root || root->isOver() || !root->isScanned()) return;
     const bool hasArrived = root->direction == Direction::Down && root->own->tally.files[Kind::Finished] > 0;
-    const bool endsByItself = root->isMade && (s.hidesFolders() || hasArrived);  // rollUp() will finish it
+    const bool endsByItself = root->isMade && (core.hidesFolders() || hasArrived);  // rollUp() will finish it
     if (!root->own->tally.unfinished() && !endsByItself) cancel(*root);
 }
 
 bool TaskBook::Step::isCommandable(const Entry& e) const {
-    const Entry* root = s.rootOf(e);
+    const Entry* root = core.rootOf(e);
     return !(e.isOver() && (e.isRoot() || !e.folder)) && !(root && root->isOver());
 }
 
@@ -669,10 +669,10 @@ rootstate::Verdict TaskBook::Step::judge(const Entry& root) const {
     f.state = root.state();
     f.error = root.record->error;
     f.scanFinished = root.record->scanFinished;
-    f.isScanDue = s.askedScans.contains(root.lsid) || s.scans.contains(root.lsid);
-    f.isBusy = s.isBusy(root.lsid);
+    f.isScanDue = core.askedScans.contains(root.lsid) || core.scans.contains(root.lsid);
+    f.isBusy = core.isBusy(root.lsid);
     f.isMade = root.isMade;
-    f.isHeldByPerson = root.isHeldByPerson;
+    f.isPausedFolder = root.isPausedFolder;
     f.files = int(Tally::sum(tally.files));
     f.finishedFiles = tally.files[Kind::Finished] + tally.files[Counted::Stopped];
     f.failedFiles = tally.files[Kind::Failed];
@@ -683,7 +683,7 @@ rootstate::Verdict TaskBook::Step::judge(const Entry& root) const {
     f.expectedFiles = root.folder->totalFileCount;
     // The service's count includes stopped tasks, so it is no use when folders were stopped. 0: unknown.
     f.expectedBytes =
-        tally.folders[Counted::Stopped] || s.hidesFolders() ? 0 : root.record->fixedTotalSize.loadAcquire();
+        tally.folders[Counted::Stopped] || core.hidesFolders() ? 0 : root.record->fixedTotalSize.loadAcquire();
     f.bytes = Tally::sum(tally.bytes);
     return rootstate::judge(f);
 }
@@ -691,20 +691,20 @@ rootstate::Verdict TaskBook::Step::judge(const Entry& root) const {
 void TaskBook::Step::rollUp(Entry& root) {
     if (!root.isRoot() || root.isOver()) return;
     // A long command has changed only a part of it so far, and rolls it up at its end.
-    if (s.commanded.contains(root.lsid)) return;
+    if (core.commanded.contains(root.lsid)) return;
     const rootstate::Verdict verdict = judge(root);
     const bool isFinished = verdict.state == State::Finished;
     if (root.direction == Direction::Down && (isFinished || verdict.foundNothing))
         m_downloadEnds.append({root.record.staticCast<CloudFolder>(), root.record->status, root.record->status2,
                                root.record->scanFinished, isFinished});
     if (isFinished) {
-        root.isHeldByPerson = false;
+        root.isPausedFolder = false;
         root.record->showInFinishList = 1;
         root.record->scanFinished = 1;
         root.record->status = task::status(State::Finished, root.direction);
         root.record->status2 = STAGE_DONE;
         root.record->error = 0;
-        s.count(root);
+        core.count(root);
         due(root, FinishedRootColumns, true);
     } else if (verdict.failure != rootstate::Failure::None) {
         failRoot(root, verdict.failure);
@@ -723,11 +723,11 @@ void TaskBook::Step::rollUp(Entry& root) {
 // If every file has failed, the folder shows the error of the first one.
 void TaskBook::Step::failRoot(Entry& root, rootstate::Failure failure) {
     // The folder itself has failed, and lists show nothing else of it.
-    if (s.hidesFolders() && root.hasFailed()) return;
-    const bool isTotal = failure == rootstate::Failure::EveryFile && !s.hidesFolders();
+    if (core.hidesFolders() && root.hasFailed()) return;
+    const bool isTotal = failure == rootstate::Failure::EveryFile && !core.hidesFolders();
     qint64 error = isTotal ? root.record->error.loadAcquire() : 0;
     if (isTotal && !root.hasFailed()) {
-        const QVector<Entry*> all = s.below(root);
+        const QVector<Entry*> all = core.below(root);
         const auto failed =
             std::find_if(all.begin(), all.end(), [](const Entry* e) { return !e->folder && e->hasFailed(); });
         error = failed == all.end() ? qint64(task::Failed) : (*failed)->record->error.loadAcquire();

@@ -8,11 +8,15 @@
 
 class TaskBook::Step {
 public:
-    enum class By { Nobody, Person };
+    enum class By { Nobody, User };
     explicit Step(TaskBook& book, By by = By::Nobody, Pending command = Pending::Click)
-        : s(*book.m_core), m_lock(s.mutex), m_number(++s.steps), m_isByPerson(by == By::Person), m_command(command) {}
+        : core(*book.m_core),
+          m_lock(core.mutex),
+          m_number(++core.steps),
+          m_isByUser(by == By::User),
+          m_command(command) {}
     // For a book that nobody else knows yet.
-    explicit Step(Core& apart) : s(apart), m_lock(s.mutex), m_number(0), m_isByPerson(false) {}
+    explicit Step(Core& apart) : core(apart), m_lock(core.mutex), m_number(0), m_isByUser(false) {}
     ~Step();
 
     // Has these fields of the task's row written; atOnce: before the step is over.
@@ -22,7 +26,7 @@ public:
     void set(Entry& e, task::State state, qint64 error = 0, int stage = TaskRun::StageUnchanged);
     void setScan(Entry& e, int scan);
     bool takeInAgain(Entry& folder);
-    void setHeldByPerson(Entry& e, bool isHeld);
+    void setPausedFolder(Entry& e, bool isHeld);
     void backToWaiting(Entry& e);  // or to held, if the user has paused a folder above it
 
     bool add(const CloudFileBasePtr& task, Era era);
@@ -33,14 +37,14 @@ public:
     void keepRowsOf(const Core& book);
 
     // ---- queueing what is ready ----
-    void call(Entry& e);
+    void queueWhenReady(Entry& e);
     void askScan(Entry& folder);  // also during a scan, which may have passed the place already
-    void callBelow(const Entry& folder);
-    void callAgain(Direction direction);
+    void queueBelow(const Entry& folder);
+    void queueWanted(Direction direction);
     // Uploads that wait for their folder.
     Way wayOf(Entry& e, qint64& code);
     void park(Entry& e);
-    void callParked(const QString& folder);  // queues those that needn't wait any longer
+    void queueParked(const QString& folder);  // queues those that needn't wait any longer
 
     // ---- ends ----
     void letGo(Entry& e);  // its run has ended without a result: a pausing task is held, a waiting one is queued
@@ -65,7 +69,7 @@ public:
     template <class Work>
     void each(const Keys& keys, Work work) {
         for (const QString& lsid : keys)
-            if (Entry* e = s.find(lsid)) claim(*e);
+            if (Entry* e = core.find(lsid)) claim(*e);
         eachClaimed(keys, work);
     }
     void hold(Entry& e, qint64 reason = task::Ok);  // reason: the error that the tasks get; Ok: they are paused
@@ -79,7 +83,7 @@ public:
     rootstate::Verdict judge(const Entry& root) const;
     void rollUp(Entry& root);
 
-    Core& s;
+    Core& core;
 
 private:
     static constexpr int EntriesAtOnce = 5000;
@@ -88,7 +92,7 @@ private:
     void eachClaimed(const Keys& keys, Work work) {
         for (const QString& lsid : keys) {
             if (++m_worked % EntriesAtOnce == 0) letOthersIn();
-            if (Entry* e = s.find(lsid); e && e->commandedIn == m_number) {
+            if (Entry* e = core.find(lsid); e && e->commandedIn == m_number) {
                 e->pending = Pending::None;
                 work(*e);
             }
@@ -107,7 +111,7 @@ private:
 
     std::unique_lock<FairMutex> m_lock;
     const quint64 m_number;
-    const bool m_isByPerson;
+    const bool m_isByUser;
     const Pending m_command = Pending::None;
     int m_worked = 0;                 // tasks of long lists that were handled so far
     QVector<TaskRows::Due> m_notes;   // rows to write

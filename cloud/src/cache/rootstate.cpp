@@ -24,7 +24,7 @@ Verdict whenAllHasEnded(const Facts& f, State state) {
         verdict.foundNothing = true;
     } else if (isComplete(f) && f.isMade) {
         verdict.state = State::Finished;
-    } else if (f.isHeldByPerson && !f.isBusy) {
+    } else if (f.isPausedFolder && !f.isBusy) {
         verdict.state = State::Held;
     }
     return verdict;

@@ -12,7 +12,7 @@ struct Facts {
     bool isScanDue = false;  // one has been asked for, or is under way
     bool isBusy = false;     // somebody makes the folder or scans it
     bool isMade = false;     // at the service, or on the disk
-    bool isHeldByPerson = false;
+    bool isPausedFolder = false;
 
     int files = 0, finishedFiles = 0, failedFiles = 0;
     int failedFolders = 0;  // which couldn't be made; the files below one have failed, too

@@ -78,7 +78,7 @@ TaskBook::Tasks TaskBook::all() const {
     return found;
 }
 
-TaskBook::Tasks TaskBook::roots(Direction direction) const {
+TaskBook::Tasks TaskBook::listed(Direction direction) const {
     std::lock_guard lock(m_core->mutex);
     return m_core->recordsOf(direction);
 }
@@ -172,22 +172,22 @@ CloudFileBasePtr TaskBook::askAgain(const CloudFileBase& file) {
 }
 
 void TaskBook::bringAnew(const Keys& keys) {
-    Step step(*this, Step::By::Person);
+    Step step(*this, Step::By::User);
     for (const QString& lsid : keys)
-        if (Entry* e = step.s.find(lsid)) step.bringAnew(*e);
+        if (Entry* e = step.core.find(lsid)) step.bringAnew(*e);
 }
 
 void TaskBook::hasRow(const QString& lsid, int id) {
     Step step(*this);
-    Entry* e = step.s.find(lsid);
+    Entry* e = step.core.find(lsid);
     if (!e) return;
-    step.s.setId(*e, id);
+    step.core.setId(*e, id);
     // No download begins without a row, even if its key was queued before. So it is queued again now; in a folder the
     // scan does that. On the mounted drive this holds for every task, because its queues know tasks by their rows'
     // ids.
     const bool isFileAtTop = e->isAtTop && !e->folder && e->direction == Direction::Down;
-    if ((isFileAtTop || step.s.hidesFolders()) && e->isCalled && step.s.waits(*e) && !step.s.isBusy(lsid))
-        step.call(*e);
+    if ((isFileAtTop || step.core.hidesFolders()) && e->isWanted && step.core.waits(*e) && !step.core.isBusy(lsid))
+        step.queueWhenReady(*e);
 }
 
 void TaskBook::remove(const Keys& keys) {
@@ -196,10 +196,10 @@ void TaskBook::remove(const Keys& keys) {
     // left in it has to be linked anew.
     for (auto lsid = keys.crbegin(); lsid != keys.crend(); ++lsid) {
         step.revoke(*lsid);
-        Entry* e = step.s.find(*lsid);
+        Entry* e = step.core.find(*lsid);
         if (!e) continue;
         step.changed(*e);
-        step.s.erase(*e);
+        step.core.erase(*e);
     }
 }
 
@@ -213,7 +213,7 @@ std::shared_ptr<void> TaskBook::clear() {
     for (const auto& [lsid, e] : m_core->entries)  // rows that are still to be written can't ask the book any more
         if (e->folder) e->record->status = rowStatus(*e->record);
     m_core->swapTasks(*old);
-    for (Core::Side& way : m_core->ways) way.era++;
+    for (Core::Side& way : m_core->sides) way.era++;
     return old;
 }
 
@@ -229,7 +229,7 @@ void TaskBook::load(const Tasks& tasks) {
     making.load(tasks);
     Step step(*this);
     step.putIn(making);
-    making.keepRowsOf(step.s);
+    making.keepRowsOf(step.core);
 }
 
 void TaskBook::expect(int tasks) {
@@ -246,7 +246,7 @@ void TaskBook::expect(int tasks) {
 // ---- commands ----
 
 void TaskBook::start(const Keys& keys) {
-    Step step(*this, Step::By::Person);
+    Step step(*this, Step::By::User);
     step.each(keys, [&step](Entry& e) { step.start(e); });
 }
 
@@ -260,30 +260,30 @@ void TaskBook::hasLoggedIn(int accountId) {
     const auto isMeant = [accountId](const CloudFileBasePtr& task) {
         return accountId == Everybody || task->accountId == accountId;
     };
-    for (TaskRun* run : qAsConst(step.s.runs)) run->m_hasNewLogin |= isMeant(run->task());
-    for (const TaskScanPtr& scan : qAsConst(step.s.scans)) scan->m_hasNewLogin |= isMeant(scan->folder());
+    for (TaskRun* run : qAsConst(step.core.runs)) run->m_hasNewLogin |= isMeant(run->task());
+    for (const TaskScanPtr& scan : qAsConst(step.core.scans)) scan->m_hasNewLogin |= isMeant(scan->folder());
     Keys failed;
-    for (const auto& [lsid, e] : step.s.entries)  // also a pausing task, whose worker hasn't let go yet
+    for (const auto& [lsid, e] : step.core.entries)  // also a pausing task, whose worker hasn't let go yet
         if (task::isPaused(e->record->status) && task::isOfLogin(e->record->error) && isMeant(e->record))
             failed << lsid;
     step.each(failed, [&step](Entry& e) {
         // A scan that has failed marks its folder as if the user had paused it (not on the mounted drive). Without
         // this, start() would leave the folder held.
-        for (Entry* each = &e; each; each = step.s.parentOf(*each))
-            if (each->hasFailed() && !step.s.hidesFolders()) step.setHeldByPerson(*each, false);
+        for (Entry* each = &e; each; each = step.core.parentOf(*each))
+            if (each->hasFailed() && !step.core.hidesFolders()) step.setPausedFolder(*each, false);
         step.start(e);
     });
 }
 
 void TaskBook::pause(const Keys& keys) {
-    Step step(*this, Step::By::Person);
+    Step step(*this, Step::By::User);
     step.each(keys, [&step](Entry& e) {
         if (step.isCommandable(e)) step.hold(e);
     });
 }
 
 void TaskBook::stop(const Keys& keys) {
-    Step step(*this, Step::By::Person, Pending::Stop);
+    Step step(*this, Step::By::User, Pending::Stop);
     step.each(keys, [&step](Entry& e) {
         if (step.isCommandable(e)) step.cancel(e);
     });
@@ -291,20 +291,20 @@ void TaskBook::stop(const Keys& keys) {
 
 void TaskBook::clickAll(Direction direction, bool isPause) {
     std::lock_guard lock(m_core->mutex);
-    m_core->way(direction).click++;
-    m_core->way(direction).isAllPaused = isPause;
+    m_core->side(direction).click++;
+    m_core->side(direction).isAllPaused = isPause;
 }
 
-void TaskBook::wake(const QString& lsid) {
+void TaskBook::foundAgain(const QString& lsid) {
     Step step(*this);
-    Entry* e = step.s.find(lsid);
+    Entry* e = step.core.find(lsid);
     if (!e || e->isOver() || e->pending == Pending::Stop) return;
     step.takeInAgain(*e);
-    if (step.s.runs.contains(lsid) || step.s.blocker(*e)) return;
+    if (step.core.runs.contains(lsid) || step.core.blocker(*e)) return;
     if (e->state() == task::State::Held && !e->hasFailed()) return;  // the user has paused it
     step.set(*e, task::State::Waiting);
-    e->isCalled = true;
-    if (e->direction == Direction::Down) step.call(*e);
+    e->isWanted = true;
+    if (e->direction == Direction::Down) step.queueWhenReady(*e);
 }
 
 // ---- single facts ----
@@ -352,7 +352,7 @@ int TaskBook::rowStatus(const CloudFileBase& task) const {
     const Entry* e = m_core->find(task.getlsid());
     if (!e || e->record.data() != &task || e->state() == task::State::Stopped || Core::isTopOver(*e))
         return task.status;
-    if (e->isHeldByPerson) return task::status(task::State::Held, e->direction);
+    if (e->isPausedFolder) return task::status(task::State::Held, e->direction);
     // Such a folder of the mounted drive only shows that every file in it is held. If its row said so, a restart
     // would also hold files that are found in it later.
     const bool isShownAsHeld = e->isRoot() && m_core->hidesFolders() && e->state() == task::State::Held && !task.error;
@@ -361,34 +361,34 @@ int TaskBook::rowStatus(const CloudFileBase& task) const {
 
 void TaskBook::folderExists(const QString& lsid, const QString& sid) {
     Step step(*this);
-    Entry* e = step.s.find(lsid);
+    Entry* e = step.core.find(lsid);
     if (!e) return;
     const bool isUpload = e->direction == Direction::Up;
     if (isUpload && sid.isEmpty() && e->record->getsid().isEmpty()) return;
     e->isMade = true;
-    step.s.count(*e);
+    step.core.count(*e);
     if (isUpload && !sid.isEmpty() && e->record->getsid() != sid) {
         e->record->setsid(sid);
         step.due(*e, {CloudDiskDb::sid}, true);
     }
     step.changed(*e);
-    step.callParked(lsid);  // first, as it gives the parked uploads the folder's id
-    step.callBelow(*e);
+    step.queueParked(lsid);  // first, as it gives the parked uploads the folder's id
+    step.queueBelow(*e);
 }
 
 void TaskBook::folderIsGone(const QString& lsid, const QString& sid, bool isMoved) {
     Step step(*this);
-    Entry* e = step.s.find(lsid);
+    Entry* e = step.core.find(lsid);
     if (!e || !e->isMade || e->record->getsid() != sid) return;
-    if (TaskRun* run = step.s.runs.value(lsid)) run->m_isGone = true;
+    if (TaskRun* run = step.core.runs.value(lsid)) run->m_isGone = true;
     e->isMade = false;
     // First: if a folder has STAGE_DONE but no id, recoverServerId() brings the old id back from its row.
     if (e->record->status2 == STAGE_DONE) e->record->status2 = STAGE_BEGUN;
     e->record->setsid({});
     e->record->askedAt = 0;  // nobody has asked the service for the new folder yet
     if (!e->isRoot() && e->state() == task::State::Finished) step.backToWaiting(*e);
-    step.s.count(*e);
-    if (!step.s.topOf(*e).isOver()) step.loseBelow(*e, isMoved);
+    step.core.count(*e);
+    if (!step.core.topOf(*e).isOver()) step.loseBelow(*e, isMoved);
     // Last: if the process is killed before, the row keeps the old id, and the service says once more that the folder
     // is gone.
     step.due(*e, {CloudDiskDb::sid, CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::askedAt}, true);
@@ -397,23 +397,23 @@ void TaskBook::folderIsGone(const QString& lsid, const QString& sid, bool isMove
 
 bool TaskBook::rollUp(const QString& lsid) {
     Step step(*this);
-    Entry* e = step.s.find(lsid);
+    Entry* e = step.core.find(lsid);
     if (!e) return false;
-    step.s.count(*e);
+    step.core.count(*e);
     step.changed(*e);
-    const Entry* root = e->isRoot() ? e : step.s.rootOf(*e);
+    const Entry* root = e->isRoot() ? e : step.core.rootOf(*e);
     return root && root->isRoot() && step.judge(*root).isUnclear;
 }
 
 int TaskBook::failStrays(const QString& root) {
     Step step(*this);
-    const Entry* folder = step.s.find(root);
+    const Entry* folder = step.core.find(root);
     if (!folder || !folder->own || !folder->isScanned() || !folder->own->tally.strays ||
         folder->own->tally.files[FolderStatsCounter::Uploading])
         return 0;
     int count = 0;
-    for (Entry* e : step.s.below(*folder)) {
-        if (!e->counted.isStray || step.s.isBusy(e->lsid)) continue;
+    for (Entry* e : step.core.below(*folder)) {
+        if (!e->counted.isStray || step.core.isBusy(e->lsid)) continue;
         step.set(*e, task::State::Held, e->record->error);
         count++;
     }
@@ -422,14 +422,14 @@ int TaskBook::failStrays(const QString& root) {
 
 int TaskBook::holdStrays(const QString& root) {
     Step step(*this);
-    const Entry* folder = step.s.find(root);
-    if (!folder || !folder->isHeldByPerson || folder->state() != task::State::Pausing) return 0;
+    const Entry* folder = step.core.find(root);
+    if (!folder || !folder->isPausedFolder || folder->state() != task::State::Pausing) return 0;
     // A long pause of this folder is still under way and will reach them.
-    if (step.s.commanded.contains(root)) return 0;
+    if (step.core.commanded.contains(root)) return 0;
     if (!folder->own->tally.files[FolderStatsCounter::Waiting]) return 0;
     int count = 0;
-    for (Entry* e : step.s.below(*folder)) {
-        if (e->folder || e->state() != task::State::Waiting || step.s.isBusy(e->lsid)) continue;
+    for (Entry* e : step.core.below(*folder)) {
+        if (e->folder || e->state() != task::State::Waiting || step.core.isBusy(e->lsid)) continue;
         step.set(*e, task::State::Held);
         count++;
     }
@@ -438,8 +438,8 @@ int TaskBook::holdStrays(const QString& root) {
 
 void TaskBook::settle(const QString& lsid) {
     Step step(*this);
-    Entry* e = step.s.find(lsid);
-    if (e && !e->folder && e->state() == task::State::Pausing && !step.s.isBusy(lsid))
+    Entry* e = step.core.find(lsid);
+    if (e && !e->folder && e->state() == task::State::Pausing && !step.core.isBusy(lsid))
         step.set(*e, task::State::Held, e->record->error);
 }
 
@@ -447,15 +447,15 @@ void TaskBook::settle(const QString& lsid) {
 
 TaskBook::Way TaskBook::wayOf(const QString& lsid, qint64& code) {
     Step step(*this);
-    Entry* e = step.s.find(lsid);
+    Entry* e = step.core.find(lsid);
     code = task::Ok;
     return e ? step.wayOf(*e, code) : Way::Waits;
 }
 
 void TaskBook::park(const QString& lsid) {
     Step step(*this);
-    Entry* e = step.s.find(lsid);
-    if (e && !step.s.isBusy(lsid)) step.park(*e);
+    Entry* e = step.core.find(lsid);
+    if (e && !step.core.isBusy(lsid)) step.park(*e);
 }
 
 void TaskBook::unpark(const Keys& keys) {
@@ -475,9 +475,9 @@ TaskBook::Keys TaskBook::parkedBelow(const QString& folder) const {
     return mapped<Keys>(m_core->parked.value(folder).tasks, &Entry::lsid);
 }
 
-void TaskBook::callParked(const QString& folder) {
+void TaskBook::queueParked(const QString& folder) {
     Step step(*this);
-    step.callParked(folder);
+    step.queueParked(folder);
 }
 
 bool TaskBook::hasParked() const {
@@ -488,12 +488,12 @@ bool TaskBook::hasParked() const {
 QVector<TaskBook::Keys> TaskBook::lookAfterParked() {
     Step step(*this);
     QVector<Keys> lost;
-    for (const QString& folder : step.s.parked.keys()) {
-        const Entry* above = step.s.find(folder);
+    for (const QString& folder : step.core.parked.keys()) {
+        const Entry* above = step.core.find(folder);
         const bool isThere = above && !above->record->getsid().isEmpty();
-        step.callParked(folder);  // a host may have changed the record of the folder or of an upload
-        const auto waiting = step.s.parked.find(folder);
-        if (waiting == step.s.parked.end()) continue;
+        step.queueParked(folder);  // a host may have changed the record of the folder or of an upload
+        const auto waiting = step.core.parked.find(folder);
+        if (waiting == step.core.parked.end()) continue;
         const QVector<Entry*> tasks = waiting->inOrder();
         if (!above || (above->isOver() && !isThere)) {
             lost.append(Keys());
@@ -529,19 +529,19 @@ TaskBook::Tasks TaskBook::spent() const {
 
 void TaskBook::askScan(const QString& folder) {
     Step step(*this);
-    Entry* e = step.s.find(folder);
+    Entry* e = step.core.find(folder);
     if (!e || e->isOver()) return;
     step.setScan(*e, 0);
-    if (step.s.isHeldWhole(*e)) return;  // the next start has the folder scanned
+    if (step.core.isPausedWhole(*e)) return;  // the next start has the folder scanned
     step.askScan(*e);
-    step.call(*e);
+    step.queueWhenReady(*e);
 }
 
 TaskScanPtr TaskBook::beginScan(const QString& folder, bool isAsked) {
     std::lock_guard lock(m_core->mutex);
     const Entry* e = m_core->find(folder);
     if (!e || m_core->scans.contains(folder) || !(isAsked || m_core->askedScans.contains(folder)) || e->isOver() ||
-        m_core->isHeldWhole(*e) || !m_core->isOpen(*e))
+        m_core->isPausedWhole(*e) || !m_core->isOpen(*e))
         return nullptr;
     m_core->askedScans.remove(folder);
     auto scan = std::make_shared<TaskScan>();
@@ -565,7 +565,7 @@ TaskScanPtr TaskBook::scanAbove(const QString& folder) const {
 
 void TaskBook::failListing(const QString& folder, qint64 code) {
     Step step(*this);
-    Entry* e = step.s.find(folder);
+    Entry* e = step.core.find(folder);
     if (!e || e->state() == task::State::Stopped) return;
     step.setScan(*e, 2);
     step.revoke(folder);
@@ -576,56 +576,56 @@ void TaskBook::failListing(const QString& folder, qint64 code) {
 void TaskBook::endScan(const TaskScanPtr& scan, qint64 code) {
     const QString lsid = scan->folder()->getlsid();
     Step step(*this);
-    step.s.scans.remove(lsid);
-    step.s.scanThreads.remove(lsid);
-    step.s.runEnded.notify_all();
-    Entry* e = step.s.find(lsid);
+    step.core.scans.remove(lsid);
+    step.core.scanThreads.remove(lsid);
+    step.core.runEnded.notify_all();
+    Entry* e = step.core.find(lsid);
     if (!e || e->isOver()) return;
     // The result of an older era no longer counts, but the folder may have waited for the end of the scan.
-    if (scan->era().number != step.s.way(e->direction).era) {
+    if (scan->era().number != step.core.side(e->direction).era) {
         step.changed(*e);
-        if (step.s.waits(*e)) step.call(*e);
+        if (step.core.waits(*e)) step.queueWhenReady(*e);
         return;
     }
     // If the user has paused the folder meanwhile, it goes on when they start it, and not after a login.
     const bool waitsForLogin = task::isOfLogin(code) && !scan->m_hasNewLogin;
-    if (task::isOfLogin(code) && (!waitsForLogin || e->isHeldByPerson)) code = task::ScanBrokenOff;
+    if (task::isOfLogin(code) && (!waitsForLogin || e->isPausedFolder)) code = task::ScanBrokenOff;
     // Another scan was asked for, and only the last one counts.
-    if (step.s.askedScans.contains(lsid)) return step.call(*e);
+    if (step.core.askedScans.contains(lsid)) return step.queueWhenReady(*e);
     step.setScan(*e, code ? 2 : 1);
     step.changed(*e);
-    if (step.s.hidesFolders()) {  // what has been found goes on, even if the scan has failed
+    if (step.core.hidesFolders()) {  // what has been found goes on, even if the scan has failed
         const bool isOut = code && code != task::ScanBrokenOff;
         if (isOut && e->isMade) step.set(*e, task::State::Held, code);
         if (isOut && !e->isMade) step.fail(*e, code, TaskRun::StageUnchanged);
-        e->isCalled = !e->hasFailed() && !waitsForLogin;  // else the folder would be scanned again and again
-        if (e->isCalled && step.s.waits(*e)) step.call(*e);
-        if (e->isMade) step.callBelow(*e);
+        e->isWanted = !e->hasFailed() && !waitsForLogin;  // else the folder would be scanned again and again
+        if (e->isWanted && step.core.waits(*e)) step.queueWhenReady(*e);
+        if (e->isMade) step.queueBelow(*e);
     } else if (code && code != task::ScanBrokenOff) {
         step.set(*e, task::State::Held, code);
         // What gets a login error here goes on after the next login.
         step.hold(*e, task::isOfLogin(code) ? code : qint64(task::Ok));
-    } else if (e->isHeldByPerson) {
+    } else if (e->isPausedFolder) {
         step.set(*e, task::State::Held, e->record->error);
     } else if (code || !e->isMade) {
-        step.call(*e);
+        step.queueWhenReady(*e);
     } else {
-        step.callBelow(*e);
+        step.queueBelow(*e);
     }
 }
 
-void TaskBook::call(const Keys& keys) {
+void TaskBook::queueWhenReady(const Keys& keys) {
     Step step(*this);
     for (const QString& lsid : keys) {
-        Entry* e = step.s.find(lsid);
-        if (e && e->state() == task::State::Waiting) step.call(*e);
+        Entry* e = step.core.find(lsid);
+        if (e && e->state() == task::State::Waiting) step.queueWhenReady(*e);
     }
 }
 
-void TaskBook::called(const Keys& keys) {
+void TaskBook::noteQueued(const Keys& keys) {
     std::lock_guard lock(m_core->mutex);
     for (const QString& lsid : keys)
-        if (Entry* e = m_core->find(lsid)) Core::noteCall(*e);
+        if (Entry* e = m_core->find(lsid)) Core::noteWanted(*e);
 }
 
 // ---- gates and eras ----
@@ -633,14 +633,14 @@ void TaskBook::called(const Keys& keys) {
 void TaskBook::shut(Gate gate) {
     Step step(*this);
     if (gate == Gate::PauseUploads) {
-        step.s.uploadsArePaused = true;
+        step.core.uploadsArePaused = true;
         return;
     }
-    if (gate == Gate::Loading) step.s.isLoading = true;
+    if (gate == Gate::Loading) step.core.isLoading = true;
     for (const Direction direction : {Direction::Up, Direction::Down}) {
         const bool isMeant =
-            gate == Gate::Loading || gate == (direction == Direction::Up ? Gate::ClearUp : Gate::ClearDown);
-        if (isMeant && gate != Gate::Loading) step.s.way(direction).isCleared = true;
+            gate == Gate::Loading || gate == (direction == Direction::Up ? Gate::StopUploads : Gate::StopDownloads);
+        if (isMeant && gate != Gate::Loading) step.core.side(direction).isStopped = true;
         if (isMeant) step.revokeAll(direction);
     }
 }
@@ -648,21 +648,21 @@ void TaskBook::shut(Gate gate) {
 void TaskBook::open(Gate gate) {
     if (!isShut(gate)) return;
     Step step(*this);
-    if (gate == Gate::PauseUploads) step.s.uploadsArePaused = false;
-    if (gate == Gate::Loading) step.s.isLoading = false;
-    if (gate == Gate::ClearUp) step.s.way(Direction::Up).isCleared = false;
-    if (gate == Gate::ClearDown) step.s.way(Direction::Down).isCleared = false;
-    if (step.s.isLoading) return;
-    if (gate != Gate::ClearDown && !step.s.way(Direction::Up).isCleared) step.callAgain(Direction::Up);
-    if ((gate == Gate::ClearDown || gate == Gate::Loading) && !step.s.way(Direction::Down).isCleared)
-        step.callAgain(Direction::Down);
+    if (gate == Gate::PauseUploads) step.core.uploadsArePaused = false;
+    if (gate == Gate::Loading) step.core.isLoading = false;
+    if (gate == Gate::StopUploads) step.core.side(Direction::Up).isStopped = false;
+    if (gate == Gate::StopDownloads) step.core.side(Direction::Down).isStopped = false;
+    if (step.core.isLoading) return;
+    if (gate != Gate::StopDownloads && !step.core.side(Direction::Up).isStopped) step.queueWanted(Direction::Up);
+    if ((gate == Gate::StopDownloads || gate == Gate::Loading) && !step.core.side(Direction::Down).isStopped)
+        step.queueWanted(Direction::Down);
 }
 
 bool TaskBook::isShut(Gate gate) const {
     std::lock_guard lock(m_core->mutex);
     switch (gate) {
-        case Gate::ClearUp: return m_core->way(Direction::Up).isCleared;
-        case Gate::ClearDown: return m_core->way(Direction::Down).isCleared;
+        case Gate::StopUploads: return m_core->side(Direction::Up).isStopped;
+        case Gate::StopDownloads: return m_core->side(Direction::Down).isStopped;
         case Gate::PauseUploads: return m_core->uploadsArePaused;
         case Gate::Loading: return m_core->isLoading;
     }
@@ -676,7 +676,7 @@ Era TaskBook::era(Direction direction) const {
 
 TaskBook::Tasks TaskBook::closeEra(Direction direction) {
     std::lock_guard lock(m_core->mutex);
-    m_core->way(direction).era++;
+    m_core->side(direction).era++;
     return m_core->recordsOf(direction);
 }
 
@@ -732,7 +732,7 @@ void TaskBook::check() const {
         openDownloads += e->counted.isOpenDownload;
         const Entry* above = Core::parentOf(*e);
         const bool isReady = !e->isAtTop && e->state() == task::State::Waiting;
-        require(!isReady || e->isCalled || m_core->isBusy(lsid), *e, "waits and nobody has called it");
+        require(!isReady || e->isWanted || m_core->isBusy(lsid), *e, "waits and nobody has called it");
         require(!above || above->state() != task::State::Stopped || e->isOver(), *e, "goes on below a stopped folder");
     }
     for (const Family* family : m_core->families) {

@@ -17,23 +17,23 @@ TaskRunPtr TaskRun::take(const QString& lsid, bool* isOurs) { return take(*Cloud
 TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs, bool alsoHeld) {
     if (isOurs) *isOurs = false;
     TaskBook::Step step(store.book());
-    TaskBook::Core& s = step.s;
-    if (TaskRun* run = s.runs.value(key))
+    TaskBook::Core& core = step.core;
+    if (TaskRun* run = core.runs.value(key))
         return run->m_thread == QThread::currentThreadId() ? run->weak_from_this().lock() : nullptr;
-    TaskBook::Entry* e = s.find(key);
+    TaskBook::Entry* e = core.find(key);
     if (!e) return nullptr;
     // A host may transfer files of the mounted drive by itself. It has queued nothing, and may have written "running"
-    // already. If a gate is shut, the task doesn't fail: noteCall() has it go on when the gate opens.
-    const bool isOpen = s.isOpen(*e) && (e->direction == Direction::Down || !s.uploadsArePaused);
+    // already. If a gate is shut, the task doesn't fail: noteWanted() has it go on when the gate opens.
+    const bool isOpen = core.isOpen(*e) && (e->direction == Direction::Down || !core.uploadsArePaused);
     const bool isStarted = e->state() == task::State::Waiting || e->state() == task::State::Running;
-    if (s.hidesFolders() && !e->isMade && isStarted) {
-        s.noteCall(*e);
+    if (core.hidesFolders() && !e->isMade && isStarted) {
+        core.noteWanted(*e);
         if (!isOpen && !e->isRoot() && e->state() == task::State::Running) step.backToWaiting(*e);
     }
     if (!isOpen) return nullptr;
     const bool isMeant = e->record->status == STATUS_UP_RUN || (alsoHeld && e->state() == task::State::Held);
-    const bool isOfHost = s.isHidden(*e) && !e->isMade && isStarted;
-    if (!isOfHost && !s.waits(*e) && (e->folder || !isMeant)) return nullptr;
+    const bool isOfHost = core.isHidden(*e) && !e->isMade && isStarted;
+    if (!isOfHost && !core.waits(*e) && (e->folder || !isMeant)) return nullptr;
     TaskRunPtr run;
     try {
         run.reset(new TaskRun(store, e->record));
@@ -42,8 +42,8 @@ TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs, boo
         throw;
     }
     run->m_thread = QThread::currentThreadId();
-    s.runs[key] = run.get();
-    s.unpark(*e);
+    core.runs[key] = run.get();
+    core.unpark(*e);
     if (isOurs) *isOurs = true;
     return run;
 }
@@ -52,7 +52,7 @@ TaskRun::~TaskRun() {
     if (std::uncaught_exceptions() > 0)
         end(task::Failed);
     else if (!m_thread)  // handed over, but no thread has adopted it
-        callAgain();
+        queueAgain();
     else
         giveBack();
 }
@@ -65,8 +65,8 @@ bool TaskRun::isMine() const {
 bool TaskRun::move(task::State state) {
     TaskBook::Step step(m_store.book());
     if (m_revoked || m_over) return false;
-    TaskBook::Entry* e = step.s.find(m_task->getlsid());
-    const bool isShown = state != task::State::Sent || !step.s.listsFiles();
+    TaskBook::Entry* e = step.core.find(m_task->getlsid());
+    const bool isShown = state != task::State::Sent || !step.core.listsFiles();
     if (e && !e->isRoot() && isShown) step.set(*e, state);
     return true;
 }
@@ -86,9 +86,9 @@ void TaskRun::close(Step& step, Last last) {
     if (m_over) return;
     m_over = true;
     const QString lsid = m_task->getlsid();
-    step.s.runs.remove(lsid);
-    step.s.runEnded.notify_all();
-    TaskBook::Entry* e = step.s.find(lsid);  // its record may be another one by now
+    step.core.runs.remove(lsid);
+    step.core.runEnded.notify_all();
+    TaskBook::Entry* e = step.core.find(lsid);  // its record may be another one by now
     if (!e) return;
     // A command may have written the row before the worker changed these fields.
     if (m_revoked) step.due(*e, {CloudDiskDb::status2, CloudDiskDb::error}, false);
@@ -116,7 +116,7 @@ void TaskRun::park() {
     giveBack(step, true);
 }
 
-void TaskRun::callAgain() {
+void TaskRun::queueAgain() {
     TaskBook::Step step(m_store.book());
     close(step, [&](TaskBook::Entry& e) {
         if (!e.isOver()) step.letGo(e);
@@ -144,8 +144,8 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
         // A sent file keeps its run when the folder above is paused, or its scan fails. If the report of the file then finds
         // no login, the file waits for the same as the folder.
         const auto isFolderHeld = [&] {
-            const TaskBook::Entry* const above = step.s.blocker(e);
-            return above && step.s.isHeldWhole(*above);
+            const TaskBook::Entry* const above = step.core.blocker(e);
+            return above && step.core.isPausedWhole(*above);
         };
         if (code == task::Ok && m_isGone &&
             step.isLost(e)) {  // the folder has vanished, or the one that the file went to
@@ -173,8 +173,8 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
                 step.due(e, {CloudDiskDb::status2}, false);
             }
             step.changed(e);
-            for (TaskBook::Entry* above = step.s.parentOf(e); above && e.direction == Direction::Down;
-                 above = step.s.parentOf(*above)) {
+            for (TaskBook::Entry* above = step.core.parentOf(e); above && e.direction == Direction::Down;
+                 above = step.core.parentOf(*above)) {
                 above->isMade = true;  // when something has arrived, the folders above it exist as well
                 if (!above->isRoot() && above->hasFailed() && !isUnread(*above))
                     step.set(*above, task::State::Finished, 0, STAGE_DONE);
@@ -182,7 +182,7 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
             step.showEnded(e);
             // A gate that shut and opened again during this run has left the folder out, as it had a run. Queue it now:
             // it is still to be scanned.
-            if (m_revoked && e.isRoot() && step.s.waits(e) && !step.s.isBusy(e.lsid)) step.call(e);
+            if (m_revoked && e.isRoot() && step.core.waits(e) && !step.core.isBusy(e.lsid)) step.queueWhenReady(e);
             ending = Ending::Finished;
         } else if (m_revoked || (task::isOfLogin(code) && (m_hasNewLogin || isFolderHeld())) ||
                    (m_isAskedAgain && isOfSaving(code))) {

@@ -40,7 +40,7 @@ TaskStore::Uploads TaskStore::makeUploads(const QStringList& localPaths, const U
     for (int i = 0; i < tasks.size(); ++i) {
         const CloudFileBasePtr known = tasks[i];
         if (known && isOfWhatIsThere(*known)) {
-            m_book.wake(known->getlsid());
+            m_book.foundAgain(known->getlsid());
             known->recordTimestamp("makeNode2");
             continue;
         }

@@ -112,7 +112,7 @@ static qint64 sendAgain(int folder, const QString& formerSid, Era era) {
     if (again.isEmpty()) return task::Ok;
     if (tree().addUploadNode(again, era) != 0) return task::DiskFull;
     tree().delFinishList(arrived);
-    book.call(TreeEntries::keys(idsOf(again)));
+    book.queueWhenReady(TreeEntries::keys(idsOf(again)));
     return task::Ok;
 }
 

@@ -29,7 +29,7 @@ bool mustStopListing(const TaskBook& book, const CloudFolder& folder) {
     const QString root = folder.getsourceLsid();
     const TaskScanPtr scan = root.isEmpty() ? book.scanAbove(folder.getlsid()) : book.scanOf(root);
     if (scan) return scan->isRevoked();
-    return book.isShut(folder.operType == OperUpload ? Gate::ClearUp : Gate::ClearDown);
+    return book.isShut(folder.operType == OperUpload ? Gate::StopUploads : Gate::StopDownloads);
 }
 
 void PagedNodes::add(const QVector<QSharedPointer<CloudFileBase>>& page, int total) {

@@ -87,7 +87,7 @@ private:
     bool isStopped() const {
         if (m_scan) return m_scan->isRevoked();
         const int status = m_root->status;  // a host scans by itself
-        return m_store.book().isShut(Gate::ClearDown) || task::isPaused(status) ||
+        return m_store.book().isShut(Gate::StopDownloads) || task::isPaused(status) ||
                task::state(status) == task::State::Stopped;
     }
 
@@ -270,7 +270,7 @@ private:
         tasks.rows().removeLater(lsidsOf(Files(gone, stored.end())));
         stored.erase(gone, stored.end());
         if (rules.found) rules.found(stored);
-        tasks.book().call(lsidsOf(stored));
+        tasks.book().queueWhenReady(lsidsOf(stored));
         return areStored;
     }
 
@@ -284,7 +284,7 @@ private:
             const bool isWanted = task::state(task->status) != task::State::Stopped || task::hasArrived(task->status2);
             if (isWanted && !download::renew(m_store, task, *child, [this] { return isStopped(); }))
                 return task::ScanBrokenOff;
-            m_store.book().wake(task->getlsid());
+            m_store.book().foundAgain(task->getlsid());
             if (task->id == -1) added.append(task);  // left without a row by a scan that threw: it would never begin
         } else if (m_olderNames.contains(safeLocalName(child->getname()))) {
             m_putOff.append(child);

@@ -127,7 +127,7 @@ CloudFileBasePtr download::askAgain(TaskStore& store, const CloudFile& asked) {
     if (!known) return {};
     if (asked.openMode != 0) {
         known->openMode = asked.openMode.loadAcquire();
-        store.book().call({known->getlsid()});  // for its new place in the line, if it waits
+        store.book().queueWhenReady({known->getlsid()});  // for its new place in the line, if it waits
     }
     if (asked.notifyFlag > 0 && known->notifyFlag == 0) {  // whoever asks now wants to hear of its end
         known->notifyFlag = asked.notifyFlag.loadAcquire();

@@ -52,7 +52,7 @@ Sessions& sessions() {
 
 void setGates(bool areShut) {
     TaskBook& book = entries().book();
-    for (const Gate gate : {Gate::ClearUp, Gate::ClearDown}) areShut ? book.shut(gate) : book.open(gate);
+    for (const Gate gate : {Gate::StopUploads, Gate::StopDownloads}) areShut ? book.shut(gate) : book.open(gate);
 }
 
 // Rings when one of the above has changed, or the process ends; then its transfers let go, too.

@@ -369,7 +369,7 @@ int ICloudBase::addDownloads(const QVector<FilePtr>& entries, Era era, const std
     return code;
 }
 
-void ICloudBase::addToDownQueue(const QVector<int>& ids) { book().call(TreeEntries::keys(ids)); }
+void ICloudBase::addToDownQueue(const QVector<int>& ids) { book().queueWhenReady(TreeEntries::keys(ids)); }
 
 bool ICloudBase::isDownloading(int id) { return book().hasRun(TreeEntries::key(id)); }
 

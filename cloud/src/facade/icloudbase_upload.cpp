@@ -393,7 +393,7 @@ int ICloudBase::uploadGetPidGroup(const QString& psid, int accountId) {
 
 // ---- the queue ----
 
-void ICloudBase::addToUploadQueue(const QVector<int>& ids) { book().call(TreeEntries::keys(ids)); }
+void ICloudBase::addToUploadQueue(const QVector<int>& ids) { book().queueWhenReady(TreeEntries::keys(ids)); }
 
 void ICloudBase::addToUploadQueue(const QVector<FilePtr>& nodes) {
     QVector<int> ids;

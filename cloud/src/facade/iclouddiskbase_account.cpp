@@ -225,7 +225,7 @@ void ICloudDiskBase::goOnWithMountedDrive() {
 }
 
 QVector<FilePtr> ICloudDiskBase::unfinishedRoots(Direction direction) {
-    return filtered(cache().book().roots(direction), [](const FilePtr& task) { return !task::isOver(task->status); });
+    return filtered(cache().book().listed(direction), [](const FilePtr& task) { return !task::isOver(task->status); });
 }
 
 void ICloudDiskBase::loadTask() {

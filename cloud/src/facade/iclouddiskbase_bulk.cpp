@@ -19,7 +19,7 @@ static Tasks unfinished(const Tasks& roots, int userId) {
     return filtered(roots, [=](const auto& task) { return task->accountId == userId && !task::isOver(task->status); });
 }
 static Keys unfinished(Direction direction, int userId) {
-    return lsidsOf(unfinished(cache().book().roots(direction), userId));
+    return lsidsOf(unfinished(cache().book().listed(direction), userId));
 }
 
 static QVector<int> mountedTransfers(Direction direction, int userId) {

@@ -107,7 +107,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
             << "| localpath = " << folder->getlocalPath();
         roots.append(folder->getlsid());
     }
-    if (!roots.isEmpty()) cache().book().call(roots);  // to be made and to be scanned
+    if (!roots.isEmpty()) cache().book().queueWhenReady(roots);  // to be made and to be scanned
     CLOUD_LOG_PLAIN(level::info) << "generate task end, dir = " << dir;
     h5PushTransferCount();
     pages::resetLists();

@@ -283,7 +283,7 @@ qint64 ICloudDiskBase::beginMounted(const FilePtr& task, TaskScanPtr* scanOfCall
     return scan && !scanOfCaller ? lookIntoRequested(scan) : qint64(task::Ok);
 }
 qint64 ICloudDiskBase::beginMounted(const FilePtr& task, TaskScanPtr* scanOfCaller) {
-    return beginMounted(task, scanOfCaller, [&task] { drive().book().call({task->getlsid()}); });
+    return beginMounted(task, scanOfCaller, [&task] { drive().book().queueWhenReady({task->getlsid()}); });
 }
 
 qint64 ICloudDiskBase::lookIntoRequested(const TaskScanPtr& scan, qint64 outOfReach) {

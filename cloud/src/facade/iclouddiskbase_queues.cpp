@@ -17,7 +17,7 @@ static void callWaiting(const QVector<FilePtr>& tasks, OperType direction) {
         task->recordTimestamp(stage + "<bf>");
         keys.append(task->getlsid());
     }
-    if (!keys.isEmpty()) cache().book().call(keys);
+    if (!keys.isEmpty()) cache().book().queueWhenReady(keys);
 }
 
 // What a person has chosen; the files that are found in a folder don't come this way.

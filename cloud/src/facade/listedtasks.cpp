@@ -65,7 +65,8 @@ bool isSafeBox(const CloudFileBase& task) {
 }
 
 bool mustBeStarted(const TaskBook& book, Direction direction) {
-    return book.isShut(direction == Direction::Up ? Gate::ClearUp : Gate::ClearDown) && !book.isShut(Gate::Loading);
+    return book.isShut(direction == Direction::Up ? Gate::StopUploads : Gate::StopDownloads) &&
+           !book.isShut(Gate::Loading);
 }
 
 bool isSettledUploadFolder(const FilePtr& task) {

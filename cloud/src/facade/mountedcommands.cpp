@@ -68,7 +68,7 @@ bool mounted::stop(const QVector<int>& ids) {
         // Whoever still works on one may be writing its partial file.
         for (const CloudFileBasePtr& task : all) drive().book().awaitRun(task->getlsid(), std::chrono::seconds(10));
         // Who clears what has failed has taken it off the list by now.
-        removeForgottenPartialFiles(all + drive().book().roots(Direction::Down));
+        removeForgottenPartialFiles(all + drive().book().listed(Direction::Down));
         const auto canGo = [](const CloudFileBasePtr& task) {
             const bool isHere = drive().at(task->getlsid()) == task;  // else another login has come between
             return isHere && task::state(task->status) == State::Stopped && !drive().book().isNeeded(task->getlsid());

@@ -130,7 +130,7 @@ void OpenRequest::writeDue() {
 
 bool OpenRequest::isWanted() const {
     return book().era(m_direction) == m_era &&
-           !book().isShut(m_direction == Direction::Up ? Gate::ClearUp : Gate::ClearDown);
+           !book().isShut(m_direction == Direction::Up ? Gate::StopUploads : Gate::StopDownloads);
 }
 
 void OpenRequest::hasFailed(qint64 code) {

@@ -91,7 +91,7 @@ bool NextScans::need(const CloudFileBasePtr& task) {
 TaskBook::Tasks unlistedTasks() {
     TaskBook::Tasks found;
     for (const Direction direction : {Direction::Up, Direction::Down})
-        for (const CloudFileBasePtr& task : cache().book().roots(direction)) {
+        for (const CloudFileBasePtr& task : cache().book().listed(direction)) {
             const auto folder = task.dynamicCast<CloudFolder>();
             if (task::isOver(task->status) && !pages::isInFinishList(*task, folder.data())) found.append(task);
         }

@@ -53,7 +53,7 @@ private:
         if (m_scan) return m_scan->isRevoked();
         const int status = m_root->status;  // a host scans by itself
         return status == STATUS_UP_PAUSE || status == STATUS_UP_STOP || status == STATUS_UP_PAUSING ||
-               m_tasks.book().isShut(Gate::ClearUp);
+               m_tasks.book().isShut(Gate::StopUploads);
     }
 
     void list(const FilePtr& folder, Look look = Look::First) {

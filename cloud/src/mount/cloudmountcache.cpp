@@ -256,13 +256,13 @@ bool CloudMountCache::addCache(QSharedPointer<CloudFileBase> task) {
 // ---- lists ----
 
 QVector<int> CloudMountCache::uploadList(int accountId, bool withFolders, bool onlyClean) const {
-    return idsOf(filtered(m_book.roots(Direction::Up), [&](const FilePtr& task) {
+    return idsOf(filtered(m_book.listed(Direction::Up), [&](const FilePtr& task) {
         return task->accountId == accountId && task->id != -1 && !task::isOver(task->status) &&
                (withFolders || isFile(*task)) && !(onlyClean && task->error);
     }));
 }
 QVector<int> CloudMountCache::downloadList(int accountId) const {
-    return idsOf(filtered(m_book.roots(Direction::Down), [&](const FilePtr& task) {
+    return idsOf(filtered(m_book.listed(Direction::Down), [&](const FilePtr& task) {
         return task->accountId == accountId && task->id != -1 && !task::isOver(task->status) && isFile(*task);
     }));
 }
@@ -270,7 +270,7 @@ QVector<int> CloudMountCache::finishList(int accountId) const {
     const auto isMeant = [&](const FilePtr& task) {
         return task->accountId == accountId && task::state(task->status) == State::Finished && isFile(*task);
     };
-    QVector<int> ids = idsOf(filtered(m_book.roots(Direction::Up) + m_book.roots(Direction::Down), isMeant));
+    QVector<int> ids = idsOf(filtered(m_book.listed(Direction::Up) + m_book.listed(Direction::Down), isMeant));
     std::sort(ids.begin(), ids.end());
     return ids;
 }
@@ -295,7 +295,7 @@ bool CloudMountCache::isInDowning(QSharedPointer<CloudFileBase> task) const {
 
 bool CloudMountCache::getCacheDownLoadDetailesBySeqNo(const QString& seqNo, int& total, int& failed,
                                                       int& succeeded) const {
-    for (const FilePtr& task : m_book.roots(Direction::Down)) {
+    for (const FilePtr& task : m_book.listed(Direction::Down)) {
         if (task->getseqNo() != seqNo) continue;
         total++;
         if (hasEnded(*task)) (task->error ? failed : succeeded)++;
@@ -376,7 +376,7 @@ bool CloudMountCache::hasBatchEnded(const QString& seqNo) const {
         if (batch.requests) return false;
         if (batch.open && isOpen(batch.open) && at(batch.open->getlsid()) == batch.open) return false;
     }
-    const QVector<FilePtr> tasks = m_book.roots(Direction::Down);
+    const QVector<FilePtr> tasks = m_book.listed(Direction::Down);
     const auto open = std::find_if(tasks.rbegin(), tasks.rend(), isOpen);
     QMutexLocker lock(&m_mutex);
     m_batchesUnderWay[seqNo].open = open == tasks.rend() ? nullptr : *open;

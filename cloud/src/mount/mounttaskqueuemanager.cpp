@@ -26,9 +26,9 @@ Turns::Kind kindOf(const QString& id) {
 }
 
 // A logout may empty the queues and be given up: then they are called again.
-void called(const QList<int>& ids) {
+void noteQueued(const QList<int>& ids) {
     CloudMountCache& drive = *CloudMountCache::instance();
-    drive.book().called(drive.keysOf(ids.toVector()));
+    drive.book().noteQueued(drive.keysOf(ids.toVector()));
 }
 
 }  // namespace
@@ -49,7 +49,7 @@ MountTaskQueueManager::MountTaskQueueManager()
 void MountTaskQueueManager::pushUploadTask(int id) { pushUploadTasks({id}); }
 void MountTaskQueueManager::pushUploadTasks(QList<int> ids) {
     emit ConsumerManager::instance()->sigAddUpload();
-    called(ids);
+    noteQueued(ids);
     uploads.put(textsOf(ids));
 }
 void MountTaskQueueManager::removeUploads(const QVector<int>& ids) { uploads.remove(textsOf(ids)); }
@@ -57,7 +57,7 @@ void MountTaskQueueManager::removeUploads(const QVector<int>& ids) { uploads.rem
 void MountTaskQueueManager::pushDownloadTask(int id) { pushDownloadTasks({id}); }
 void MountTaskQueueManager::pushDownloadTasks(QList<int> ids) {
     emit ConsumerManager::instance()->sigAddDownload();
-    called(ids);
+    noteQueued(ids);
     downloads.put(textsOf(ids));
 }
 void MountTaskQueueManager::removeDownloads(const QVector<int>& ids) { downloads.remove(textsOf(ids)); }
@@ -66,20 +66,20 @@ void MountTaskQueueManager::removeDownloads(const QVector<int>& ids) { downloads
 
 void MountTaskQueueManager::pushNonUpDownTask(int id) { pushNonUpDownTasks({id}); }
 void MountTaskQueueManager::pushNonUpDownTasks(QList<int> ids) {
-    called(ids);
+    noteQueued(ids);
     m_folders.putNew(textsOf(ids));  // each start and login calls all that waits
     bells.folders.ring();
 }
 
 // ---- stops ----
 
-void MountTaskQueueManager::setUploadStopped(bool isStopped) { set(Gate::ClearUp, isStopped); }
+void MountTaskQueueManager::setUploadStopped(bool isStopped) { set(Gate::StopUploads, isStopped); }
 bool MountTaskQueueManager::isUploadStopped() const {
-    return CloudMountCache::instance()->book().isShut(Gate::ClearUp);
+    return CloudMountCache::instance()->book().isShut(Gate::StopUploads);
 }
-void MountTaskQueueManager::setDownloadStopped(bool isStopped) { set(Gate::ClearDown, isStopped); }
+void MountTaskQueueManager::setDownloadStopped(bool isStopped) { set(Gate::StopDownloads, isStopped); }
 bool MountTaskQueueManager::isDownloadStopped() const {
-    return CloudMountCache::instance()->book().isShut(Gate::ClearDown);
+    return CloudMountCache::instance()->book().isShut(Gate::StopDownloads);
 }
 
 void MountTaskQueueManager::addStopUploadKey(QString seqNo) {

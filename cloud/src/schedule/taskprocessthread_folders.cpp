@@ -92,5 +92,5 @@ int TaskProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
 }
 
 void TaskProcessThread::wakeUpWaitForCloudDirChildren(const QString& folderLsid, bool) {
-    if (!folderLsid.isEmpty()) cache().book().callParked(folderLsid);
+    if (!folderLsid.isEmpty()) cache().book().queueParked(folderLsid);
 }

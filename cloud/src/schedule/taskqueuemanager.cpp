@@ -51,7 +51,7 @@ void TaskQueueManager::installRunners() {
 void TaskQueueManager::pushNonUpDownTask(const QString& key) { pushNonUpDownTasks({key}); }
 void TaskQueueManager::pushNonUpDownTasks(const QStringList& keys) {
     if (keys.isEmpty()) return;
-    book().called(keys.toVector());
+    book().noteQueued(keys.toVector());
     m_nonUpDownQueue.put(keys);
     bells.otherTasks.ring();
 }
@@ -60,7 +60,7 @@ void TaskQueueManager::enqueueNonUpDownFront(const QStringList& keys) {
     CLOUD_LOG_PLAIN(level::info) << "[PERF] enqueueNonUpDownFront count=" << keys.size()
                                  << " waitingBefore=" << m_nonUpDownQueue.size()
                                  << " first=" << (keys.isEmpty() ? QString() : keys.first());
-    book().called(keys.toVector());
+    book().noteQueued(keys.toVector());
     m_nonUpDownQueue.putFront(keys);
     bells.otherTasks.ring();
 }
@@ -123,14 +123,14 @@ bool TaskQueueManager::hasOtherUploadActivity(const QString& key) const {
 static void setGate(Gate gate, bool isShut) {
     isShut ? book().shut(gate) : book().open(gate);
     TaskQueueManager::Bells& bells = TaskQueueManager::instance()->bells;
-    (gate == Gate::ClearDown ? bells.downloads : bells.uploads).ring();
+    (gate == Gate::StopDownloads ? bells.downloads : bells.uploads).ring();
 }
-void TaskQueueManager::setClearUp(bool on) { setGate(Gate::ClearUp, on); }
-bool TaskQueueManager::isClearUp() const { return book().isShut(Gate::ClearUp); }
+void TaskQueueManager::setClearUp(bool on) { setGate(Gate::StopUploads, on); }
+bool TaskQueueManager::isClearUp() const { return book().isShut(Gate::StopUploads); }
 void TaskQueueManager::setPauseUploadAll(bool on) { setGate(Gate::PauseUploads, on); }
 bool TaskQueueManager::isPauseUploadAll() const { return book().isShut(Gate::PauseUploads); }
-void TaskQueueManager::setClearDown(bool on) { setGate(Gate::ClearDown, on); }
-bool TaskQueueManager::isClearDown() const { return book().isShut(Gate::ClearDown); }
+void TaskQueueManager::setClearDown(bool on) { setGate(Gate::StopDownloads, on); }
+bool TaskQueueManager::isClearDown() const { return book().isShut(Gate::StopDownloads); }
 
 // ---- batches that are being stopped ----
 

@@ -28,7 +28,7 @@ void beginAgain(Arrival& arrival) {
     arrival.run->adopt();
     arrival.file.reset();
     arrival.run->task().staticCast<CloudFile>()->askAgain();
-    arrival.run->callAgain();
+    arrival.run->queueAgain();
 }
 
 QVector<TaskRunPtr> runsOf(const Arrivals& arrivals) {

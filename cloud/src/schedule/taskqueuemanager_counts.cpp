@@ -64,7 +64,7 @@ QString TaskQueueManager::firstUploadPoolTaskKey() const {
 
 QString TaskQueueManager::oldestQueuedUploadRoot() const {
     const TaskBook& book = CloudDiskCache::instance()->book();
-    for (const FilePtr& root : book.roots(Direction::Up)) {  // the oldest first
+    for (const FilePtr& root : book.listed(Direction::Up)) {  // the oldest first
         const QString key = root->getlsid();
         const bool isFile = root->nodeType == NodeFile;
         if (isFile ? root->status == STATUS_UP_WAIT && m_uploads.contains(key) : book.sumsBelow(key).waiting > 0)

@@ -21,11 +21,11 @@ Turns::Kind TaskQueueManager::kindOf(const QString& key) {
 }
 
 void TaskQueueManager::pushUploadTasks(const QStringList& keys) {
-    cache().book().called(keys.toVector());
+    cache().book().noteQueued(keys.toVector());
     m_uploads.put(keys);
 }
 void TaskQueueManager::pushDownloadTasks(const QStringList& keys) {
-    cache().book().called(keys.toVector());
+    cache().book().noteQueued(keys.toVector());
     m_downloads.put(keys);
 }
 

@@ -65,7 +65,8 @@ void UploadEnds::sendAgain(const TaskRunPtr& run) {
                               << " |name=" << file->getname();
     cache().modify(lsid, CloudDiskDb::status2, STAGE_BEGUN, true, false);
     run->giveBack();
-    TimerManager::instance()->addTask(NetClient::pauseTime(MsToFinishWriting), [lsid] { cache().book().call({lsid}); });
+    TimerManager::instance()->addTask(NetClient::pauseTime(MsToFinishWriting),
+                                      [lsid] { cache().book().queueWhenReady({lsid}); });
 }
 
 UploadEnds::~UploadEnds() {

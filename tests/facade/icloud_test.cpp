@@ -14,7 +14,7 @@
 #include "base/limits.h"
 #include "cache/cloudcache.h"
 #include "cache/taskcodes.h"
-#include "cloud/src/facade/openrequest.h"
+#include "cloud/src/facade/icloud/openrequest.h"
 #include "disk/cloudmanager.h"
 #include "facadetest.h"
 #include "net/netclient.h"

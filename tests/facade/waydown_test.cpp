@@ -9,7 +9,7 @@
 #include "base/settings.h"
 #include "cache/taskcodes.h"
 #include "cache/taskkeys.h"
-#include "cloud/src/facade/folderscan.h"
+#include "cloud/src/facade/requests/folderscan.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "mount/cloudmountcache.h"
 #include "net/patience.h"

@@ -1,0 +1,313 @@
+// The object with its threads, and the account whose transfers they carry.
+#include "facade/icloudbase.h"
+
+#include <chrono>
+
+#include "../pages/pagenews.h"
+#include "../pages/sleepcontrol.h"
+#include "../requests/session.h"
+#include "account/accountmanager.h"
+#include "account/mailaccount.h"
+#include "base/async/bell.h"
+#include "base/async/processend.h"
+#include "base/async/threadpool.h"
+#include "base/async/threadretries.h"
+#include "base/host/hooks.h"
+#include "base/log.h"
+#include "base/settings.h"
+#include "cache/cloudcache.h"
+#include "cache/taskcodes.h"
+#include "cache/taskkeys.h"
+#include "facade/icloudfolder.h"
+#include "net/netclient.h"
+#include "net/patience.h"
+#include "openrequest.h"
+#include "platform/freefiles.h"
+#include "platform/keepawake.h"
+
+using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+
+namespace {
+
+constexpr milliseconds FlushInterval = std::chrono::seconds(3);
+constexpr milliseconds LongestLogout = std::chrono::seconds(50);
+constexpr Direction BothWays[] = {Direction::Up, Direction::Down};
+
+// The object whose threads run, if any: they serve all others.
+std::atomic<const ICloudBase*> working{nullptr};
+std::atomic<bool> isEnding{false};   // its threads are to end
+std::atomic<bool> isLoading{false};  // the account's lists
+
+WorkersEnd workersEnd;  // of those threads
+
+TreeEntries& entries() { return CloudCache::instance()->entries(); }
+
+// For logouts alone. The tree has many accounts side by side, so nobody holds a session: a request notes what it still has to
+// look into.
+Sessions& sessions() {
+    static auto& only = *new Sessions([] { return Sessions::Books{&entries().book()}; });
+    return only;
+}
+
+void setGates(bool areShut) {
+    TaskBook& book = entries().book();
+    for (const Gate gate : {Gate::StopUploads, Gate::StopDownloads}) areShut ? book.shut(gate) : book.open(gate);
+}
+
+// Rings when one of the above has changed, or the process ends; then its transfers let go, too.
+Bell& bell() {
+    static auto* const only = [] {
+        auto* const made = new Bell;
+        ProcessEnd::atEnd(ProcessEnd::StopWork, [made] {
+            if (CloudCache::isInstanceExist()) setGates(true);
+            made->ring();
+        });
+        return made;
+    }();
+    return *only;
+}
+
+// Whoever destroys the façade awaits them.
+ThreadPool& jobs() {
+    static ThreadPool& only = ThreadPool::ofProcess(0, 12, 1000, "classicTree");
+    return only;
+}
+
+void makeConsumers(const Producer& ids, QVector<Consumer*>& consumers, const std::function<void(int)>& work) {
+    const auto workPatiently = [work](int id) {
+        const Patience patience = workersEnd.patience();
+        work(id);
+    };
+    for (int i = 0; i < ids.queue()->places(); ++i) consumers << new Consumer(ids.queue(), workPatiently);
+}
+
+}  // namespace
+
+Producer ICloudBase::m_uploadProducer(TreeEntries::queueOf(Direction::Up));
+Producer ICloudBase::m_downProducer(TreeEntries::queueOf(Direction::Down));
+QVector<Consumer*> ICloudBase::m_uploadConsumers;
+QVector<Consumer*> ICloudBase::m_downConsumers;
+QString ICloudBase::m_h5currentDirId;
+QAtomicInt ICloudBase::m_h5currentUserId{-1};
+QAtomicInt ICloudBase::m_h5currenttype{-1};
+QAtomicInt ICloudBase::m_isHaveNewAccountLogin{0};
+
+static QBasicMutex pageFolderLock;  // guards the folder that the page shows
+QString ICloudBase::h5CurrentDirId() {
+    QMutexLocker lock(&pageFolderLock);
+    return m_h5currentDirId;
+}
+void ICloudBase::setH5CurrentDirId(const QString& sid) {
+    QMutexLocker lock(&pageFolderLock);
+    m_h5currentDirId = sid;
+}
+void ICloudBase::showPageOf(int userId) {
+    if (m_h5currentUserId.fetchAndStoreOrdered(userId) != userId) setH5CurrentDirId({});
+}
+
+void ICloudBase::leavePageOf(const QString& account) {
+    if (!account.isEmpty() && MailAccount::find(m_h5currentUserId).account == account) setH5CurrentDirId({});
+}
+
+// ---- beginning and end ----
+
+ICloudBase::ICloudBase() : ICloudBase(Workers::BeginLater) { init(); }
+
+ICloudBase::ICloudBase(Workers)
+    : Tree(CloudCache::instance()->rootId()), m_news(std::make_unique<PageNews>(m_h5currentUserId)) {
+    ICloudFolder::instance();
+    m_account = AccountManager::instance()->getCurrentAccount();
+    const SettingsSingleton& settings = *SettingsSingleton::instance();
+    m_uploadTaskLimit = settings.getValue("UploadTaskThreads", false, 0).toInt();
+    m_downloadTaskLimit = settings.getValue("DownloadTaskThreads", false, 0).toInt();
+    m_dormancy = settings.getValue("bDormancy", false, "1").toInt();
+}
+
+void ICloudBase::init() {
+    const ICloudBase* nobody = nullptr;
+    if (!working.compare_exchange_strong(nobody, this)) return;
+    isEnding = false;
+    workersEnd.forget();
+    isLoading = true;
+    m_use.reset(this, [](void*) { bell().ring(); });
+    makeConsumers(m_uploadProducer, m_uploadConsumers, [this](int id) { doUpload(id); });
+    makeConsumers(m_downProducer, m_downConsumers, [this](int id) { doDownload(id); });
+    m_workers = m_uploadConsumers + m_downConsumers;
+    for (const QVector<Consumer*>& consumers : {m_uploadConsumers, m_downConsumers})
+        inBackground([consumers] { startConsumers(consumers); });
+    inBackground([this] {
+        task::codeOf([this] { return loadListData(), task::Ok; });  // whatever it throws: all requests wait for it
+        hasLoaded();
+        refreshCacheThread();
+    });
+}
+
+// Each keeps a file open. While there are few, the first has to do: the others would take those that its transfers need.
+void ICloudBase::startConsumers(const QVector<Consumer*>& consumers) {
+    constexpr milliseconds Pause{500};
+    for (Consumer* consumer : consumers) {
+        const int needed = consumer == consumers.first() ? FewestFreeFiles : SomeFreeFiles;
+        while (!useFreeFiles(needed, [] {}))
+            if (!sleep(Pause)) return;
+        startThread(*consumer);
+    }
+}
+
+// What still runs uses the object, so there is nothing but to wait. ICloud::destroy() doesn't wait for ever.
+ICloudBase::~ICloudBase() {
+    endWork(std::chrono::hours(24));
+    pages::controlSleep(pages::AllowSleep, m_powerRequest, m_powerRequestMutex);
+}
+
+// What was under way waits for the next object.
+bool ICloudBase::endWork(milliseconds limit) {
+    if (working != this) return true;
+    workersEnd.begin(limit);
+    isEnding = true;
+    bell().ring();
+    setGates(true);
+    const QVector<Consumer*> consumers = std::exchange(m_workers, {});
+    for (Consumer* consumer : consumers) consumer->stop();
+    const auto timeLeft = [] { return workersEnd.timeLeft(); };
+    bool haveEnded = true;
+    for (Consumer* consumer : consumers) haveEnded = consumer->wait(ulong(timeLeft().count())) && haveEnded;
+    haveEnded = jobs().waitForIdle(timeLeft()) && haveEnded;
+    // Nobody takes another share now.
+    if (haveEnded) {
+        const std::weak_ptr<void> use = std::exchange(m_use, nullptr);
+        haveEnded = bell().await([&use] { return use.expired(); }, timeLeft());
+    }
+    m_uploadConsumers.clear();
+    m_downConsumers.clear();
+    if (haveEnded) qDeleteAll(consumers);
+    working = nullptr;
+    setGates(false);
+    return haveEnded;
+}
+
+void ICloudBase::inBackground(std::function<void()> job) {
+    jobs().enqueue([job = std::move(job)] {
+        const Patience patience = workersEnd.patience();
+        job();
+    });
+}
+
+bool ICloudBase::sleep(milliseconds time) {
+    const auto isOver = [] { return isEnding || ProcessEnd::hasBegun(); };
+    return !bell().await(isOver, time);
+}
+
+void ICloudBase::refreshCacheThread() {
+    constexpr int DeletionMs = 60'000;
+    Clock::time_point nextDeletion = Clock::now();
+    const auto writeDue = [&] {
+        if (Clock::now() >= nextDeletion) {
+            deleteSetAside();
+            nextDeletion = Clock::now() + NetClient::pauseTime(DeletionMs);
+        }
+        CloudCache::instance()->refreshModifyCache();
+        OpenRequest::writeDue();
+        // What transfers had found no room for. A host that uses only this façade calls it nowhere else.
+        if (CloudDiskDb::isInstanceExist()) CloudDiskDb::instance()->excTask();
+        return task::Ok;
+    };
+    do task::codeOf(writeDue);  // what it throws doesn't keep the next round from coming
+    while (sleep(FlushInterval));
+}
+
+// ---- the account comes ----
+
+QString ICloudBase::getCurrentAccount() {
+    QMutexLocker lock(&m_textLock);
+    return m_account;
+}
+
+void ICloudBase::loadListData() {
+    const QString account = AccountManager::instance()->getCurrentAccount();
+    if (!account.isEmpty()) refreshAccount(account);
+}
+
+void ICloudBase::hasLoaded() {
+    isLoading = false;
+    bell().ring();
+}
+
+ICloudBase::Search ICloudBase::searchOf(int accountId) {
+    if (isLoading || OpenRequest::isAnySearching()) return Search::GoesOn;
+    const bool isAnyLeft = std::any_of(std::begin(BothWays), std::end(BothWays), [accountId](Direction direction) {
+        return !OpenRequest::leftOf(accountId, direction).isEmpty();
+    });
+    return isAnyLeft ? Search::WaitsForLogin : Search::Over;
+}
+
+void ICloudBase::awaitLists() {
+    bell().await([] { return !isLoading || isEnding || ProcessEnd::hasBegun(); });
+}
+
+void ICloudBase::refreshAccount(QString account) {
+    const Sessions::Turn turn = sessions().turn(Sessions::Login);
+    sessions().hold();  // comes back when a logout before it has ended, or given up
+    const QString former = getCurrentAccount();
+    if (former != account) leavePageOf(former);
+    if (sessions().hasLoggedOutSince(turn)) return;
+    {
+        QMutexLocker lock(&m_textLock);
+        if (!sessions().isOutdated(turn)) m_account = account;
+    }
+    CloudCache& tree = *CloudCache::instance();
+    QVector<int> unused;
+    tree.refreshAccount(unused);
+    if (!account.isEmpty()) localTransferTask(tree.find(tree.rootId(), account, false));
+}
+
+// What is here already stays as it is. What was being given up when the process ended is given up now.
+void ICloudBase::localTransferTask(int accountId) {
+    if (accountId == NoNode) return;
+    const Era up = entries().book().era(Direction::Up), down = entries().book().era(Direction::Down);
+    entries().load(accountId);
+    entries().book().hasLoggedIn(accountId);
+    const std::shared_ptr<void> search = OpenRequest::search();
+    hasLoaded();  // from here on the host is told, and may ask
+    QVector<int> stopped;
+    const auto tasks = entries().book().all();
+    for (const FilePtr& task : tasks)
+        if (task::state(task->status) == task::State::Stopped) stopped << task->id;
+    stop(stopped);
+    if (!tasks.isEmpty()) ResetListUI(41, 7);
+    inBackground([this, accountId, up, search] { goOnWithUploads(accountId, up); });
+    inBackground([this, accountId, down, search] { goOnWithDownloads(accountId, down); });
+}
+
+// ---- and goes ----
+
+void ICloudBase::haveAccountLogin() { m_isHaveNewAccountLogin = 1; }
+
+// What is in work is held until somebody starts it, also if the account stays after all; all else goes on after the next login.
+static bool logOut() {
+    const Sessions::Turn turn = sessions().turn(Sessions::Logout);
+    ICloudBase::m_isHaveNewAccountLogin = 0;
+    Sessions::Change change(sessions(), turn, LongestLogout, [] { return ICloudBase::m_isHaveNewAccountLogin != 0; });
+    TaskBook& book = entries().book();
+    TaskBook::Tasks inWork = book.inWork(Direction::Up) + book.inWork(Direction::Down);  // soon their runs are revoked
+    const auto calm = [&] {
+        for (const Direction direction : BothWays) TreeEntries::queueOf(direction)->removeAll();
+        book.pause(lsidsOf(std::exchange(inWork, {})));
+    };
+    if (!change.awaitRest(calm)) return false;
+    CloudCache::instance()->clearAll();
+    return true;
+}
+
+int ICloudBase::accountLoginOut() {
+    awaitLists();
+    const Clock::time_point begin = Clock::now();
+    m_news->forget();
+    leavePageOf(getCurrentAccount());
+    if (logOut()) return 0;
+    const qint64 elapsed = std::chrono::duration_cast<milliseconds>(Clock::now() - begin).count();
+    CLOUD_LOG(level::critical) << " loginOut failure can't clear cache. , maxWait = "
+                               << qint64(std::chrono::duration_cast<std::chrono::seconds>(LongestLogout).count())
+                               << ", m_isHaveNewAccountLogin = " << m_isHaveNewAccountLogin << ", time = " << elapsed;
+    return -1;
+}

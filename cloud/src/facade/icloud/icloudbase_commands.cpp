@@ -1,0 +1,267 @@
+// Start, pause and stop. Each task gets what it understands, whatever else stands beside it in the list.
+#include "../pages/messages.h"
+#include "../pages/transferlists.h"
+#include "base/host/hooks.h"
+#include "base/refused.h"
+#include "cache/sameness.h"
+#include "cache/taskcodes.h"
+#include "cache/taskkeys.h"
+#include "classictree.h"
+#include "disk/partialfiles.h"
+#include "facade/icloudbase.h"
+#include "openrequest.h"
+
+using classic::manager;
+using classic::tree;
+using task::State;
+
+namespace {
+
+using Tasks = QVector<CloudFileBasePtr>;
+
+TaskBook& book() { return tree().entries().book(); }
+
+bool isHeld(State state) { return state == State::Held; }
+bool isUnderWay(State state) { return state == State::Running || state == State::Waiting; }
+bool isUnfinished(State state) { return state != State::Finished; }
+
+Tasks among(const QVector<int>& ids, OperType direction, bool (*fits)(State)) {
+    return filtered(tree().at(ids).toVector(), [=](const CloudFileBasePtr& task) {
+        return task->operType == direction && fits(task::state(task->status));
+    });
+}
+
+// All together, as the account may leave before the last one. Those that were faster have ended, and stay in their list.
+Tasks stopUnfinished(const QVector<int>& ids, OperType direction) {
+    const Tasks tasks = among(ids, direction, isUnfinished);
+    book().stop(lsidsOf(tasks));
+    return filtered(tasks, [](const CloudFileBasePtr& task) { return isUnfinished(task::state(task->status)); });
+}
+
+int refuse(const char* command, const QVector<int>& ids) {
+    return REFUSED(1) << command << ": all id is invalid. " << textsOf(ids).join(", ");
+}
+
+}  // namespace
+
+// ---- what a person has chosen ----
+
+int ICloudBase::start(int id) { return start(QVector<int>{id}); }
+int ICloudBase::pause(int id) { return pause(QVector<int>{id}); }
+int ICloudBase::stop(int id) { return stop(QVector<int>{id}); }
+
+static bool isAny(const QVector<int>& ids, bool (*fits)(State)) {
+    return !among(ids, OperDownload, fits).isEmpty() || !among(ids, OperUpload, fits).isEmpty();
+}
+
+int ICloudBase::start(const QVector<int>& ids) {
+    if (!ids.isEmpty() && !isAny(ids, isHeld)) return refuse("start", ids);
+    startDown(ids);
+    startUpload(ids);
+    return 0;
+}
+
+int ICloudBase::pause(QVector<int> ids) {
+    if (!ids.isEmpty() && !isAny(ids, isUnderWay)) return refuse("pause", ids);
+    pauseDown(ids);
+    pauseUpload(ids);
+    return 0;
+}
+
+int ICloudBase::stop(const QVector<int>& ids) {
+    if (ids.isEmpty()) return 0;
+    QVector<int> finished;
+    const auto known = tree().at(ids);
+    if (known.isEmpty()) return refuse("stop", ids);
+    for (const CloudFileBasePtr& task : known)
+        if (task::state(task->status) == State::Finished) finished << task->id;
+    stopDown(ids);
+    stopUpload(ids);
+    if (!finished.isEmpty()) stopFinish(finished);
+    h5PushTransferCount();
+    return 0;
+}
+
+// ---- by list: whatever isn't of its direction, or in a state for the command, stays as it is ----
+
+// Also to those that are so already: a click before it may still be on its way through a long list.
+static int give(void (TaskBook::*command)(const TaskBook::Keys&), const QVector<int>& ids, OperType direction) {
+    const Tasks tasks = among(ids, direction, [](State state) { return !task::isOver(state); });
+    (book().*command)(lsidsOf(tasks));
+    if (!tasks.isEmpty()) ResetListUI(41, 7);
+    return 0;
+}
+
+int ICloudBase::startDown(const QVector<int>& ids) { return give(&TaskBook::start, ids, OperDownload); }
+int ICloudBase::startUpload(const QVector<int>& ids) { return give(&TaskBook::start, ids, OperUpload); }
+
+int ICloudBase::pauseDown(const QVector<int>& ids) {
+    m_downProducer.remove(ids);
+    return give(&TaskBook::pause, ids, OperDownload);
+}
+int ICloudBase::pauseUpload(const QVector<int>& ids) {
+    m_uploadProducer.remove(ids);
+    return give(&TaskBook::pause, ids, OperUpload);
+}
+
+int ICloudBase::stopDown(const QVector<int>& ids) {
+    m_downProducer.remove(ids);
+    const Tasks all = stopUnfinished(ids, OperDownload);
+    inParts(all, [](const Tasks& tasks) {
+        for (const FilePtr& task : tasks) removePartialFile(*task);  // a worker that still has it does the same
+        forgetSlicesLater(tasks);
+        tree().delDownloadList(idsOf(tasks));
+    });
+    if (!all.isEmpty()) pages::resetLists();
+    return 0;
+}
+
+// What the service knows of already goes there in the background.
+int ICloudBase::stopUpload(const QVector<int>& ids) {
+    m_uploadProducer.remove(ids);
+    const Tasks all = stopUnfinished(ids, OperUpload);
+    QVector<int> allBegun;
+    inParts(all, [&allBegun](const Tasks& tasks) {
+        QVector<int> begun, others;
+        for (const FilePtr& task : tasks) {
+            const auto file = task.dynamicCast<CloudFile>();
+            const bool isBegun = (file && !file->gettaskId().isEmpty()) || book().hasRun(task->getlsid());
+            (isBegun ? begun : others) << task->id;
+        }
+        tree().delUploadList(others);
+        tree().setAside(begun);
+        allBegun += begun;
+    });
+    if (!all.isEmpty()) pages::resetLists();
+    return deleteUploadTask(allBegun);
+}
+
+int ICloudBase::stopFinish(const QVector<int>& ids) {
+    tree().delFinishList(ids);
+    tree().refreshModifyCache();  // a kill must not bring them back
+    ResetListUI(41, 7);
+    return 0;
+}
+
+// A stop stays one, whatever the service says: what it doesn't give up now is asked for again later.
+static std::atomic<int> deletions{0};
+
+int ICloudBase::deleteUploadTask(const QVector<int>& ids) {
+    if (ids.isEmpty()) return 0;
+    ++deletions;
+    inBackground([ids] {
+        for (const int id : ids) {
+            const QString key = TreeEntries::key(id);
+            book().awaitRun(key, std::chrono::seconds(30));  // it may just be told its number there
+            if (!sleep({})) break;                           // whoever comes next gives up the others
+            if (!book().at(key)) continue;                   // its account has left, and does so when it is back
+            const qint64 code = manager().deleteUploadTask(id, false);
+            if (code == task::Ok || task::isLasting(code)) tree().delUploadList(id);
+        }
+        --deletions;
+    });
+    return 0;
+}
+
+void ICloudBase::deleteSetAside() {
+    if (deletions > 0) return;
+    const int account = tree().find(tree().rootId(), getCurrentAccount(), false);
+    if (account != NoNode) deleteUploadTask(tree().setAsideOf(account));
+}
+
+// ---- the whole list of the page's user ----
+
+int ICloudBase::commandAll(const std::function<QVector<int>(int account)>& list,
+                           int (ICloudBase::*command)(const QVector<int>&)) {
+    int account = m_h5currentUserId;
+    return onH5MailAccIdToCloudAccId(account) == 0 ? (this->*command)(list(account)) : 1;
+}
+
+// With what a scan is still to find.
+template <Direction direction, bool isHeld>
+static QVector<int> listOf(int account) {
+    OpenRequest::holdAll(account, direction, isHeld);
+    return direction == Direction::Up ? tree().uploadList(account) : tree().downloadList(account);
+}
+
+// With what a scan has just found. It adds nothing more.
+template <Direction direction>
+static QVector<int> everythingOf(int account) {
+    QVector<int> ids;
+    const auto step = CloudDb::instance()->hold();
+    OpenRequest::giveUpAll(account, direction);
+    for (const CloudFileBasePtr& task : book().closeEra(direction))
+        if (task->accountId == account) ids << task->id;
+    return ids;
+}
+
+int ICloudBase::startDownAll() { return commandAll(listOf<Direction::Down, false>, &ICloudBase::startDown); }
+int ICloudBase::startUploadAll() { return commandAll(listOf<Direction::Up, false>, &ICloudBase::startUpload); }
+int ICloudBase::pauseDownAll() { return commandAll(listOf<Direction::Down, true>, &ICloudBase::pauseDown); }
+int ICloudBase::pauseUploadAll() { return commandAll(listOf<Direction::Up, true>, &ICloudBase::pauseUpload); }
+int ICloudBase::stopDownAll() { return commandAll(everythingOf<Direction::Down>, &ICloudBase::stopDown); }
+int ICloudBase::stopUploadAll() { return commandAll(everythingOf<Direction::Up>, &ICloudBase::stopUpload); }
+int ICloudBase::stopFinishAll() {
+    return commandAll([](int account) { return tree().finishList(account); }, &ICloudBase::stopFinish);
+}
+
+int ICloudBase::startAll(int type) {
+    if (type == pages::UploadList) startUploadAll();
+    if (type == pages::DownloadList) startDownAll();
+    return 0;
+}
+int ICloudBase::pauseAll(int type) {
+    if (type == pages::UploadList) pauseUploadAll();
+    if (type == pages::DownloadList) pauseDownAll();
+    return 0;
+}
+int ICloudBase::stopAll(int type, const QVector<int>&) {
+    if (type == pages::UploadList) stopUploadAll();
+    if (type == pages::DownloadList) stopDownAll();
+    if (type == pages::FinishedList) stopFinishAll();
+    h5PushTransferCount();
+    return 0;
+}
+
+int ICloudBase::h5OperateTransfer(int userId, int type, int ope, const QVector<int>& ids) {
+    enum { Pause = 1, Start, Stop, PauseAll, StartAll, StopAll };
+    if (ope >= PauseAll && pages::isOfAnother(userId, m_h5currentUserId)) return 0;  // he means his own
+    const bool isOfFinished = type == pages::FinishedList;  // nothing else is touched from there
+    if (isOfFinished && (ope == Pause || ope == Start)) return refuse("h5OperateTransfer", ids);
+    if (isOfFinished && ope == Stop) {
+        const int code = stopFinish(ids);
+        h5PushTransferCount();
+        return code;
+    }
+    switch (ope) {
+        case Pause: return pause(ids);
+        case Start: return start(ids);
+        case Stop: return stop(ids);
+        case PauseAll: return pauseAll(type);
+        case StartAll: return startAll(type);
+        case StopAll: return stopAll(type, ids);
+        default:
+            CLOUD_LOG(level::critical) << " userId = " << userId << ", ope = " << ope << ", ope is error.";
+            return -1;
+    }
+}
+
+int ICloudBase::h5OperateTransferEx(int userId, int type, int ope, const QVector<int>& ids, int number, QString text) {
+    h5OperateTransfer(userId, type, ope, ids);
+    pages::answer(text, number, {});
+    return 0;
+}
+
+// An office program saves a document again and again: only the last one is to go up.
+bool ICloudBase::delOfficeSameUploadTask(const QString& psid, const QString& name) {
+    int account = m_h5currentUserId;
+    if (onH5MailAccIdToCloudAccId(account) != 0) return false;
+    for (const FilePtr& task :
+         among(tree().uploadList(account), OperUpload, [](State state) { return !task::isOver(state); })) {
+        if (task->nodeType != NodeFile || !same::isNamed(*task, psid, name)) continue;
+        stopUpload({task->id});
+        NetClient::pause(2000);  // the service may have to let go of it
+        break;
+    }
+    return true;
+}

@@ -1,0 +1,449 @@
+// The way down: from what a person has chosen, through the listings of its folders, to the workers.
+#include <QFileInfo>
+#include <climits>
+
+#include "../pages/messages.h"
+#include "../requests/downloadtasks.h"
+#include "base/files/cxfileinfo.h"
+#include "base/files/freelocalname.h"
+#include "base/host/hooks.h"
+#include "base/limits.h"
+#include "base/mapped.h"
+#include "base/refused.h"
+#include "cache/clouddiskcache.h"
+#include "cache/sameness.h"
+#include "cache/taskcodes.h"
+#include "cache/taskkeys.h"
+#include "classictree.h"
+#include "facade/icloudbase.h"
+#include "net/patience.h"
+#include "openrequest.h"
+#include "platform/privacy.h"
+#include "schedule/downloadplace.h"
+#include "transfer/downloadinprogress.h"
+#include "transfer/targetfolder.h"
+
+using classic::hasOwnerLeft;
+using classic::manager;
+using classic::tree;
+
+static TaskBook& book() { return tree().entries().book(); }
+
+// ---- what a page or the host's view asks for ----
+
+int ICloudBase::download(const QVector<int>& ids, const QString& dir) {
+    awaitLists();
+    if (!dir.isEmpty() && !CXDir::exists(dir)) return REFUSED(1) << " dir = " << dir << ", folder doesn't exist";
+    return addDownload(ids, dir);
+}
+
+int ICloudBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, int accountId, const QString& dir) {
+    awaitLists();
+    const auto folder = accountId == NoNode ? nullptr : tree().getVirtualListFolder(accountId);
+    if (requests.isEmpty() || dir.isEmpty() || !folder)
+        return REFUSED(1) << " request = " << requests.size() << ", accId = " << accountId << ", dir = " << dir
+                          << ", parameter is error. ";
+    QVector<int> ids;
+    int firstFailure = 0;
+    for (CloudH5DownloadRequest request : requests) {
+        int id = NoNode;
+        if (const int code = addDownVirtualNode(request, folder, id)) {
+            CLOUD_LOG(level::critical) << ", addDownVirtualFolder return error. err = " << code;
+            if (firstFailure == 0) firstFailure = code;
+        } else {
+            ids << id;
+        }
+    }
+    const int code = download(ids, dir);
+    return firstFailure ? firstFailure : code;
+}
+
+// Nowhere, when no folder has been chosen.
+static QString placeIn(const QString& dir, const QString& name) {
+    return dir.isEmpty() ? QString() : dir + '/' + safeLocalName(name);
+}
+
+// A folder can't come where a file stands, nor a file where a folder does; and nothing goes into somebody else's folder,
+// or through his link.
+static bool isBlocked(const QString& dir, const QString& local, bool isFolder) {
+    const QFileInfo there(dir + '/' + local);
+    return isFolder ? (there.exists() && !there.isDir()) || isSomebodyElses(there.filePath()) : there.isDir();
+}
+
+// What is chosen together may come from many folders: of two that have one name, the later gets a number. A folder that
+// was there before is filled up.
+static OpenScan scanOfChosen(const CloudFileBasePtr& node, const QString& dir, download::Owners& owners) {
+    if (const auto file = node.dynamicCast<CloudFile>()) {
+        CloudFile copy(*file);
+        download::chooseFileName(copy, dir, owners);
+        return {node->id, dir, copy.getname(), dir, copy.getlocalStamp()};
+    }
+    const QString own = QString::number(node->businessType) + node->getbusinessRootSid() + '/' + node->getsid();
+    const auto isTaken = [&](const QString& local) {
+        return owners.contents.value(local, own) != own || isBlocked(dir, local, true);
+    };
+    const QString name = freeLocalName(node->getname(), NodeFolder, isTaken);
+    owners.contents[safeLocalName(name)] = own;
+    return {node->id, dir, name, dir};
+}
+
+// The folder, for each of them by the path under which it is on its way there already.
+static QVector<QString> knownFolders(const QVector<int>& ids, const QString& dir) {
+    QVector<QString> asked, onTheirWay;
+    bool isAnyFolder = false;
+    for (const int id : ids) {
+        const CloudFileBasePtr node = tree().at(id);
+        const bool isFile = node && node->nodeType == NodeFile;
+        asked << (isFile ? partialDownloadPath(dir, *node) : placeIn(dir, node ? node->getname() : QString()));
+        isAnyFolder = isAnyFolder || !isFile;
+        if (isFile)
+            onTheirWay += mapped<QVector<QString>>(book().downloadsOf(node->getsid()), &CloudFileBase::getlocalPath);
+    }
+    if (isAnyFolder) onTheirWay += OpenRequest::localPaths(tree().accountId(ids.first()), Direction::Down);
+    return mapped<QVector<QString>>(same::knownPaths(asked, onTheirWay),
+                                    [](const QString& path) { return path.left(path.lastIndexOf('/')); });
+}
+
+// Whatever can't be had is left out, and the first reason told: else a person takes what has come for all of it.
+int ICloudBase::addDownload(const QVector<int>& ids, const QString& dir) {
+    OpenRequest request(Direction::Down);
+    chooseForDownloads(dir);
+    download::Owners owners;
+    OpenRequest::Scans scans;
+    int firstFailure = 0;
+    const QVector<QString> folders = knownFolders(ids, dir);
+    for (int i = 0; i < ids.size(); ++i) {
+        const int id = ids[i];
+        const FilePtr node = tree().at(id);
+        if (!node) {
+            CLOUD_LOG(level::critical) << " id = " << id << ", dir = " << dir << ", cache not found.";
+            if (firstFailure == 0) firstFailure = download::Refused;
+            continue;
+        }
+        scans << scanOfChosen(node, folders[i], owners);
+    }
+    request.goOn({}, scans);
+    for (const OpenScan& due : qAsConst(scans)) {
+        const int code = comeDown(due, request);
+        if (firstFailure == 0) firstFailure = code;
+        if (code != download::ListFull) continue;
+        pushTransferListError(code, 0, 0);
+        break;
+    }
+    pages::resetLists();
+    return firstFailure;
+}
+
+int ICloudBase::comeDown(const OpenScan& due, OpenRequest& request) {
+    const FilePtr node = tree().at(due.nodeId);
+    if (!node || node->nodeType == NodeFolder) return walk(due, request);
+    FilePtr entry;
+    const int code = makeDownload(node, due.localPath, due.root, 0, entry);
+    if (!entry) return code;
+    entry->setname(due.name);
+    entry->setlocalStamp(due.target);
+    OpenRequest::Scans nothing;
+    return addDownloads({entry}, request, due, nothing);
+}
+
+void ICloudBase::goOnWithDownloads(int account, Era era) {
+    for (const QString& key : OpenRequest::leftOf(account, Direction::Down)) {
+        OpenRequest request(Direction::Down, key, era);
+        for (const OpenScan& due : request.left()) {
+            if (!request.isWanted()) return;
+            if (comeDown(due, request) != download::ListFull) continue;
+            pushTransferListError(download::ListFull, 0, 0);
+            break;
+        }
+        pages::resetLists();
+    }
+}
+
+int ICloudBase::addDownloadFolder(QSharedPointer<CloudFolder> folder, const QString& dir, const QString& rootDir) {
+    OpenRequest request(Direction::Down);
+    OpenRequest::Scans scans;
+    if (folder) scans << OpenScan{folder->id, dir, folder->getname(), rootDir};
+    request.goOn({}, scans);
+    return walk(scans.value(0), request);
+}
+
+// A folder that couldn't be looked into stands in the list as failed until somebody clears it, or starts it: then it is
+// listed once more.
+static constexpr int NotListed = -1;  // in place of its number of children
+
+// The tree has lost it, as the service has: only its note tells of it.
+static CloudFileBasePtr makeGone(const OpenScan& due) {
+    const auto folder = QSharedPointer<CloudFolder>::create();
+    folder->pid = due.accountId;
+    folder->setsid(due.sid);
+    folder->setdownRootDir(due.root);
+    folder->realDownloadId = due.nodeId;
+    return folder;
+}
+
+int ICloudBase::makeUnlisted(const OpenScan& due, qint64 failure, FilePtr& entry) {
+    const FilePtr node = tree().at(due.nodeId);
+    const int code = node ? makeDownload(node, due.localPath, due.root, 0, entry) : 0;
+    if (!node) entry = makeGone(due);
+    const auto folder = entry.dynamicCast<CloudFolder>();
+    if (!folder) return code;
+    folder->setname(due.name);
+    folder->setlocalPath(placeIn(due.localPath, due.name));
+    folder->settaskStartTime(QDateTime::currentDateTimeUtc());
+    folder->totalRecord = NotListed;
+    folder->status = STATUS_DOWN_PAUSE;
+    folder->error = failure;
+    return code;
+}
+
+int ICloudBase::leaveOut(const OpenScan& due, qint64 failure, OpenRequest& request) {
+    CLOUD_LOG(level::critical) << " id = " << due.nodeId << ", name = " << due.name << ", err = " << failure
+                               << ", directory refresh failure.";
+    if (!request.isWanted()) return download::Refused;
+    OpenRequest::Scans nothing;
+    if (const FilePtr known = tree().downloadOf(due.nodeId, placeIn(due.localPath, due.name))) {
+        tree().modify(known->id, CloudDb::error, failure, true, true, true);
+        request.goOn(due, nothing);
+        return download::Refused;
+    }
+    FilePtr entry;
+    int code = makeUnlisted(due, failure, entry);
+    if (entry) code = addDownloads({entry}, request, due, nothing);
+    request.hasFailed(code != 0 ? code : failure);
+    return code != 0 ? code : int(download::Refused);
+}
+
+// Why the folder can't come to that place, whatever the service says.
+static qint64 whyRefused(const CloudFolder& folder, const QString& path) {
+    if (QFile::encodeName(path).size() >= PATH_MAX) return task::LocalPathTooLong;
+    const auto isIt = [&folder](int id) {
+        const CloudFileBasePtr above = tree().at(id);
+        return above && !above->getsid().isEmpty() && same::isNode(*above, folder);
+    };
+    const QList<int> above = tree().parentList(folder.id);
+    return std::any_of(above.begin(), above.end(), isIt) ? qint64(task::TooDeep) : 0;  // it contains itself
+}
+
+// One listing a folder. Its files are on their way before its folders are looked at. Only a folder with nothing in it is a
+// task itself: others come into being with their files.
+int ICloudBase::walk(const OpenScan& due, OpenRequest& request) {
+    const auto folder = tree().getCloudFolderById(due.nodeId);
+    const QString path = placeIn(due.localPath, due.name), rootDir = due.root;
+    if (path.isEmpty()) return REFUSED(download::Refused) << " parameter inputed is error.";
+    if (!request.isWanted()) return download::Refused;
+    qint64 failure = folder ? request.outOfReach() : qint64(task::UnknownToClassic);
+    if (failure == 0) failure = whyRefused(*folder, path);
+    if (failure == 0) {
+        const Patience patience([&request] { return !request.isWanted(); });
+        failure = manager().refreshWhole(folder->id);
+    }
+    const bool isPart = failure == CloudNetBase::MorePages;
+    if (failure != 0 && !isPart) return leaveOut(due, failure, request);
+    if (const FilePtr former = tree().downloadOf(folder->id, path)) tree().delDownloadList(former->id);
+
+    QList<FilePtr> children = tree().at(tree().childrenOf(folder->id));
+    // Whoever asks again gets the same names.
+    std::sort(children.begin(), children.end(), [](const FilePtr& a, const FilePtr& b) { return a->id < b->id; });
+    QVector<FilePtr> entries;
+    OpenRequest::Scans folders;
+    QSet<QString> names;
+    const int room = limits::MostTransfers + 1 - tree().downloadNumber(folder->id);
+    for (const FilePtr& child : qAsConst(children)) {
+        // Two names at the service may be one on this disk, where the later file would replace the other.
+        const auto isTaken = [&](const QString& local) {
+            return names.contains(local) || isBlocked(path, local, child->nodeType == NodeFolder);
+        };
+        const QString name = freeLocalName(child->getname(), child->nodeType, isTaken);
+        names.insert(safeLocalName(name));
+        FilePtr entry;
+        if (child->nodeType == NodeFolder) {
+            folders << OpenScan{child->id, path, name, rootDir};
+        } else if (child->id <= due.reached) {
+            continue;  // before the process was killed
+        } else if (entries.size() >= room || makeDownload(child, path, rootDir, 0, entry) != 0) {
+            OpenRequest::Scans rest{due};
+            if (!entries.isEmpty()) rest.first().reached = entries.last()->realDownloadId;
+            addDownloads(entries, request, due, rest);
+            return download::ListFull;
+        } else {
+            entry->setname(name);
+            entries << entry;
+        }
+    }
+    if (children.isEmpty() || isPart) {
+        FilePtr entry;
+        if (const int code = makeUnlisted(due, failure, entry)) return code;
+        if (!isPart) {
+            entry.staticCast<CloudFolder>()->totalRecord = 0;
+            entry->status = STATUS_DOWN_WAIT;
+        }
+        entries << entry;
+    }
+    int code = addDownloads(entries, request, due, folders);
+    if (code == 0 && isPart) code = download::Refused;
+    pages::resetLists();
+    for (const OpenScan& below : qAsConst(folders)) {
+        const int result = walk(below, request);
+        if (result == download::ListFull) return result;
+        if (code == 0) code = result;
+    }
+    return code;
+}
+
+int ICloudBase::doAddDownloadBase(FilePtr node, const QString& dir, const QString& rootDir, int mode) {
+    FilePtr entry;
+    const int code = makeDownload(node, dir, rootDir, mode, entry);
+    if (!entry) return code;
+    if (const auto file = entry.dynamicCast<CloudFile>(); file && file->openMode == 0)
+        download::mayReplaceNow(dir, *file);
+    const int result = addDownloads({entry}, {});
+    h5PushTransferCount();
+    return result == 0 && tree().at(entry->id) != entry ? int(download::Refused) : result;  // it is on its way already
+}
+
+// No entry and no failure: it was there already and is opened.
+int ICloudBase::makeDownload(const FilePtr& node, const QString& dir, const QString& rootDir, int mode,
+                             FilePtr& entry) {
+    if (!node || dir.isEmpty())
+        return REFUSED(download::Refused) << (node ? " local dir is empty." : " parameter inputed is error.");
+    if (tree().downloadNumber(node->id) > limits::MostTransfers)
+        return REFUSED(download::ListFull) << " sid = " << node->getsid() << ", name = " << node->getname()
+                                           << " number downloaded is bigger than " << limits::MostTransfers;
+    if (const auto source = node.dynamicCast<CloudFile>()) {
+        const auto file = QSharedPointer<CloudFile>::create(*source);
+        file->openMode = mode;
+        if (openLocalExistFile(*file, dir)) return download::Admitted;
+        download::sendTo(dir, *file);
+        entry = file;
+    } else {
+        const auto folder = QSharedPointer<CloudFolder>::create(*node.staticCast<CloudFolder>());
+        folder->clearChildren();
+        folder->setfolderChildren({});
+        folder->setlocalPath(placeIn(dir, node->getname()));
+        entry = folder;
+    }
+    entry->id = NoNode;
+    entry->setdownloadIds({});
+    entry->setdownRootDir(rootDir);
+    entry->status = STATUS_DOWN_WAIT;
+    entry->status2 = 0;
+    entry->error = 0;
+    entry->currentSize = 0;
+    entry->realDownloadId = node->id.loadAcquire();
+    return download::Admitted;
+}
+
+// In parts, so that others can use the tables meanwhile.
+int ICloudBase::addDownloads(const QVector<FilePtr>& entries, OpenRequest& request, const OpenScan& done,
+                             QVector<OpenScan>& below) {
+    if (entries.isEmpty()) request.goOn(done, below);
+    int code = 0, tried = 0;
+    inParts(entries, [&](const QVector<FilePtr>& part) {
+        if (code == task::DiskFull) return;  // the note would leave out what has found no room
+        tried += part.size();
+        const auto noteRest = [&] {
+            tried < entries.size() ? request.reach(done, part.last()->realDownloadId) : request.replace(done, below);
+        };
+        const int result = request.admit(part, [&] { return addDownloads(part, request.era(), noteRest); });
+        if (result != 0) code = result;
+    });
+    if (code != 0) request.hasFailed(code);
+    h5PushTransferCount();
+    return code;
+}
+
+// Where something is on its way to the same place, that goes on, and nothing is added.
+int ICloudBase::addDownloads(const QVector<FilePtr>& entries, Era era, const std::function<void()>& writeRest) {
+    if (entries.isEmpty()) return 0;
+    int code = tree().addDownloadList(entries, era, writeRest);
+    QVector<int> fresh;
+    for (const FilePtr& entry : entries) {
+        const bool isOver =
+            era.number && !(book().era(Direction::Down) == era);  // somebody has stopped everything since
+        if (entry->id == NoNode)
+            code = isOver ? int(download::Refused) : int(task::DiskFull);
+        else if (tree().at(entry->id) == entry)
+            fresh << entry->id;
+    }
+    addToDownQueue(fresh);
+    return code;
+}
+
+void ICloudBase::addToDownQueue(const QVector<int>& ids) { book().queueWhenReady(TreeEntries::keys(ids)); }
+
+bool ICloudBase::isDownloading(int id) { return book().hasRun(TreeEntries::key(id)); }
+
+// ---- the workers ----
+
+void ICloudBase::tellDownloads(const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings) {
+    for (int i = 0; i < runs.size(); i++) {
+        const auto file = runs[i]->task().staticCast<CloudFile>();
+        if (endings[i] == Ending::Failed)
+            file->openMode = 0;  // by the time it has come down, nobody waits for it any more
+        if (endings[i] == Ending::Finished && !hasOwnerLeft(file->accountId))  // one of the safe box has left the tree
+            notifyOpenFile(file->openMode.fetchAndStoreOrdered(0), file->getlocalPath());
+    }
+    if (endings.contains(Ending::Failed)) return RefreshListUI(41, 7);
+    pages::resetLists();
+    h5PushTransferCount();
+}
+
+// The manager ends the task, or has it ended with others; here the host is told.
+int ICloudBase::doDownload(int id) {
+    const FilePtr node = tree().at(id);
+    if (!node) return REFUSED(1) << " id = " << id << ", cache not found";
+    const task::State state = task::state(node->status);
+    if (state != task::State::Waiting || book().hasRun(TreeEntries::key(id))) return 0;  // its id came late, or twice
+    if (const auto folder = node.dynamicCast<CloudFolder>()) return doDownloadFolder(folder);
+    const auto tell = [this, use = m_use](const QVector<TaskRunPtr>& runs, const QVector<Ending>& endings, qint64) {
+        tellDownloads(runs, endings);
+    };
+    return int(manager().fetch(id, tell));
+}
+
+int ICloudBase::listAgain(const QSharedPointer<CloudFolder>& entry) {
+    // Before the run: whoever stops everything means one of them. Nobody hears how it ends.
+    OpenRequest request(Direction::Down, newTaskLsid(), book().era(Direction::Down));
+    TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(entry->id));
+    if (!run || !run->begin()) return 0;
+    const QString path = entry->getlocalPath();
+    OpenRequest::Scans scans{
+        {entry->realDownloadId, path.left(path.lastIndexOf('/')), entry->getname(), entry->getdownRootDir()}};
+    request.goOn({}, scans);
+    if (scans.first().id == NoNode || run->isRevoked()) {  // no room for the note, or somebody has stopped or paused it
+        tree().entries().end(run, task::DiskFull);
+        RefreshListUI(41, 7);
+        return task::DiskFull;
+    }
+    tree().delDownloadList(entry->id);  // after a kill in between both look into it, and what they find is one
+    run.reset();
+    const int code = walk(scans.first(), request);
+    pages::resetLists();
+    return code;
+}
+
+int ICloudBase::doDownloadFolder(QSharedPointer<CloudFolder> folder) {
+    if (!folder) return REFUSED(1) << " parameter inputed is empty.";
+    const bool hasRoot = CXDir::exists(folder->getdownRootDir());
+    const bool isUnlisted = folder->totalRecord == NotListed, isKnown = tree().at(folder->realDownloadId);
+    if (isUnlisted && hasRoot && isKnown) return listAgain(folder);
+    const TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(folder->id));
+    if (!run || !run->begin()) return 0;
+    const qint64 code = !hasRoot     ? qint64(task::Failed)
+                        : isUnlisted ? qint64(task::UnknownToClassic)  // nobody knows what was in it
+                                     : makeFolder(tree().entries(), *folder);
+    if (code != task::Ok)
+        CLOUD_LOG(level::critical) << " fSid = " << folder->getsid() << ", name = " << folder->getname()
+                                   << ", localPath = " << folder->getlocalPath()
+                                   << (!hasRoot     ? ", downRootDir already was delete, user quited download."
+                                       : isUnlisted ? ", it has gone from the service."
+                                                    : ", mkpath fail.");
+    const Ending ending = tree().entries().end(run, code);
+    if (ending == Ending::Failed) {
+        RefreshListUI(41, 7);
+        return 1;
+    }
+    pages::resetLists();
+    h5PushTransferCount();
+    return 0;
+}

@@ -1,0 +1,541 @@
+// The way up: from what a page asks for, through the scan of its folders, to the workers.
+#include "../pages/messages.h"
+#include "../requests/uploadadmission.h"
+#include "base/async/guarded.h"
+#include "base/async/threadpool.h"
+#include "base/files/cxfileinfo.h"
+#include "base/files/uploadable.h"
+#include "base/host/hooks.h"
+#include "base/http/networkmonitor.h"
+#include "base/mapped.h"
+#include "base/records/notify.h"
+#include "base/refused.h"
+#include "base/results.h"
+#include "cache/clouddiskcache.h"
+#include "cache/sameness.h"
+#include "cache/taskcodes.h"
+#include "classictree.h"
+#include "facade/icloudbase.h"
+#include "foldercontents.h"
+#include "net/netclient.h"
+#include "net/patience.h"
+#include "openrequest.h"
+#include "platform/lasting.h"
+
+using Clock = std::chrono::steady_clock;
+using classic::manager;
+using classic::tree;
+using std::chrono::milliseconds;
+
+namespace {
+
+constexpr int NodesAtOnce = 1000, PauseBetweenMs = 100;
+
+struct SentFile {
+    std::function<void()> tell;  // goes after the run: whoever ends the façade waits for both
+    TaskRunPtr run;
+};
+Guarded<std::vector<SentFile>>& sentFiles() { return lasting<sentFiles>(); }
+
+ThreadPool& ends() {
+    static ThreadPool& only = ThreadPool::ofProcess(0, 1, 1000, "classicEnds");
+    return only;
+}
+
+// The host may take its time: transfers go on meanwhile.
+ThreadPool& news() {
+    static ThreadPool& only = ThreadPool::ofProcess(0, 10, 1000, "classicNews");
+    return only;
+}
+
+TaskBook& book() { return tree().entries().book(); }
+
+void tellFailedFolder(const QString& path, int code) {
+    NotifyRecord record;
+    record.kind = NotifyRecord::Transfer;
+    record.operation = "OP_UPLOAD";
+    record.path = record.head = path;
+    record.body = QString::number(code);
+    ExecNotify(NotifyGeneral, EventTransferNotice, &record);
+}
+
+}  // namespace
+
+// What one request has in common, down to its last folder.
+struct ICloudBase::UploadScan {
+    QVector<QString>* failedFolders = nullptr;  // whoever wants them also has the host told
+    int isOfficeFile = 0;
+    OpenRequest request{Direction::Up};
+    QHash<QString, int> former = {};  // entries for files where folders are now, and for folders that were left out
+    QSet<int> listed = {};            // folders that the service has listed since the request began
+
+    bool isWanted() const { return request.isWanted(); }
+    // Notes what is asked for.
+    OpenRequest::Scans begin(int parentId, const QVector<QString>& paths) {
+        OpenRequest::Scans scans;
+        for (const QString& path : paths) scans << OpenScan{parentId, path, {}, path};
+        request.goOn({}, scans);
+        return scans;
+    }
+    static QString placeOf(const CloudFileBase& upload) {  // each request has a node of its own for its target
+        return QStringList{upload.getlocalPath(), upload.getpsid(), QString::number(upload.businessType),
+                           upload.getbusinessRootSid()}
+            .join('\n');
+    }
+    void findFormer(int account, const QVector<QString>& paths) {
+        for (const FilePtr& entry : tree().at(tree().uploadList(account))) {
+            const QString path = entry->getlocalPath();
+            const bool isAsked = std::any_of(paths.begin(), paths.end(), [&](const QString& asked) {
+                return path.startsWith(asked) && (path.size() == asked.size() || path[asked.size()] == '/');
+            });
+            const bool isOther = isAsked && entry->nodeType == NodeFile && QFileInfo(path).isDir();
+            if (isOther) former[placeOf(*entry)] = entry->id;
+        }
+    }
+    void removeFormer(int target, const QString& folder) {
+        const FilePtr asked = former.isEmpty() ? FilePtr() : tree().makeUploadNode(target, folder, {});
+        if (const int id = asked ? former.value(placeOf(*asked), NoNode) : NoNode; id != NoNode)
+            tree().delUploadList(id);
+    }
+    void tellFailure(int target, const QString& folder, int code) {
+        if (!failedFolders) return;
+        failedFolders->append(folder + ',' + QString::number(code));
+        if (!classic::hasOwnerLeft(target)) tellFailedFolder(folder, code);
+    }
+};
+
+// ---- what a page asks for ----
+
+int ICloudBase::h5UploadEx(const QString& psid, int accountId, const QVector<QString>& paths,
+                           QVector<QString>& failedFolders, int businessType, int catalogKind,
+                           const QString& serverFilePath, const QString& businessRootSid, int, const QString& seqNo) {
+    return h5Upload(psid, accountId, paths, &failedFolders, businessType, catalogKind, serverFilePath, businessRootSid,
+                    seqNo);
+}
+int ICloudBase::h5UploadEx(const QString& psid, int accountId, const QVector<QString>& paths, int businessType,
+                           int catalogKind, const QString& serverFilePath, const QString& businessRootSid, int,
+                           const QString& seqNo) {
+    return h5Upload(psid, accountId, paths, nullptr, businessType, catalogKind, serverFilePath, businessRootSid, seqNo);
+}
+
+int ICloudBase::h5Upload(const QString& psid, int accountId, const QVector<QString>& paths,
+                         QVector<QString>* failedFolders, int businessType, int catalogKind,
+                         const QString& serverFilePath, const QString& businessRootSid, const QString& seqNo) {
+    awaitLists();
+    UploadScan scan{failedFolders};
+    tree().setSeqNo(seqNo);
+    const QString target = upload::targetOf(psid.isEmpty() ? h5CurrentDirId() : psid, businessType, businessRootSid);
+    const auto describe = [&] {
+        return " psid = " + target + ", accId = " + QString::number(accountId) +
+               ", paths.size = " + QString::number(paths.size()) + ", businessType = " + QString::number(businessType);
+    };
+    if (psid.isEmpty()) CLOUD_LOG(level::critical) << " i_psid is empty " << describe();
+    if (target.isEmpty() || accountId == NoNode || paths.isEmpty())
+        return REFUSED(1) << describe() << ", parameter is error";
+    const int folder =
+        addVirtualFolder(accountId, target, businessType, catalogKind, serverFilePath, businessRootSid, seqNo);
+    if (folder != NoNode) return upload(folder, paths, scan);
+    CLOUD_LOG(level::critical) << describe() << ", addVirtualFolder return failure ";
+    return tree().getVirtualListFolder(accountId) ? int(task::DiskFull) : 1;
+}
+
+int ICloudBase::upload(int parentId, const QVector<QString>& paths, int, int isOfficeFile) {
+    awaitLists();
+    UploadScan scan{nullptr, isOfficeFile};
+    return upload(parentId, paths, scan);
+}
+int ICloudBase::upload(int parentId, const QVector<QString>& paths, QVector<QString>& failedFolders, int,
+                       int isOfficeFile) {
+    awaitLists();
+    UploadScan scan{&failedFolders, isOfficeFile};
+    return upload(parentId, paths, scan);
+}
+
+int ICloudBase::upload(int parentId, const QVector<QString>& paths, UploadScan& scan) {
+    const int account = tree().accountId(parentId);
+    if (account == NoNode)
+        return REFUSED(1) << " pid = " << parentId << ", paths = " << QStringList(paths.toList()).join(',')
+                          << ", accountId was got failure.";
+    const int active = book().topSums(account, Direction::Up).tasks;
+    if (const int code = upload::refuseAboveLimit(paths, active, pages::Dialect::Classic, Links::Followed)) return code;
+    manager().replaceID(parentId);
+    const QVector<QString> known = same::knownPaths(paths, OpenRequest::localPaths(account, Direction::Up));
+    scan.findFormer(account, known);
+    int firstFailure = 0;
+    for (const OpenScan& due : scan.begin(parentId, known)) {
+        const QString path = due.localPath;
+        const int code = scanForUpload(due, scan);
+        if (code == 0) continue;
+        if (firstFailure == 0) firstFailure = code;
+        if (code == task::SpaceIsGone || !scan.isWanted()) return code;
+        CLOUD_LOG(level::critical) << " pid = " << parentId << ", path = " << path
+                                   << ", uploadCreateDir return failure, err = " << code;
+        if (code == task::TooDeep || code == task::TooDeepInSpace) pushTransferListError(task::TooDeep, 0, 0);
+        if (parentId == m_currentDir) ResetCloudListUI();
+    }
+    pages::resetLists();
+    h5PushTransferCount();
+    return firstFailure;
+}
+
+// ---- limits ----
+
+bool ICloudBase::checkLimit(const QString& localPath, int& count, int limit) {
+    return upload::countFiles("checkLimit", localPath, count, limit, Links::Followed);
+}
+
+// ---- the scan ----
+
+int ICloudBase::uploadCreateDirEx(int parentId, const QString& localPath, int, int isOfficeFile) {
+    UploadScan scan{nullptr, isOfficeFile};
+    return scanForUpload(scan.begin(parentId, {localPath}).first(), scan);
+}
+int ICloudBase::uploadCreateDirEx(int parentId, const QString& localPath, QVector<QString>& failedFolders, int,
+                                  int isOfficeFile) {
+    UploadScan scan{&failedFolders, isOfficeFile};
+    return scanForUpload(scan.begin(parentId, {localPath}).first(), scan);
+}
+
+int ICloudBase::scanForUpload(const OpenScan& due, UploadScan& scan) {
+    const int parentId = due.nodeId;
+    const QString path = due.localPath.endsWith('/') ? due.localPath.chopped(1) : due.localPath;
+    if (path.isEmpty()) return 1;
+    if (QFileInfo(path).isDir()) return scanFolder(due, path, scan);
+    if (const int failure = upload::whyUnreadable(path)) return leaveOut(due, path, failure, scan);
+    const FilePtr node = tree().makeUploadNode(parentId, path, QString::number(parentId));
+    if (!node) return REFUSED(1) << " pid = " << parentId << ", path = " << path << ", makeUploadNode return failure. ";
+    if (const auto file = node.dynamicCast<CloudFile>()) file->isOfficeFile = scan.isOfficeFile;
+    OpenRequest::Scans nothing;
+    return addUploads({node}, scan, due, nothing);
+}
+
+// It stands in the list as failed until somebody clears it, or starts it: then it is looked into once more.
+int ICloudBase::leaveOut(const OpenScan& due, const QString& path, int failure, UploadScan& scan) {
+    CLOUD_LOG(level::critical) << " pid = " << due.nodeId << ", path = " << path << ", left out. err = " << failure;
+    if (!scan.isWanted()) return failure;
+    const FilePtr entry = tree().makeUploadNode(due.nodeId, path, QString::number(due.nodeId), failure);
+    OpenRequest::Scans nothing;
+    if (!entry || addUploads({entry}, scan, due, nothing) != 0) scan.request.hasFailed(failure);
+    return failure;
+}
+
+// What can't be read leaves nothing at the service. A stop also breaks off the creation of a folder: whoever asks for it again
+// finds it, if it is there.
+int ICloudBase::findOrCreate(const QString& path, int parentId, UploadScan& scan, int& folder) {
+    std::vector<DirectoryEntry> entries;
+    if (const int failure = upload::whyUnreadable(path)) return failure;
+    if (!listDirectory(path, entries)) return upload::whyUnlisted(path);
+    if (const qint64 failure = scan.request.outOfReach()) return int(failure);
+    const Patience patience([&scan] { return !scan.isWanted(); }, Patience::Everything, 1);
+    const int code = askForPlace(path, parentId, scan, folder);
+    if (task::isUnreachable(code)) scan.request.hasFailed(code);
+    return code;
+}
+
+// The place of a local folder at the service. Another client may have renamed, moved or deleted what the tree still has by that
+// name, so the folder above it is listed once a request.
+int ICloudBase::askForPlace(const QString& path, int parentId, UploadScan& scan, int& folder) {
+    const QFileInfo local(path);
+    if (!scan.listed.contains(parentId) && tree().childFolder(parentId, local.fileName()) != NoNode) {
+        const qint64 code = manager().refreshDirInfo(parentId);
+        if (task::isUnreachable(code)) return int(code);
+        if (code == task::Ok) scan.listed.insert(parentId);
+    }
+    const FilePtr parent = tree().at(parentId);
+    const QString above = parent ? parent->getsid() : QString();
+    const auto create = [&] { return manager().UploadcreateDir(local.fileName(), parentId, &folder); };
+    const qint64 code = create();
+    if (code != task::ParentMissing && code != task::UnknownToClassic) return int(code);
+    // Somebody has deleted the one above, which this upload has made.
+    const auto isUnwanted = [&scan] { return !scan.isWanted(); };
+    const qint64 refusal = manager().bringBack(parentId, above, local.path(), scan.request.era(), isUnwanted);
+    return int(refusal == task::Ok ? create() : refusal);
+}
+
+// Its files are on their way before its folders are looked at.
+int ICloudBase::scanFolder(const OpenScan& due, const QString& path, UploadScan& scan) {
+    const int parentId = due.nodeId;
+    if (!scan.isWanted()) return task::StopRequested;
+    int folder = NoNode, code = findOrCreate(path, parentId, scan, folder);
+    const auto isUnwanted = [&scan] { return !scan.isWanted(); };
+    qint64 refusal = task::Ok;
+    const auto awaitPlace = [&] {  // a file of an earlier request may be making it anew, or was killed at it
+        const FilePtr place = tree().at(folder);
+        if (refusal != task::Ok || !place || !place->getsid().isEmpty()) return;
+        const Patience patience(isUnwanted, Patience::Everything, 1);
+        refusal = manager().bringBack(folder, {}, path, scan.request.era(), isUnwanted);
+        if (task::isUnreachable(refusal)) scan.request.hasFailed(refusal);
+    };
+    FolderContents contents(path, folder, awaitPlace);
+    if (code == 0 && !contents.read()) code = upload::whyUnlisted(path);
+    if (code == 0 && contents.firstFailure() != 0) code = int(refusal);  // its files have no place
+    if (code != 0 && !scan.isWanted()) return task::StopRequested;
+    if (code != 0) {
+        leaveOut(due, path, code, scan);
+        scan.tellFailure(parentId, path, code);
+        return code;
+    }
+    pushH5LoadCurrentPage(folder);
+    scan.removeFormer(parentId, path);
+
+    int firstFailure = contents.firstFailure();
+    OpenRequest::Scans below;
+    for (int i = 0; i < contents.folderNumber(); ++i) below << OpenScan{folder, contents.folder(i), {}, due.root};
+    if (const int refusal = addUploads(contents.files(), scan, due, below)) {
+        firstFailure = refusal;
+        if (scan.isWanted()) scan.tellFailure(parentId, path, refusal);
+    }
+    if (!QFileInfo::exists(path))
+        return REFUSED(1) << " pid = " << parentId << ", path = " << path << ", dir is not exists. ";
+    for (int i = 0; i < below.size(); ++i) {
+        const int result = scanFolder(below[i], contents.folder(i), scan);
+        if (firstFailure == 0) firstFailure = result;
+        if (!scan.isWanted()) break;
+    }
+    return firstFailure;
+}
+
+// In parts, so that others can use the tables meanwhile.
+int ICloudBase::addUploads(const QVector<FilePtr>& nodes, UploadScan& scan, const OpenScan& done,
+                           QVector<OpenScan>& below) {
+    if (nodes.isEmpty()) scan.request.goOn(done, below);
+    for (int first = 0; first < nodes.size(); first += NodesAtOnce) {
+        if (first > 0) NetClient::pause(PauseBetweenMs);
+        const QVector<FilePtr> part = nodes.mid(first, NodesAtOnce);
+        const auto noteRest = [&] {
+            if (first + NodesAtOnce >= nodes.size()) scan.request.replace(done, below);
+        };
+        const auto add = [&] {
+            const int code = tree().addUploadNode(part, scan.request.era(), noteRest);
+            if (code == 0) addToUploadQueue(part);
+            return code;
+        };
+        if (scan.request.admit(part, add) != 0) {
+            const bool haveRows =
+                std::none_of(part.begin(), part.end(), [](const FilePtr& node) { return node->id == NoNode; });
+            if (haveRows || !scan.isWanted()) return 1;
+            scan.request.hasFailed(task::DiskFull);
+            return int(task::DiskFull);
+        }
+        for (const FilePtr& node : part) sendAgainIfSaved(node, scan.request.era());
+    }
+    return 0;
+}
+
+// A file that is asked for again may have been saved anew while its last bytes went. Its entry is about to end then, and
+// takes nothing up any more. One that still has bytes to send notices the change by itself, and begins anew.
+void ICloudBase::sendAgainIfSaved(const FilePtr& node, Era era) {
+    const FilePtr known = tree().at(node->id);
+    const QString key = TreeEntries::key(node->id);
+    if (!known || known == node) return;
+    if (known->currentSize < known->size) return book().bringAnew({key});
+    inBackground([this, node, known, key, era] {
+        book().awaitRun(key, std::chrono::seconds(30));
+        const auto* const file = dynamic_cast<const CloudFile*>(known.data());
+        const FileStamp now = fileStamp(node->getlocalPath());
+        if (!file || !now.exists() || same::isUnwritten(*file, now) || !(book().era(Direction::Up) == era)) return;
+        // A run is over a moment before its entry has left the list, in one step of the tables.
+        if (const auto step = CloudDb::instance()->hold(); book().at(key) == known) {
+            if (known->error == result::FileChanged) book().start({key});
+            return;
+        }
+        if (task::state(known->status) != task::State::Finished) return;  // somebody has stopped it since
+        node->id = NoNode;
+        if (tree().addUploadNode({node}, era) == 0) addToUploadQueue(QVector<FilePtr>{node});
+    });
+}
+
+// The host is told of folders that fail: nobody waits for a result.
+void ICloudBase::goOnWithUploads(int account, Era era) {
+    for (const QString& key : OpenRequest::leftOf(account, Direction::Up)) {
+        QVector<QString> failedFolders;
+        UploadScan scan{&failedFolders, 0, OpenRequest(Direction::Up, key, era)};
+        for (const OpenScan& due : scan.request.left()) {
+            if (!scan.isWanted()) return;
+            if (tree().at(due.nodeId))
+                scanForUpload(due, scan);
+            else  // no list can show what was to go there
+                scan.tellFailure(due.accountId, due.localPath, int(task::ParentMissing));
+        }
+        pages::resetLists();
+    }
+}
+
+// Only collects the files; whoever asks queues them.
+int ICloudBase::uploadCreateDir(int parentId, const QString& localPath, const QString&, QVector<FilePtr>& nodes, int) {
+    const QFileInfo info(localPath);
+    if (info.isFile()) {
+        const FilePtr node = tree().makeUploadNode(parentId, localPath, QString::number(parentId));
+        if (node) nodes << node;
+        return node ? 0 : 1;
+    }
+    if (!info.isDir())
+        return REFUSED(1) << " pid = " << parentId << ", path = " << localPath << ", type of file is nuknow. ";
+    std::vector<DirectoryEntry> entries;
+    UploadScan scan;
+    int folder = NoNode, code = findOrCreate(localPath, parentId, scan, folder);
+    if (code == 0 && !listUploadable(localPath, entries, Links::Followed)) code = upload::whyUnlisted(localPath);
+    for (size_t i = 0; i < entries.size() && code == 0; ++i)
+        code = uploadCreateDir(folder, localPath + '/' + entries[i].name, {}, nodes, 0);
+    if (code != 0)
+        CLOUD_LOG(level::critical) << " pid = " << parentId << ", name = " << info.fileName()
+                                   << ", path = " << localPath << ", createDir return failure. err = " << code;
+    return code;
+}
+
+int ICloudBase::uploadGetPidGroup(const QString& psid, int accountId) {
+    const auto root = tree().getRootGroupFolder(accountId);
+    const FilePtr folder = root ? tree().atBySid(psid, root->id, true, CloudDb::sid, true) : FilePtr();
+    if (folder && folder->nodeType == NodeFolder) return folder->id;
+    CLOUD_LOG(level::critical) << " folder not found, accId = " << accountId << ", directoryID = " << psid;
+    return NoNode;
+}
+
+// ---- the queue ----
+
+void ICloudBase::addToUploadQueue(const QVector<int>& ids) { book().queueWhenReady(TreeEntries::keys(ids)); }
+
+void ICloudBase::addToUploadQueue(const QVector<FilePtr>& nodes) {
+    QVector<int> ids;
+    for (const FilePtr& node : nodes) {
+        if (!node) continue;
+        if (node->id != NoNode)
+            ids << node->id;
+        else
+            CLOUD_LOG(level::critical) << " failed, id = -1, file = " << node->getname()
+                                       << ", path = " << node->getlocalPath();
+    }
+    addToUploadQueue(ids);
+}
+
+bool ICloudBase::isUploading(int id) {
+    const FilePtr task = book().at(TreeEntries::key(id));
+    return task && task->operType == OperUpload && book().hasRun(TreeEntries::key(id));
+}
+
+// ---- the workers ----
+
+// After a failure a worker leaves the service in peace for a while.
+static thread_local Clock::time_point nextStart;
+
+bool ICloudBase::awaitNextStart() {
+    const auto rest = std::chrono::duration_cast<milliseconds>(nextStart - Clock::now());
+    return rest <= milliseconds(0) || sleep(rest);
+}
+
+int ICloudBase::doUpload(int id) {
+    if (!awaitNextStart()) return 0;
+    const FilePtr node = tree().at(id);
+    if (!node) return REFUSED(1) << " id = " << id << ", CloudFile struct was got failure.";
+    const task::State state = task::state(node->status);
+    if (state != task::State::Waiting || book().hasRun(TreeEntries::key(id))) return 0;  // its id came late, or twice
+    if (const auto folder = node.dynamicCast<CloudFolder>()) return doUploadFolder(folder);
+    if (QFileInfo(node->getlocalPath()).isDir()) return scanAgain(node);
+    if (const auto file = node.dynamicCast<CloudFile>()) return doUploadFile(file);
+    return 1;
+}
+
+// A folder that was left out before, or has taken the place of a file.
+int ICloudBase::scanAgain(const FilePtr& entry) {
+    // Before the run: whoever stops everything means one of them. Nobody hears how it ends.
+    UploadScan scan{nullptr, 0, OpenRequest(Direction::Up, newTaskLsid(), book().era(Direction::Up))};
+    TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(entry->id));
+    if (!run || !run->begin()) return 0;
+    if (!tree().at(entry->realDownloadId)) {
+        run->end(task::ParentMissing);
+        return task::ParentMissing;
+    }
+    OpenRequest::Scans scans;
+    bool isNoted = false;
+    {
+        const auto step = CloudDb::instance()->hold();
+        DbTransaction transaction(*CloudDb::instance());  // after a kill one of them is there, so that it goes up once
+        scans = scan.begin(entry->realDownloadId, {entry->getlocalPath()});
+        const bool isWanted = scans.first().id != NoNode && !run->isRevoked();
+        isNoted = isWanted && CloudDb::instance()->del(entry->id) && transaction.commit();
+        if (isNoted) tree().delUploadList(entry->id);
+    }
+    if (!isNoted) {  // no room for the note, somebody holds it, or the façade ends: then it goes on after the next start
+        run->end(task::DiskFull);
+        RefreshListUI(41, 7);
+        return task::DiskFull;
+    }
+    run.reset();
+    const int code = scanForUpload(scans.first(), scan);
+    pages::resetLists();
+    h5PushTransferCount();
+    return code;
+}
+
+// The workers go on while the ends of many are written together: one by one they would take longer than the files.
+int ICloudBase::doUploadFile(QSharedPointer<CloudFile> file) {
+    constexpr int DistanceMs = 3000;
+    if (!file) return 1;
+    const int id = file->id, account = tree().accountId(id);
+    const auto endLater = [&](const TaskRunPtr& run, bool isSent) {
+        const auto tell = [this, use = m_use, file, account, isSent] {
+            if (!classic::hasOwnerLeft(account)) pushChangedFolder(file, account, isSent);
+            h5PushTransferCount();
+        };
+        run->handOver();
+        sentFiles()->push_back({tell, run});
+        ends().enqueue(endSent);
+        if (ends().isStopped()) endSent();
+    };
+    const int code = int(manager().sendOnly(id, endLater));
+    checkError(account, code);
+    if (code != 0 && task::state(file->status) == task::State::Held) {  // else its id came early, or twice
+        nextStart = Clock::now() + NetClient::pauseTime(DistanceMs);
+        RefreshListUI(41, 7);
+    }
+    return code;
+}
+
+void ICloudBase::endSent() {
+    constexpr milliseconds TimeForMore(10);
+    if (sentFiles()->empty()) return;  // they have ended with others
+    sleep(TimeForMore);
+    const std::vector<SentFile> files = sentFiles().take();
+    const QVector<Ending> endings =
+        tree().entries().endAll(mapped<QVector<TaskRunPtr>>(files, &SentFile::run), task::Ok);
+    std::vector<std::function<void()>> finished;
+    for (size_t i = 0; i < files.size(); ++i)
+        if (endings[int(i)] == Ending::Finished) finished.push_back(files[i].tell);
+    if (finished.empty()) return;
+    news().enqueue([finished] {
+        for (const auto& tell : finished) tell();
+        pages::resetLists();
+    });
+}
+
+int ICloudBase::doUploadFolder(QSharedPointer<CloudFolder> folder) {
+    if (!folder) return 1;
+    const int id = folder->id;
+    TaskRunPtr run = TaskRun::take(tree().entries(), TreeEntries::key(id));
+    if (!run || !run->begin()) return 0;
+    const QString root = folder->getdownRootDir();
+    const QStringList names =
+        root.isEmpty() ? QStringList(folder->getname()) : RelativePath(root, folder->getlocalPath());
+    const int target = folder->realDownloadId, parent = target != NoNode ? target : int(folder->pid);
+    const int code = int(manager().UploadcreateDir(names, parent, nullptr));
+    if (code != 0) {
+        run->end(code);
+        return code;
+    }
+    tree().delUploadList(id);
+    run.reset();  // the host may wait for the end of all transfers when it hears of this one
+    pushH5LoadCurrentPage(parent);
+    ResetListUI(41, 7);
+    ResetCloudListUI();
+    RefreshCloudFolderUI();
+    h5PushTransferCount();
+    return 0;
+}
+
+bool ICloudBase::checkNetwork() {
+    if (isNetworkUp()) return true;
+    const QString text = QObject::tr("The current network is abnormal. Please check the network condition.");
+    StartWaitingUI(10, nullptr, text);
+    StopWaitingUI(10, nullptr, text);
+    return false;
+}

@@ -1,0 +1,348 @@
+#include "../pages/pagenews.h"
+#include "../requests/commandtasks.h"
+#include "../requests/session.h"
+#include "account/accountmanager.h"
+#include "account/accountnetconfig.h"
+#include "account/mailaccount.h"
+#include "base/log.h"
+#include "base/settings.h"
+#include "bulkcommands.h"
+#include "cache/cache.h"
+#include "cache/taskcodes.h"
+#include "cache/taskidsets.h"
+#include "cache/taskkeys.h"
+#include "disk/clouddiskmanager.h"
+#include "disk/clouddiskpdsmanager.h"
+#include "disk/partialfiles.h"
+#include "facade/iclouddiskbase.h"
+#include "mount/cloudmountcache.h"
+#include "mount/mounttaskqueuemanager.h"
+#include "platform/keepawake.h"
+#include "schedule/queues.h"
+#include "stoppedfolders.h"
+#include "transfer/cfileuploadprehandler.h"
+#include "transferbatch.h"
+
+using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+
+static constexpr milliseconds LongestLogout = std::chrono::seconds(10);
+static constexpr milliseconds LateClicks{50};  // those for all that have come while a change waits
+static constexpr int Nobody = -1;              // as the page's user
+
+QAtomicInt ICloudDiskBase::m_h5currentUserId{-1};
+QAtomicInt ICloudDiskBase::m_h5currenttype{0};
+QString ICloudDiskBase::m_h5currentDirId;
+QAtomicInt ICloudDiskBase::m_cutoverStatus{0};
+QAtomicInt ICloudDiskBase::m_asyncTransferOpInProgress{0};
+QAtomicInt ICloudDiskBase::m_isHaveNewAccountLogin{0};
+
+ICloudDiskBase::ICloudDiskBase()
+    : m_uploadingTask(std::make_unique<TransferBatch>()),
+      m_downloadBatchTasks(std::make_unique<TransferBatch>()),
+      m_bulk(std::make_unique<BulkCommands>(
+          [this](int type, int operation) { operation == BulkCommands::PauseAll ? pauseAll(type) : startAll(type); },
+          [] { return diskSessions().holdForClick(); })) {
+    const AccountManager& accounts = *AccountManager::instance();
+    m_account = accounts.getCurrentAccount();
+    m_userId = accounts.getCurrentUserID();
+    m_lastUserId = m_userId.load();
+    m_cutoverStatus = accounts.getCurrentUserCutoverStatus();
+    m_h5currentUserId = m_userId.load();
+
+    const SettingsSingleton& settings = *SettingsSingleton::instance();
+    m_uploadTaskThreads = settings.getValue("UploadTaskThreads", false, 0).toInt();
+    m_downloadTaskThreads = settings.getValue("DownloadTaskThreads", false, 0).toInt();
+    m_dormancy = settings.getValue("bDormancy", false, "1").toInt();
+
+    m_news = std::make_unique<PageNews>(m_h5currentUserId);
+    init();
+    setUploadTaskLimit(m_uploadTaskThreads);
+    setDownloadTaskLimit(m_downloadTaskThreads);
+    CLOUD_LOG(level::info) << "deviceInfo:" << AccountNetConfig::instance()->values().deviceInfo;
+    queues().clearStopUploadKeys();
+}
+
+// ---- who is logged in ----
+
+QString ICloudDiskBase::getCurrentAccount() const {
+    QMutexLocker lock(&m_textLock);
+    return m_account;
+}
+void ICloudDiskBase::h5SetCurrentUserId(int id) {
+    showPageOf(id);
+    AccountManager::instance()->setCurrentUserID(id);
+}
+QString ICloudDiskBase::getCurrentDirSid() const {
+    QMutexLocker lock(&m_textLock);
+    return m_currentDirSid;
+}
+void ICloudDiskBase::setCurrentDirSid(const QString& sid) {
+    QMutexLocker lock(&m_textLock);
+    m_currentDirSid = sid;
+}
+
+static QBasicMutex pageFolderLock;  // guards the folder that the page shows
+QString ICloudDiskBase::h5CurrentDirId() {
+    QMutexLocker lock(&pageFolderLock);
+    return m_h5currentDirId;
+}
+void ICloudDiskBase::setH5CurrentDirId(const QString& sid) {
+    QMutexLocker lock(&pageFolderLock);
+    if (!sid.isEmpty()) m_h5currentDirId = sid;
+}
+void ICloudDiskBase::showPageOf(int userId) {
+    if (m_h5currentUserId.fetchAndStoreOrdered(userId) == userId) return;
+    QMutexLocker lock(&pageFolderLock);
+    m_h5currentDirId.clear();
+}
+
+// ---- its tasks come ----
+
+Sessions& diskSessions() {
+    static auto& only = *new Sessions([] {
+        return Sessions::Books{&cache().book(), &CloudMountCache::instance()->book()};
+    });
+    return only;
+}
+
+// Not while he has a session: the clicks need it as well, and a change waits for him.
+std::shared_ptr<const Session> ICloudDiskBase::sessionFor(const TaskStore& tasks,
+                                                          const std::function<bool(const Session&)>& isMeant) {
+    if (!diskSessions().isHeldByMe()) m_bulk->settle();
+    const Sessions::Held session = diskSessions().hold();
+    const bool isHere = session && !session->isOver && !getCurrentAccount().isEmpty() && isMeant(*session) &&
+                        tasks.accountId() == session->userId;
+    return isHere ? session : nullptr;
+}
+std::shared_ptr<const Session> ICloudDiskBase::sessionOf(int userId, const TaskStore& tasks) {
+    const QString owner = MailAccount::find(userId).account;  // empty: the host counts its users in a way of its own
+    return sessionFor(tasks, [&](const Session& session) {
+        const bool isWithoutNumber = session.userId == Nobody;
+        return userId != Nobody &&
+               (owner.isEmpty() || userId == session.userId || (isWithoutNumber && owner == session.account));
+    });
+}
+
+std::shared_ptr<const Session> ICloudDiskBase::sessionOf(const QString& account, const TaskStore& tasks) {
+    return sessionFor(tasks, [&account](const Session& session) { return session.account == account; });
+}
+
+void ICloudDiskBase::loadListData() { refreshAccount(AccountManager::instance()->getCurrentAccount()); }
+
+static bool areOf(const Session& session, const TaskStore& tasks) {  // a host may have loaded others by itself
+    return tasks.accountId() == session.userId && tasks.accountName() == session.account;
+}
+
+std::shared_ptr<const Session> ICloudDiskBase::logIn(const QString& account) {
+    if (account.isEmpty()) {
+        QMutexLocker lock(&m_textLock);
+        m_account.clear();
+        return {};
+    }
+    const Sessions::Turn turn = diskSessions().turn(Sessions::Login);
+    m_bulk->settle();  // they mean the tasks that are here now
+    {
+        QMutexLocker lock(&m_textLock);
+        if (!diskSessions().isOutdated(turn)) m_account = account;
+    }
+    Sessions::Change change(diskSessions(), turn, LongestLogout);
+    Sessions::Held session = change.isWanted() ? change.stay() : nullptr;
+    const auto userId = [&account] { return AccountManager::instance()->userIdOf(account); };
+    const bool isHere = session && session->account == account && session->userId == userId() &&
+                        areOf(*session, cache()) && areOf(*session, *CloudMountCache::instance());
+    if (!isHere) {
+        session.reset();
+        // What doesn't end in time keeps only its own task from being worked on.
+        change.awaitRest([this] { m_bulk->settle(LateClicks); });
+        if (!change.isWanted()) return {};
+        change.end();
+        const int user = userId();
+        bringTasksOf(account, user);
+        session = change.begin(account, user);
+    }
+    m_isHaveNewAccountLogin = 0;
+    m_cutoverStatus = AccountManager::instance()->getCurrentUserCutoverStatus();
+    return session;
+}
+
+// A kill came when the row of its folder had gone, and its own was held by somebody who worked on it.
+static bool isForsaken(const FilePtr& task) {
+    const QString root = task->getsourceLsid();
+    return task::isOver(task->status) && !root.isEmpty() && !cache().at(root);
+}
+
+static void removeLeftovers() {
+    const QVector<FilePtr> all = cache().book().all();
+    removeForgottenPartialFiles(all);
+    const QVector<FilePtr> unlisted = unlistedTasks() + filtered(all, isForsaken);
+    forgetSlicesLater(unlisted);
+    cache().delTransferList(lsidsOf(unlisted));
+}
+
+void ICloudDiskBase::bringTasksOf(const QString& account, int userId) {
+    const int former = m_lastUserId.exchange(userId);
+    m_userId = userId;
+    const int shown = m_h5currentUserId;
+    if (shown == former || shown == Nobody) showPageOf(userId);  // else the page has been told of another one already
+    if (userId != former) setCurrentDirSid({});
+    cache().refreshAccount(userId, account);
+    CloudMountCache::instance()->refreshAccount(userId, account);
+    forgetTransferLists();
+    removeLeftovers();
+}
+
+void ICloudDiskBase::refreshAccountId(QString account) { logIn(account); }
+
+void ICloudDiskBase::refreshAccount(QString account) {
+    const auto session = logIn(account);
+    if (!session) return;
+    loadTask();
+    queues().setClearUp(false);
+    queues().setClearDown(false);
+    goOnWithMountedDrive();
+}
+
+void ICloudDiskBase::refreshMountedDrive(const QString& account) {
+    const auto session = logIn(account);
+    if (session) goOnWithMountedDrive();
+}
+
+// What was under way there goes on by itself once its loops run.
+void ICloudDiskBase::goOnWithMountedDrive() {
+    CloudMountCache& drive = *CloudMountCache::instance();
+    drive.goOn();
+    MountTaskQueueManager::instance()->setUploadStopped(false);
+    MountTaskQueueManager::instance()->setDownloadStopped(false);
+    const auto tasksOf = [&drive](const QVector<int>& ids) {
+        return gathered<QVector<FilePtr>>(ids, [&drive](int id) { return drive.at(id); });
+    };
+    rememberUploads(tasksOf(drive.uploadList(m_userId, true, false)));
+    rememberDownloads(tasksOf(drive.downloadList(m_userId)));
+    // Maybe of an empty folder alone, which no list shows.
+    const bool isAnyLeft = drive.book().hasUnfinished(Direction::Up) || drive.book().hasUnfinished(Direction::Down);
+    if (isAnyLeft) ensureMountTaskProcessStarted();
+}
+
+QVector<FilePtr> ICloudDiskBase::unfinishedRoots(Direction direction) {
+    return filtered(cache().book().listed(direction), [](const FilePtr& task) { return !task::isOver(task->status); });
+}
+
+void ICloudDiskBase::loadTask() {
+    forgetTransferLists();
+    cache().book().hasLoggedIn();
+    const QVector<FilePtr> uploads = unfinishedRoots(Direction::Up);
+    for (const FilePtr& task : uploads)
+        if (task->status == STATUS_UP_PAUSE && task->error >= task::TooLargeForLowestVip &&
+            task->error <= task::TooLargeForHighestVip)
+            UploadLimitFailTaskCache::instance()->add(task->getlsid());
+    const QVector<FilePtr> downloads = unfinishedRoots(Direction::Down);
+    rememberUploads(uploads);
+    rememberDownloads(downloads);
+    QVector<QString> lsids = lsidsOf(uploads + downloads);
+    filterPauseTask(lsids);
+    queues().setPauseUploadAll(false);
+    commands::goOn(commands::tasksOf(lsids));
+}
+
+void ICloudDiskBase::filterPauseTask(QVector<QString>& lsids) {
+    const auto isHeld = [](const QString& lsid) {
+        const FilePtr task = cache().at(lsid);
+        return task && task::isPaused(task->status);
+    };
+    lsids.erase(std::remove_if(lsids.begin(), lsids.end(), isHeld), lsids.end());
+}
+
+void ICloudDiskBase::rememberUploads(const QVector<FilePtr>& tasks) {
+    std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
+    m_uploadingTask->add(tasks);
+}
+void ICloudDiskBase::rememberDownloads(const QVector<FilePtr>& tasks) {
+    std::lock_guard<std::mutex> lock(m_downloadBatchLock);
+    m_downloadBatchTasks->add(tasks);
+}
+void ICloudDiskBase::forgetUploads(const QVector<FilePtr>& tasks) {
+    std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
+    m_uploadingTask->forget(tasks);
+}
+void ICloudDiskBase::forgetDownloads(const QVector<FilePtr>& tasks) {
+    std::lock_guard<std::mutex> lock(m_downloadBatchLock);
+    m_downloadBatchTasks->forget(tasks);
+}
+void ICloudDiskBase::forgetTransferLists() {
+    {
+        std::lock_guard<std::mutex> lock(m_uploadingTaskLock);
+        m_uploadingTask->clear();
+    }
+    std::lock_guard<std::mutex> lock(m_downloadBatchLock);
+    m_downloadBatchTasks->clear();
+}
+
+// ---- and go ----
+
+static void emptyQueues() {
+    MountTaskQueueManager& mounted = *MountTaskQueueManager::instance();
+    queues().setClearUp(true);
+    queues().setClearDown(true);
+    mounted.setUploadStopped(true);
+    mounted.setDownloadStopped(true);
+    mounted.clearUploadQueue();
+    mounted.clearDownloadQueue();
+    queues().clearBlockRepairRequests();
+    mounted.clearBlockRepairRequests();
+    CFileUploadPreHandler::abortAllWaits();
+    queues().clearUploadPools();
+    queues().clearDownloadPools();
+    queues().clearFolderQueues();
+}
+
+// Waits for the requests before it: what they have taken goes on after his next login.
+bool ICloudDiskBase::logOut() {
+    const Sessions::Turn turn = diskSessions().turn(Sessions::Logout);
+    m_isHaveNewAccountLogin = 0;
+    m_bulk->settle();
+    m_news->forget();
+    Sessions::Change change(diskSessions(), turn, LongestLogout, [] { return m_isHaveNewAccountLogin != 0; });
+    const auto calm = [this] {
+        m_bulk->settle(LateClicks);
+        emptyQueues();
+    };
+    if (!change.awaitRest(calm)) return false;
+    change.end();
+    CloudDiskPDSManager::instance()->closeSafeBox();
+    cache().rows().flush();
+    cache().clearAll();
+    CloudMountCache::instance()->refreshAccount(Nobody, {});
+    forgetTransferLists();
+    if (m_h5currentUserId == m_userId) showPageOf(Nobody);
+    m_userId = 0;
+    QMutexLocker lock(&m_textLock);
+    if (!diskSessions().isOutdated(turn)) m_account.clear();  // else it is the next one's already
+    m_currentDirSid.clear();
+    return true;
+}
+
+int ICloudDiskBase::accountLoginOut() {
+    const Clock::time_point begin = Clock::now();
+    const bool isOut = logOut();
+    const qint64 elapsed = std::chrono::duration_cast<milliseconds>(Clock::now() - begin).count();
+    if (isOut) {
+        CLOUD_LOG(level::critical) << "end clear all disk cache Compare elapsed:" << elapsed << "ms";
+        return 0;
+    }
+    CLOUD_LOG(level::critical) << " loginOut failure can't clear cache. , maxWait = " << qint64(LongestLogout.count())
+                               << ", m_isHaveNewAccountLogin = " << m_isHaveNewAccountLogin << ", time = " << elapsed;
+    return -1;
+}
+
+// ---- the programs beside the host ----
+
+void ICloudDiskBase::callBackupDiskExe() { CloudDiskManager::instance()->callBackupDiskExe(); }
+void ICloudDiskBase::closeBackupDiskExe() { CloudDiskManager::instance()->closeBackupDiskExe(); }
+void ICloudDiskBase::callCloudSyncDiskExe() { CloudDiskManager::instance()->callCloudSyncDiskExe(); }
+void ICloudDiskBase::closeCloudSyncDiskExe() { CloudDiskManager::instance()->closeCloudSyncDiskExe(); }
+int ICloudDiskBase::newSyncdiskListCount() { return CloudDiskManager::instance()->getTransListCount(); }
+int ICloudDiskBase::BackupdiskListCount() { return CloudDiskManager::instance()->getBackupTransListCount(); }
+int ICloudDiskBase::setSyncDiskConfig(SyncDiskConfig& config) {
+    return CloudDiskManager::instance()->setSyncDiskConfig(config);
+}

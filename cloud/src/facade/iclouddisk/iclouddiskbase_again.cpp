@@ -1,0 +1,159 @@
+// What is asked for again while it is on its way: it goes on, with what is there by now.
+#include "../requests/session.h"
+#include "base/log.h"
+#include "cache/cache.h"
+#include "cache/sameness.h"
+#include "cache/taskkeys.h"
+#include "disk/clouddiskpdsmanager.h"
+#include "facade/iclouddiskbase.h"
+#include "mount/cloudmountcache.h"
+#include "mount/mounttaskqueuemanager.h"
+#include "mountedcommands.h"
+#include "net/businesstype.h"
+#include "platform/directory.h"
+#include "schedule/queues.h"
+#include "transferbatch.h"
+
+// Whoever sends it may have looked at it for the last time before it was written.
+static bool isWrittenWhileSent(const CloudFileBase& task) {
+    const auto* const file = dynamic_cast<const CloudFile*>(&task);
+    const task::State state = task::state(task.status);
+    const bool isSending =
+        directionOf(task) == Direction::Up && (state == task::State::Running || state == task::State::Sent);
+    return file && isSending && !same::isStillThere(*file, fileStamp(file->getlocalPath()));
+}
+
+// Whoever asks for a folder again gets what is there by now: also what has been added since, or was stopped. False: it has
+// just ended without that.
+bool ICloudDiskBase::lookThroughAgain(TaskStore& tasks, const FilePtr& folder) {
+    // First: until the next scan has ended it doesn't end with what it knows, and a kill may come in between.
+    const int scanBefore = folder->scanFinished;
+    tasks.modify(folder->getlsid(), CloudDiskDb::scanFinished, 0, true, true);
+    if (task::isOver(folder->status)) {
+        tasks.modify(folder->getlsid(), CloudDiskDb::scanFinished, scanBefore, true, true);
+        return false;
+    }
+    QVector<QString> leftOut, changed;
+    QVector<TaskRows::Due> gone;
+    for (const FilePtr& task : tasks.book().below(folder->getlsid(), true)) {
+        if (isWrittenWhileSent(*task)) changed.append(task->getlsid());
+        const auto file = task.dynamicCast<CloudFile>();
+        const bool isOver = task::isOver(task->status);
+        const bool mayReplace =
+            file && directionOf(*task) == Direction::Up && task->askedAt != 0 && !task->getsid().isEmpty();
+        if (!isOver && !mayReplace) continue;
+        const FileStamp now = file ? fileStamp(file->getlocalPath()) : FileStamp();
+        // What has its name later is another file: a person may have freed his card.
+        if (mayReplace && !now.exists() && isGone(file->getlocalPath())) {
+            task->askedAt = 0;
+            gone.append({task, {CloudDiskDb::askedAt}});
+        }
+        if (!isOver) continue;
+        const bool hasArrived = task::state(task->status) == task::State::Finished ||
+                                task::hasArrived(task->status2);  // else it was stopped before
+        if (!file) tasks.forgetDeleted(task->id);
+        if (file && !hasArrived)
+            leftOut.append(task->getlsid());
+        else if (!file || !same::isStillThere(*file, now))
+            changed.append(task->getlsid());
+    }
+    if (!gone.isEmpty()) tasks.rows().now(gone);
+    tasks.removeAll(leftOut);
+    tasks.book().bringAnew(changed);
+    return true;
+}
+
+bool ICloudDiskBase::goOnWith(const FilePtr& known, int notifyFlag) {
+    if (notifyFlag > 0 && known->notifyFlag == 0) {  // whoever asks now wants to hear of its end
+        known->notifyFlag = notifyFlag;
+        cache().rows().later({{known, {CloudDiskDb::notifyFlag}}});
+    }
+    const QVector<QString> lsid{known->getlsid()};  // its row, and with it the id, may come later
+    const bool isPaused = task::isPaused(known->status);
+    // Since a logout that was given up nothing may have gone on.
+    if (directionOf(*known) == Direction::Up && queues().isClearUp()) queues().setClearUp(false);
+    // Before its rest goes, which may take but a moment.
+    if (known->nodeType == NodeFolder) {
+        CloudDiskPDSManager::instance()->lookForDirsAgain();
+        if (!lookThroughAgain(cache(), known)) return false;
+        cache().book().askScan(known->getlsid());
+    } else if (isWrittenWhileSent(*known)) {
+        cache().book().bringAnew(lsid);
+    }
+    if (isPaused) directionOf(*known) == Direction::Up ? startUpload(lsid, false) : startDown(lsid, false);
+    return true;
+}
+
+FilePtr ICloudDiskBase::findUpload(const TaskStore& store, const QString& psid, const QString& name,
+                                   const std::function<bool(const CloudFileBase&)>& isMeant) {
+    std::unique_lock<std::mutex> lock(m_uploadingTaskLock);
+    const QVector<FilePtr> tasks = m_uploadingTask->named(psid, name);
+    lock.unlock();
+    for (const FilePtr& task : tasks) {
+        if (store.at(task->getlsid()) != task) continue;  // cleared since, or of the other drive
+        const auto file = task.dynamicCast<CloudFile>();
+        // When all of it has been sent, it goes up no more as it is by now.
+        const bool isOld =
+            file && file->status == STATUS_UP_COMMIT && !same::mayBeUnwritten(*file, fileStamp(file->getlocalPath()));
+        if (!isOld && isMeant(*task)) return task;
+    }
+    return {};
+}
+
+FilePtr ICloudDiskBase::uploadLike(const TaskStore& store, const CloudFileBase& asked, same::FolderNames& names) {
+    const FilePtr known = &store == &cache() ? nullptr : CloudMountCache::instance()->book().onItsWay(asked);
+    if (known) return known;
+    return findUpload(store, asked.getpsid(), asked.getname(),
+                      [&](const CloudFileBase& task) { return same::isAskedFor(task, asked, &names); });
+}
+
+void ICloudDiskBase::stopFormer(const TaskStore& store, const CloudFileBase& asked) {
+    CloudFileBase former(asked);
+    former.nodeType = asked.nodeType == NodeFolder ? NodeFile : NodeFolder;
+    same::FolderNames names;
+    const FilePtr task = uploadLike(store, former, names);
+    if (!task) return;
+    if (&store == &cache())
+        stopUpload(QVector<QString>{task->getlsid()}, false);
+    else
+        mounted::stop({task->id});
+}
+
+bool ICloudDiskBase::hasUploadingTaskByDirectoryAndName(const QString& psid, const QString& name,
+                                                        const QString& localPath, int businessType,
+                                                        const QString& businessRootSid) {
+    if (psid.isEmpty() || name.isEmpty()) return false;
+    const bool isAnywhere = businessType == AnySpace, isMounted = businessType == MountedPds;
+    const auto isMeant = [&](const CloudFileBase& task) {
+        const bool isInSpace = task.businessType == businessType && task.getbusinessRootSid() == businessRootSid;
+        const bool isFile = localPath.isEmpty() || (task.getlocalPath() == localPath && !same::hasOtherFolder(task));
+        return !task::isOver(task.status) && isFile && (isAnywhere || isMounted || isInSpace);
+    };
+    const FilePtr known = isMounted ? FilePtr() : findUpload(cache(), psid, name, isMeant);
+    if (known && goOnWith(known, 0)) return true;
+
+    const auto findMounted = [&] {
+        return isAnywhere || isMounted ? findUpload(*CloudMountCache::instance(), psid, name, isMeant) : FilePtr();
+    };
+    const Sessions::Held session = findMounted() ? diskSessions().hold() : nullptr;
+    const FilePtr mounted = session ? findMounted() : FilePtr();  // it may have gone with its owner meanwhile
+    if (!mounted) return false;
+    MountTaskQueueManager::instance()->setUploadStopped(false);
+    qint64 code = task::Ok;
+    return goOnWithMounted(mounted, code);
+}
+
+// An office program saves a document again and again: only the last one is to go up.
+bool ICloudDiskBase::delOfficeSameUploadTask(const QString& psid, const QString& name) {
+    for (int id : cache().uploadList(m_h5currentUserId, false, false)) {
+        const auto task = cache().getCloudFileById(id);
+        if (!task || !same::isNamed(*task, psid, name)) continue;
+        const int status = task->status;
+        if (status != STATUS_UP_RUN && status != STATUS_UP_WAIT && status != STATUS_UP_PAUSE) continue;
+        stopUpload(QVector<int>{id}, false);
+        // The caller uploads the file anew: the old transfer has to let go of it first.
+        cache().book().awaitRun(task->getlsid(), std::chrono::seconds(2));
+        break;
+    }
+    return true;
+}

@@ -1,0 +1,195 @@
+// Commands for all transfers of a list.
+#include <memory>
+
+#include "../requests/commandtasks.h"
+#include "base/async/processend.h"
+#include "base/host/hooks.h"
+#include "bulkcommands.h"
+#include "cache/cache.h"
+#include "facade/iclouddiskbase.h"
+#include "mount/cloudmountcache.h"
+#include "mount/mounttaskqueuemanager.h"
+#include "schedule/queues.h"
+
+using commands::Keys;
+using commands::Tasks;
+
+// The tasks at the top that this user's list shows.
+static Tasks unfinished(const Tasks& roots, int userId) {
+    return filtered(roots, [=](const auto& task) { return task->accountId == userId && !task::isOver(task->status); });
+}
+static Keys unfinished(Direction direction, int userId) {
+    return lsidsOf(unfinished(cache().book().listed(direction), userId));
+}
+
+static QVector<int> mountedTransfers(Direction direction, int userId) {
+    return idsOf(unfinished(CloudMountCache::instance()->book().tops(direction), userId));
+}
+// First: it also means what requests are still asking for.
+static void clickOnAll(Direction direction, bool isPause) {
+    for (TaskBook* const book : {&cache().book(), &CloudMountCache::instance()->book()})
+        book->clickAll(direction, isPause);
+}
+
+namespace {
+
+// While one lives, the pages' buttons for all tasks are grey.
+class Progress {
+public:
+    explicit Progress(const char* operation, const char* begins = "") : m_operation(operation) {
+        const int count = ++ICloudDiskBase::m_asyncTransferOpInProgress;
+        CLOUD_LOG(level::critical) << " " << m_operation << begins << ", ref asyncTransferOpCounter=" << count;
+    }
+    ~Progress() {
+        const int count = --ICloudDiskBase::m_asyncTransferOpInProgress;
+        CLOUD_LOG(level::critical) << " " << m_operation << " done, deref asyncTransferOpCounter=" << count;
+    }
+
+private:
+    const char* const m_operation;
+};
+
+}  // namespace
+
+// ---- start and pause ----
+
+int ICloudDiskBase::startUploadAll() {
+    const int userId = m_h5currentUserId;
+    queues().setPauseUploadAll(false);
+    clickOnAll(Direction::Up, false);
+    m_bulk->inTurn(1,
+                   [this, userId, progress = std::make_shared<Progress>("startUploadAll async", " start")]() mutable {
+                       startUpload(unfinished(Direction::Up, userId), false);
+                       startUpload(mountedTransfers(Direction::Up, userId), true);
+                       progress.reset();
+                       ResetListUI(41, 7);
+                   });
+    return 0;
+}
+
+int ICloudDiskBase::pauseUploadAll() {
+    const int userId = m_h5currentUserId;
+    queues().setPauseUploadAll(true);
+    clickOnAll(Direction::Up, true);
+    ResetListUI(41, 7);
+    m_bulk->inTurn(1,
+                   [this, userId, progress = std::make_shared<Progress>("pauseUploadAll async", " start")]() mutable {
+                       pauseUpload(unfinished(Direction::Up, userId), false);
+                       pauseUpload(mountedTransfers(Direction::Up, userId), true);
+                       progress.reset();
+                       ResetListUI(41, 7);
+                   });
+    return 0;
+}
+
+int ICloudDiskBase::startDownAll() {
+    const int userId = m_h5currentUserId;
+    const Progress progress("startDownAll sync");
+    clickOnAll(Direction::Down, false);
+    startDown(unfinished(Direction::Down, userId), false);
+    startDown(mountedTransfers(Direction::Down, userId), true);
+    return 0;
+}
+
+int ICloudDiskBase::pauseDownAll() {
+    const int userId = m_h5currentUserId;
+    const Progress progress("pauseDownAll sync");
+    clickOnAll(Direction::Down, true);
+    pauseDown(unfinished(Direction::Down, userId), false);
+    pauseDown(mountedTransfers(Direction::Down, userId), true);
+    return 0;
+}
+
+int ICloudDiskBase::startAll(int type) {
+    if (type == 1) startUploadAll();
+    if (type == 2) startDownAll();
+    return 0;
+}
+int ICloudDiskBase::pauseAll(int type) {
+    if (type == 1) pauseUploadAll();
+    if (type == 2) pauseDownAll();
+    return 0;
+}
+
+// ---- stop ----
+
+int ICloudDiskBase::stopUploadAll() {
+    const int userId = m_h5currentUserId;
+    stopUpload(unfinished(Direction::Up, userId), false);
+    stopUpload(mountedTransfers(Direction::Up, userId), true);
+    return 0;
+}
+int ICloudDiskBase::stopDownAll() {
+    const int userId = m_h5currentUserId;
+    stopDown(unfinished(Direction::Down, userId), false);
+    stopDown(mountedTransfers(Direction::Down, userId), true);
+    return 0;
+}
+int ICloudDiskBase::stopFinishAll() {
+    const int userId = m_h5currentUserId;
+    stopFinish(cache().finishListNew(userId, QString()), false);
+    stopFinish(CloudMountCache::instance()->finishListClear(userId), true);
+    return 0;
+}
+
+namespace {
+
+// Nothing of a direction runs while it lives.
+class Standstill {
+public:
+    explicit Standstill(Direction direction) : m_isUp(direction == Direction::Up) { set(true); }
+    ~Standstill() {
+        set(false);
+        if (m_isUp) queues().setPauseUploadAll(false);
+    }
+
+private:
+    void set(bool isStill) {
+        if (m_isUp) {
+            queues().setClearUp(isStill);
+            MountTaskQueueManager::instance()->setUploadStopped(isStill);
+        } else {
+            queues().setClearDown(isStill);
+            MountTaskQueueManager::instance()->setDownloadStopped(isStill);
+        }
+    }
+    const bool m_isUp;
+};
+
+// Transfers and scans, but not what the calling thread itself is in the middle of. What is left when the process ends
+// doesn't end any more.
+void awaitEnd(Direction direction) {
+    using Clock = std::chrono::steady_clock;
+    constexpr std::chrono::milliseconds Turn(200), TimeBetweenTests(10);
+    const auto end = Clock::now() + std::chrono::seconds(10);
+    do {
+        if (cache().book().awaitRuns(direction, Turn) && CloudMountCache::instance()->book().awaitRuns(direction, Turn))
+            return;
+    } while (Clock::now() < end && ProcessEnd::sleep(TimeBetweenTests));
+    CLOUD_LOG(level::critical) << " timeout waiting for " << (direction == Direction::Up ? "upload" : "download")
+                               << " tasks to stop";
+}
+
+}  // namespace
+
+// What a request makes after the click lives: it belongs to the next era.
+int ICloudDiskBase::stopAll(int type, const QVector<int>&) {
+    if (type == 1 || type == 2) {
+        const Direction direction = type == 1 ? Direction::Up : Direction::Down;
+        const int userId = m_h5currentUserId;
+        const Standstill standstill(direction);
+        const Keys there = lsidsOf(unfinished(cache().book().closeEra(direction), userId));
+        CloudMountCache::instance()->book().closeEra(direction);
+        if (type == 1) {
+            stopUpload(there, false);
+            stopUpload(mountedTransfers(Direction::Up, userId), true);
+        } else {
+            stopDown(there, false);
+            stopDown(mountedTransfers(Direction::Down, userId), true);
+        }
+        awaitEnd(direction);
+    }
+    if (type == 3) stopFinishAll();
+    h5PushTransferCount();
+    return 0;
+}

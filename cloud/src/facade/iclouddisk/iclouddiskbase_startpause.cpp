@@ -1,0 +1,198 @@
+// Start and pause of uploads and downloads. The task book changes the states; what is done here is what it
+// can't do: opening the gates, emptying queues before a pause, and telling the host.
+#include <QFileInfo>
+#include <algorithm>
+#include <optional>
+
+#include "../requests/commandtasks.h"
+#include "../requests/session.h"
+#include "base/host/hooks.h"
+#include "cache/cache.h"
+#include "cache/cloudcache.h"
+#include "disk/clouddiskpdsmanager.h"
+#include "facade/iclouddiskbase.h"
+#include "mount/mounttaskqueuemanager.h"
+#include "mountedcommands.h"
+#include "schedule/queues.h"
+#include "transfer/cfileuploadprehandler.h"
+
+using commands::By;
+using commands::Keys;
+using commands::Tasks;
+
+// ---- start ----
+
+// The folders at the top that go on with these tasks.
+static Tasks rootFolders(const Tasks& tasks) {
+    QSet<QString> lsids;
+    for (const CloudFileBasePtr& task : tasks) {
+        const QString root = task->getsourceLsid();
+        if (!root.isEmpty())
+            lsids.insert(root);
+        else if (task->nodeType == NodeFolder)
+            lsids.insert(task->getlsid());
+    }
+    return commands::tasksOf(lsids.values().toVector());
+}
+
+// Before the book starts them: afterwards such a result may be a new one.
+static void forgetResults(const Tasks& folders) {
+    for (const CloudFileBasePtr& folder : folders) {
+        if (task::isOver(folder->status)) continue;
+        const int stage = folder->status2;
+        const bool isUpload = directionOf(*folder) == Direction::Up;
+        const bool hasResult = stage == STAGE_PARTLY || stage == STAGE_FAILED;
+        if (!hasResult || (!isUpload && !QFileInfo(folder->getlocalPath()).isDir())) continue;  // it couldn't be made
+        const QString lsid = folder->getlsid();
+        cache().modify(lsid, CloudDiskDb::status2, isUpload ? STAGE_DATA : STAGE_DONE, true, false);
+        cache().modify(lsid, CloudDiskDb::showInFinishList, 0, true, false);
+    }
+}
+
+// A kill right after the click must not bring "failed" back.
+static void writeNow(const Tasks& folders) {
+    QVector<TaskRows::Due> rows;
+    for (const CloudFileBasePtr& folder : folders)
+        rows.append(
+            {folder, {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error, CloudDiskDb::showInFinishList}});
+    if (!rows.isEmpty()) cache().rows().now(rows);
+}
+
+void commands::goOn(const Tasks& tasks) {
+    if (tasks.isEmpty()) return;
+    forgetResults(rootFolders(tasks));
+    cache().book().goOn(lsidsOf(tasks));
+    ResetListUI(41, 7);
+}
+
+void commands::openSafeBox(const QString& account, int businessType, const QString& sessionId) {
+    if (CloudDiskPDSManager::instance()->takeSboxSession(account, businessType, sessionId)) goOnInSafeBox(account);
+}
+
+void commands::goOnInSafeBox(const QString& account) {
+    if (CloudCache::isInstanceExist()) CloudCache::instance()->entries().book().hasLoggedIn();
+    const Sessions::Held session = diskSessions().holdForClick();
+    if (!session || session->account != account) return;
+    forgetResults(rootFolders(
+        filtered(cache().book().all(), [](const auto& task) { return task->error == result::SafeBoxClosed; })));
+    cache().book().hasLoggedIn();
+    ResetListUI(41, 7);
+}
+
+static int startUploads(Tasks named, By by) {
+    const char* const member = "ICloudDiskBase::startUpload";
+    const commands::Log log(member);
+    queues().setClearUp(false);
+    const auto stopped = std::stable_partition(named.begin(), named.end(),
+                                               [](const auto& task) { return task->status != STATUS_UP_STOP; });
+    if (stopped != named.end())
+        log.line() << "skip deleted upload resume task |lsid=" << (*stopped)->getlsid()
+                   << " |count=" << named.end() - stopped;
+    named.erase(stopped, named.end());
+    std::optional<TransferOpBatchGuard> guard(std::in_place);
+    const Tasks tasks = by == By::Ids ? named : commands::enter(*guard, named, member, "skip resume");
+    queues().setPauseUploadAll(false);
+    if (tasks.isEmpty()) {
+        if (by == By::Lsids) log.line() << "skip resume, no guarded upload task";
+        return 0;
+    }
+    log.line() << "upload start file name = " << tasks.first()->getname() << "lsid = " << tasks.first()->getlsid()
+               << " |count=" << tasks.size();
+    const Tasks folders = rootFolders(tasks);
+    forgetResults(folders);
+    cache().book().start(lsidsOf(tasks));
+    writeNow(folders);
+    guard.reset();  // the host may give the next command for them there and then
+    ResetListUI(41, 7);
+    return 0;
+}
+
+void ICloudDiskBase::startMounted(const QVector<int>& ids) {
+    const Sessions::Held session = diskSessions().holdForClick();
+    if (!mounted::start(ids)) return;
+    ensureMountTaskProcessStarted();
+    ResetListUI(41, 7);
+}
+
+int ICloudDiskBase::startUpload(const QVector<int>& ids, bool mount) {
+    if (!mount) return startUploads(commands::tasksOf(ids), By::Ids);
+    const commands::Log log("ICloudDiskBase::startUpload");
+    queues().setClearUp(false);
+    MountTaskQueueManager::instance()->setUploadStopped(false);
+    startMounted(ids);
+    return 0;
+}
+int ICloudDiskBase::startUpload(const QVector<QString>& lsids, bool mount) {
+    if (mount) return startUpload(commands::numbersIn(lsids), true);
+    return startUploads(commands::tasksOf(lsids), By::Lsids);
+}
+
+static int startDownloads(const Tasks& tasks) {
+    const commands::Log log("ICloudDiskBase::startDown");
+    queues().setClearDown(false);
+    if (tasks.isEmpty()) return 0;
+    forgetResults(rootFolders(tasks));
+    cache().book().start(lsidsOf(tasks));
+    ResetListUI(41, 7);
+    return 0;
+}
+
+int ICloudDiskBase::startDown(const QVector<int>& ids, bool mount) {
+    if (!mount) return startDownloads(commands::tasksOf(ids));
+    const commands::Log log("ICloudDiskBase::startDown");
+    queues().setClearDown(false);
+    MountTaskQueueManager::instance()->setDownloadStopped(false);
+    startMounted(ids);
+    return 0;
+}
+int ICloudDiskBase::startDown(const QVector<QString>& lsids, bool mount) {
+    if (mount) return startDown(commands::numbersIn(lsids), true);
+    return startDownloads(commands::tasksOf(lsids));
+}
+
+// ---- pause ----
+
+static void hold(const Tasks& named, const Tasks& all) {
+    commands::takeWaitingOffQueues(all);
+    cache().book().pause(lsidsOf(named));
+}
+static int pauseTasks(const char* member, const Tasks& named) {
+    const commands::Log log(member);
+    hold(named, commands::withAllBelow(named));
+    if (!named.isEmpty()) ResetListUI(41, 7);
+    return 0;
+}
+static int pauseMounted(const char* member, const QVector<int>& ids) {
+    const commands::Log log(member);
+    if (mounted::pause(ids)) ResetListUI(41, 7);
+    return 0;
+}
+
+int ICloudDiskBase::pauseUpload(const QVector<int>& ids, bool mount) {
+    const char* const member = "ICloudDiskBase::pauseUpload";
+    return mount ? pauseMounted(member, ids) : pauseTasks(member, commands::tasksOf(ids));
+}
+int ICloudDiskBase::pauseUpload(const QVector<QString>& lsids, bool mount) {
+    if (mount) return pauseUpload(commands::numbersIn(lsids), true);
+    const char* const member = "ICloudDiskBase::pauseUpload";
+    const commands::Log log(member);
+    const Tasks known = commands::tasksOf(lsids);
+    // Without a wait for the guard's sake: a worker may be waiting for the content of one of these files.
+    const Tasks all = commands::withAllBelow(known);
+    CFileUploadPreHandler::cancelWaitingUploads(lsidsOf(all));
+    std::optional<TransferOpBatchGuard> guard(std::in_place);
+    const Tasks named = commands::enter(*guard, known, member, "skip pause");
+    hold(named, named.size() == known.size() ? all : commands::withAllBelow(named));
+    guard.reset();
+    if (!named.isEmpty()) ResetListUI(41, 7);
+    return 0;
+}
+
+int ICloudDiskBase::pauseDown(const QVector<int>& ids, bool mount) {
+    const char* const member = "ICloudDiskBase::pauseDown";
+    return mount ? pauseMounted(member, ids) : pauseTasks(member, commands::tasksOf(ids));
+}
+int ICloudDiskBase::pauseDown(const QVector<QString>& lsids, bool mount) {
+    if (mount) return pauseDown(commands::numbersIn(lsids), true);
+    return pauseTasks("ICloudDiskBase::pauseDown", commands::tasksOf(lsids));
+}

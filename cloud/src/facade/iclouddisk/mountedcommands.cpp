@@ -1,0 +1,80 @@
+#include "mountedcommands.h"
+
+#include "../pages/messages.h"
+#include "../requests/commandtasks.h"
+#include "base/async/asynop.h"
+#include "base/mapped.h"
+#include "cache/taskkeys.h"
+#include "cache/taskstatus.h"
+#include "disk/partialfiles.h"
+#include "mount/drive.h"
+#include "mount/mounttaskqueuemanager.h"
+
+using task::State;
+
+namespace {
+
+using Tasks = QVector<CloudFileBasePtr>;
+
+Tasks tasksOf(const QVector<int>& ids) {
+    return gathered<Tasks>(ids, [](int id) { return drive().at(id); });
+}
+bool isUnfinished(const CloudFileBasePtr& task) { return !task::isOver(task->status); }
+
+Tasks withAllBelow(const Tasks& named) { return commands::withAllBelow(named, drive().book()); }
+
+// For whoever asks which batches were stopped. The tasks themselves go by their states: others of the batch go on.
+void noteBatches(const Tasks& tasks) {
+    for (const CloudFileBasePtr& task : tasks) {
+        const auto file = task.dynamicCast<CloudFile>();
+        if (file && file->operType == OperUpload && !file->gettaskId().isEmpty())
+            MountTaskQueueManager::instance()->addStopUploadKey(file->getseqNo());
+    }
+}
+
+void takeOffQueues(const QVector<int>& ids) {
+    MountTaskQueueManager::instance()->removeUploads(ids);
+    MountTaskQueueManager::instance()->removeDownloads(ids);
+}
+
+}  // namespace
+
+// Also what isn't held: a pause before this may still be on its way through a long list.
+bool mounted::start(const QVector<int>& ids) {
+    const Tasks named = filtered(tasksOf(ids), isUnfinished);
+    drive().book().start(lsidsOf(named));
+    return !named.isEmpty();
+}
+
+bool mounted::pause(const QVector<int>& ids) {
+    const Tasks named = filtered(tasksOf(ids), isUnfinished);
+    takeOffQueues(idsOf(withAllBelow(named)));
+    drive().book().pause(lsidsOf(named));
+    return !named.isEmpty();
+}
+
+bool mounted::stop(const QVector<int>& ids) {
+    const Tasks named = tasksOf(ids);
+    // A folder may be there already, and is stopped all the same while others look for what is in it.
+    const Tasks all = filtered(withAllBelow(named), [](const CloudFileBasePtr& task) {
+        return isUnfinished(task) || (task->nodeType == NodeFolder && drive().book().isNeeded(task->getlsid()));
+    });
+    if (all.isEmpty()) return false;
+    drive().addDelRecord(idsOf(filtered(all, isUnfinished)));
+    if (ids.size() > 1) noteBatches(all);
+    takeOffQueues(idsOf(all));
+    drive().book().stop(lsidsOf(named));
+    AsynOp::run([all = withAllBelow(named)] {  // also what has just been found
+        // Whoever still works on one may be writing its partial file.
+        for (const CloudFileBasePtr& task : all) drive().book().awaitRun(task->getlsid(), std::chrono::seconds(10));
+        // Who clears what has failed has taken it off the list by now.
+        removeForgottenPartialFiles(all + drive().book().listed(Direction::Down));
+        const auto canGo = [](const CloudFileBasePtr& task) {
+            const bool isHere = drive().at(task->getlsid()) == task;  // else another login has come between
+            return isHere && task::state(task->status) == State::Stopped && !drive().book().isNeeded(task->getlsid());
+        };
+        drive().deleteAll(filtered(all, canGo));
+        pages::resetLists();
+    });
+    return true;
+}

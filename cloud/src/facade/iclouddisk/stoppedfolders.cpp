@@ -1,0 +1,99 @@
+#include "stoppedfolders.h"
+
+#include <algorithm>
+
+#include "../requests/commandtasks.h"
+#include "cache/cache.h"
+#include "listedtasks.h"
+
+void saveShrunkRoots(const TaskBook::Tasks& stoppedFiles) {
+    QVector<TaskRows::Due> rows;
+    for (const QString& lsid : mapped<QSet<QString>>(stoppedFiles, &CloudFileBase::getsourceLsid))
+        if (const CloudFileBasePtr root = cache().at(lsid); root && root->operType == OperUpload)
+            rows.append({root, {CloudDiskDb::size}});
+    cache().rows().later(rows);
+}
+
+// ---- snapshots ----
+
+namespace {
+
+struct Snapshot {
+    qint64 currentSize;
+    int result;
+    bool isShown;
+};
+
+Snapshot ofUpload(const QSharedPointer<CloudFolder>& folder) {
+    const qint64 total = folder->size;
+    qint64 finished = qMax<qint64>(cache().calcuUploadFinishSizeRecurce(folder), 0);
+    if (total > 0) finished = qMin(finished, total);
+    if (finished == 0) return {0, STAGE_FAILED, false};
+    return {finished, total > 0 && finished >= total ? STAGE_DONE : STAGE_PARTLY, true};
+}
+
+// The folder's own count of what has ended includes the files that were stopped with it.
+bool hasArrived(const CloudFileBasePtr& task) {
+    return task->nodeType == NodeFile && task->status == STATUS_DOWN_FINISH;
+}
+
+Snapshot ofDownload(const QSharedPointer<CloudFolder>& folder, bool hadFailures) {
+    const qint64 current = listedtasks::progressOf(folder).current;
+    const TaskBook::Tasks below =
+        current > 0 ? TaskBook::Tasks() : cache().book().below(folder->getlsid(), false);  // files may be empty
+    const bool hasProgress = current > 0 || hadFailures || std::any_of(below.begin(), below.end(), hasArrived);
+    if (listedtasks::isDownloadFolderComplete(folder)) return {current, STAGE_DONE, hasProgress};
+    return {current, hasProgress ? STAGE_PARTLY : STAGE_FAILED, hasProgress};
+}
+
+}  // namespace
+
+void keepSnapshots(const TaskBook::Tasks& stoppedFolders, const QSet<CloudFileBasePtr>& withFailures) {
+    QVector<TaskRows::Due> rows;
+    for (const CloudFileBasePtr& task : stoppedFolders) {
+        const auto folder = task.dynamicCast<CloudFolder>();
+        if (!folder) continue;
+        const Snapshot snapshot =
+            folder->operType == OperDownload ? ofDownload(folder, withFailures.contains(task)) : ofUpload(folder);
+        const QString lsid = folder->getlsid();
+        cache().book().setCurrentSize(lsid, snapshot.currentSize);
+        cache().modify(lsid, CloudDiskDb::status2, snapshot.result, false, false);
+        cache().modify(lsid, CloudDiskDb::showInFinishList, int(snapshot.isShown), false, false);
+        rows.append({folder,
+                     {CloudDiskDb::size, CloudDiskDb::currentSize, CloudDiskDb::status2, CloudDiskDb::showInFinishList,
+                      CloudDiskDb::status}});
+    }
+    cache().rows().now(rows);
+}
+
+// ---- who has to stay, and who doesn't ----
+
+static bool isScanDue(const QString& lsid) {
+    const CloudFileBasePtr root = cache().at(lsid);
+    if (!root || task::isOver(root->status)) return false;
+    if (root->scanFinished != 1) return true;
+    const TaskBook::Tasks folders =
+        cache().book().foldersBelow(lsid);  // one that couldn't be read has all scanned anew
+    return std::any_of(folders.begin(), folders.end(), [](const CloudFileBasePtr& folder) {
+        return folder->scanFinished == 2 && !task::isOver(folder->status);
+    });
+}
+
+bool NextScans::need(const CloudFileBasePtr& task) {
+    const QString root = task->getsourceLsid();
+    if (root.isEmpty()) return false;
+    if (!m_isDue.contains(root)) m_isDue[root] = isScanDue(root);
+    if (!m_isDue[root]) return false;
+    const CloudFileBasePtr folder = cache().at(task->getplsid());
+    return folder && task::state(folder->status) != task::State::Stopped;
+}
+
+TaskBook::Tasks unlistedTasks() {
+    TaskBook::Tasks found;
+    for (const Direction direction : {Direction::Up, Direction::Down})
+        for (const CloudFileBasePtr& task : cache().book().listed(direction)) {
+            const auto folder = task.dynamicCast<CloudFolder>();
+            if (task::isOver(task->status) && !pages::isInFinishList(*task, folder.data())) found.append(task);
+        }
+    return commands::withAllBelow(found);
+}

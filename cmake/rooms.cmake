@@ -70,10 +70,12 @@ function(run_in_parts name)
   endforeach()
 endfunction()
 
-# tests/ROOM/*.cpp become the program test_ROOM, linked to that room and what lies below it.
-# Tests that need the service link it too: their folder holds a file named "uses_service". Those that need the rooms
-# connected as in the library have one named "uses_wiring", those that meet companion processes one named
-# "uses_companions".
+# tests/NAME/*.cpp become the program test_NAME. It is linked to the room of that name and to those below it, or to all
+# rooms if none has that name. These folders need more:
+set(TESTS_WITH_SERVICE account disk facade mount net package skin transfer)
+set(TESTS_WITH_COMPANIONS companion host links mount wiring)
+set(TESTS_WITH_WIRING facade wiring)  # all rooms, connected by connectRooms() as in the library
+
 function(room_tests)
   find_package(GTest REQUIRED)
   file(GLOB dirs LIST_DIRECTORIES true CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/*)
@@ -84,7 +86,7 @@ function(room_tests)
       continue()
     endif()
     add_executable(test_${name} ${sources})
-    if(${name} IN_LIST ROOMS AND NOT name STREQUAL platform)  # that one lies below the log
+    if(name IN_LIST ROOMS AND NOT name STREQUAL platform)  # that one lies below the log
       target_sources(test_${name} PRIVATE ${PROJECT_SOURCE_DIR}/tests/logtoconsole.cpp)
     endif()
     target_include_directories(test_${name} PRIVATE ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/cloud/include)
@@ -93,13 +95,13 @@ function(room_tests)
     else()
       target_link_libraries(test_${name} PRIVATE ${ROOMS})
     endif()
-    if(EXISTS ${dir}/uses_wiring)  # all rooms, connected by connectRooms()
+    if(name IN_LIST TESTS_WITH_WIRING)
       target_link_libraries(test_${name} PRIVATE wiring)
     endif()
-    if(EXISTS ${dir}/uses_service)
+    if(name IN_LIST TESTS_WITH_SERVICE)
       target_link_libraries(test_${name} PRIVATE service)
     endif()
-    if(EXISTS ${dir}/uses_companions)
+    if(name IN_LIST TESTS_WITH_COMPANIONS)
       target_link_libraries(test_${name} PRIVATE companion)
       add_dependencies(test_${name} companions)
     endif()

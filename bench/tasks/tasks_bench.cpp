@@ -77,7 +77,7 @@ CloudFileBasePtr makeRoot(const QString& lsid, int operType) {
     root->setname(lsid);
     root->setlocalPath("/home/somebody/" + lsid);
     root->setsid("FsQ1x0aVbN2m" + lsid);
-    root->scanFinished = 1;
+    root->scanFinished = SCAN_COMPLETE;
     root->status2 = STAGE_DONE;
     return root;
 }

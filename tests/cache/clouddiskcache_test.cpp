@@ -36,7 +36,7 @@ protected:
         root->status = STATUS_UP_WAIT;
         root->setsid("sid");
         EXPECT_EQ(cache().add(root, true, true), 0);
-        root->scanFinished = 1;
+        root->scanFinished = SCAN_COMPLETE;
         return root;
     }
 };
@@ -64,13 +64,14 @@ TEST_F(CloudDiskCacheTest, ARestoreBringsTheTasksBackAndShowsThemInPages) {
     addRoot();
     const int statuses[] = {STATUS_UP_PAUSE, STATUS_UP_WAIT, STATUS_UP_FINISH, STATUS_UP_RUN, STATUS_UP_WAIT};
     for (int i = 0; i < 5; i++) add(QString::number(i), statuses[i]);
-    cache().modify("root", CloudDiskDb::scanFinished, 0, false, false);
-    cache().modify("root", CloudDiskDb::scanFinished, 1, true, false);  // queued: the restore must not miss it
+    cache().modify("root", CloudDiskDb::scanFinished, SCAN_DUE, false, false);
+    cache().modify("root", CloudDiskDb::scanFinished, SCAN_COMPLETE, true,
+                   false);  // queued: the restore must not miss it
     EXPECT_EQ(cache().refreshAccount(1, "somebody"), 0);
     EXPECT_EQ(cache().restoreProgress(), 100);
     const auto root = cache().getCloudFolderByLsid("root");
     ASSERT_TRUE(root);
-    EXPECT_EQ(root->scanFinished, 1);
+    EXPECT_EQ(root->scanFinished, SCAN_COMPLETE);
     EXPECT_EQ(root->totalChildCount, 5);
     EXPECT_EQ(root->loadedChildren, 5);
     EXPECT_EQ(cache().at("3")->status, STATUS_UP_WAIT);  // nobody works on it any more

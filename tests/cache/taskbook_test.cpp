@@ -205,7 +205,7 @@ TEST_F(TaskBookTest, AFolderWhoseIdWasLostIsMadeAgainForItsFiles) {
     const auto top = task<CloudFolder>("root"), sub = task<CloudFolder>("sub");
     const auto below = task<CloudFile>("file");
     top->setsid("r");
-    top->scanFinished = 1;
+    top->scanFinished = SCAN_COMPLETE;
     top->status = below->status = STATUS_UP_WAIT;
     sub->status = STATUS_UP_FINISH;
     sub->status2 = STAGE_DONE;
@@ -295,7 +295,7 @@ TEST_F(TaskBookTest, WhatASecondScanFindsIsCalledThoughNobodyMakesItsFolderAgain
     book().folderExists("root", "r");
     book().folderExists("sub", "s");
     book().askScan("root");
-    EXPECT_EQ(root->scanFinished, 0);
+    EXPECT_EQ(root->scanFinished, SCAN_DUE);
     const TaskScanPtr scan = book().beginScan("root");
     ASSERT_TRUE(scan);
     add("new", "sub");
@@ -310,12 +310,12 @@ TEST_F(TaskBookTest, OnlyTheLastScanAskedForIsJudged) {
     const TaskScanPtr first = book().beginScan("root");
     book().askScan("root");
     book().endScan(first, 7);
-    EXPECT_EQ(root->scanFinished, 0);
+    EXPECT_EQ(root->scanFinished, SCAN_DUE);
     EXPECT_EQ(root->error, 0);
     const TaskScanPtr last = book().beginScan("root");
     ASSERT_TRUE(last);
     book().endScan(last, 0);
-    EXPECT_EQ(root->scanFinished, 1);
+    EXPECT_EQ(root->scanFinished, SCAN_COMPLETE);
 }
 
 TEST_F(TaskBookTest, AFolderIsMadeThoughItShowsThatItsFilesAreHeld) {
@@ -384,7 +384,7 @@ TEST_F(TaskBookTest, APausedFolderShowsThatAFileHasFailedWhenNothingElseIsLeft) 
 TEST_F(TaskBookTest, AStartHasAFolderScannedThatAScanLeftOut) {
     addScannedFolder();
     const auto unread = add<CloudFolder>("unread", "root");
-    unread->scanFinished = 2;
+    unread->scanFinished = SCAN_INCOMPLETE;
     CloudDiskCache::instance()->modify("unread", CloudDiskDb::error, 7, false, false);
     CloudDiskCache::instance()->modify("unread", CloudDiskDb::status, STATUS_UP_PAUSE, false, false);
     book().folderExists("root", "r");
@@ -499,7 +499,7 @@ TEST_F(TaskBookTest, WhatHasBeenLoadedSleepsUntilItIsStarted) {
     const auto file = task<CloudFile>("file"), below = task<CloudFile>("below");
     const auto top = task<CloudFolder>("root");
     top->setsid("r");
-    top->scanFinished = 1;
+    top->scanFinished = SCAN_COMPLETE;
     file->status = top->status = below->status = STATUS_UP_WAIT;
     below->setplsid("root");
     below->setsourceLsid("root");
@@ -865,12 +865,12 @@ TEST_F(TaskBookTest, AScanThatFailedIsRepeatedByAStart) {
     addScannedFolder();
     book().askScan("root");
     book().endScan(book().beginScan("root"), 7);
-    EXPECT_EQ(root->scanFinished, 2);
+    EXPECT_EQ(root->scanFinished, SCAN_INCOMPLETE);
     book().start({"root"});
-    EXPECT_EQ(root->scanFinished, 0);  // so that a kill doesn't make it look complete
+    EXPECT_EQ(root->scanFinished, SCAN_DUE);  // so that a kill doesn't make it look complete
     const TaskScanPtr old = book().beginScan("root");
     ASSERT_TRUE(old);
     book().closeEra(Direction::Up);
     book().endScan(old, 0);
-    EXPECT_EQ(root->scanFinished, 0);
+    EXPECT_EQ(root->scanFinished, SCAN_DUE);
 }

@@ -360,7 +360,7 @@ TEST_F(Commands, WhatIsStoppedOrClearedDoesntGoUpWithTheNextScan) {
     ASSERT_EQ(uploadAll({path("folder")}), 0);
     ASSERT_TRUE(eventually([&] { return status("folder") == STATUS_UP_PAUSE; })) << states().toStdString();
     const QString unread = lsid("unread");  // as a scan leaves a folder that it can't read
-    cache().modify(unread, CloudDiskDb::scanFinished, 2, true, false);
+    cache().modify(unread, CloudDiskDb::scanFinished, SCAN_INCOMPLETE, true, false);
     cache().modify(unread, CloudDiskDb::error, 7, true, false);
     cache().modify(unread, CloudDiskDb::status, STATUS_UP_PAUSE, true, false);
     ASSERT_TRUE(writeRows());  // which give it the id

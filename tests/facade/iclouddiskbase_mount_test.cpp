@@ -100,7 +100,7 @@ TEST_F(MountedTransfers, AnEmptyFolderThatIsLeftAloneIsMadeAfterALogin) {
     folder->operType = OperDownload;
     folder->status = STATUS_DOWN_WAIT;
     folder->accountId = user();
-    folder->scanFinished = 1;
+    folder->scanFinished = SCAN_COMPLETE;
     folder->setname("empty");
     folder->setlocalPath(path("down/empty"));
     QDir().mkpath(path("down"));
@@ -949,7 +949,7 @@ protected:
             if (task->getname() != "a") continue;
             const int waiting = task->operType == OperUpload ? STATUS_UP_WAIT : STATUS_DOWN_WAIT;
             tasks().modify(task->getlsid(), CloudDiskDb::status, waiting, true, true);
-            tasks().modify(task->getlsid(), CloudDiskDb::scanFinished, 0, true, true);
+            tasks().modify(task->getlsid(), CloudDiskDb::scanFinished, SCAN_DUE, true, true);
         }
         for (const QString& name : missing) drive.remove("a/" + name);
     }
@@ -1137,7 +1137,7 @@ TEST_F(MountedTransfers, APausedFolderMayWaitForALogin) {
             service.endLogins();
         });
         EXPECT_EQ(download(CloudH5DownloadRequest::Folder, name, "down"), 0);
-        EXPECT_EQ(tasks().book().tops(Direction::Down).last()->scanFinished, 2) << "nobody is at it";
+        EXPECT_EQ(tasks().book().tops(Direction::Down).last()->scanFinished, SCAN_INCOMPLETE) << "nobody is at it";
         disk().pauseAll(2);
         AccountLogin::AccountData record;
         AccountLogin::LoginResult result;

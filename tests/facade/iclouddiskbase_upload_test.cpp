@@ -37,7 +37,7 @@ TEST_F(UploadEntry, AFolderIsTakenWhole) {
     const QStringList all{".hidden", ":colon", "a", "b", "empty", "one.txt", "two.txt"};
     EXPECT_TRUE(eventually([&] { return names() == all; }));
     const auto root = cache().book().listed(Direction::Up).first();
-    EXPECT_TRUE(eventually([&] { return root->scanFinished == 1; }));
+    EXPECT_TRUE(eventually([&] { return root->scanFinished == SCAN_COMPLETE; }));
     for (const auto& task : cache().book().below(root->getlsid(), true)) {
         EXPECT_EQ(task->getsourceLsid(), root->getlsid());
         EXPECT_EQ(task->error, 0) << task->getname().toStdString();
@@ -118,7 +118,8 @@ TEST_F(UploadEntry, AFolderThatIsAskedForAgainIsLookedThroughOnceMore) {
     transfers.hold();
     const auto isScanned = [&](int tasks) {
         const auto roots = cache().book().listed(Direction::Up);
-        return roots.size() == 1 && roots.first()->scanFinished == 1 && cache().book().all().size() == tasks;
+        return roots.size() == 1 && roots.first()->scanFinished == SCAN_COMPLETE &&
+               cache().book().all().size() == tasks;
     };
     for (const char* file : {"a/b/1", "a/b/2", "a/c"}) put(file, "text");
     ASSERT_EQ(uploadAll({path("a")}), 0);

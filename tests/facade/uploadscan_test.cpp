@@ -90,7 +90,7 @@ TEST_F(UploadScan, LeavesOutWhatCantBeReadAndTakesItTheNextTime) {
         EXPECT_EQ(named(name)->error, result::FileUnreadable) << name;
         EXPECT_EQ(named(name)->status, STATUS_UP_PAUSE) << name;
     }
-    EXPECT_EQ(named("torn")->scanFinished, 2);
+    EXPECT_EQ(named("torn")->scanFinished, SCAN_INCOMPLETE);
 
     tasks.book().stop({named("damaged and stopped")->getlsid()});
     tasks.book().setStatus({named("damaged since")->getlsid()}, STATUS_UP_FINISH);
@@ -106,7 +106,7 @@ TEST_F(UploadScan, LeavesOutWhatCantBeReadAndTakesItTheNextTime) {
         EXPECT_EQ(named(name)->error, task::Ok) << name;
         EXPECT_EQ(named(name)->status, STATUS_UP_WAIT) << name;
     }
-    EXPECT_EQ(named("torn")->scanFinished, 1);
+    EXPECT_EQ(named("torn")->scanFinished, SCAN_COMPLETE);
 }
 
 TEST_F(UploadScan, DoesntTakeAnotherFolderForItsOwn) {

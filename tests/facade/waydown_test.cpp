@@ -235,7 +235,8 @@ TEST_F(WayDown, AFolderThatIsStoppedBeforeItsLastFileIsThereStandsAsDoneInPart) 
     const auto hasOneLeft = [](const CloudFileBasePtr& task) {
         const auto root = task.staticCast<CloudFolder>();
         const int ended = root->finishedChildCount + root->errorChildCount;
-        return root->scanFinished == 1 && ended == 1 && (root->errorChildCount || root->downloadingChildCount == 1);
+        return root->scanFinished == SCAN_COMPLETE && ended == 1 &&
+               (root->errorChildCount || root->downloadingChildCount == 1);
     };
     for (const bool isById : {false, true}) {
         QVector<CloudH5DownloadRequest> folders;
@@ -273,7 +274,8 @@ TEST_F(WayDown, AFolderIsFinishedWhenAPersonStopsTheLastFileOfIt) {
         const auto file = std::find_if(files.begin(), files.end(), [&](const auto& f) { return f->getname() == name; });
         return file == files.end() ? QPair<QString, int>() : qMakePair((*file)->getlsid(), int((*file)->status));
     };
-    ASSERT_TRUE(eventually([&] { return root->scanFinished == 1 && stateOf("small").second == STATUS_DOWN_FINISH; }));
+    ASSERT_TRUE(eventually(
+        [&] { return root->scanFinished == SCAN_COMPLETE && stateOf("small").second == STATUS_DOWN_FINISH; }));
     disk().stop(QVector<QString>{stateOf("large").first}, 2, false);
     EXPECT_EQ(root->status, STATUS_DOWN_FINISH);
     QJsonValue page;
@@ -472,7 +474,7 @@ TEST_F(WayDown, AFolderThatAnOlderVersionHasBegunEndsWhenAllOfItHasCome) {
     service.slow(1, {"/download", {}, 1, Requests::Always});
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
     const QString root = cache().book().listed(Direction::Down).first()->getlsid();
-    ASSERT_TRUE(eventually([&] { return cache().at(root)->scanFinished == 1; }));
+    ASSERT_TRUE(eventually([&] { return cache().at(root)->scanFinished == SCAN_COMPLETE; }));
     logInWithout({"sourceId", "sourceLsid"}, "DownUpTasks");
     service.clearFaults();
     EXPECT_TRUE(eventually([&] { return cache().at(root)->status == STATUS_DOWN_FINISH; }));
@@ -708,7 +710,7 @@ TEST_F(WayDown, AFolderThatCantBeListedMayFailAloneUntilItIsListedAgain) {
     EXPECT_EQ(found, 5);
     ASSERT_EQ(failed().size(), 1);
     const CloudFileBasePtr left = failed().first();
-    EXPECT_EQ(left->scanFinished, 2);
+    EXPECT_EQ(left->scanFinished, SCAN_INCOMPLETE);
     EXPECT_EQ(left->error, 7007);
     EXPECT_TRUE(eventually([&] {
         const auto files = cache().book().below(root->getlsid(), false);
@@ -718,7 +720,7 @@ TEST_F(WayDown, AFolderThatCantBeListedMayFailAloneUntilItIsListedAgain) {
     EXPECT_EQ(left->status, STATUS_DOWN_PAUSE);
 
     EXPECT_EQ(scanDownload(rules, root, {}), task::Ok);
-    EXPECT_EQ(left->scanFinished, 0);
+    EXPECT_EQ(left->scanFinished, SCAN_DUE);
     EXPECT_TRUE(eventually([&] { return localTree(path("down")) == service.tree(); }));
     EXPECT_TRUE(failed().isEmpty());
 

@@ -161,7 +161,7 @@ TEST_F(MountTasks, AFolderStaysAsLongAsSomethingDeepInItIsUnfinished) {
 TEST_F(MountTasks, WhatAFormerVersionHasLeftInTheMiddleGoesOn) {
     struct Row {
         State state;
-        int stage = STAGE_DONE, scanFinished = 0;
+        int stage = STAGE_DONE, scanFinished = SCAN_DUE;
         qint64 error = 0;
     };
     const Row Unmade{State::Waiting, STAGE_NONE}, Unread{State::Finished}, Read{State::Finished, STAGE_DONE, 1};

@@ -312,7 +312,7 @@ TEST_F(TransferLoopsTest, AFolderWithoutADirectionIsScannedAsAnUpload) {
     startLoops();
     book().add(root);
     book().queueWhenReady({"a"});
-    EXPECT_TRUE(eventually([&] { return root->scanFinished == 1 && book().children("a").size() == 3; }));
+    EXPECT_TRUE(eventually([&] { return root->scanFinished == SCAN_COMPLETE && book().children("a").size() == 3; }));
 }
 
 TEST_F(TransferLoopsTest, AScanWhoseFindingsCantBeStoredHasFailed) {
@@ -327,7 +327,7 @@ TEST_F(TransferLoopsTest, AScanWhoseFindingsCantBeStoredHasFailed) {
     book().add(root);
     book().queueWhenReady({"a"});
     EXPECT_TRUE(eventually([&] { return root->status == STATUS_UP_PAUSE && root->error == task::DiskFull; }));
-    EXPECT_EQ(root->scanFinished, 2);
+    EXPECT_EQ(root->scanFinished, SCAN_INCOMPLETE);
     EXPECT_TRUE(disk.done().isEmpty());
     db().run("PRAGMA max_page_count=1000000");
 }

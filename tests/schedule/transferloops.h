@@ -107,7 +107,7 @@ protected:
             child->size = size;
             book().add(child);
         }
-        root->scanFinished = 1;
+        root->scanFinished = SCAN_COMPLETE;
         root->totalChildCount = files;
     }
     CloudFileBasePtr download(const QString& lsid) const {

@@ -98,6 +98,10 @@ private:
     void giveBack(Step& step, bool isParked);
     template <class Step>
     Ending end(Step& step, qint64 code, int stage);
+    template <class Step, class Entry>
+    bool runsOnceMore(Step& step, Entry& e) const;
+    template <class Step, class Entry>
+    bool isExcused(const Step& step, const Entry& e, qint64 code) const;
 
     TaskStore& m_store;
     const CloudFileBasePtr m_task;
@@ -107,7 +111,7 @@ private:
     bool m_isGone = false;   // since the run began, this folder or a folder above this file has vanished at the service
     bool m_isMoved = false;  // since the run began, a folder above was moved at the service
     // An upload was requested again: its file may have changed since the worker last looked at it.
-    bool m_isAskedAgain = false;
+    bool m_isUploadAskedAgain = false;
     // hasLoggedIn() was called since the run began: a failure for want of a login doesn't count.
     bool m_hasNewLogin = false;
     Qt::HANDLE m_thread = nullptr;  // null while the run is being handed over

@@ -38,6 +38,13 @@ enum TaskStage {
     STAGE_HASHING = 8,
 };
 
+// How far the scan of a folder task is (the record's scanFinished). The numbers stand in the task table.
+enum TaskScanStage {
+    SCAN_DUE = 0,  // it hasn't begun, or hasn't ended
+    SCAN_COMPLETE = 1,
+    SCAN_INCOMPLETE = 2,  // it has failed, or was broken off
+};
+
 enum class Direction { Up, Down };
 
 // A task whose row names no direction counts as an upload.

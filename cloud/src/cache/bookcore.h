@@ -110,7 +110,9 @@ struct TaskBook::Entry {
     task::State state() const { return task::state(record->status); }
     bool isOver() const { return task::isOver(state()); }
     bool hasFailed() const { return state() == task::State::Held && record->error != 0; }
-    bool isScanned() const { return !isRoot() || record->scanFinished == 1; }
+    // The folder exists, but its contents couldn't be listed.
+    bool isUnread() const { return folder && hasFailed() && record->scanFinished == SCAN_INCOMPLETE; }
+    bool isScanned() const { return !isRoot() || record->scanFinished == SCAN_COMPLETE; }
 };
 
 // Neighbours in a folder's list, and how many of them stand at each place. A page skips whole stretches until it

@@ -117,8 +117,8 @@ void TaskBook::Step::setScan(Entry& e, int scan) {
 
 // If the last scan couldn't list this folder, the next one may try again. Returns whether that is so.
 bool TaskBook::Step::takeInAgain(Entry& e) {
-    if (!e.folder || e.isRoot() || e.record->scanFinished != 2) return false;
-    setScan(e, core.hidesFolders() ? 1 : 0);
+    if (!e.folder || e.isRoot() || e.record->scanFinished != SCAN_INCOMPLETE) return false;
+    setScan(e, core.hidesFolders() ? SCAN_COMPLETE : SCAN_DUE);
     return true;
 }
 
@@ -166,9 +166,9 @@ bool TaskBook::Step::add(const CloudFileBasePtr& task, Era era) {
     Entry& e = core.insert(task);
     e.isWanted = parent;
     if (core.isHidden(e))  // a host that adds a folder without an era also adds its contents
-        e.record->scanFinished = e.isRoot() && era.number ? 0 : 1;
+        e.record->scanFinished = e.isRoot() && era.number ? SCAN_DUE : SCAN_COMPLETE;
     else if (e.isRoot() && e.state() == State::Waiting)
-        e.record->scanFinished = 0;
+        e.record->scanFinished = SCAN_DUE;
     // "Pause all" may have come since the request began. Tasks in a folder follow the folder instead.
     const bool isAskedBefore = !parent && era.number && era.click != core.side(direction).click;
     if (core.comesHeld(e) || (isAskedBefore && core.side(direction).isAllPaused)) {
@@ -253,12 +253,12 @@ void TaskBook::Step::readNotes(Entry& root) {
     bool isWhole = root.isScanned();
     for (const Family* family : core.familiesFrom(root)) {
         Entry& folder = *family->folder;
-        if (&folder == &root || folder.record->scanFinished != 0 || folder.state() == State::Stopped) continue;
+        if (&folder == &root || folder.record->scanFinished != SCAN_DUE || folder.state() == State::Stopped) continue;
         isWhole = false;
-        setScan(folder, 1);
+        setScan(folder, SCAN_COMPLETE);
     }
     if (isWhole) return;
-    setScan(root, 0);
+    setScan(root, SCAN_DUE);
     core.reopen(root);
 }
 
@@ -305,7 +305,7 @@ void TaskBook::Step::queueWhenReady(Entry& e) {
 
 void TaskBook::Step::askScan(Entry& folder) {
     core.askedScans.insert(folder.lsid);
-    setScan(folder, 0);
+    setScan(folder, SCAN_DUE);
 }
 
 void TaskBook::Step::queue(Entry& e) {
@@ -387,6 +387,21 @@ void TaskBook::Step::letGo(Entry& e) {
     }
     changed(e);
     if (core.waits(e)) queueWhenReady(e);
+}
+
+void TaskBook::Step::finish(Entry& e, TaskStage stage) {
+    if (!e.isRoot() && !e.isUnread()) {
+        set(e, State::Finished, 0, stage);
+    } else if (e.isRoot() && (e.direction == Direction::Down || e.record->status2 <= STAGE_BEGUN)) {
+        e.record->status2 = STAGE_DONE;  // the folder exists; lists now show that its files are on their way
+        due(e, {CloudDiskDb::status2}, false);
+    }
+    changed(e);
+    for (Entry* above = core.parentOf(e); above && e.direction == Direction::Down; above = core.parentOf(*above)) {
+        above->isMade = true;  // when something has arrived, the folders above it exist as well
+        if (!above->isRoot() && above->hasFailed() && !above->isUnread()) set(*above, State::Finished, 0, STAGE_DONE);
+    }
+    showEnded(e);
 }
 
 void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
@@ -471,7 +486,7 @@ void TaskBook::Step::beginAnew(Entry& e) {
 void TaskBook::Step::bringAnew(Entry& e) {
     const auto download = e.direction == Direction::Down ? e.record.dynamicCast<CloudFile>() : nullptr;
     if (download) download->askAgain();
-    if (TaskRun* run = e.folder || download ? nullptr : core.runs.value(e.lsid)) run->m_isAskedAgain = true;
+    if (TaskRun* run = e.folder || download ? nullptr : core.runs.value(e.lsid)) run->m_isUploadAskedAgain = true;
     if (!e.isOver() || core.runs.contains(e.lsid)) return;
     const Entry* root = core.rootOf(e);
     // Below a stopped folder, or one at the top that has ended, the task would wait for ever.
@@ -700,7 +715,7 @@ void TaskBook::Step::rollUp(Entry& root) {
     if (isFinished) {
         root.isPausedFolder = false;
         root.record->showInFinishList = 1;
-        root.record->scanFinished = 1;
+        root.record->scanFinished = SCAN_COMPLETE;
         root.record->status = task::status(State::Finished, root.direction);
         root.record->status2 = STAGE_DONE;
         root.record->error = 0;
@@ -709,7 +724,7 @@ void TaskBook::Step::rollUp(Entry& root) {
     } else if (verdict.failure != rootstate::Failure::None) {
         failRoot(root, verdict.failure);
     } else {
-        if (verdict.foundNothing) setScan(root, 2);
+        if (verdict.foundNothing) setScan(root, SCAN_INCOMPLETE);
         // Files go up again, so the folder no longer shows that the last round has failed.
         const int stage = root.record->status2;
         const bool isNewRound = root.direction == Direction::Up && (stage == STAGE_PARTLY || stage == STAGE_FAILED) &&

@@ -48,6 +48,8 @@ public:
 
     // ---- ends ----
     void letGo(Entry& e);  // its run has ended without a result: a pausing task is held, a waiting one is queued
+    // The file has arrived, or the folder exists. A folder at the top goes on until its files have ended.
+    void finish(Entry& e, TaskStage stage);
     void fail(Entry& e, qint64 code, int stage);
     // Puts the folder at the top into the list of what has ended, also if the user has cleared it from there.
     void showEnded(Entry& e);

@@ -80,7 +80,8 @@ bool hasStoppedUploadChild(const QString& lsid) {
 }
 
 bool isListedAndScanned(const CloudFolder& root) {
-    return root.showInFinishList == 1 && root.scanFinished == 1 && root.totalChildCount > 0 && !root.errorChildCount;
+    return root.showInFinishList == 1 && root.scanFinished == SCAN_COMPLETE && root.totalChildCount > 0 &&
+           !root.errorChildCount;
 }
 
 // Finished, but somebody had stopped a part of it.
@@ -140,7 +141,7 @@ void normalizeFinishedRootFoldersAfterInit() {
 void scanAgain(const QVector<CloudFileBasePtr>& tasks) {
     for (const CloudFileBasePtr& task : tasks)
         if (task->nodeType == NodeFolder && task->getplsid().isEmpty() && !task::isOver(task->status))
-            task->scanFinished = 0;
+            task->scanFinished = SCAN_DUE;
 }
 
 }  // namespace

@@ -30,7 +30,7 @@ void logRollUp(const CloudFileBase& task, const CloudFolder& root) {
         << "|fast_pool_size=" << fast.size << "|normal_pool_size=" << normal.size
         << "|fast_pool_waiting=" << fast.waiting << "|normal_pool_waiting=" << normal.waiting;
     const int ended = root.finishedChildCount + root.errorChildCount, paused = root.pausedChildCount;
-    if (ended == root.totalChildCount || root.scanFinished == 0) return;
+    if (ended == root.totalChildCount || root.scanFinished == SCAN_DUE) return;
     line("") << " |pause=" << paused << "|totalchild=" << root.totalChildCount << "|errorchild=" << root.errorChildCount
              << (isUpload ? " |uploading=" : " |downloading=")
              << (isUpload ? root.uploadingChildCount : root.downloadingChildCount)

@@ -126,6 +126,6 @@ bool FolderStatsCounter::isFileTask(const QSharedPointer<CloudFileBase>& task) {
 }
 bool FolderStatsCounter::isFinishedUploadRoot(const QSharedPointer<CloudFolder>& root) {
     return root && root->getsourceLsid().isEmpty() && root->operType == OperUpload &&
-           root->status == STATUS_UP_FINISH && root->status2 == STAGE_DONE && !root->error && root->scanFinished == 1 &&
-           root->showInFinishList == 1;
+           root->status == STATUS_UP_FINISH && root->status2 == STAGE_DONE && !root->error &&
+           root->scanFinished == SCAN_COMPLETE && root->showInFinishList == 1;
 }

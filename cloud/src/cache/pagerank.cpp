@@ -76,7 +76,8 @@ Standing standingOf(const CloudFileBase& task, const CloudFolder* folder, bool i
     } else {
         const int ended = folder ? folder->finishedChildCount + folder->errorChildCount : 0;
         const bool isActive = folder && folder->downloadingChildCount > 0;
-        const bool isUnscanned = folder && folder->scanFinished == 2 && !isActive && folder->totalChildCount > ended;
+        const bool isUnscanned =
+            folder && folder->scanFinished == SCAN_INCOMPLETE && !isActive && folder->totalChildCount > ended;
         s.isShown = isActiveDownload(task);
         s.isBusy = isActive || (status == STATUS_DOWN_RUN && !paused && !isUnscanned);
         s.canStart = status == STATUS_DOWN_PAUSE || status == STATUS_DOWN_PAUSING || paused || isUnscanned;

@@ -8,10 +8,10 @@ namespace {
 
 // A scan that was broken off may have missed files, unless the service's own count says that all are here.
 bool isComplete(const Facts& f) {
-    if (f.scanFinished == 1) return true;
+    if (f.scanFinished == SCAN_COMPLETE) return true;
     const bool isCounted = f.expectedFiles > 0 && f.expectedBytes > 0;
-    return f.direction == Direction::Down && f.scanFinished == 2 && isCounted && !f.error && !f.failedFiles &&
-           !f.failedFolders && f.finishedFiles >= f.expectedFiles && f.bytes >= f.expectedBytes;
+    return f.direction == Direction::Down && f.scanFinished == SCAN_INCOMPLETE && isCounted && !f.error &&
+           !f.failedFiles && !f.failedFolders && f.finishedFiles >= f.expectedFiles && f.bytes >= f.expectedBytes;
 }
 
 Verdict whenAllHasEnded(const Facts& f, State state) {

@@ -8,7 +8,7 @@ struct Facts {
     Direction direction = Direction::Up;
     task::State state = task::State::Waiting;
     qint64 error = 0;
-    int scanFinished = 0;
+    int scanFinished = SCAN_DUE;
     bool isScanDue = false;  // one has been asked for, or is under way
     bool isBusy = false;     // somebody makes the folder or scans it
     bool isMade = false;     // at the service, or on the disk

@@ -531,7 +531,7 @@ void TaskBook::askScan(const QString& folder) {
     Step step(*this);
     Entry* e = step.core.find(folder);
     if (!e || e->isOver()) return;
-    step.setScan(*e, 0);
+    step.setScan(*e, SCAN_DUE);
     if (step.core.isPausedWhole(*e)) return;  // the next start has the folder scanned
     step.askScan(*e);
     step.queueWhenReady(*e);
@@ -567,7 +567,7 @@ void TaskBook::failListing(const QString& folder, qint64 code) {
     Step step(*this);
     Entry* e = step.core.find(folder);
     if (!e || e->state() == task::State::Stopped) return;
-    step.setScan(*e, 2);
+    step.setScan(*e, SCAN_INCOMPLETE);
     step.revoke(folder);
     if (e->isMade) return step.set(*e, task::State::Held, code);  // the files that are known in it go on
     step.fail(*e, code, TaskRun::StageUnchanged);                 // what an earlier scan has found in it fails, too
@@ -592,7 +592,7 @@ void TaskBook::endScan(const TaskScanPtr& scan, qint64 code) {
     if (task::isOfLogin(code) && (!waitsForLogin || e->isPausedFolder)) code = task::ScanBrokenOff;
     // Another scan was asked for, and only the last one counts.
     if (step.core.askedScans.contains(lsid)) return step.queueWhenReady(*e);
-    step.setScan(*e, code ? 2 : 1);
+    step.setScan(*e, code ? SCAN_INCOMPLETE : SCAN_COMPLETE);
     step.changed(*e);
     if (step.core.hidesFolders()) {  // what has been found goes on, even if the scan has failed
         const bool isOut = code && code != task::ScanBrokenOff;

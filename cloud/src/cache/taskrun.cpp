@@ -7,7 +7,7 @@
 #include "cache/clouddiskcache.h"
 
 // Returns whether a download was requested again since it last looked at the service: its bytes may be outdated.
-static bool isAskedAgain(const CloudFileBase& task) {
+static bool isDownloadAskedAgain(const CloudFileBase& task) {
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
     return file && file->operType == OperDownload && file->isAskedAgain != 0;
 }
@@ -141,53 +141,15 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
     Ending ending = Ending::Over;
     close(step, [&](TaskBook::Entry& e) {
         if (e.isOver()) return;
-        // A sent file keeps its run when the folder above is paused, or its scan fails. If the report of the file then finds
-        // no login, the file waits for the same as the folder.
-        const auto isFolderHeld = [&] {
-            const TaskBook::Entry* const above = step.core.blocker(e);
-            return above && step.core.isPausedWhole(*above);
-        };
-        if (code == task::Ok && m_isGone &&
-            step.isLost(e)) {  // the folder has vanished, or the one that the file went to
-            if (!e.folder) step.lose(e);
-            step.letGo(e);
-            ending = Ending::Released;
-        } else if (code == task::Ok && isAskedAgain(*m_task)) {
-            step.letGo(e);
-            ending = Ending::Released;
-        } else if (code == task::Ok && m_isAskedAgain) {
-            step.beginAnew(e);
-            e.record->status2 = STAGE_DONE;  // the next run checks first whether the file has changed
+        if (code == task::Ok ? runsOnceMore(step, e) : isExcused(step, e, code)) {
             step.letGo(e);
             ending = Ending::Released;
         } else if (code == task::Ok) {
-            // The folder exists, but its contents couldn't be listed.
-            const auto isUnread = [](const TaskBook::Entry& folder) {
-                return folder.folder && folder.hasFailed() && folder.record->scanFinished == 2;
-            };
-            if (!e.isRoot() && !isUnread(e)) {
-                step.set(e, task::State::Finished, 0,
-                         m_task->status2 == STAGE_RAPID ? int(STAGE_RAPID) : int(STAGE_DONE));
-            } else if (e.isRoot() && (e.direction == Direction::Down || e.record->status2 <= STAGE_BEGUN)) {
-                e.record->status2 = STAGE_DONE;  // the folder exists; lists now show that its files are on their way
-                step.due(e, {CloudDiskDb::status2}, false);
-            }
-            step.changed(e);
-            for (TaskBook::Entry* above = step.core.parentOf(e); above && e.direction == Direction::Down;
-                 above = step.core.parentOf(*above)) {
-                above->isMade = true;  // when something has arrived, the folders above it exist as well
-                if (!above->isRoot() && above->hasFailed() && !isUnread(*above))
-                    step.set(*above, task::State::Finished, 0, STAGE_DONE);
-            }
-            step.showEnded(e);
+            step.finish(e, m_task->status2 == STAGE_RAPID ? STAGE_RAPID : STAGE_DONE);
             // A gate that shut and opened again during this run has left the folder out, as it had a run. Queue it now:
             // it is still to be scanned.
             if (m_revoked && e.isRoot() && step.core.waits(e) && !step.core.isBusy(e.lsid)) step.queueWhenReady(e);
             ending = Ending::Finished;
-        } else if (m_revoked || (task::isOfLogin(code) && (m_hasNewLogin || isFolderHeld())) ||
-                   (m_isAskedAgain && isOfSaving(code))) {
-            step.letGo(e);
-            ending = Ending::Released;
         } else {
             step.fail(e, code, stage);
             if (e.direction == Direction::Up && !e.isRoot()) step.showEnded(e);
@@ -195,4 +157,29 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
         }
     });
     return ending;
+}
+
+// Returns whether the task has to run once more after a success, and prepares an upload for that.
+template <class Step, class Entry>
+bool TaskRun::runsOnceMore(Step& step, Entry& e) const {
+    if (m_isGone && step.isLost(e)) {  // the folder has vanished, or the one that the file went to
+        if (!e.folder) step.lose(e);
+        return true;
+    }
+    if (isDownloadAskedAgain(*m_task)) return true;
+    if (!m_isUploadAskedAgain) return false;
+    step.beginAnew(e);
+    e.record->status2 = STAGE_DONE;  // the next run checks first whether the file has changed
+    return true;
+}
+
+// Returns whether the task goes on in spite of this error.
+template <class Step, class Entry>
+bool TaskRun::isExcused(const Step& step, const Entry& e, qint64 code) const {
+    if (m_revoked || (m_isUploadAskedAgain && isOfSaving(code))) return true;
+    if (!task::isOfLogin(code)) return false;
+    // A sent file keeps its run when the folder above is paused, or its scan fails. If the report of the file then finds
+    // no login, the file waits for the same as the folder.
+    const Entry* const above = step.core.blocker(e);
+    return m_hasNewLogin || (above && step.core.isPausedWhole(*above));
 }

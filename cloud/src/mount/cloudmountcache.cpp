@@ -222,7 +222,7 @@ QSharedPointer<CloudFileBase> CloudMountCache::makeBlockUploadNode(int pid, QStr
 // row comes first.
 QVector<FilePtr> CloudMountCache::addAll(const QVector<FilePtr>& tasks, Era era) {
     for (const FilePtr& task : tasks)
-        if (!isFile(*task)) task->scanFinished = era.number && task->getplsid().isEmpty() ? 0 : 1;
+        if (!isFile(*task)) task->scanFinished = era.number && task->getplsid().isEmpty() ? SCAN_DUE : SCAN_COMPLETE;
     return addFlat(tasks, era);
 }
 

@@ -28,7 +28,7 @@ static bool isWrittenWhileSent(const CloudFileBase& task) {
 bool ICloudDiskBase::lookThroughAgain(TaskStore& tasks, const FilePtr& folder) {
     // First: until the next scan has ended it doesn't end with what it knows, and a kill may come in between.
     const int scanBefore = folder->scanFinished;
-    tasks.modify(folder->getlsid(), CloudDiskDb::scanFinished, 0, true, true);
+    tasks.modify(folder->getlsid(), CloudDiskDb::scanFinished, SCAN_DUE, true, true);
     if (task::isOver(folder->status)) {
         tasks.modify(folder->getlsid(), CloudDiskDb::scanFinished, scanBefore, true, true);
         return false;

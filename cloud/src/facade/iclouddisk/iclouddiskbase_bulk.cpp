@@ -1,6 +1,7 @@
 // Commands for all transfers of a list.
 #include <memory>
 
+#include "../pages/transferlists.h"
 #include "../requests/commandtasks.h"
 #include "base/async/processend.h"
 #include "base/host/hooks.h"
@@ -101,13 +102,13 @@ int ICloudDiskBase::pauseDownAll() {
 }
 
 int ICloudDiskBase::startAll(int type) {
-    if (type == 1) startUploadAll();
-    if (type == 2) startDownAll();
+    if (type == pages::UploadList) startUploadAll();
+    if (type == pages::DownloadList) startDownAll();
     return 0;
 }
 int ICloudDiskBase::pauseAll(int type) {
-    if (type == 1) pauseUploadAll();
-    if (type == 2) pauseDownAll();
+    if (type == pages::UploadList) pauseUploadAll();
+    if (type == pages::DownloadList) pauseDownAll();
     return 0;
 }
 
@@ -174,13 +175,13 @@ void awaitEnd(Direction direction) {
 
 // What a request makes after the click lives: it belongs to the next era.
 int ICloudDiskBase::stopAll(int type, const QVector<int>&) {
-    if (type == 1 || type == 2) {
-        const Direction direction = type == 1 ? Direction::Up : Direction::Down;
+    if (type == pages::UploadList || type == pages::DownloadList) {
+        const Direction direction = type == pages::UploadList ? Direction::Up : Direction::Down;
         const int userId = m_h5currentUserId;
         const Standstill standstill(direction);
         const Keys there = lsidsOf(unfinished(cache().book().closeEra(direction), userId));
         CloudMountCache::instance()->book().closeEra(direction);
-        if (type == 1) {
+        if (type == pages::UploadList) {
             stopUpload(there, false);
             stopUpload(mountedTransfers(Direction::Up, userId), true);
         } else {
@@ -189,7 +190,7 @@ int ICloudDiskBase::stopAll(int type, const QVector<int>&) {
         }
         awaitEnd(direction);
     }
-    if (type == 3) stopFinishAll();
+    if (type == pages::FinishedList) stopFinishAll();
     h5PushTransferCount();
     return 0;
 }

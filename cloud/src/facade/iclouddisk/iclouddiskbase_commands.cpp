@@ -2,6 +2,7 @@
 #include <QElapsedTimer>
 
 #include "../pages/messages.h"
+#include "../pages/transferlists.h"
 #include "../requests/commandtasks.h"
 #include "../requests/session.h"
 #include "base/refused.h"
@@ -44,8 +45,8 @@ static int startSelection(const Names& names, int type, bool isMount, Uploads up
     if (names.isEmpty()) return 0;
     if (!concernsSomething(names, isMount, {STATUS_DOWN_PAUSE, STATUS_UP_PAUSE}))
         return REFUSED(1) << " All " << kindOf(names) << "s no use.";
-    if (type == 1) uploads();
-    if (type == 2) downloads();
+    if (type == pages::UploadList) uploads();
+    if (type == pages::DownloadList) downloads();
     return 0;
 }
 int ICloudDiskBase::start(const QVector<int>& ids, int type, bool isMount) {
@@ -68,8 +69,8 @@ static int pauseSelection(const Names& names, int type, bool isMount, Uploads up
     if (names.isEmpty()) return 0;
     if (!concernsSomething(names, isMount, {STATUS_DOWN_RUN, STATUS_DOWN_WAIT, STATUS_UP_RUN, STATUS_UP_WAIT}))
         return refuse(names);
-    if (type == 1) uploads();
-    if (type == 2) downloads();
+    if (type == pages::UploadList) uploads();
+    if (type == pages::DownloadList) downloads();
     return 0;
 }
 int ICloudDiskBase::pause(QVector<int> ids, int type, bool isMount) {
@@ -88,18 +89,18 @@ static bool isAnyKnown(const Names& names, bool isMount) {
 int ICloudDiskBase::stop(const QVector<int>& ids, int type, bool isMount) {
     if (ids.isEmpty()) return 0;
     if (!isAnyKnown(ids, isMount)) return refuse(ids);
-    if (type == 1) stopUpload(ids, isMount);
-    if (type == 2) stopDown(ids, isMount);
-    if (type == 3) stopFinish(ids, isMount);
+    if (type == pages::UploadList) stopUpload(ids, isMount);
+    if (type == pages::DownloadList) stopDown(ids, isMount);
+    if (type == pages::FinishedList) stopFinish(ids, isMount);
     h5PushTransferCount();
     return 0;
 }
 int ICloudDiskBase::stop(const QVector<QString>& lsids, int type, bool isMount) {
     if (lsids.isEmpty()) return 0;
     if (!isAnyKnown(lsids, isMount)) return refuse(lsids);
-    if (type == 1) stopUpload(lsids, isMount);
-    if (type == 2) stopDown(lsids, isMount);
-    if (type == 3) stopFinish(lsids, isMount);
+    if (type == pages::UploadList) stopUpload(lsids, isMount);
+    if (type == pages::DownloadList) stopDown(lsids, isMount);
+    if (type == pages::FinishedList) stopFinish(lsids, isMount);
     h5PushTransferCount();
     return 0;
 }
@@ -110,7 +111,7 @@ namespace {
 enum Operation { Pause = 1, Start = 2, Stop = 3, PauseAll = 4, StartAll = 5, StopAll = 6 };
 }
 
-static Direction directionOf(int type) { return type == 1 ? Direction::Up : Direction::Down; }
+static Direction directionOf(int type) { return type == pages::UploadList ? Direction::Up : Direction::Down; }
 
 template <class Names>
 static void operate(ICloudDiskBase& disk, BulkCommands& bulk, int userId, int type, int operation, const Names& names,

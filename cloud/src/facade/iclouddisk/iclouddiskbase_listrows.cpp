@@ -95,7 +95,8 @@ void insertFolderError(QJsonObject& row, const QSharedPointer<CloudFolder>& fold
     const int failed = folder->errorChildCount;
     row["errorCode"] = error;
     const auto describe = [&](qint64 code) { return CloudErrorDescription(code, kind, folder->nodeType); };
-    const bool isPartlyUp = int(kind) == OperUpload && folder->scanFinished == 1 && folder->status2 == STAGE_PARTLY;
+    const bool isPartlyUp =
+        int(kind) == OperUpload && folder->scanFinished == SCAN_COMPLETE && folder->status2 == STAGE_PARTLY;
     if (error != 0) {
         row["errorStr"] = describe(error);
     } else if (!folder->getsourceLsid().isEmpty()) {
@@ -107,7 +108,7 @@ void insertFolderError(QJsonObject& row, const QSharedPointer<CloudFolder>& fold
         row["errorCode"] = task::OnlyPartDone;
     } else if (isPartlyUp) {  // no file has failed, but a folder: it would pass for one that a person has paused
         row["errorStr"] = describe(task::OnlyPartDone);
-    } else if (int(kind) == OperDownload && folder->scanFinished == 1) {
+    } else if (int(kind) == OperDownload && folder->scanFinished == SCAN_COMPLETE) {
         const int missing = folder->totalChildCount - folder->finishedChildCount;
         if (folder->status2 == STAGE_FAILED) row["errorStr"] = describe(task::FolderNotDownloaded);
         if (folder->status2 == STAGE_PARTLY)
@@ -172,8 +173,8 @@ QJsonObject folderRow(const ListedTask& listed, const QSharedPointer<CloudFolder
                       const QString& speedText, qint64 speed) {
     Progress progress = progressOf(folder);
     const bool hasEndedPartly = folder->status2 == STAGE_PARTLY || folder->status2 == STAGE_FAILED;
-    if (folder->operType == OperDownload && folder->getsourceLsid().isEmpty() && folder->scanFinished == 1 &&
-        hasEndedPartly)
+    if (folder->operType == OperDownload && folder->getsourceLsid().isEmpty() &&
+        folder->scanFinished == SCAN_COMPLETE && hasEndedPartly)
         progress.current = progress.total;
     QJsonObject row = commonKeys(listed);
     row["type"] = 2;
@@ -182,7 +183,7 @@ QJsonObject folderRow(const ListedTask& listed, const QSharedPointer<CloudFolder
         row["finishTime"] = qint64(folder->gettaskStartTime().toTime_t());
         status = finishedFolderStatus(folder, progress);
     } else {
-        insertSpeed(row, speedText, speed, progress, folder->scanFinished == 1);
+        insertSpeed(row, speedText, speed, progress, folder->scanFinished == SCAN_COMPLETE);
         status = listStatus(folder, type, true, speed);
         const int preparing = folder->preparingChildCount;
         if (type == UploadList && status == Uploading && preparing > 0 && preparing == folder->uploadingChildCount) {

@@ -71,7 +71,7 @@ bool mustBeStarted(const TaskBook& book, Direction direction) {
 
 bool isSettledUploadFolder(const FilePtr& task) {
     const auto folder = task.dynamicCast<CloudFolder>();
-    if (!folder || !isRootFolder(task, OperUpload) || folder->scanFinished != 1) return false;
+    if (!folder || !isRootFolder(task, OperUpload) || folder->scanFinished != SCAN_COMPLETE) return false;
     const int total = folder->totalChildCount, failed = folder->errorChildCount;
     const bool isPartly = folder->status2 == STAGE_PARTLY || folder->status2 == STAGE_FAILED;
     return isPartly && failed > 0 && folder->finishedChildCount + failed >= total;
@@ -80,7 +80,7 @@ bool isSettledUploadFolder(const FilePtr& task) {
 bool isDownloadFolderComplete(const FilePtr& task) {
     const auto folder = task.dynamicCast<CloudFolder>();
     if (!folder || !isRootFolder(task, OperDownload) || folder->status != STATUS_DOWN_STOP ||
-        folder->status2 != STAGE_DONE || folder->scanFinished != 1 || folder->errorChildCount != 0)
+        folder->status2 != STAGE_DONE || folder->scanFinished != SCAN_COMPLETE || folder->errorChildCount != 0)
         return false;
     const int wanted = folder->totalFileCount >= 1 ? int(folder->totalFileCount) : int(folder->totalChildCount);
     return wanted > 0 && folder->finishedChildCount >= wanted && progressOf(task).left() == 0 &&

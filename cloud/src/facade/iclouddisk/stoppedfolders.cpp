@@ -71,11 +71,11 @@ void keepSnapshots(const TaskBook::Tasks& stoppedFolders, const QSet<CloudFileBa
 static bool isScanDue(const QString& lsid) {
     const CloudFileBasePtr root = cache().at(lsid);
     if (!root || task::isOver(root->status)) return false;
-    if (root->scanFinished != 1) return true;
+    if (root->scanFinished != SCAN_COMPLETE) return true;
     const TaskBook::Tasks folders =
         cache().book().foldersBelow(lsid);  // one that couldn't be read has all scanned anew
     return std::any_of(folders.begin(), folders.end(), [](const CloudFileBasePtr& folder) {
-        return folder->scanFinished == 2 && !task::isOver(folder->status);
+        return folder->scanFinished == SCAN_INCOMPLETE && !task::isOver(folder->status);
     });
 }
 

@@ -132,8 +132,8 @@ private:
             upload::refuse(m_tasks, task, isFolder ? upload::FolderNameTooLong : upload::NoCode);
         if (reason) leaveOut(task);
         // One that couldn't be read before is looked into now.
-        if (!reason && task->scanFinished == 2)
-            m_tasks.modify(task->getlsid(), CloudDiskDb::scanFinished, 1, true, false);
+        if (!reason && task->scanFinished == SCAN_INCOMPLETE)
+            m_tasks.modify(task->getlsid(), CloudDiskDb::scanFinished, SCAN_COMPLETE, true, false);
         return reason != upload::NoCode;
     }
 

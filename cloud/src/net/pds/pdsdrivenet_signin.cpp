@@ -1,4 +1,4 @@
-// Tickets and addresses for the service's pages, and whether this client is there.
+// Opens the service's web pages already signed in, and tells the service whether this client is online.
 #include "net/signin.h"
 
 #include "account/accountnetconfig.h"

@@ -2,8 +2,8 @@
 // The skins of the host's pages. Four are built in. The service offers others for a limited time, such as a festival;
 // their files are downloaded as a pack.
 //
-// The database stores all skins and which one is active. Code that reads this and then changes it keeps other threads
-// out meanwhile.
+// The database stores all skins and which one is active. Functions that choose a skin or store new ones lock the
+// database until they are done.
 //
 // Any thread may call any function. init() takes long: it asks the service, downloads packs and may wait until a user
 // has logged in. It must not run twice at the same time. CloudDiskManager::initSkin() calls it once a day.

@@ -76,7 +76,7 @@ Skins allSkins() {
     const bool isRead = db().fetchChangeSkinInfo(skins);
     if (!skins.isEmpty()) return skins;
     if (isRead && db().addChangeSkinInfo(builtInSkins())) db().fetchChangeSkinInfo(skins);
-    return skins.isEmpty() ? builtInSkins() : skins;  // if the database fails, these are still there
+    return skins.isEmpty() ? builtInSkins() : skins;  // built-in skins work without the database
 }
 
 bool activate(const QStringList& ids) {

@@ -16,10 +16,10 @@ struct CLOUD_API CloudNetUploadRequestPDSParam {
     QString folderID;        // parent at the service; "/" is the root folder
     mutable QString fileId;  // the file that this upload replaces; cleared if the service no longer has it
     QString lsid;            // of the transfer task
-    // What the service does if the name is taken. With RenameAutomatically, a file with the same name and content
-    // counts as this upload, and any other file's name makes the service choose a free one. getUploadFilePDSUrl() sets
-    // RenameAutomatically before it repeats a request that the service may have carried out. So the second request
-    // finds the file that the first one created.
+    // What the service does if the name is taken. RenameAutomatically: a file with the same name and content counts as
+    // this upload, else the new file gets a free name. With any other value, family albums always get a new file.
+    // getUploadFilePDSUrl() sets RenameAutomatically before it repeats a request that the service may have carried out.
+    // The second request then finds the file of the first.
     mutable int renamePolicy = 0;
     QString localPath;
     QString serverParentPath;

@@ -29,7 +29,7 @@ struct CLOUD_API CreatedUpload : AnnouncedUpload {
 class CLOUD_API UploadTasks {
 public:
     enum Status { Finished = 4 };
-    enum HashState { NotHashing = 1, RapidUpload = 5, Hashing = 8 };  // values of status2
+    enum HashState { NotHashing = 1, RapidUpload = 5, Hashing = 8 };  // values of a task's status2
 
     virtual ~UploadTasks() = default;
     // Writes the new upload's facts into the file's record. The caller must not do so before: an implementation that

@@ -214,8 +214,9 @@ void CloudMountPDSNet::describePlace(const CloudNetUploadRequestPDSParam& reques
 qint64 CloudMountPDSNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& request,
                                              CloudNetUploadPDSResponse& response) {
     constexpr int PartsAtFirst = 100;
-    // A host may call this without the file's size. The library's own uploads set announceFunc and the size that they
-    // have read. That size is kept, so that a later change of the file is noticed.
+    // A host may call this function without the file's size, so it is read here. The library's own uploads set
+    // announceFunc, and the size that they have read before. They keep it, so that a later change of the file is
+    // noticed.
     if (!request.announceFunc) request.size = getFileSize(request.localPath);
     const qint64 code = PdsDriveNet::getUploadFilePDSUrl(request, response);
     const int parts = response.sliceQueue ? response.sliceQueue->size() : 0;

@@ -179,7 +179,7 @@ qint64 CloudNetPDSBase::queryAsyncTask(const InAsyncTaskPDSParam& in, OutAsyncTa
     Reply reply;
     const qint64 code = send(AsyncTask, inSafeBox(Call(body)), reply);
     if (reply.answered) out.response = reply.text;
-    // If the service has refused the request, the caller finds its answer in out.response.
+    // A refusal by the service gives 0, too: the caller finds it in out.response.
     if (code != net::Success) return reply.answered ? qint64(net::Success) : code;
     const QJsonObject task = reply.data["taskInfo"].toObject();
     if (task.isEmpty()) return net::Success;

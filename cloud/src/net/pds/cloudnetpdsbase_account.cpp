@@ -34,7 +34,7 @@ const Request PersonalDiskInfo = Request("CloudNetPDSBase::getPersonalDisk", "/d
                                      .retryTransportOnly()
                                      .numericCode()
                                      .needsData();
-// Some answers hold the state but no code. They are a success.
+// Some answers to SmartMouse (below) have a state but no code. Such an answer is a success.
 qint64 acceptState(const Reply& reply, qint64 code) {
     const bool hasState = reply.codeText.isEmpty() && reply.json["resultData"].isObject();
     return hasState ? qint64(net::Success) : code;

@@ -1,4 +1,4 @@
-// Lists: a family's folders, files and albums, its members and its activity; and the families themselves.
+// Lists of families, and of a family's folders, files, albums, members and activity.
 #include <QJsonDocument>
 #include <QObject>
 

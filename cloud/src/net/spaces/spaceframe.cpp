@@ -146,7 +146,7 @@ qint64 SpaceNet::askPage(const Request& type, const QJsonObject& body, const cha
                          const char* listKey, const std::function<void(const QJsonObject& entry)>& take) {
     Reply reply;
     if (const qint64 code = send(type, Call(body), reply)) return code;
-    total = int(spaces::number(reply.json[QLatin1String(totalKey)]));  // can be a text, too
+    total = int(spaces::number(reply.json[QLatin1String(totalKey)]));  // the number can be a text, too
     for (const QJsonValue& entry : reply.json[QLatin1String(listKey)].toArray()) take(entry.toObject());
     return net::Success;
 }

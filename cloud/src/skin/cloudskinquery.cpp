@@ -107,7 +107,8 @@ void keepFiles(const ChangeSkinInfo& known, const QString& newName) {
         CLOUD_LOG(level::critical) << " the files of a skin can't get its new name, skinId = " << known.skinId;
 }
 
-// Stores the skins that the service offers. Returns the ids of the skins that the pages don't know yet.
+// Stores the skins that the service offers. Returns the ids of those that are new or changed, or that the pages haven't
+// been told about yet.
 QStringList merge(const Skins& offers) {
     QStringList unknownToPages;
     QVector<QPair<ChangeSkinInfo, QString>> changed;  // each with its old name
@@ -137,7 +138,7 @@ QStringList merge(const Skins& offers) {
         }
         unknownToPages += offer.skinId;
     }
-    // If the local disk is full, the database keeps the old names. Then the folders get their old names back, too.
+    // If the changes can't be stored, the database keeps the old names. Then the folders get their old names back, too.
     if (!together.commit())
         for (const auto& [skin, oldName] : qAsConst(changed)) keepFiles(skin, oldName);
     return unknownToPages;
@@ -233,8 +234,8 @@ qint64 CloudSkinQuery::getSkinList(QVector<ChangeSkinInfo>& skins) {
 }
 
 qint64 CloudSkinQuery::setH5Status(const QString& skinId, int) {
-    // During this transaction, applyGreyStatus() has to wait. So grey mode can't begin between the check and the
-    // change.
+    // During this transaction, applyGreyStatus() has to wait. So if grey mode begins now, the grey skin replaces the
+    // user's choice, and not the reverse.
     DbTransaction together(db());
     if (isGrey()) return GreyMode;
     const Skins skins = allSkins();

@@ -4,7 +4,7 @@
 // A pack is unpacked only if its digest is right and its list of contents is harmless: no file name leads out of the
 // folder, there are no links, and number and size of the files are within the limits below.
 //
-// The files are unpacked into a new folder, which then replaces the skin's old folder in one step. If anything fails,
+// The files are unpacked into a new folder, which then replaces the skin's old folder as a whole. If anything fails,
 // the old folder stays.
 #include <QString>
 

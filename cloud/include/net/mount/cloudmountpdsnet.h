@@ -1,6 +1,6 @@
 #pragma once
-// The PDS API's client for the mounted drive, which is separate from the personal disk. An account has a mounted drive
-// only after createMountDisk().
+// The PDS API's client for the mounted drive, which is separate from the personal disk. An account has no mounted drive
+// until somebody creates it, for example with createMountDisk().
 //
 // Requests for the drive and its files go by the account's "mount" route. Without this route they fail. Only the
 // requests about the drive itself, such as getMountDisk(), first ask the service for the route; if there is still none,

@@ -15,8 +15,8 @@ constexpr qint64 ContentRefused = 6001;  // the service has checked the file and
 
 QSharedPointer<CloudFolder> readFolder(const QJsonObject& item);
 QSharedPointer<CloudFile> readFile(const QJsonObject& item);
-// Adds the files and folders of one page of a listing to nodes. next receives the cursor of the following page. It is
-// empty after the last page. A page can be empty although others follow.
+// Adds the files and folders of one page of a listing to nodes. next receives the cursor of the following page. If it
+// is empty, this was the last page. A page can be empty although others follow.
 qint64 readPage(const QJsonObject& data, QVector<CloudFileBasePtr>& nodes, QString& next);
 QString pickThumbnailUrl(const QJsonArray& styles);  // the smallest picture's address
 // readInt64() and toInt64() read a JSON number, or a text that holds a number.
@@ -26,7 +26,7 @@ qint64 toInt64(const QJsonValue& value);                  // 0 if value holds no
 // Returns ContentRefused if the data says that the service doesn't hand out the file, else Success.
 qint64 readAudit(const QJsonObject& data);
 
-// What was created. For a file with content to send, readCreated() requires an upload id and addresses for its parts. A
+// What was created. For a file with content to send, readCreated() requires an upload id and an address to send to. A
 // folder has neither.
 enum class NewNode { File, Folder };
 qint64 readCreated(NewNode kind, const QJsonObject& data, CloudNetUploadPDSResponse& response);
@@ -34,13 +34,14 @@ qint64 readPartUrls(const QJsonObject& data, CloudNetUploadPDSResponse& response
 qint64 readUploadedParts(const QJsonObject& data, QVector<SliceUploadInfo>& parts);  // adds to parts
 qint64 readDownload(const QJsonObject& data, bool ofRevision, CloudNetDownloadPDSResponse& response);
 
-// Reads from a whole answer whether a name exists. If the answer's "data" doesn't mention it, the name doesn't exist.
-// Without "data" the function returns Failed and changes no argument. fileType and fileId may be null.
+// Reads from a whole answer whether a name exists. If the answer's "data" has no "exist", the name doesn't exist.
+// If "data" is missing or can't be read, the function returns Failed and changes no argument. fileType and fileId may
+// be null.
 qint64 readExistence(const QJsonObject& answer, bool& exists, QString* fileType, QString* fileId);
 
-// The service refuses an upload's name or size with the general code ParameterRefused. Returns a more exact code if the
-// service's message is a known one, and tells the host the message (EventUploadRefused). Other codes are returned
-// unchanged.
+// The service refuses the name or size of a new file or folder with the general code ParameterRefused. This function
+// tells the host the service's message (EventUploadRefused), and returns a more exact code if the message is a known
+// one. Other codes are returned unchanged, without telling the host.
 qint64 translateRefusedUpload(const Reply& reply, qint64 code);
 
 // Converts an ISO 8601 time to seconds since 1970. A time without a time zone is local time. Returns false if the text

@@ -1,5 +1,6 @@
 #pragma once
-// A client of the PDS API for one account and one space. The rules for all clients stand in net/netclient.h.
+// The base class of the PDS API's clients. Each client works for one account. The rules for all clients stand in
+// net/netclient.h.
 //
 // Each space offers only some of the virtual operations. All others return Failed without asking the service.
 // CloudNetFactory makes the right client for a space.
@@ -47,8 +48,8 @@ public:
     void setSessionid(const QString& sessionId) { m_sessionId = sessionId; }  // for the safe box
     void setNetworkOptStatus(bool on) { m_networkOptStatus = on; }
     QString getHashName() const { return m_hashName; }
-    // The hash algorithm for uploads to the personal disk or the mounted drive. Uploads to families and groups choose
-    // theirs in CloudNetUploadRequestPDSParam::hashAlgorithm.
+    // The hash algorithm for uploads to the personal disk, the safe box or the mounted drive. Uploads to families and
+    // groups choose theirs in CloudNetUploadRequestPDSParam::hashAlgorithm.
     QCryptographicHash::Algorithm hashAlgorithm() const;
     static void deleteNetLoginAccount(const QString& account);
 
@@ -101,13 +102,14 @@ public:
     bool getUserStatus(const QString& phoneNumber, QString& userDomainId, int& cutoverStatus, int& belongsPlatform,
                        int& userAssetFlag);
     qint64 logout();
-    qint64 getPersonalDisk(const QString& account, const QString& userDomainId);  // stores the sizes in AccountManager
+    // Asks for the disk's size and free space, and stores them in AccountManager if this is the current account.
+    qint64 getPersonalDisk(const QString& account, const QString& userDomainId);
     int getGetAImouseStatus(const QString& account, const QString& userDomainId, int& status);
     qint64 getStatsDirTotalSize(const QString& fileId, qint64& totalSize, int* fileCount, int* dirCount);
 
     // ---- requests that the host's pages write themselves (net/pagerelay.h) ----
-    // passthrough() also keeps facts from some answers: after a login to the safe box the session, in
-    // m_strAppSessionId, and the user's VIP level, in AccountManager.
+    // passthrough() also keeps two facts from the answers: the session after a login to the safe box (in
+    // m_strAppSessionId), and the current user's VIP level (in AccountManager).
     qint64 passthrough(const QString& url, const QString& request, QString& answer, bool xmlToJson, bool base64Body);
     qint64 albumpassthrough(const QString& url, const QString& request, QString& answer, bool xmlToJson,
                             bool base64Body);
@@ -128,7 +130,8 @@ public:
     // ---- before an upload ----
     // Hashes the first fileSize bytes of a file and divides them into parts. The algorithm is SHA-256 unless Sha1 is
     // given.
-    // - response.sliceQueue, which must not be null, receives the parts. Each has the hash's inner state at its start.
+    // - response.sliceQueue, which must not be null, receives the parts. From the second part on, each has the hash's
+    //   inner state at its start.
     // - response.m_strContentHash receives the hash of all bytes, in upper case.
     // - progress() gets percent and begins with 0. An empty file has no parts, and progress() gets only the 0.
     // Returns 0, net::StopRequested, or net::Failed if the file can't be read, is too short or changes meanwhile.
@@ -138,16 +141,16 @@ public:
                                   const std::function<void(int)>& progress, QString* md5 = nullptr);
     // Waits for permission to hash a file, as only a few are hashed at a time (net/uploadhashpermits.h). Returns 0, or
     // net::StopRequested if stop() returns true.
-    // If bypassed isn't null, a small file never waits: without a free permit, *bypassed becomes true and the result is
-    // 0. The caller then has no permit to release.
+    // If bypassed isn't null, a file of up to 600 MiB never waits: without a free permit, *bypassed becomes true and
+    // the result is 0. The caller then has no permit to release.
     static qint64 acquireUploadHashPermit(const QString& filePath, const std::function<bool()>& stop, bool* bypassed);
     static void releaseUploadHashPermit(const QString& filePath);  // no effect without a permit
 
     // ---- headers ----
     void fillHttpHeadPDS(Headers&, RequestType, bool withAuthorization);
     void fillDownloadHttpHeadEx(Headers&, quint64 start, RequestType, bool withAuthorization);
-    // Adds headers that sign a request with the client's secret, for services that need no login. The secret isn't
-    // sent.
+    // Adds headers that sign a request with the client's secret. Such a request carries no login. The secret itself
+    // isn't sent.
     static void fillConfigCenterNetHttpHead(Headers&);
 
     // These two functions read a folder or a file from its entry in a listing.
@@ -174,8 +177,8 @@ protected:
     static Call copyCall(const H5TransferContentsPDSParam&);  // asks for copies of files
 
     // These functions read a whole answer, for derived classes that don't use send(). They return 0, the service's
-    // code, or Failed for an answer that can't be used. If the service no longer accepts the login, they end it, as
-    // send() does.
+    // code, or Failed for an answer that can't be used. They also call checkError(), which ends the login if the
+    // service no longer accepts it.
     qint64 parserData(QString answer, QString& code);
     qint64 parserSubResponseList(QString answer, QJsonArray& responses, QString& code);
     qint64 parserUploadFilePDSRequest(QString answer, CloudNetUploadPDSResponse& response);

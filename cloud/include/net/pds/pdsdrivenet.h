@@ -21,7 +21,7 @@ public:
     // ---- files and folders (pdsdrivenet_files.cpp) ----
     qint64 getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&, CloudNetDownloadPDSResponse&) override;
     qint64 batchGetDownloadUrl(const CloudContentReqBase&, FileList& nodes, QString& nextCursor) override;
-    // The same, but the result is 0 for every page, and isLastPage tells whether others follow.
+    // Lists one page like the function above, but returns 0 for every page. isLastPage tells whether others follow.
     qint64 batchGetDownloadUrl(const CloudContentReqBase&, FileList& nodes, QString& nextCursor, bool& isLastPage);
     qint64 EnterRecycleBin(QString& unused);  // returns 0 if the recycle bin can be listed
     qint64 createCatalog(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&, bool refuseRename) override;
@@ -58,7 +58,7 @@ protected:
     explicit PdsDriveNet(const QString& account) : CloudNetPDSBase(account) {}
 
     // ---- where the personal disk and the mounted drive differ ----
-    virtual bool hasSafeBox() const { return true; }  // false: requests never carry the safe box's session
+    virtual bool hasSafeBox() const { return true; }  // false: this class's requests don't carry the safe box's session
     virtual bool maySend(const CloudNetUploadRequestPDSParam&) const { return true; }
     virtual const Request& creation(int businessType) const;
     virtual const Request& partUrls(int businessType) const;

@@ -14,10 +14,10 @@ struct AnnouncedUpload;  // net/pds/uploadtasks.h
 
 struct CLOUD_API CloudNetUploadRequestPDSParam {
     QString folderID;        // parent at the service; "/" is the root folder
-    mutable QString fileId;  // the file that this upload replaces; cleared if the service no longer has it
+    mutable QString fileId;  // the file that this upload replaces; cleared if the service can't find it or its folder
     QString lsid;            // of the transfer task
-    // What the service does if the name is taken. RenameAutomatically: a file with the same name and content counts as
-    // this upload, else the new file gets a free name. With any other value, family albums always get a new file.
+    // Only requests for family albums depend on this. RenameAutomatically: if the album has a file with the same name
+    // and content, that file counts as this upload. Any other value: the album always gets a new file.
     // getUploadFilePDSUrl() sets RenameAutomatically before it repeats a request that the service may have carried out.
     // The second request then finds the file of the first.
     mutable int renamePolicy = 0;

@@ -30,7 +30,7 @@ public:
     qint64 copyToPerson(const opCloudContentReq&, opCloudContentRes&) override;
     qint64 createAsyncTaks(const opCloudContentReq&, QString& taskId) override;
 
-    // Lists the group's activity of the last six months, newest first.
+    // Lists one page of the group's activity in the last six months, newest first.
     qint64 queryDynamicInfo(const CloudContentReqBase&, QVector<QSharedPointer<UserLatestDynamicInfo>>&,
                             int& total) override;
     qint64 createUserDynamicInfo(FilePtr) override;

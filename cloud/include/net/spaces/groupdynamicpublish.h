@@ -14,7 +14,8 @@ public:
     qint64 publishLocalDynamic(const QString& groupId, int assetsNum, int dynamicType, QString content,
                                QString dstCatalogId, QString& dynamicId);
 
-    // Both functions look at local files, and at all files in local folders and their subfolders.
+    // Both functions take paths of local files and folders. They also look at the files in these folders and their
+    // subfolders, but not at symbolic links there.
     static int countBatchFiles(const QVector<QString>& paths);
     static int calcDynamicType(const QStringList& paths);
 };

@@ -1,9 +1,9 @@
 #pragma once
 // The common part of the classic API's clients for families, groups and the safe box.
 //
-// SpaceFacts describes how a space is asked: its route, the names of some members in request bodies, and its Request
-// for each common operation. SpaceNet uses these facts for the address, for the beginning of each body and for the
-// common operations.
+// SpaceFacts describes how a space is asked: its route, the names of some members in request bodies, and its Requests
+// for SpaceNet's public functions. SpaceNet uses these facts for the address, for the beginning of each body and for
+// these functions.
 //
 // Each client derives from SpaceNet. For an operation of its own it has a Request, writes the body's other members and
 // reads the answer.
@@ -56,8 +56,8 @@ protected:
     qint64 askPage(const Request&, const QJsonObject& body, const char* totalKey, int& total, const char* listKey,
                    const std::function<void(const QJsonObject& entry)>& take);
     void placeMember(CloudFileBase& member, const QString& spaceId) const;
-    // Starts a task at the service, such as copying many files. If the caller's request names an address (routeUrl,
-    // with routeMode 0), it goes there, else to this space's address.
+    // Starts a task at the service, such as copying many files. If opCloudContentReq names an address (routeUrl, with
+    // routeMode 0), the service is asked there, else at this space's address.
     qint64 startBatchTask(const Request&, const opCloudContentReq&, const QJsonObject& body, QString& taskId);
 
     // Sorts the ids of a request into done and failed. code is the request's result, refused the ids that its answer

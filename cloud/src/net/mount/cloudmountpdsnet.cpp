@@ -200,7 +200,7 @@ qint64 CloudMountPDSNet::parserGetMountDiskInfo(const QString& answer, MountDisk
 
 const Request& CloudMountPDSNet::creation(int) const { return CreateFile; }
 
-// On the mounted drive, an upload never replaces a file: if the name is taken, the new file gets another one.
+// On the mounted drive, an upload never replaces a file: if its name is taken, the new file gets another name.
 // The service refuses a file that was changed before it was created. Unpacked files often have such dates, so
 // localUpdatedAt is corrected here.
 void CloudMountPDSNet::describePlace(const CloudNetUploadRequestPDSParam& request, QJsonObject& body) const {
@@ -215,8 +215,8 @@ qint64 CloudMountPDSNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam
                                              CloudNetUploadPDSResponse& response) {
     constexpr int PartsAtFirst = 100;
     // A host may call this function without the file's size, so it is read here. The library's own uploads set
-    // announceFunc, and the size that they have read before. They keep it, so that a later change of the file is
-    // noticed.
+    // announceFunc and have read the size before. It must not be read again: a change of the file since then would go
+    // unnoticed.
     if (!request.announceFunc) request.size = getFileSize(request.localPath);
     const qint64 code = PdsDriveNet::getUploadFilePDSUrl(request, response);
     const int parts = response.sliceQueue ? response.sliceQueue->size() : 0;

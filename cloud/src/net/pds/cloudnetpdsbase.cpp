@@ -87,7 +87,8 @@ NetClient::Headers CloudNetPDSBase::standardHeaders(const Request& type) {
 }
 
 void CloudNetPDSBase::fillHttpHeadPDS(Headers& headers, RequestType type, bool withAuthorization) {
-    // Transfers send no login. Several threads may send parts of a file with one client, so it must not change here.
+    // Transfers send no login. Several threads may use one client for the parts of a file, so transfers must not change
+    // the client here.
     if (withAuthorization) refreshAccount();
     const Headers base = pds::baseHeaders(m_accountData.belongsPlatform);
     for (auto it = base.begin(); it != base.end(); ++it) headers[it.key()] = it.value();
@@ -179,7 +180,7 @@ qint64 CloudNetPDSBase::queryAsyncTask(const InAsyncTaskPDSParam& in, OutAsyncTa
     Reply reply;
     const qint64 code = send(AsyncTask, inSafeBox(Call(body)), reply);
     if (reply.answered) out.response = reply.text;
-    // A refusal by the service gives 0, too: the caller finds it in out.response.
+    // The result is 0 as soon as there is an answer, even a refusal: the caller finds it in out.response.
     if (code != net::Success) return reply.answered ? qint64(net::Success) : code;
     const QJsonObject task = reply.data["taskInfo"].toObject();
     if (task.isEmpty()) return net::Success;
@@ -211,7 +212,7 @@ qint64 CloudNetPDSBase::getStatsDirTotalSize(const QString& fileId, qint64& tota
     if (fileCount) *fileCount = 0;
     if (dirCount) *dirCount = 0;
     if (fileId.isEmpty()) return REFUSED(net::Failed) << " fileId is empty.";
-    if (m_accountData.userDomainId.isEmpty()) refreshAccount();  // the account may have got its id since
+    if (m_accountData.userDomainId.isEmpty()) refreshAccount();  // AccountManager may know the id now
     QJsonObject body{{"fileId", fileId}};
     if (!m_accountData.userDomainId.isEmpty()) body["userId"] = m_accountData.userDomainId;
     Reply reply;

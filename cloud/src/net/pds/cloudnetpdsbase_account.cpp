@@ -1,4 +1,4 @@
-// Facts about the account: routes, state, disk size, logout.
+// Requests about the account, such as its routes, its state and its disk size, and the logout.
 #include <QJsonDocument>
 
 #include "account/accountmanager.h"

@@ -14,7 +14,7 @@ namespace {
 
 using Login = Request::Login;
 
-constexpr qint64 ShortAddressSeconds = 900;  // used if the service gives no valid expiry time
+constexpr qint64 ShortAddressSeconds = 900;  // if the service gives no expiry time, or one that has passed
 
 const Request DownloadUrls = Request("CloudPDSNet::getBatchDownloadFileUrls", "/file/batchGetDownloadUrl")
                                  .login(Login::Anyone)
@@ -51,8 +51,8 @@ qint64 remainingSeconds(const QJsonObject& item) {
     return remaining > 0 ? remaining : ShortAddressSeconds;
 }
 
-// Takes the file's download address and hash from the service's answer. Returns false if there is no address. If the
-// answer gives an error code, that is stored in file.error.
+// Takes the file's download address and hash from the service's answer. Returns false if the file can't be downloaded.
+// If the answer gives an error code, that is stored in file.error.
 bool takeAddress(const QJsonObject& item, CloudFile& file) {
     if (pds::readAudit(item) != net::Success) return false;
     const qint64 error = item.contains("errCode") ? net::resultOf(net::codeText(item["errCode"])) : 0;

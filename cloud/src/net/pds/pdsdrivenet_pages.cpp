@@ -56,7 +56,7 @@ qint64 PdsDriveNet::getIndividualContent(const IndividualContent& request, QStri
                                                {IndividualContent::Video, "video"},
                                                {IndividualContent::Documents, "doc"}};
     if (request.contentType == IndividualContent::Timeline) {
-        if (m_accountData.userDomainId.isEmpty()) refreshAccount();  // the account may have got its id since
+        if (m_accountData.userDomainId.isEmpty()) refreshAccount();  // AccountManager may know the id now
         return askForTimeline(request, answer);
     }
     const QString category = categories.value(request.contentType);

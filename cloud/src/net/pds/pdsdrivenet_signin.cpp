@@ -1,4 +1,5 @@
-// Opens the service's web pages already signed in, and tells the service whether this client is online.
+// Makes addresses that open the service's web pages already signed in, and tells the service whether this client is
+// online.
 #include "net/signin.h"
 
 #include "account/accountnetconfig.h"

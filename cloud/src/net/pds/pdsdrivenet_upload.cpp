@@ -68,7 +68,7 @@ QJsonObject PdsDriveNet::fileBody(const CloudNetUploadRequestPDSParam& request, 
         body["partInfos"] = pds::onePart(request.size);
         return body;
     }
-    QJsonArray parts;  // the addresses of further parts are fetched when they are needed
+    QJsonArray parts;  // the addresses of further parts are fetched later
     for (const SliceUploadInfo& part : response.sliceQueue->mid(0, pds::PartsPerRequest)) {
         parts.append(pds::buildPartInfosJson(part, hash.algorithm));
     }
@@ -122,7 +122,7 @@ qint64 PdsDriveNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& req
     if (!mayAsk) return result::FileChanged;
     const qint64 code = create();
     if (!result::isUnknown(code) || request.fileId.isEmpty()) return code;
-    request.fileId.clear();  // the file to replace is gone at the service: create a new one
+    request.fileId.clear();  // the file to replace may be gone at the service: create a new one
     return create();
 }
 

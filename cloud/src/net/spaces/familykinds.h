@@ -8,7 +8,7 @@ namespace family {
 enum Kind { Albums = 111, Album = 112, Music = 113, MusicFile = 300, AlbumFile = 110 };
 
 struct CatalogKind {
-    int catalogType;       // the service's number in requests about files
+    int catalogType;       // the service's number in requests about files and folders
     int operationType;     // the service's number for the source or destination of a copy
     const char* rootPath;  // the path of the fixed folder that holds this part of the family, or empty
 };

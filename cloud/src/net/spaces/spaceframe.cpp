@@ -175,7 +175,7 @@ qint64 SpaceNet::queryAsyncTask(const QString& taskId, AsyncTaskInfo& info, QStr
     if (const qint64 code = send(*m_facts->taskState, Call(body), reply)) return code;
 
     const QJsonObject task = reply.json["batchOprTask"].toObject();
-    if (task.isEmpty()) return net::Failed;  // a caller who waits for the task's end would never stop
+    if (task.isEmpty()) return net::Failed;  // after a success, the caller would wait for the task's end for ever
     READ_MEMBERS(task, info, taskType, taskStatus, taskResultCode, progress, contentNum);
 
     spaces::TaskFailures failures;

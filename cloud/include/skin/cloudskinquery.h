@@ -45,5 +45,5 @@ private:
 
     static constexpr int Unknown = -1;
     std::atomic<int> m_grayStatus{Unknown};  // what the pages know; Unknown: the database has it
-    std::atomic<int> m_netGrayStatus{0};     // what the service said last
+    std::atomic<int> m_netGrayStatus{0};     // the last answer of the service
 };

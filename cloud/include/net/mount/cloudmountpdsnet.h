@@ -44,7 +44,8 @@ public:
     qint64 mountBatchMove(const batchTrashData&, QString& taskId, OutAsyncTaskPDSParam&) override;
     qint64 mountFileGetTask(const InAsyncTaskPDSParam&, OutAsyncTaskPDSParam&) override;
 
-    qint64 queryTempTicket(const QString& sourceId, QString& token);  // a login for the service that sourceId names
+    // Gets a token that logs the user in at another service. sourceId names that service.
+    qint64 queryTempTicket(const QString& sourceId, QString& token);
 
 protected:
     Headers standardHeaders(const Request&) override;

@@ -28,7 +28,7 @@ public:
     qint64 checkExits(QString parentFileId, QString fileName, const QString& host, bool& exist, QString* fileType,
                       QString* fileId);
 
-    // Gets a token with which the user is logged in at another service. sourceId names that service.
+    // Gets a token that logs the user in at another service. sourceId names that service.
     qint64 queryTempTicket(const QString& sourceId, QString& token) { return queryTempTicketV2(sourceId, token); }
     qint64 queryTempTicketV2(const QString& sourceId, QString& token);
 

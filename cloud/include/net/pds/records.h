@@ -13,7 +13,7 @@
 struct AnnouncedUpload;  // net/pds/uploadtasks.h
 
 struct CLOUD_API CloudNetUploadRequestPDSParam {
-    QString folderID;        // parent at the service; "/" is the root folder
+    QString folderID;        // parent at the service; the root folder is "/", or the id of the family or group
     mutable QString fileId;  // the file that this upload replaces; cleared if the service can't find it or its folder
     QString lsid;            // of the transfer task
     // Only requests for family albums depend on this. RenameAutomatically: if the album has a file with the same name

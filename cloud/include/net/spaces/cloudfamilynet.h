@@ -26,7 +26,8 @@ public:
     qint64 getCatalogInfo(const CloudContentReqBase&, QVector<QSharedPointer<CloudFolder>>&) override;
     qint64 queryDynamicInfo(const CloudContentReqBase&, QVector<QSharedPointer<UserLatestDynamicInfo>>&,
                             int& total) override;
-    // Asks for the size of all the account's families together, and also stores it in AccountManager.
+    // Asks how much storage the account's families have together, and how much of it is free. Stores both in
+    // AccountManager, too, if this is the current account.
     qint64 getDiskInfo(CloudDiskInfo&) override;
 
     qint64 createCatalog(const opCloudContentReq&, QSharedPointer<CloudFolder>&) override;

@@ -14,7 +14,7 @@ namespace {
 
 using Login = Request::Login;
 
-constexpr qint64 ShortAddressSeconds = 900;  // if the service gives no expiry time, or one that has passed
+constexpr qint64 ShortAddressSeconds = 900;  // for an address without an expiry time, or with a past one
 
 const Request DownloadUrls = Request("CloudPDSNet::getBatchDownloadFileUrls", "/file/batchGetDownloadUrl")
                                  .login(Login::Anyone)

@@ -1,12 +1,14 @@
 #pragma once
-// The skins of the host's pages: four that are built in, and festival skins that the service offers for a
-// time and whose files come in a pack.
+// The skins of the host's pages. Four are built in. The service offers others for a limited time, such as a festival;
+// their files are downloaded as a pack.
 //
-// The database's table of skins is the only truth; whatever reads and changes it does so in one transaction.
-// Any thread may call anything. init() asks the service and fetches packs; it blocks until that is done and
-// somebody is logged in, so the host's daily job runs it, one call at a time.
+// The database stores all skins and which one is active. Functions that choose a skin or store new ones lock the
+// database until they are done.
 //
-// In grey mode, which the service switches on, the pages are grey and nobody can choose a skin.
+// Any thread may call any function. init() takes long: it asks the service, downloads packs and may wait until a user
+// has logged in. It must not run twice at the same time. CloudDiskManager::initSkin() calls it once a day.
+//
+// The service can switch on grey mode. Then the pages are grey, and the user can't choose a skin.
 #include <QStringList>
 #include <QVector>
 #include <atomic>
@@ -19,16 +21,17 @@ class CLOUD_API CloudSkinQuery : public Singleton<CloudSkinQuery> {
     friend class Singleton<CloudSkinQuery>;
 
 public:
-    static constexpr qint64 GreyMode = 521;  // refuses a choice
+    static constexpr qint64 GreyMode = 521;  // setH5Status() returns this in grey mode
 
-    // Brings the skins up to date and tells the pages (EventGreyStatus, EventSkinsChanged).
+    // Updates the skins from the service and tells the host's pages (EventGreyStatus, EventSkinsChanged).
     void init();
 
-    qint64 getSkinList(QVector<ChangeSkinInfo>& skins);     // adds those that can be chosen now; 0
-    qint64 setH5Status(const QString& skinId, int unused);  // makes it the active one; 0, GreyMode or 1
-    qint64 getGrayStatus() const;                           // as the pages know it; 0: not grey
+    qint64 getSkinList(QVector<ChangeSkinInfo>& skins);     // adds all that the user can choose now; returns 0
+    qint64 setH5Status(const QString& skinId, int unused);  // activates a skin; returns 0, GreyMode or 1
+    qint64 getGrayStatus() const;                           // as the pages know it; 0: no grey mode
 
-    // Any file, in up to three tries; what is at the path stays until the new one is whole.
+    // Downloads any file, with up to three tries. An existing file at path is replaced only when the new one is
+    // complete.
     qint64 downloadSkinPack(const QString& url, const QString& path);
 
 protected:
@@ -41,6 +44,6 @@ private:
     void tellPages(QStringList changedIds);
 
     static constexpr int Unknown = -1;
-    std::atomic<int> m_grayStatus{Unknown};  // until the first cycle has ended, the stored one
-    std::atomic<int> m_netGrayStatus{0};
+    std::atomic<int> m_grayStatus{Unknown};  // what the pages know; Unknown: the database has it
+    std::atomic<int> m_netGrayStatus{0};     // the last answer of the service
 };

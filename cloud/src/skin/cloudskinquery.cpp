@@ -31,7 +31,7 @@ constexpr qint64 LargestConfig = 1 << 20;
 
 CloudDiskDb& db() { return *Singleton<CloudDiskDb>::instance(); }
 
-// ---- skins as such ----
+// ---- facts about a skin ----
 
 Skins builtInSkins() {
     const auto skin = [](const char* id, const char* name, int h5State, const char* path) {
@@ -50,7 +50,8 @@ Skins builtInSkins() {
 
 bool isBuiltIn(const ChangeSkinInfo& skin) { return skin.skinId.contains("cx"); }
 
-// Times are local; one that can't be read never holds.
+// Returns true between the skin's start and end time, which are local times. Returns false if one of them can't be
+// read.
 bool isInItsTime(const ChangeSkinInfo& skin) {
     const auto time = [](const QString& text) { return QDateTime::fromString(text, "yyyy-MM-dd HH:mm:ss"); };
     const QDateTime start = time(skin.startTime), end = time(skin.endTime);
@@ -67,15 +68,15 @@ auto find(List& skins, const QString& id) {
     return std::find_if(skins.begin(), skins.end(), [&](const ChangeSkinInfo& skin) { return skin.skinId == id; });
 }
 
-// ---- skins as they are stored ----
+// ---- the skins in the database ----
 
 Skins allSkins() {
-    const auto lock = db().hold();  // or two threads would each store the built-in ones
+    const auto lock = db().hold();  // otherwise two threads could both store the built-in skins
     Skins skins;
     const bool isRead = db().fetchChangeSkinInfo(skins);
     if (!skins.isEmpty()) return skins;
     if (isRead && db().addChangeSkinInfo(builtInSkins())) db().fetchChangeSkinInfo(skins);
-    return skins.isEmpty() ? builtInSkins() : skins;  // without a database there are still these
+    return skins.isEmpty() ? builtInSkins() : skins;  // built-in skins work without the database
 }
 
 bool activate(const QStringList& ids) {
@@ -87,8 +88,9 @@ bool activate(const QStringList& ids) {
     return together.commit();
 }
 
-// A pack's address may have been signed for a short time: one that is still wanted takes the newest. Without any there is
-// nothing to fetch.
+// Returns true if the stored skin must be updated from the service's offer. As long as its pack isn't downloaded, a new
+// address for the pack is a change, too: the old address may have expired. An offer without an address has no pack to
+// download.
 bool hasChanged(const ChangeSkinInfo& known, const ChangeSkinInfo& offer) {
     const bool isNewPack = known.skinUrl != offer.skinUrl || known.skinMd5 != offer.skinMd5;
     const bool isFirstPack = known.skinUrl.isEmpty() && !offer.skinUrl.isEmpty();
@@ -96,7 +98,8 @@ bool hasChanged(const ChangeSkinInfo& known, const ChangeSkinInfo& offer) {
            (!known.isZipComplete && (isNewPack || offer.isZipComplete));
 }
 
-// The files of the version before are shown until the new ones are there: under the name that the skin has by then.
+// The pages show a skin's old files until its new pack is downloaded. If the skin gets a new name, they look for the
+// files under that name, so this renames the folder.
 void keepFiles(const ChangeSkinInfo& known, const QString& newName) {
     if (known.skinPath.isEmpty() || isBuiltIn(known) || !skinpack::isFolderName(known.skinName)) return;
     QDir folder(known.skinPath);
@@ -104,10 +107,11 @@ void keepFiles(const ChangeSkinInfo& known, const QString& newName) {
         CLOUD_LOG(level::critical) << " the files of a skin can't get its new name, skinId = " << known.skinId;
 }
 
-// Stores what the service offers; the ids of those that the pages don't know yet.
+// Stores the skins that the service offers. Returns the ids of those that are new or changed, or that the pages haven't
+// been told about yet.
 QStringList merge(const Skins& offers) {
     QStringList unknownToPages;
-    QVector<QPair<ChangeSkinInfo, QString>> changed;  // with the name before
+    QVector<QPair<ChangeSkinInfo, QString>> changed;  // each with its old name
     DbTransaction together(db());
     Skins skins = allSkins();
     for (ChangeSkinInfo offer : offers) {
@@ -134,7 +138,8 @@ QStringList merge(const Skins& offers) {
         }
         unknownToPages += offer.skinId;
     }
-    if (!together.commit())  // the disk is full
+    // If the changes can't be stored, the database keeps the old names. Then the folders get their old names back, too.
+    if (!together.commit())
         for (const auto& [skin, oldName] : qAsConst(changed)) keepFiles(skin, oldName);
     return unknownToPages;
 }
@@ -199,14 +204,14 @@ void fetchMissingPacks() {
     }
 }
 
-// False when the process ends first.
+// Waits until a user has logged in. Returns false if the process ends first.
 bool waitForLogin() {
     using namespace std::chrono_literals;
     const auto isLoggedIn = [] { return !AccountManager::instance()->getCurrentAccount().isEmpty(); };
     if (isLoggedIn()) return true;
     while (!isLoggedIn())
         if (!ProcessEnd::sleep(1s)) return false;
-    return ProcessEnd::sleep(3s);  // the pages open after the login
+    return ProcessEnd::sleep(3s);  // the pages need a moment to open after the login
 }
 
 }  // namespace
@@ -214,7 +219,8 @@ bool waitForLogin() {
 // ---- what the pages ask ----
 
 qint64 CloudSkinQuery::getSkinList(QVector<ChangeSkinInfo>& skins) {
-    const auto lock = db().hold();  // nobody chooses a skin between the look and the choice here
+    // Without the lock, the user could choose a skin now, and setH5Status() below would replace it.
+    const auto lock = db().hold();
     Skins offered = allSkins();
     offered.erase(std::remove_if(offered.begin(), offered.end(), std::not_fn(canBeChosen)), offered.end());
     const bool hasActive =
@@ -228,7 +234,9 @@ qint64 CloudSkinQuery::getSkinList(QVector<ChangeSkinInfo>& skins) {
 }
 
 qint64 CloudSkinQuery::setH5Status(const QString& skinId, int) {
-    DbTransaction together(db());  // grey mode can't begin meanwhile
+    // During this transaction, applyGreyStatus() has to wait. So if grey mode begins now, the grey skin replaces the
+    // user's choice, and not the reverse.
+    DbTransaction together(db());
     if (isGrey()) return GreyMode;
     const Skins skins = allSkins();
     if (find(skins, skinId) == skins.end() || !activate({skinId})) return net::Failed;
@@ -249,7 +257,7 @@ qint64 CloudSkinQuery::downloadSkinPack(const QString& url, const QString& path)
 // ---- the daily cycle ----
 
 void CloudSkinQuery::init() {
-    Skins offers;  // also those of an answer that calls itself a failure
+    Skins offers;  // used even if querySkins() fails: an answer with an error code can have skins, too
     skinservice::querySkins(AccountManager::instance()->getCurrentAccount(), offers);
     m_grayStatus = int(getGrayStatus());
     int status = 0;
@@ -281,7 +289,8 @@ void CloudSkinQuery::tellPages(QStringList changedIds) {
     const auto isAlternative = [&](const ChangeSkinInfo& skin) {
         return changedIds.contains(skin.skinId) && skin.h5State == 0 && isInItsTime(skin);
     };
-    auto lock = db().hold();  // a choice that somebody makes now isn't overruled
+    // Without the lock, the user could choose a skin now, and setH5Status() below would replace it.
+    auto lock = db().hold();
     Skins skins = allSkins();
     const bool lacksSkin = m_grayStatus != 0 || std::any_of(skins.begin(), skins.end(), isExpired);
     if (lacksSkin && std::none_of(skins.begin(), skins.end(), isAlternative)) {
@@ -296,7 +305,8 @@ void CloudSkinQuery::tellPages(QStringList changedIds) {
         const auto skin = find(skins, id);
         if (skin == skins.end()) continue;
         changed += *skin;
-        // The pages hear of it again once its files are there.
+        // isPush means that the pages know the skin. It stays 0 until the files are there, so that a later init() tells
+        // the pages again.
         if (skin->isZipComplete) db().modifyChangeSkinIsPush(id, 1);
     }
     ChangeSkinInfo notGrey;

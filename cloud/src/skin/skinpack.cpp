@@ -19,7 +19,7 @@ constexpr ProgramLimits ArchiverLimits{60000, MostBytes};
 bool runArchiver(const QStringList& arguments, QString& output) {
     const QString folder = QCoreApplication::applicationDirPath();
     QString archiver;
-    for (const char* own : {"7z", "7z.exe"})  // the host may bring its own
+    for (const char* own : {"7z", "7z.exe"})  // a 7z in the host's folder is preferred
         if (archiver.isEmpty()) archiver = QStandardPaths::findExecutable(own, {folder});
     if (archiver.isEmpty()) archiver = QStandardPaths::findExecutable("7z");
     QByteArray written;
@@ -31,8 +31,8 @@ bool runArchiver(const QStringList& arguments, QString& output) {
 
 using Entry = QMap<QString, QString>;
 
-// The archiver's list: a paragraph an entry, "Name = value" a line. False when anything in it is odd: a line
-// break inside a name would let one entry pass for another.
+// Reads the list of contents that 7z prints: a paragraph for each entry, with lines like "Path = Color.json". Returns
+// false if anything is unexpected: a file name with a line break could pretend to be another entry.
 bool readEntries(const QString& list, QVector<Entry>& entries) {
     for (const QString& paragraph : list.split("\n\n", Qt::SkipEmptyParts)) {
         Entry entry;
@@ -55,12 +55,12 @@ bool staysInside(QString path) {
 }
 
 bool isLink(const Entry& entry) {
-    // Permissions come last, as in "A_ lrwxrwxrwx".
+    // The permissions stand at the end, as in "A_ lrwxrwxrwx". They begin with "l" for a link.
     return entry["Attributes"].section(' ', -1).startsWith('l') || !entry["Symbolic Link"].isEmpty() ||
            !entry["Hard Link"].isEmpty();
 }
 
-// Why the pack can't be unpacked; empty when it can.
+// Returns the reason why a pack must not be unpacked, or an empty text if there is none.
 QString problemIn(const QString& pack) {
     QString list;
     QVector<Entry> entries;
@@ -78,7 +78,7 @@ QString problemIn(const QString& pack) {
     return {};
 }
 
-// What has come out, whatever the list said.
+// Checks the unpacked files once more, because the list of contents can be wrong.
 bool isHarmless(const QString& folder) {
     qint64 bytes = 0;
     QDirIterator entries(folder, QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot,
@@ -111,7 +111,7 @@ bool unpack(const QString& pack, const QString& md5, const QString& folder) {
     if (!problem.isEmpty()) return refuse(pack, problem);
 
     const QString fresh = pack + ".new";
-    QDir(fresh).removeRecursively();  // of a run that was cut off
+    QDir(fresh).removeRecursively();  // left over if an earlier call was interrupted
     QString output;
     const bool isUnpacked = QDir().mkpath(fresh) && runArchiver({"x", pack, "-o" + fresh, "-aoa"}, output) &&
                             output.contains("Everything is Ok");

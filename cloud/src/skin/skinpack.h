@@ -1,22 +1,23 @@
 #pragma once
-// The files of a skin, which come from outside as an archive.
+// Unpacks the files of a skin. They come from the service as an archive, a pack, which could be damaged or harmful.
 //
-// Nothing of a pack is unpacked before its digest agrees and its list of contents is harmless: no name leads
-// out of the folder, no entry is a link, and all of them together stay within the limits. The files go to a
-// folder of their own, which takes the place of the skin's old one in one step; whatever goes wrong, the old
-// one stays.
+// A pack is unpacked only if its digest is right and its list of contents is harmless: no file name leads out of the
+// folder, there are no links, and number and size of the files are within the limits below.
+//
+// The files are unpacked into a new folder, which then replaces the skin's old folder as a whole. If anything fails,
+// the old folder stays.
 #include <QString>
 
 namespace skinpack {
 
 constexpr qint64 LargestPack = 128 << 20;
-constexpr qint64 MostBytes = 512 << 20;  // unpacked
+constexpr qint64 MostBytes = 512 << 20;  // of all unpacked files together
 constexpr int MostEntries = 10000;
 
-// A name that is one piece of a path and nothing more.
+// Returns true if name can be the name of a single folder: it isn't empty, "." or "..", and has no slash or backslash.
 bool isFolderName(const QString& name);
 
-// MD5 in any letter case; an empty one is not compared.
+// Checks a pack and unpacks it to folder. Returns false if the pack isn't used. An empty md5 isn't compared.
 bool unpack(const QString& pack, const QString& md5, const QString& folder);
 
 }  // namespace skinpack

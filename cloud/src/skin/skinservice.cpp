@@ -28,12 +28,12 @@ Call signedCall(const QJsonObject& body) {
     Call call(body);
     call.to(pds::signedServiceAt(AccountNetConfig::instance()->values().skinServiceUrl));
     CloudNetPDSBase::fillConfigCenterNetHttpHead(call.headers);
-    return call.reading([](const Reply& reply) {  // 0 is no success here
+    return call.reading([](const Reply& reply) {  // this service's only code for success is 200
         return reply.codeText == "200" ? qint64(net::Success) : net::Unusable;
     });
 }
 
-// The vector and the encrypted name; null on failure.
+// Returns the initialisation vector followed by the encrypted account name, or null on failure.
 QByteArray encryptedAccount(const QString& account) {
     const NetConfigValues config = AccountNetConfig::instance()->values();
     const QString& key = config.environment == 0 ? config.clientKey : config.clientTestKey;
@@ -66,7 +66,7 @@ qint64 querySkins(const QString& account, QVector<ChangeSkinInfo>& skins) {
     const QJsonObject body{{"termType", "11"},
                            {"encodeType", 2},
                            {"encodeData", QString::fromLatin1(encrypted.toBase64())},
-                           {"termVersion", version.section('.', 0, -2)}};  // without its last part
+                           {"termVersion", version.section('.', 0, -2)}};  // "1.2.3" for 1.2.3.4
     Reply reply;
     const qint64 code = GuestClient(account).send(Skins, signedCall(body), reply);
     for (const QJsonValue& offer : reply.json["resultData"].toArray()) skins += readSkin(offer.toObject());

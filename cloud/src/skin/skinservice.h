@@ -1,14 +1,17 @@
 #pragma once
-// The skin configuration service: requests that carry no login but a signature made with the client's key.
+// Requests to the service that offers skins and switches grey mode. They need no login, but a signature with the
+// client's secret.
 #include <QVector>
 
 #include "base/records/changeskininfo.h"
 
 namespace skinservice {
 
-// Adds the skins that the answer holds, also when its code is no success. 0, -1 or the transport's code.
+// Adds the skins in the service's answer, even if the answer has an error code. Returns 0, net::Unusable or the HTTP
+// client's code.
 qint64 querySkins(const QString& account, QVector<ChangeSkinInfo>& skins);
-// 0: not grey. Set whenever an answer could be read.
+// Asks whether grey mode is on; status 0 means no. status is set whenever the answer can be read, even if it has an
+// error code.
 qint64 queryGreyStatus(int& status);
 
 }  // namespace skinservice

@@ -1,8 +1,10 @@
 #pragma once
-// The mounted drive on the PDS API: a drive of its own beside the personal one, on a route of its own.
+// The PDS API's client for the mounted drive, which is separate from the personal disk. An account has no mounted drive
+// until somebody creates it, for example with createMountDisk().
 //
-// An account has it once it was switched on. Requests go by the account's "mount" route and nowhere else: without one
-// they fail, those for the drive itself with NoRoute after they have looked for it once more.
+// Requests for the drive and its files go by the account's "mount" route. Without this route they fail. Only the
+// requests about the drive itself, such as getMountDisk(), first ask the service for the route; if there is still none,
+// they return NoRoute.
 #include "base/api.h"
 #include "base/records/spaces.h"
 #include "net/pds/pdsdrivenet.h"
@@ -17,14 +19,15 @@ public:
 
     explicit CloudMountPDSNet(const QString& account);
 
-    // Learn what this client lacks: the drive's address and how it names contents; the user's id at the service.
+    // These functions ask the service for facts that this client lacks. InitUrl() gets the drive's route and hash
+    // algorithm, initUserId() the user's id.
     void InitUrl();
     void initUserId();
     void setMountHashName(const QString& name) { m_hashName = name; }
     qint64 getContentHashAlgorithm(const QString& userId, QString& hashName) override;
 
     // ---- the drive itself; an empty owner means the account's user ----
-    qint64 getMountDisk(const QString& owner, MountDiskBaseInfo& info);  // keeps its sizes in AccountManager, too
+    qint64 getMountDisk(const QString& owner, MountDiskBaseInfo& info);  // also stores the sizes in AccountManager
     qint64 createMountDisk(const QString& owner, MountDiskBaseInfo& info);
     qint64 parserGetMountDiskInfo(const QString& answer, MountDiskBaseInfo& info);
     qint64 parserCreateMountDiskInfo(const QString& answer, MountDiskBaseInfo& info);
@@ -33,7 +36,7 @@ public:
     using PdsDriveNet::parserFileList;
     using PdsDriveNet::parserUploadedParts;
 
-    // ---- what pages ask for, with bodies of their own: a task at the service does the work ----
+    // ---- operations for the host's pages, which write the body; the service carries them out in the background ----
     qint64 mountBatchTrash(const batchTrashData&, QString& taskId) override;
     qint64 mountBatchRestore(const batchTrashData&, QString& taskId) override;
     qint64 mountBatchDelete(const batchTrashData&, QString& taskId) override;
@@ -41,7 +44,8 @@ public:
     qint64 mountBatchMove(const batchTrashData&, QString& taskId, OutAsyncTaskPDSParam&) override;
     qint64 mountFileGetTask(const InAsyncTaskPDSParam&, OutAsyncTaskPDSParam&) override;
 
-    qint64 queryTempTicket(const QString& sourceId, QString& token);  // a token for one other service
+    // Gets a token that logs the user in at another service. sourceId names that service.
+    qint64 queryTempTicket(const QString& sourceId, QString& token);
 
 protected:
     Headers standardHeaders(const Request&) override;
@@ -51,7 +55,7 @@ protected:
     void describePlace(const CloudNetUploadRequestPDSParam&, QJsonObject& body) const override;
     void describeParts(int, const Params&, QJsonObject&) const override {}
     bool saysParallel(bool hasParts) const override { return hasParts; }
-    void describeDownload(QJsonObject&) const override {}  // the service decides
+    void describeDownload(QJsonObject&) const override {}  // the service decides how long the address is valid
     qint64 askForTimeline(const IndividualContent&, QString& answer) override;
 
 private:

@@ -1,5 +1,6 @@
 #pragma once
-// Readers of PDS answers whose envelope has been found good. Pure functions of the answer.
+// Functions that read answers of the PDS API. The caller has checked before that the answer reports success; only
+// translateRefusedUpload() is for refusals.
 #include <QJsonArray>
 #include <QJsonObject>
 
@@ -10,35 +11,41 @@
 
 namespace pds {
 
-constexpr qint64 ContentRefused = 6001;  // the service's audit withholds the file
+constexpr qint64 ContentRefused = 6001;  // the service has checked the file and doesn't hand it out
 
 QSharedPointer<CloudFolder> readFolder(const QJsonObject& item);
 QSharedPointer<CloudFile> readFile(const QJsonObject& item);
-// One page of a folder, added to nodes. Without a cursor for the next one it is the last; an empty page may have one.
+// Adds the files and folders of one page of a listing to nodes. next receives the cursor of the following page. If it
+// is empty, this was the last page. A page can be empty although others follow.
 qint64 readPage(const QJsonObject& data, QVector<CloudFileBasePtr>& nodes, QString& next);
-QString pickThumbnailUrl(const QJsonArray& styles);  // small before middle before big
-// A number, or one written as text.
-bool readInt64(const QJsonValue& value, qint64& number);  // false: neither, and the number is as it was
-qint64 toInt64(const QJsonValue& value);                  // 0 for neither
+QString pickThumbnailUrl(const QJsonArray& styles);  // the smallest picture's address
+// readInt64() and toInt64() read a JSON number, or a text that holds a number.
+bool readInt64(const QJsonValue& value, qint64& number);  // false: value holds no number, and number is unchanged
+qint64 toInt64(const QJsonValue& value);                  // 0 if value holds no number
 
-// ContentRefused when an audit in the data withholds the file, else Success.
+// Returns ContentRefused if the data says that the service doesn't hand out the file, else Success.
 qint64 readAudit(const QJsonObject& data);
 
-// A folder has neither parts nor an upload's id.
+// What was created. For a file with content to send, readCreated() requires an upload id and an address to send to. A
+// folder has neither.
 enum class NewNode { File, Folder };
 qint64 readCreated(NewNode kind, const QJsonObject& data, CloudNetUploadPDSResponse& response);
 qint64 readPartUrls(const QJsonObject& data, CloudNetUploadPDSResponse& response);
-qint64 readUploadedParts(const QJsonObject& data, QVector<SliceUploadInfo>& parts);  // added to parts
+qint64 readUploadedParts(const QJsonObject& data, QVector<SliceUploadInfo>& parts);  // adds to parts
 qint64 readDownload(const QJsonObject& data, bool ofRevision, CloudNetDownloadPDSResponse& response);
 
-// Whether a name exists, by a whole answer. Data that doesn't say so means no; without any nothing is known, and nothing
-// written. The pointers may be null.
+// Reads from a whole answer whether a name exists. If the answer's "data" has no "exist", the name doesn't exist.
+// If "data" is missing or can't be read, the function returns Failed and changes no argument. fileType and fileId may
+// be null.
 qint64 readExistence(const QJsonObject& answer, bool& exists, QString* fileType, QString* fileId);
 
-// Refused names and sizes get codes of their own, and the host hears the service's words.
+// The service refuses the name or size of a new file or folder with the general code ParameterRefused. This function
+// tells the host the service's message (EventUploadRefused), and returns a more exact code if the message is a known
+// one. Other codes are returned unchanged, without telling the host.
 qint64 translateRefusedUpload(const Reply& reply, qint64 code);
 
-// The seconds since 1970 of a time with or without zone; nothing when it can't be read.
+// Converts an ISO 8601 time to seconds since 1970. A time without a time zone is local time. Returns false if the text
+// can't be read.
 bool parseIsoDateTime(const QString& text, qint64& seconds);
 
 }  // namespace pds

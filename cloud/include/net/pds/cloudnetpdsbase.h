@@ -1,8 +1,9 @@
 #pragma once
-// A client of the PDS API for one account and one space (see net/netclient.h for its rules).
+// The base class of the PDS API's clients. Each client works for one account. The rules for all clients stand in
+// net/netclient.h.
 //
-// The virtual operations are what a space may offer; one that doesn't answers "Failed" without a request.
-// Callers hold clients as QSharedPointer<CloudNetPDSBase>, made by CloudNetFactory.
+// Each space offers only some of the virtual operations. All others return Failed without asking the service.
+// CloudNetFactory makes the right client for a space.
 #include <QMutex>
 #include <QSharedPointer>
 #include <map>
@@ -44,10 +45,11 @@ public:
 
     explicit CloudNetPDSBase(const QString& account);
 
-    void setSessionid(const QString& sessionId) { m_sessionId = sessionId; }  // of the safe box
+    void setSessionid(const QString& sessionId) { m_sessionId = sessionId; }  // for the safe box
     void setNetworkOptStatus(bool on) { m_networkOptStatus = on; }
     QString getHashName() const { return m_hashName; }
-    // What a drive wants of the files that go up to it. Families and groups name their own.
+    // The hash algorithm for uploads to the personal disk, the safe box or the mounted drive. Uploads to families and
+    // groups choose theirs in CloudNetUploadRequestPDSParam::hashAlgorithm.
     QCryptographicHash::Algorithm hashAlgorithm() const;
     static void deleteNetLoginAccount(const QString& account);
 
@@ -61,9 +63,9 @@ public:
     virtual qint64 getUploadUrl(CloudNetUploadPDSResponse&, QString& uploadUrl, QString localPath, qint64 size,
                                 const int& businessType, const Params&);
     virtual qint64 getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&, CloudNetDownloadPDSResponse&);
-    // Lists a folder, in spite of its name: one page of its files and folders, without download addresses
-    // (getDownloadFilePDSUrl gives them). The root folder is "/". 0: the last page; MorePages: ask again with
-    // the cursor in the request's range.
+    // In spite of its name, batchGetDownloadUrl() lists one page of a folder; getDownloadFilePDSUrl() gives download
+    // addresses. The root folder is "/". The result is 0 for the last page. After MorePages, the caller puts the
+    // returned cursor into the request's range and calls again.
     static constexpr qint64 MorePages = 2;
     virtual qint64 batchGetDownloadUrl(const CloudContentReqBase&, FileList&, QString&) { return net::Failed; }
     virtual qint64 uploadComplete(int, const Params&, CloudNetUploadPDSResponse&) { return net::Failed; }
@@ -93,20 +95,21 @@ public:
     // Makes an earlier revision of a file the current one.
     qint64 mgtFileVer(const QString& fileId, const QString& revisionId);
 
-    // ---- the account; the bool ones are true on failure ----
-    // Asks where the account's spaces are: one address for each module, such as "personal" or "group". Every
-    // login has asked already, and clients find the routes with the account.
+    // ---- the account; functions that return a bool return true on failure ----
+    // Asks for the account's routes: one address for each module, such as "personal" or "group". The library calls this
+    // after each login and keeps the routes with the account, where clients find them.
     bool getRoutePolicy(const QString& account, QVector<RouterAddr>& routes, QString& routeListJson);
     bool getUserStatus(const QString& phoneNumber, QString& userDomainId, int& cutoverStatus, int& belongsPlatform,
                        int& userAssetFlag);
     qint64 logout();
-    qint64 getPersonalDisk(const QString& account, const QString& userDomainId);  // stored in AccountManager
+    // Asks for the disk's size and free space, and stores them in AccountManager if this is the current account.
+    qint64 getPersonalDisk(const QString& account, const QString& userDomainId);
     int getGetAImouseStatus(const QString& account, const QString& userDomainId, int& status);
     qint64 getStatsDirTotalSize(const QString& fileId, qint64& totalSize, int* fileCount, int* dirCount);
 
     // ---- requests that the host's pages write themselves (net/pagerelay.h) ----
-    // A login to the safe box leaves its session in m_strAppSessionId, and what an answer tells of the user's
-    // level is kept in AccountManager; not when an album page asked.
+    // passthrough() also keeps two facts from the answers: the session after a login to the safe box (in
+    // m_strAppSessionId), and the current user's VIP level (in AccountManager).
     qint64 passthrough(const QString& url, const QString& request, QString& answer, bool xmlToJson, bool base64Body);
     qint64 albumpassthrough(const QString& url, const QString& request, QString& answer, bool xmlToJson,
                             bool base64Body);
@@ -125,25 +128,32 @@ public:
                          const net::SliceWriter&, const net::TransferProgress&);
 
     // ---- before an upload ----
-    // Fills response.sliceQueue, which has to be there, with the parts of the file's first fileSize bytes and
-    // the hash that each continues, and the upper-case content hash; SHA-256 unless algorithm is Sha1. 0,
-    // net::StopRequested, or net::Failed for a file that can't be read, is shorter or changes; then there are
-    // no parts and no new hash. Progress in percent, from 0; an empty file has no part and no more progress.
+    // Hashes the first fileSize bytes of a file and divides them into parts. The algorithm is SHA-256 unless Sha1 is
+    // given.
+    // - response.sliceQueue, which must not be null, receives the parts. From the second part on, each has the hash's
+    //   inner state at its start.
+    // - response.m_strContentHash receives the hash of all bytes, in upper case.
+    // - progress() gets percent and begins with 0. An empty file has no parts, and progress() gets only the 0.
+    // Returns 0, net::StopRequested, or net::Failed if the file can't be read, is too short or changes meanwhile.
+    // Without success there are no parts, and the content hash is unchanged.
     static qint64 makeUploadSlice(const QString& filePath, qint64 fileSize, CloudNetUploadPDSResponse& response,
                                   QCryptographicHash::Algorithm algorithm, const std::function<bool()>& stop,
                                   const std::function<void(int)>& progress, QString* md5 = nullptr);
-    // Leave to do so (net/uploadhashpermits.h): 0, or net::StopRequested. With bypassed given, a small
-    // file that would have to wait sets it and goes on; it has nothing to give back.
+    // Waits for permission to hash a file, as only a few are hashed at a time (net/uploadhashpermits.h). Returns 0, or
+    // net::StopRequested if stop() returns true.
+    // If bypassed isn't null, a file of up to 600 MiB never waits: without a free permit, *bypassed becomes true and
+    // the result is 0. The caller then has no permit to release.
     static qint64 acquireUploadHashPermit(const QString& filePath, const std::function<bool()>& stop, bool* bypassed);
-    static void releaseUploadHashPermit(const QString& filePath);  // nothing to give back: no effect
+    static void releaseUploadHashPermit(const QString& filePath);  // no effect without a permit
 
     // ---- headers ----
     void fillHttpHeadPDS(Headers&, RequestType, bool withAuthorization);
     void fillDownloadHttpHeadEx(Headers&, quint64 start, RequestType, bool withAuthorization);
-    // Signed with the client's key, which isn't in there itself; without a login.
+    // Adds headers that sign a request with the client's secret. Such a request carries no login. The secret itself
+    // isn't sent.
     static void fillConfigCenterNetHttpHead(Headers&);
 
-    // A folder or a file as listings describe it.
+    // These two functions read a folder or a file from its entry in a listing.
     static FilePtr parserGetDiskFolderInfo(const QJsonObject& item);
     static FilePtr parserGetDiskFileInfo(const QJsonObject& item);
 
@@ -152,38 +162,40 @@ public:
     static void getFileCreateTime(QString path, QDateTime& time);
     static void DateTimeConvertsToUTC(QDateTime time, QString& text);
 
-    // The lines of an answer's head by their names in lower case; added to out.
+    // Adds the header lines of an HTTP answer to out. Their names become lower case.
     static void HeadStrToMap(const QString& headText, std::map<QString, QString>& out);
 
 protected:
     Headers standardHeaders(const Request&) override;
-    net::Endpoint endpoint(const Request&) const override;  // the route of this space
+    net::Endpoint endpoint(const Request&) const override;  // this space's route, else the usual address
     void onRoute(const RouterAddr&) override;
     void fillpartDownloadHttpHead(Headers&, quint64 begin, quint64 end, RequestType, bool withAuthorization);
     void fillHttpHeadMountPDS(Headers&, RequestType, bool withAuthorization) const;
 
-    // For the host's pages, which read the service's answer themselves.
+    // Sends a request for a page of the host. The page reads the answer itself, so the result is 0 for a refusal, too.
     qint64 askForPage(const Request&, const Call&, QString& answer);
-    static Call copyCall(const H5TransferContentsPDSParam&);  // begins a copy of files of the personal drive
+    static Call copyCall(const H5TransferContentsPDSParam&);  // asks for copies of files
 
-    // Readers of whole answers, for a client that fetches them by other means than send(). 0, the service's
-    // code, or Failed for an answer that can't be used; a refused login is dealt with.
+    // These functions read a whole answer, for derived classes that don't use send(). They return 0, the service's
+    // code, or Failed for an answer that can't be used. They also call checkError(), which ends the login if the
+    // service no longer accepts it.
     qint64 parserData(QString answer, QString& code);
     qint64 parserSubResponseList(QString answer, QJsonArray& responses, QString& code);
     qint64 parserUploadFilePDSRequest(QString answer, CloudNetUploadPDSResponse& response);
     qint64 parserUploadUrlResponse(QString answer, CloudNetUploadPDSResponse& response);
-    // Unusable for an empty answer. The second text is left as it is.
+    // Returns Unusable if the answer is empty or has no address.
     qint64 parserDownloadbyUrlPDSResponse(QString answer, QString& url, QString& unused, qint64& size,
                                           QString& contentHash, QString& hashAlgorithm, bool ofRevision);
     static QString pickThumbnailUrl(const QJsonArray& styles);
 
-    // Variants of a call's headers.
-    Call inSafeBox(Call call, bool applies = true) const;  // with the session, when there is one
-    Call withUrlType(Call call) const;                     // when the network option is on
+    // Adds the safe box's session to the call's headers, if the client has one.
+    Call inSafeBox(Call call, bool applies = true) const;
+    // After setNetworkOptStatus(true): asks the service for addresses of the content delivery network, too.
+    Call withUrlType(Call call) const;
 
-    QString m_httpUrl, m_httpsUrl;  // of this space's route
+    QString m_httpUrl, m_httpsUrl;  // the two addresses of this space's route
     QString m_hashName;
-    QString m_businessHashName;  // of the last upload to a family or group that was created
+    QString m_businessHashName;  // the hash algorithm of the last upload to a family or group
     QString m_sessionId;
     bool m_networkOptStatus = false;
 
@@ -193,6 +205,7 @@ private:
     QString uploadAddress(const QString& url, const QString& cdnUrl, bool cdnUsable) const;
 };
 
-// Whether a name exists in a folder, for callers that have only an account's token and an address.
+// Asks whether a name exists in a folder. For callers without a client: they give the account's token and the service's
+// address.
 CLOUD_API qint64 syncCheckExits(const QString& account, const QString& token, QString parentFileId, QString fileName,
                                 const QString& baseUrl, bool& exists, QString* fileType, QString* fileId);

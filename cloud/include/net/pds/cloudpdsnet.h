@@ -1,6 +1,6 @@
 #pragma once
-// The personal drive on the PDS API; the safe box too, once it has a session. Uploads to shared spaces go
-// through it as well, by the account's "group" route.
+// The PDS API's client for the personal disk, and for the safe box after setSessionid(). It also uploads to families
+// and groups: those requests go by the account's "group" route.
 #include "base/api.h"
 #include "net/pds/pdsdrivenet.h"
 
@@ -8,10 +8,11 @@ class CLOUD_API CloudPDSNet : public PdsDriveNet {
 public:
     explicit CloudPDSNet(const QString& account);
 
-    // Routes of the account by module name, letter case aside: map entries "https" and "http".
+    // Finds the account's route for a module, in any letter case, and puts its two addresses into the map as "https"
+    // and "http". Returns false if there is none.
     bool getRountAddr(const QString& module, QMap<QString, QString>& addresses) const;
 
-    // ---- uploads in batches, and to the spaces that people share (cloudpdsnet_upload.cpp) ----
+    // ---- uploads in batches, and uploads to families and groups (cloudpdsnet_upload.cpp) ----
     qint64 uploadBatchCreateFiles(FileList& files, FileList& created, FileList& failed) override;
     qint64 batchUploadComplete(FileList& files) override;
     using PdsDriveNet::uploadComplete;
@@ -27,7 +28,7 @@ public:
     qint64 checkExits(QString parentFileId, QString fileName, const QString& host, bool& exist, QString* fileType,
                       QString* fileId);
 
-    // A token for one other service, named by its source id.
+    // Gets a token that logs the user in at another service. sourceId names that service.
     qint64 queryTempTicket(const QString& sourceId, QString& token) { return queryTempTicketV2(sourceId, token); }
     qint64 queryTempTicketV2(const QString& sourceId, QString& token);
 
@@ -43,8 +44,8 @@ protected:
     qint64 askForTimeline(const IndividualContent&, QString& answer) override;
 
 private:
-    static HashKind sharedHash(const QString& name);  // families and groups name their own
-    // False when the local file can't be sent.
+    static HashKind sharedHash(const QString& name);  // for families and groups
+    // Hashes a local file and writes its part of a batch request into body. Returns false if the file can't be sent.
     bool describeForBatch(CloudFile&, const HashKind&, bool keepsName, QByteArray& body, struct CreatedUpload&) const;
     net::Endpoint groupRoute() const;
     void addUserRegion(QJsonObject& body) const;

@@ -1,12 +1,12 @@
 #pragma once
-// What drives of the PDS API have in common: the personal one (net/pds/cloudpdsnet.h) and the mounted one
-// (net/mount/cloudmountpdsnet.h). What differs is asked by the virtual functions below.
+// The common part of two clients of the PDS API: for the personal disk (net/pds/cloudpdsnet.h) and for the mounted
+// drive (net/mount/cloudmountpdsnet.h). The virtual functions below are the points where they differ.
 #include "base/api.h"
 #include "net/pds/cloudnetpdsbase.h"
 
 class CLOUD_API PdsDriveNet : public CloudNetPDSBase {
 public:
-    qint64 remoteCreateFile() { return 0; }  // does nothing: hosts call it
+    qint64 remoteCreateFile() { return 0; }  // does nothing, but hosts call it
 
     // ---- uploads (pdsdrivenet_upload.cpp) ----
     qint64 getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&) override;
@@ -21,29 +21,29 @@ public:
     // ---- files and folders (pdsdrivenet_files.cpp) ----
     qint64 getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&, CloudNetDownloadPDSResponse&) override;
     qint64 batchGetDownloadUrl(const CloudContentReqBase&, FileList& nodes, QString& nextCursor) override;
-    // The same, with what is left told apart from the result.
+    // Lists one page like the function above, but returns 0 for every page. isLastPage tells whether others follow.
     qint64 batchGetDownloadUrl(const CloudContentReqBase&, FileList& nodes, QString& nextCursor, bool& isLastPage);
-    qint64 EnterRecycleBin(QString& unused);  // whether the bin can be listed
+    qint64 EnterRecycleBin(QString& unused);  // returns 0 if the recycle bin can be listed
     qint64 createCatalog(const CloudNetUploadRequestPDSParam&, CloudNetUploadPDSResponse&, bool refuseRename) override;
     qint64 createVideoCaptureCatalog(QString& fileId) override;
 
     // ---- web pages that open signed in (net/signin.h, pdsdrivenet_signin.cpp) ----
-    qint64 getTempTicket(QString& passId, QString& ticket);  // works once
-    qint64 webLoginUrlEx(QString& link);                     // ends in "&redirectUrl=", for the caller to go on
-    // Its steps.
+    qint64 getTempTicket(QString& passId, QString& ticket);  // the ticket is valid for one sign-in
+    qint64 webLoginUrlEx(QString& link);  // link ends in "&redirectUrl=": the caller appends the page's address
+    // The single steps of webLoginUrlEx().
     qint64 rsaPublicKeyBywebLogin(QString nonce, QString& publicKey);
     QString makeCmsSign(QString nonce);
     qint64 parserRsaPublicKey(const QString& answer, QString& publicKey);
     QString getwebLoginBody(QString passId, QString ticket);
     QString getwebLoginRequestEx(QString message, QString key, QString publicKey);
 
-    // Whether this client is there; to the account's own address for it, where it has one.
+    // Tells the service whether this client is online. baseUrl is the address for such reports; empty: the usual one.
     qint64 docPreviewLoginReport(bool online, QString baseUrl);
     static QString cloudDynamicAuthentication(const QString& text);
-    static QString cloudDynamicEncryptPwd(const QString& text);  // empty when it can't be encrypted
+    static QString cloudDynamicEncryptPwd(const QString& text);  // empty on failure
 
-    // ---- requests of the pages (pdsdrivenet_pages.cpp): 0 when the service has answered, whatever it says;
-    // the page reads the answer ----
+    // ---- requests for the host's pages (pdsdrivenet_pages.cpp) ----
+    // A page reads the service's answer itself, so the result is 0 for a refusal, too.
     qint64 getFileVerInfo(const QString& fileId, const QString&, QString& answer) override;
     qint64 createAsyncTaks(const H5TransferContentsPDSParam&, QString& answer) override;
     qint64 getVideoDataInformation(const H5VideoDataParam&, QString& answer) override;
@@ -52,26 +52,27 @@ public:
 protected:
     struct HashKind {
         QCryptographicHash::Algorithm algorithm;
-        QString name;  // as the service knows it
+        QString name;  // the service's name for it
     };
 
     explicit PdsDriveNet(const QString& account) : CloudNetPDSBase(account) {}
 
-    // ---- what the drive's spaces do in their own way ----
-    virtual bool hasSafeBox() const { return true; }  // else a session that the client has means nothing
+    // ---- where the personal disk and the mounted drive differ ----
+    virtual bool hasSafeBox() const { return true; }  // false: this class's requests don't carry the safe box's session
     virtual bool maySend(const CloudNetUploadRequestPDSParam&) const { return true; }
     virtual const Request& creation(int businessType) const;
     virtual const Request& partUrls(int businessType) const;
     virtual HashKind hashFor(const CloudNetUploadRequestPDSParam&) { return routeHash(); }
     virtual HashKind hashForParts(int, const Params&) const { return routeHash(); }
-    // Where the new file goes, and what becomes of a name that is taken.
+    // Adds to the body in which folder the new file belongs, and what the service does if its name is taken.
     virtual void describePlace(const CloudNetUploadRequestPDSParam&, QJsonObject& body) const = 0;
     virtual void describeParts(int businessType, const Params&, QJsonObject& body) const = 0;
-    virtual bool saysParallel(bool) const { return true; }   // of a new file or folder, which has several parts or not
-    virtual void describeDownload(QJsonObject& body) const;  // how long its address is to last
+    virtual bool saysParallel(bool /*hasParts*/) const { return true; }  // whether the body has "parallelUpload"
+    virtual void describeDownload(QJsonObject& body) const;              // adds how long the address shall be valid
     virtual qint64 askForTimeline(const IndividualContent&, QString& answer) = 0;
 
-    // The timeline of accounts whose drive's pictures have a service of their own.
+    // The timeline of pictures from the album service. The mounted drive uses it only for accounts of the second
+    // platform (pds::SecondPlatform).
     static QJsonObject timelineBody(const IndividualContent&, const QString& userId);
     qint64 askAlbum(const QString& albumUrl, const IndividualContent&, QString& answer);
     static const RouterAddr* findRoute(const QVector<RouterAddr>&, const QString& module);
@@ -82,11 +83,11 @@ protected:
 
     HashKind routeHash() const { return {hashAlgorithm(), m_hashName}; }
     qint64 startTask(const Request&, Call, QString& taskId);
-    // Unless the service would refuse the body anyway.
+    // Like send(), but a body with a blank name is refused at once: the service wouldn't accept it.
     qint64 sendGood(const Request&, const Call&, Reply&);
     qint64 sendGood(const Request&, const Call&);
 
-    // More readers of whole answers (see CloudNetPDSBase). What they find is added.
+    // These functions read a whole answer, like those in CloudNetPDSBase. They add what they find to nodes or parts.
     qint64 parserFileList(QString answer, FileList& nodes, QString& nextCursor, bool& isLastPage);
     qint64 parserUploadedParts(QString answer, QString& code, QVector<SliceUploadInfo>& parts);
 

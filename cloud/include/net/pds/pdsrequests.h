@@ -1,5 +1,5 @@
 #pragma once
-// Small rules that several PDS requests share.
+// Constants and small functions that several requests of the PDS API share.
 #include <QMap>
 #include <QString>
 
@@ -10,23 +10,23 @@ class QJsonObject;
 
 namespace pds {
 
-constexpr int Tries = 3, PauseMs = 1000;  // of most requests that are tried again
+constexpr int Tries = 3, PauseMs = 1000;  // for most requests that are tried again after a failure
 
-// The header that names this client, without login and content type.
-constexpr int SecondPlatform = 2;
+constexpr int SecondPlatform = 2;  // belongsPlatform of accounts on the service's second platform
+// Headers that describe this client. They contain neither a login nor a content type.
 QMap<QString, QString> baseHeaders(int belongsPlatform);
 
-// The services whose requests are signed lie under another path in the test environments.
+// Adds the path under which a service takes signed requests. The path differs between production and test environments.
 QString signedServiceAt(const QString& address);
 
-// The drive's root has an id of its own on the classic API; the PDS API calls it "/".
+// Converts the root folder's id of the classic API to "/", its id in the PDS API. Returns any other id unchanged.
 QString parentId(const QString& folderId);
 
-// One part as the service wants it described: with the whole file's hash state at its start, from the second
-// on.
+// Describes one part of a file for the service. From the second part on, this includes the inner state that the whole
+// file's hash has where the part begins.
 QJsonObject buildPartInfosJson(const SliceUploadInfo& part, int hashAlgorithm);
 
-// Why a local file could not be read.
+// Finds out why a local file couldn't be read. Returns a code for the reason, or Failed if no reason is found.
 qint64 checkLocalFileReadable(const QString& path);
 
 }  // namespace pds

@@ -13,29 +13,32 @@
 struct AnnouncedUpload;  // net/pds/uploadtasks.h
 
 struct CLOUD_API CloudNetUploadRequestPDSParam {
-    QString folderID;        // parent at the service; "/" is the root folder
-    mutable QString fileId;  // of the file this upload replaces; emptied when the service no longer knows it
+    QString folderID;        // parent at the service; the root folder is "/", or the id of the family or group
+    mutable QString fileId;  // the file that this upload replaces; cleared if the service can't find it or its folder
     QString lsid;            // of the transfer task
-    // RenameAutomatically asks for a free name, unless the same file has its own. Any other becomes that when it's asked for
-    // once more although the service may have made it.
+    // Only requests for family albums depend on this. RenameAutomatically: if the album has a file with the same name
+    // and content, that file counts as this upload. Any other value: the album always gets a new file.
+    // getUploadFilePDSUrl() sets RenameAutomatically before it repeats a request that the service may have carried out.
+    // The second request then finds the file of the first.
     mutable int renamePolicy = 0;
     QString localPath;
     QString serverParentPath;
-    mutable qint64 size = 0;  // the mounted drive's client measures the file itself
+    mutable qint64 size = 0;  // in bytes; the mounted drive's client sets it itself if announceFunc is empty
     int netCatalogType = 0;
     QString seqNo;
-    QString dynamicId;  // group post that the file belongs to
+    QString dynamicId;  // the post in the group's activity to which the file belongs
     int firstLevel = 0;
     QDateTime localModifyTime;
     QString type = QStringLiteral("file");
     int businessType = -1;
     QString groupId;
-    int hashAlgorithm = QCryptographicHash::Sha256;  // for shared spaces
+    int hashAlgorithm = QCryptographicHash::Sha256;  // for families and groups only
     std::function<bool()> stopFunc;
     std::function<void(int)> hashProgressFunc;
-    // Before it is asked for once more although the service may have made it; false: not yet.
+    // Called before a request is repeated that the service may have carried out already. False: it isn't repeated.
     std::function<bool()> mayRepeatFunc;
-    // Right before a new file is asked for; false: not yet. Without it the installed UploadTasks hear of it.
+    // Called right before the service is asked to create the file. False: the request isn't sent. If this is empty,
+    // UploadTasks::announcing() is called instead.
     std::function<bool(const AnnouncedUpload&)> announceFunc;
 
     static constexpr int RenameAutomatically = 2;
@@ -53,7 +56,7 @@ struct CLOUD_API CloudNetUploadPDSResponse {
     QString m_strCdnUploadUrl;
     QString m_strContentHash;
     bool m_bSliceUpload = false;
-    QVector<SliceUploadInfo>* sliceQueue = nullptr;  // the caller's parts; null: one part
+    QVector<SliceUploadInfo>* sliceQueue = nullptr;  // the caller's list of parts; null: the file is sent as one part
     bool m_bExist = false;
     QString m_strThumbnailUrl;
 };
@@ -85,13 +88,13 @@ struct CLOUD_API CloudNetUploadFilePDSRequest {
 
 struct CLOUD_API batchTrashData {
     QString account;
-    QString body;           // the page's complete JSON
-    QString deleteOptions;  // {"sessionId","businessType"}
+    QString body;           // JSON, as the page has written it
+    QString deleteOptions;  // JSON with "sessionId" and "businessType"
     QString sessionId;
     int businessType = 0;
 };
 
-// A page of the host moves files and folders. The tag and number go back unchanged with the answer.
+// A page of the host asks to move files and folders. requestTag and requestSeq go back to it unchanged with the answer.
 struct CLOUD_API H5MoveContentsParam {
     QString account;
     int businessType = 0;
@@ -103,7 +106,7 @@ struct CLOUD_API H5MoveContentsParam {
     QStringList directoryPaths;
     QString dstDirId;
     QString toDirectoryPath;
-    QString parentFolder;  // the one that the items leave
+    QString parentFolder;  // the folder that the items are moved out of
     QString sessionId;     // of the safe box
     int srcCatalogType = 0;
     int dstCatalogType = 0;
@@ -128,7 +131,7 @@ struct CLOUD_API OutAsyncTaskPDSParam {
     int resultCount = 0;
     int failedCount = 0;
     int lastErrCode = 0;
-    QString failMessage;  // why files of a mounted drive failed
+    QString failMessage;  // why files of the mounted drive failed
 };
 
 struct CLOUD_API H5TransferContentsPDSParam {
@@ -148,13 +151,13 @@ struct CLOUD_API H5VideoDataParam {
     QString sessionId;        // of the safe box
 };
 
-// A page of the files of one category.
+// Asks for one page of the files of a category, such as all videos.
 struct CLOUD_API IndividualContent {
     enum ContentType { Timeline = 1, Audio = 2, Video = 3, Documents = 5 };
     enum Sort { ByUpdate = 0, ByName = 1, BySize = 3, ByCreation = 5, ByShooting = 6 };
 
     QString account;
-    QString parentFileId;  // the folder; the timeline has none
+    QString parentFileId;  // the folder to search; not used for the timeline
     bool recursive = false;
     int contentType = Timeline;
     int sortType = ByUpdate;

@@ -6,8 +6,9 @@
 
 namespace pds {
 
-// Bytes of every part but the last: the setting UPLOADSLICESIZE within 5 to 100 MiB, or more for a file that
-// would have over 4000 parts. Always whole blocks of the hash.
+// Returns the size of every part but the last, in bytes. The setting UPLOADSLICESIZE chooses it, between 5 and 100 MiB.
+// A file that would then have more than 4000 parts gets larger ones. The size is always a multiple of
+// ChainedHash::BlockSize.
 CLOUD_API qint64 uploadSliceSize(qint64 fileSize);
 
 }  // namespace pds

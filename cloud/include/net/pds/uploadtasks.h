@@ -1,6 +1,6 @@
 #pragma once
-// What requests for uploads ask of the tasks, which a later room keeps: it installs its own. What the service answers
-// goes into the record that the request was given.
+// A port through which upload requests tell the transfer tasks what happens. The tasks are in a later room, so wiring/
+// installs the real implementation. The default one only writes the service's answer into the file's record.
 #include <QDateTime>
 #include <QHash>
 #include <QSharedPointer>
@@ -12,13 +12,13 @@
 
 struct CLOUD_API AnnouncedUpload {
     QString contentHash;
-    FileStamp source;  // the local file, from before it was hashed
-    QString md5{};     // for a family or group, whose lists tell this one
+    FileStamp source;  // the local file's state before it was hashed
+    QString md5{};     // only for families and groups: their listings show the MD5 instead of contentHash
 };
 
 struct CLOUD_API CreatedUpload : AnnouncedUpload {
     QString fileId;
-    QString fileName;  // as the service calls it: another one may have had the file's own
+    QString fileName;  // the name at the service; differs from the local one if that was taken
     QString uploadId;
     QString uploadUrl;
     QString thumbnailUrl;
@@ -29,14 +29,16 @@ struct CLOUD_API CreatedUpload : AnnouncedUpload {
 class CLOUD_API UploadTasks {
 public:
     enum Status { Finished = 4 };
-    enum HashState { NotHashing = 1, RapidUpload = 5, Hashing = 8 };  // values of status2
+    enum HashState { NotHashing = 1, RapidUpload = 5, Hashing = 8 };  // values of a task's status2
 
     virtual ~UploadTasks() = default;
-    // The setters belong in here: whoever stores a task compares the new values with the record's.
+    // Writes the new upload's facts into the file's record. The caller must not do so before: an implementation that
+    // stores tasks has to see the record's old values.
     virtual void created(const QSharedPointer<CloudFile>& file, const CreatedUpload& facts);
     virtual void hashing(const QString& lsid, bool running);
-    // Right before the service is asked to create new files, by local id. It makes a file at once whose content it knows,
-    // and this process may end before it hears of that. Returns those that must not be asked for yet.
+    // Called right before the service is asked to create files. The keys of uploads are lsids. The implementation
+    // stores the facts, because the service may create a file at once and this process may end before the answer
+    // arrives. Returns the lsids of files for which the service must not be asked yet.
     virtual QStringList announcing(const QHash<QString, AnnouncedUpload>& uploads);
 
     static void install(QSharedPointer<UploadTasks> tasks);

@@ -1,9 +1,11 @@
 #pragma once
-// The families, who share folders, files and photo albums, on the classic API.
+// The classic API's client for families, whose members share folders, files and photo albums.
 //
-// A catalogue kind of the host (opCloudContentReq::srcCatalogType and its kin) chooses the part of a family
-// that an operation works in: 112 is a photo album, 113 the family's music, others its folders. Operations on
-// several entries succeed when one of them does; the result tells which.
+// A request's catalogType chooses the part of the family: 111 means its list of albums, 112 an album, 113 its music.
+// Most other values mean its folders.
+//
+// Deleting several entries is a success if at least one is deleted; the result lists which were. Copying several
+// entries returns an error if one of them has failed; the result then lists only the copies before it.
 #include "base/api.h"
 #include "net/spaces/spaceframe.h"
 
@@ -16,18 +18,20 @@ public:
     qint64 getDownloadFileUrl(const CloudNetDownloadRequestParam&, QString& url, QString& cdnUrl,
                               const QString& familyId) override;
 
-    // Pages count from 1. An entry that can't be read ends its listing as a failure; those before it are
-    // kept.
+    // Pages count from 1. If a file or folder in the answer can't be read, the listing returns Failed. The list then
+    // holds the entries before it.
     qint64 queryList(FileList&, int& total, const QString& familyId, const int& page, const int& pageSize) override;
     qint64 queryMember(const CloudContentReqBase&, FileList&, int& total) override;
     qint64 queryContentList(const CloudContentReqBase&, FileList&, int& total, QString* path) override;
     qint64 getCatalogInfo(const CloudContentReqBase&, QVector<QSharedPointer<CloudFolder>>&) override;
     qint64 queryDynamicInfo(const CloudContentReqBase&, QVector<QSharedPointer<UserLatestDynamicInfo>>&,
                             int& total) override;
-    qint64 getDiskInfo(CloudDiskInfo&) override;  // of the account's families; stored in AccountManager too
+    // Asks how much storage the account's families have together, and how much of it is free. Stores both in
+    // AccountManager, too, if this is the current account.
+    qint64 getDiskInfo(CloudDiskInfo&) override;
 
     qint64 createCatalog(const opCloudContentReq&, QSharedPointer<CloudFolder>&) override;
-    // newName: a file's, which the service may have changed.
+    // Renames a file, folder or album. newName receives the new name of a file, which the service may have changed.
     qint64 modifyContent(const opCloudContentReq&, QString&, QString* newName) override;
     qint64 deleteContent(const opCloudContentReq&, opCloudContentRes&) override;
     qint64 getContentFromPerson(const opCloudContentReq&, opCloudContentRes&) override;
@@ -36,13 +40,13 @@ public:
     qint64 createAsyncTaks(const opCloudContentReq&, QString& taskId) override;
 
     static void DateTimeConvertsToUTC(QDateTime time, QString& out);
-    static bool isListedInAlbums(const QString& fileName);  // they take more kinds of files than they show
+    static bool isListedInAlbums(const QString& fileName);  // albums accept other files, but don't list them
 
 private:
     qint64 queryFolder(const CloudContentReqBase&, FileList&, int& total, QString* path);
     qint64 queryAlbums(const CloudContentReqBase&, FileList&, int& total);
     qint64 queryAlbum(const CloudContentReqBase&, FileList&, int& total);
-    // Where a listing puts its entries.
+    // Notes in an entry to which family and space it belongs, and its path at the service.
     void place(CloudFileBase& node, const QString& familyId, const QString& path, int businessType) const;
 
     qint64 createFolder(const opCloudContentReq&, CloudFolder&);

@@ -1,6 +1,6 @@
 #pragma once
-// The families on the PDS API. All that it offers there beside what every client can is to take copies of files
-// from the personal drive, whose own address does it.
+// The PDS API's client for families. Beside the operations of every client, it can only copy files from the personal
+// disk to a family. Those requests go to the personal disk's address.
 #include "base/api.h"
 #include "net/pds/cloudnetpdsbase.h"
 

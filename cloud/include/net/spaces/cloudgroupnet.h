@@ -1,8 +1,8 @@
 #pragma once
-// The groups, in which users share folders and files, on the classic API.
+// The classic API's client for groups, in which users share folders and files.
 //
-// A group's root folder has the group's id. Operations on several entries succeed when one of them does; the
-// result tells which.
+// A group's root folder has the group's id. An operation on several entries is a success if at least one entry
+// succeeds; the result lists which did and which didn't.
 #include "base/api.h"
 #include "net/spaces/spaceframe.h"
 
@@ -15,14 +15,14 @@ public:
     qint64 getDownloadFileUrl(const CloudNetDownloadRequestParam&, QString& url, QString& cdnUrl,
                               const QString& groupId) override;
 
-    // Pages count from 1. A page with an entry that can't be read fails as a whole.
+    // Pages count from 1. queryContentList() returns Failed if the page has a file or folder that can't be read.
     qint64 queryList(FileList&, int& total, const QString& groupId, const int& page, const int& pageSize) override;
     qint64 queryContentList(const CloudContentReqBase&, FileList&, int& total, QString*) override;
     qint64 queryMember(const CloudContentReqBase&, FileList&, int& total) override;
 
     qint64 createCatalog(const opCloudContentReq&, QSharedPointer<CloudFolder>&) override;
-    // problem: why the service doesn't take the name. newName: the folder's, which the service may have
-    // changed.
+    // Renames a file or folder. If the service refuses the name, problem receives its reason. newName receives the new
+    // name of a folder, which the service may have changed.
     qint64 modifyContent(const opCloudContentReq&, QString& problem, QString* newName) override;
     qint64 deleteContent(const opCloudContentReq&, opCloudContentRes&) override;
     qint64 moveContent(const opCloudContentReq&, opCloudContentRes&) override;
@@ -30,7 +30,7 @@ public:
     qint64 copyToPerson(const opCloudContentReq&, opCloudContentRes&) override;
     qint64 createAsyncTaks(const opCloudContentReq&, QString& taskId) override;
 
-    // The last half year of the group's activity, the newest first.
+    // Lists one page of the group's activity in the last six months, newest first.
     qint64 queryDynamicInfo(const CloudContentReqBase&, QVector<QSharedPointer<UserLatestDynamicInfo>>&,
                             int& total) override;
     qint64 createUserDynamicInfo(FilePtr) override;

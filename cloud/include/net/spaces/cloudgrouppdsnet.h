@@ -1,6 +1,6 @@
 #pragma once
-// The groups on the PDS API. All that it offers there beside what every client can is to take copies of files from
-// the personal drive, at whose address it is.
+// The PDS API's client for groups. Beside the operations of every client, it can only copy files from the personal disk
+// to a group. Its requests go to the personal disk's address, if the account has a route for that.
 #include "base/api.h"
 #include "net/pds/cloudnetpdsbase.h"
 

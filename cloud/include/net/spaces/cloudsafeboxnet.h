@@ -1,10 +1,11 @@
 #pragma once
-// The safe box on the classic API: the part of an account's disk that has a password of its own.
+// The classic API's client for the safe box, the part of an account's disk that has its own password.
 //
-// The service opens it for a session, which the host's page gets for the password and hands over with
-// setSafeBoxSession(). From then on all clients of the account send the session, also those that exist
-// already, until the service refuses it; the login isn't touched by that. In this space nothing can be moved,
-// renamed or deleted by the classic API.
+// Requests need a session. A page of the host sends the safe box's password to the service and gets a session, which
+// the host passes to setSafeBoxSession(). From then on, all safe box clients of the account send it, also existing
+// ones. If the service refuses the session, the user stays logged in.
+//
+// The classic API can't move, rename or delete anything in the safe box.
 #include "base/api.h"
 #include "net/spaces/spaceframe.h"
 
@@ -12,13 +13,15 @@ class CLOUD_API CloudSafeBoxNet : public SpaceNet {
 public:
     explicit CloudSafeBoxNet(const QString& account);
 
-    // 0: kept. 1: the account has no login, or no classic client of it has logged in so far. The time is
-    // "yyyy-MM-dd hh:mm:ss"; it and the number are only kept.
+    // Returns 0, or 1 if the account isn't logged in. If no classic client has logged in for it yet, the result is 1,
+    // too, but the session is stored. time ("yyyy-MM-dd hh:mm:ss") and number are stored, but the library doesn't use
+    // them.
     static int setSafeBoxSession(const QString& account, const QString& sessionId, const QString& time, qint64 number);
-    // The password as the service takes it: encrypted, then "::", then the encrypted key. Empty when it can't
-    // be encrypted. Without a public key of the caller's the configured one is used.
+    // Returns the safe box's password in the form that the service wants: the encrypted password, "::", and the
+    // encrypted secret that decrypts it. If publicKey is empty, the configured one is used.
+    // Returns an empty text if the password can't be encrypted. With a bad public key, the text ends after "::".
     static QString encryptedPassword(const QString& password, int type, QString publicKey);
-    // What the service says about the account's SIM card.
+    // Asks the service whether it supports the account's SIM card. Returns the service's code.
     int isSupportSim(const QString& account);
 
     qint64 getUploadFileUrl(const CloudNetUploadRequestParam&, CloudNetUploadResponse&, const HashProgress&,

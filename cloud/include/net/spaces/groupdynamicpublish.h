@@ -1,5 +1,5 @@
 #pragma once
-// Tells a group's members that files have been uploaded into it: a post in the group's activity.
+// Publishes a post in a group's activity. It tells the group's members about an upload into the group.
 #include "base/api.h"
 #include "net/classic/cloudnetbase.h"
 
@@ -9,12 +9,13 @@ public:
 
     enum DynamicType { Other = 0, Images = 1, Videos = 2, ImagesAndVideos = 3 };
 
-    // Content is the post's text; the service takes no more than its first 1000 characters. The folder may be
-    // empty.
+    // content is the post's text. Only its first 1000 characters are sent, because the service takes no more.
+    // dstCatalogId is the folder of the upload and may be empty. dynamicId receives the post's id.
     qint64 publishLocalDynamic(const QString& groupId, int assetsNum, int dynamicType, QString content,
                                QString dstCatalogId, QString& dynamicId);
 
-    // Of local files and of all that lie in local folders.
+    // Both functions take paths of local files and folders. They also look at the files in these folders and their
+    // subfolders, but not at symbolic links there.
     static int countBatchFiles(const QVector<QString>& paths);
     static int calcDynamicType(const QStringList& paths);
 };

@@ -1,10 +1,12 @@
 #pragma once
-// The frame of the requests for the spaces beside the personal disk, on the classic API.
+// The common part of the classic API's clients for families, groups and the safe box.
 //
-// A space is a record of facts: which route serves it, how its bodies name the account and the space, and the requests
-// that differ in nothing else. SpaceNet makes of them the address and what every body begins with, and does what the
-// spaces have in common. A client derives from it and adds, for each other operation, a Request, the operation's own
-// fields and what is read back.
+// SpaceFacts describes how a space is asked: its route, the names of some members in request bodies, and its Requests
+// for SpaceNet's public functions. SpaceNet uses these facts for the address, for the beginning of each body and for
+// these functions.
+//
+// Each client derives from SpaceNet. For an operation of its own it has a Request, writes the body's other members and
+// reads the answer.
 #include <QJsonArray>
 #include <QJsonObject>
 
@@ -13,89 +15,97 @@
 
 struct SpaceFacts {
     int businessType;
-    const char* module;  // the route that serves it
+    const char* module;  // the name of the space's route
     net::FixedPorts ports;
-    // What follows is missing in a space that is asked in another way.
-    const char* accountBlock = "";  // {"commonAccountInfo": {"account": ..., "accountType": ...}}
-    const char* accountKey = "";    // "account" in the one above
+    // The safe box has no values for the following members, because its requests are XML. The examples are a family's:
+    // {"commonAccountInfo": {"account": ..., "accountType": ...}, "cloudID": ...}
+    const char* accountBlock = "";  // "commonAccountInfo"
+    const char* accountKey = "";    // "account"
     const char* spaceKey = "";      // "cloudID"
-    const char* detailKey = "";     // the same where the space itself is asked for
+    const char* detailKey = "";     // the name of the space's id in queryCloudDetail()
     const Request *uploadTask = nullptr, *taskState = nullptr, *detail = nullptr;
 };
 
 class CLOUD_API SpaceNet : public CloudNetBase {
 public:
-    // Leaves info as it is when the service has nothing to resume.
+    // Asks how much the service has of an interrupted upload. Leaves info unchanged if the service doesn't know the
+    // upload.
     qint64 getSyncUploadTaskInfo(const QSharedPointer<CloudFile>& task,
                                  QSharedPointer<CloudNetUploadInfo>& info) override;
     qint64 queryAsyncTask(const QString& taskId, AsyncTaskInfo&, QString baseAddress) override;
-    // What the service tells about the space itself, each value as text; added to details.
+    // Asks for facts about the space itself, and adds them to details. Each value becomes a text.
     qint64 queryCloudDetail(const QString& spaceId, const QString& accountUserId,
                             QMap<QString, QString>& details) override;
 
 protected:
     SpaceNet(const SpaceFacts& facts, const QString& account);
 
-    // ---- what bodies begin with ----
+    // ---- the first members of request bodies ----
     QJsonObject accountBlock();
-    // The same with the space and a path in it, as far as they are given.
+    // accountBlock() with the space's id and a path, unless these are empty.
     QJsonObject bodyFor(const QString& spaceId, const QString& path = {});
 
-    // ---- operations that differ only in their request, and in some also in their body ----
-    // complete adds to the body what only this space wants, and the file, which it may add to as well.
+    // ---- common operations; each space calls them with its own Request ----
+    // A function of the space's client: it adds to the body the file's description, and members that only this space
+    // wants.
     using Complete = std::function<void(QJsonObject& body, QJsonObject file)>;
     qint64 askUploadUrl(const Request&, const CloudNetUploadRequestParam&, const QString& spaceId, const HashProgress&,
                         const Complete& complete, CloudNetUploadResponse&);
     qint64 askDownloadUrl(const Request&, const QJsonObject& body, QString& url, QString& cdnUrl);
-    // One page of a list: take gets each entry, total what the answer says of all.
+    // Asks for one page of a list and calls take() for each entry. total receives the number of entries on all pages.
     qint64 askPage(const Request&, const QJsonObject& body, const char* totalKey, int& total, const char* listKey,
                    const std::function<void(const QJsonObject& entry)>& take);
     void placeMember(CloudFileBase& member, const QString& spaceId) const;
-    // To the address that the request names, else to this space's own.
+    // Starts a task at the service, such as copying many files. If opCloudContentReq names an address (routeUrl, with
+    // routeMode 0), the service is asked there, else at this space's address.
     qint64 startBatchTask(const Request&, const opCloudContentReq&, const QJsonObject& body, QString& taskId);
 
-    // What became of the ids that a request named; code is the request's own, refused what its answer listed.
-    // Failed when none is done. Empty ids name nothing: they are neither done nor failed.
+    // Sorts the ids of a request into done and failed. code is the request's result, refused the ids that its answer
+    // lists as failed. Returns code if the whole request failed, Failed if no id is done, else 0. Ignores empty ids.
     static qint64 sortOut(qint64 code, QStringList ids, QStringList refused, QStringList& done, QStringList& failed);
 
 private:
-    const SpaceFacts* m_facts;  // a pointer, so that clients can be assigned
+    const SpaceFacts* m_facts;  // not a reference, so that clients can be assigned
 };
 
 namespace spaces {
 
-// Descriptions of the requests that these spaces answer in JSON.
+// These functions describe requests of families and groups, whose answers are JSON.
 Request jsonRequest(const char* name, const char* path);
 Request uploadUrlRequest(const char* name, const char* path);  // three attempts, a second apart
 Request batchTaskRequest(const char* name, const char* path);
-// For queryCloudDetail; short headers, and the envelope that the space uses for it.
+// For queryCloudDetail(). Has fewer headers than other requests. The envelope is the PDS API's unless the space changes
+// it.
 Request detailRequest(const char* name, const char* path);
 
-// Why an entry failed: Failed when the reason tells nothing, Success when there is none.
+// Converts the service's reason for a failed entry into a code. Without a reason the entry succeeded, and the result is
+// Success. An unknown text gives Failed.
 qint64 readReason(const QString& reason);
 
-// The entries of a batch task that failed, and why the first of them did.
+// Counts the entries of a batch task that failed, and keeps the first reason that says more than "failed".
 struct TaskFailures {
     int count = 0;
-    qint64 firstReason = 0;  // that tells something
+    qint64 firstReason = 0;  // 0: none so far
 
-    void add(const QString& reason);  // of one entry
-    // What the task came to, from the result that the service gives for the whole.
+    void add(const QString& reason);  // one entry's reason; empty if it succeeded
+    // Returns the task's result. If result only says that some entries failed, returns firstReason instead, if there is
+    // one.
     qint64 explain(qint64 result) const;
 };
 
-// The ids that aren't empty.
+// Returns the ids that aren't empty, as a JSON array.
 QJsonArray idList(const QStringList& ids);
-void addIds(QJsonObject& body, const char* key, const QStringList& ids);  // no key for an empty list
+void addIds(QJsonObject& body, const char* key, const QStringList& ids);  // adds nothing if all ids are empty
 
-// Adds what read makes of each entry. Ends with Failed at the first of which it makes nothing; those before it stay.
+// Calls read() for each entry of list and adds the results to nodes. If read() returns null, stops there and returns
+// Failed; nodes keeps the entries before it.
 using ReadEntry = std::function<CloudFileBasePtr(const QJsonObject& entry)>;
 qint64 readEntries(const QJsonValue& list, const ReadEntry& read, QVector<CloudFileBasePtr>& nodes);
 
-// Reading. What is missing or of another kind is empty, 0 or an invalid time.
+// These functions read a value. A missing value, or one of another type, gives an invalid time, 0 or no texts.
 QDateTime time(const QJsonValue& fourteenDigits);
-qint64 number(const QJsonValue& value);  // also one written as text
-// Adds the texts of a list that aren't empty.
+qint64 number(const QJsonValue& value);  // a number, or a text that holds one
+// Adds the texts in list to texts, except empty ones.
 void addTexts(const QJsonValue& list, QStringList& texts);
 
 }  // namespace spaces

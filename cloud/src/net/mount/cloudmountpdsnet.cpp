@@ -70,20 +70,21 @@ int countFailed(const QJsonArray& results) {
     return failed;
 }
 
-// Whether all of a task's work was looked at: then what failed did so for good.
+// Returns true if the service has tried every entry of a task. Then the failures are final.
 bool wasWorkedThrough(const QJsonObject& data) {
     const QJsonObject counts = QJsonDocument::fromJson(data["extraData"].toString().toUtf8()).object();
     return counts.contains("consumedProcess") && counts.contains("totalProcess") &&
            counts["consumedProcess"].toInt() == counts["totalProcess"].toInt();
 }
 
-// Without another try: if only the answer got lost, that would make a second file. Who asks again looks for the first.
+// Not sent again after a failure: if only the answer was lost, the service would create a second file. Before its next
+// attempt, MountUpload searches for the first one.
 const Request CreateFile =
     Request("CloudMountPDSNet::getUploadFilePDSUrl", "/file/create").needsData().translate(pds::translateRefusedUpload);
 
 }  // namespace
 
-// ---- where it is ----
+// ---- route, user id and headers ----
 
 CloudMountPDSNet::CloudMountPDSNet(const QString& account) : PdsDriveNet(account) {
     m_businessType = MountedPds;
@@ -114,7 +115,7 @@ void CloudMountPDSNet::InitUrl() {
     if (!name.isEmpty()) m_hashName = name;
 }
 
-// What the service says of a user is kept for all clients, as long as he is still the one who works here.
+// Stores the answer in AccountManager for all clients, unless another account has become the current one meanwhile.
 void CloudMountPDSNet::initUserId() {
     if (!m_accountData.userDomainId.isEmpty()) return;
     int cutoverStatus = 0, platform = 0, assetFlag = 0;
@@ -127,7 +128,7 @@ void CloudMountPDSNet::initUserId() {
     accounts.setUserAssetFlag(assetFlag);
 }
 
-// Requests that every PDS client has are asked of this drive as of any other.
+// Requests that CloudNetPDSBase defines are the same for all drives, so they get no headers for the mounted drive.
 NetClient::Headers CloudMountPDSNet::standardHeaders(const Request& type) {
     Headers headers = PdsDriveNet::standardHeaders(type);
     if (QLatin1String(type.name).startsWith(QLatin1String("CloudNetPDSBase::"))) return headers;
@@ -199,8 +200,9 @@ qint64 CloudMountPDSNet::parserGetMountDiskInfo(const QString& answer, MountDisk
 
 const Request& CloudMountPDSNet::creation(int) const { return CreateFile; }
 
-// This drive replaces nothing by itself: what comes under a name that is taken gets another one. Nor does it take a file that
-// has changed before it came into being, as one that was unpacked with its old date.
+// On the mounted drive, an upload never replaces a file: if its name is taken, the new file gets another name.
+// The service refuses a file that was changed before it was created. Unpacked files often have such dates, so
+// localUpdatedAt is corrected here.
 void CloudMountPDSNet::describePlace(const CloudNetUploadRequestPDSParam& request, QJsonObject& body) const {
     body["parentFileId"] = pds::parentId(request.folderID);
     body["fileRenameMode"] = "force_rename";
@@ -208,11 +210,13 @@ void CloudMountPDSNet::describePlace(const CloudNetUploadRequestPDSParam& reques
     if (body["localUpdatedAt"].toString() < created.toString()) body["localUpdatedAt"] = created;
 }
 
-// The addresses of all parts come with it.
+// Returns with the addresses of all parts. The request that creates the file gets only the first 100.
 qint64 CloudMountPDSNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& request,
                                              CloudNetUploadPDSResponse& response) {
     constexpr int PartsAtFirst = 100;
-    // A host names only the place and the file. An upload of ours has measured it, and is to hear if it has changed since.
+    // A host may call this function without the file's size, so it is read here. The library's own uploads set
+    // announceFunc and have read the size before. It must not be read again: a change of the file since then would go
+    // unnoticed.
     if (!request.announceFunc) request.size = getFileSize(request.localPath);
     const qint64 code = PdsDriveNet::getUploadFilePDSUrl(request, response);
     const int parts = response.sliceQueue ? response.sliceQueue->size() : 0;
@@ -247,7 +251,7 @@ qint64 CloudMountPDSNet::mountBatchMove(const batchTrashData& data, QString& tas
 }
 
 qint64 CloudMountPDSNet::mountFileGetTask(const InAsyncTaskPDSParam& in, OutAsyncTaskPDSParam& out) {
-    enum Result { Succeeded = 1, Failed = 2, Other = 3 };  // this drive counts in its own way
+    enum Result { Succeeded = 1, Failed = 2, Other = 3 };  // only here: other drives use OutAsyncTaskPDSParam::Result
     QJsonObject body{{"taskId", in.taskId}};
     if (!in.userId.isEmpty()) body["userId"] = in.userId;
     Reply reply;

@@ -11,7 +11,8 @@ namespace {
 constexpr int AuditPassed = 1;
 constexpr int AuditWithheld = 3;
 
-// "20240501143000", in local time. By hand: Qt's way costs more than all the rest of a listing.
+// Reads a local time such as "20240501143000". QDateTime::fromString() would take longer than all the rest of reading a
+// listing.
 QDateTime timeOf(const QJsonValue& value) {
     const QString text = value.toString();
     constexpr int length = 14;
@@ -118,7 +119,7 @@ qint64 readAudit(const QJsonObject& data) {
     return net::Success;
 }
 
-// False when the answer has none.
+// Reads the addresses to which the parts of a file are sent. Returns false if the answer has none.
 static bool takePartUrls(const QJsonObject& data, CloudNetUploadPDSResponse& response) {
     bool hasAddress = false;
     for (const QJsonValue& value : data["partInfos"].toArray()) {
@@ -209,7 +210,7 @@ qint64 translateRefusedUpload(const Reply& reply, qint64 code) {
 }
 
 bool parseIsoDateTime(const QString& text, qint64& seconds) {
-    const QDateTime time = QDateTime::fromString(text, Qt::ISODateWithMs);  // without a zone: local time
+    const QDateTime time = QDateTime::fromString(text, Qt::ISODateWithMs);  // local time if the text names no time zone
     if (!time.isValid()) return false;
     seconds = time.toSecsSinceEpoch();
     return true;

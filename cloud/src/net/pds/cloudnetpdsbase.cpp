@@ -15,7 +15,7 @@
 
 namespace {
 
-// Never destroyed: a client may end after the library's statics.
+// Never destroyed: a client may still use it when the process ends and static objects are destroyed.
 LoginCache& pdsLogins() { return lasting<pdsLogins>(); }
 
 void addContentType(CloudNetPDSBase::Headers& headers, RequestType type) {
@@ -24,7 +24,8 @@ void addContentType(CloudNetPDSBase::Headers& headers, RequestType type) {
     if (types.contains(type)) headers["Content-Type"] = types[type];
 }
 
-// Requests whose body the page composed: everything before the first brace is its own.
+// Reads the JSON body of a request that a page of the host has written. The page may put other text before the first
+// brace.
 QJsonObject pageRequest(const QString& text) {
     return QJsonDocument::fromJson(text.mid(qMax(0, text.indexOf('{'))).toUtf8()).object();
 }
@@ -86,8 +87,8 @@ NetClient::Headers CloudNetPDSBase::standardHeaders(const Request& type) {
 }
 
 void CloudNetPDSBase::fillHttpHeadPDS(Headers& headers, RequestType type, bool withAuthorization) {
-    // Transfers carry no login: several threads may send their parts with one client, which then only reads
-    // it.
+    // Transfers send no login. Several threads may use one client for the parts of a file, so transfers must not change
+    // the client here.
     if (withAuthorization) refreshAccount();
     const Headers base = pds::baseHeaders(m_accountData.belongsPlatform);
     for (auto it = base.begin(); it != base.end(); ++it) headers[it.key()] = it.value();
@@ -163,7 +164,7 @@ CloudNetPDSBase::FilePtr CloudNetPDSBase::parserGetDiskFileInfo(const QJsonObjec
 qint64 CloudNetPDSBase::getDownloadUrl(const CloudH5DownloadRequest& request, QString& url) {
     QJsonObject body = pageRequest(request.requestText);
     if (body.isEmpty()) return REFUSED(net::Failed) << ", source data, abnormal";
-    body["fileId"] = body.value("id").toString();  // [] would add an absent one
+    body["fileId"] = body.value("id").toString();  // body["id"] would add a missing "id"
     CloudNetDownloadPDSResponse found;
     const qint64 code = send(DownloadUrl, inSafeBox(Call(body)).reading([&](const Reply& reply) {
         const qint64 read = pds::readDownload(reply.data, false, found);
@@ -179,7 +180,8 @@ qint64 CloudNetPDSBase::queryAsyncTask(const InAsyncTaskPDSParam& in, OutAsyncTa
     Reply reply;
     const qint64 code = send(AsyncTask, inSafeBox(Call(body)), reply);
     if (reply.answered) out.response = reply.text;
-    if (code != net::Success) return reply.answered ? qint64(net::Success) : code;  // the caller reads the response
+    // The result is 0 as soon as there is an answer, even a refusal: the caller finds it in out.response.
+    if (code != net::Success) return reply.answered ? qint64(net::Success) : code;
     const QJsonObject task = reply.data["taskInfo"].toObject();
     if (task.isEmpty()) return net::Success;
 
@@ -210,7 +212,7 @@ qint64 CloudNetPDSBase::getStatsDirTotalSize(const QString& fileId, qint64& tota
     if (fileCount) *fileCount = 0;
     if (dirCount) *dirCount = 0;
     if (fileId.isEmpty()) return REFUSED(net::Failed) << " fileId is empty.";
-    if (m_accountData.userDomainId.isEmpty()) refreshAccount();  // it may have become known since
+    if (m_accountData.userDomainId.isEmpty()) refreshAccount();  // AccountManager may know the id now
     QJsonObject body{{"fileId", fileId}};
     if (!m_accountData.userDomainId.isEmpty()) body["userId"] = m_accountData.userDomainId;
     Reply reply;
@@ -227,7 +229,8 @@ qint64 CloudNetPDSBase::mgtFileVer(const QString& fileId, const QString& revisio
 
 // ---- requests of the host's pages ----
 
-// A refusal goes to the page as it came. What isn't the service's answer at all stays a failure.
+// Returns Success for a refusal, too, because the page reads it in the answer. An answer without a code doesn't come
+// from the service (but from a proxy, for example), so the request has failed.
 qint64 CloudNetPDSBase::askForPage(const Request& type, const Call& call, QString& answer) {
     Reply reply;
     const qint64 code = send(type, call, reply);

@@ -1,4 +1,4 @@
-// Facts about the account: routes, state, disk size, logout.
+// Requests about the account, such as its routes, its state and its disk size, and the logout.
 #include <QJsonDocument>
 
 #include "account/accountmanager.h"
@@ -34,7 +34,7 @@ const Request PersonalDiskInfo = Request("CloudNetPDSBase::getPersonalDisk", "/d
                                      .retryTransportOnly()
                                      .numericCode()
                                      .needsData();
-// An answer that brings the state needs no code.
+// Some answers to SmartMouse (below) have a state but no code. Such an answer is a success.
 qint64 acceptState(const Reply& reply, qint64 code) {
     const bool hasState = reply.codeText.isEmpty() && reply.json["resultData"].isObject();
     return hasState ? qint64(net::Success) : code;
@@ -65,7 +65,7 @@ bool CloudNetPDSBase::getRoutePolicy(const QString& account, QVector<RouterAddr>
     Call call(QJsonDocument(body).toJson(QJsonDocument::Compact));
     Reply reply;
     send(RoutePolicy, call.to(AccountNetConfig::instance()->values().userServiceUrl), reply);
-    // Routes that came along are good, whatever else the service had to say.
+    // The answer's code doesn't matter: if there are routes in the answer, they are valid.
     if (!reply.data["routePolicyList"].isArray()) return true;
     const QJsonArray list = reply.data["routePolicyList"].toArray();
     routeListJson = QString::fromUtf8(QJsonDocument(list).toJson());
@@ -92,7 +92,7 @@ bool CloudNetPDSBase::getUserStatus(const QString& phoneNumber, QString& userDom
 }
 
 qint64 CloudNetPDSBase::logout() {
-    refreshAccount();  // the login that is in place now is the one to end
+    refreshAccount();  // the account may have a newer login than this client: that one has to end
     const QString account = m_accountData.userName;
     const quint64 login = m_accountData.loginId;
     const NetConfigValues config = AccountNetConfig::instance()->values();
@@ -141,7 +141,7 @@ int CloudNetPDSBase::getGetAImouseStatus(const QString&, const QString& userDoma
     const qint64 code = send(SmartMouse, inSafeBox(call), reply);
     status = reply.json["resultData"].toObject()["status"].toInt();
     const int result = static_cast<int>(code);
-    return result == code ? result : int(net::Failed);  // what is cut off a code may leave 0
+    return result == code ? result : int(net::Failed);  // a code too large for int could become 0, a success
 }
 
 qint64 syncCheckExits(const QString& account, const QString& token, QString parentFileId, QString fileName,

@@ -1,4 +1,4 @@
-// Whole answers read by themselves: the envelope, then what the readers of answers.h make of the rest.
+// Functions that read a whole answer: first its envelope, then its data with the functions of net/pds/answers.h.
 #include "net/envelope.h"
 #include "net/pds/answers.h"
 #include "net/pds/pdsdrivenet.h"

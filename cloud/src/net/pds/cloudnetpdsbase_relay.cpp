@@ -1,4 +1,5 @@
-// What the PDS API adds to requests of the host's pages, and what it learns from their answers.
+// Sends requests that the host's pages have written. Adds the headers of the PDS API, and keeps some facts from the
+// answers.
 #include "account/accountmanager.h"
 #include "account/accountnetconfig.h"
 #include "net/pagerelay.h"
@@ -13,7 +14,7 @@ GuardedText CloudNetPDSBase::m_strAppSessionId;
 void CloudNetPDSBase::addPageHeaders(net::PageRelay& page, bool forAlbum) const {
     Headers headers = pds::baseHeaders(m_accountData.belongsPlatform);
     const QString client = headers["x-yun-client-info"];
-    headers.remove("Accept");  // these two are the page's
+    headers.remove("Accept");  // add() below would replace the page's own "Accept" and "Connection"
     headers.remove("Connection");
     if (page.addressHas("mount")) {
         headers.remove("x-yun-op-type");
@@ -43,7 +44,8 @@ void CloudNetPDSBase::addPageHeaders(net::PageRelay& page, bool forAlbum) const 
 qint64 CloudNetPDSBase::relay(const Request& type, net::PageRelay& page, QString& answer, bool forAlbum) {
     addPageHeaders(page, forAlbum);
     const NetConfigValues config = AccountNetConfig::instance()->values();
-    // Pages name the production hosts; the test environments are elsewhere.
+    // Pages name the hosts of the production environment. In a test environment, requests to these hosts go to this
+    // client's address instead.
     if (config.environment != 0) page.redirect({config.pdsUrl, config.groupUrl, config.albumUrl}, endpoint(type));
     page.withHead(page.isGet());
     return NetClient::relay(type, page, answer);

@@ -1,11 +1,11 @@
-// The PDS API's headers and addresses around net/filetransfer.h.
+// Transfers of file bytes (net/filetransfer.h) with the headers and addresses of the PDS API.
 #include <QDateTime>
 #include <QRandomGenerator>
 
 #include "base/log.h"
 #include "net/pds/cloudnetpdsbase.h"
 
-// An id that the delivery network wants with each upload.
+// The content delivery network wants a new id with each upload.
 static QString genCDNUploadYunSid(const QString& userDomainId) {
     return QStringLiteral("%1-%2-%3")
         .arg(userDomainId)
@@ -55,7 +55,7 @@ qint64 CloudNetPDSBase::multipartUpload(const QString& path, CloudNetUploadFileP
         return code;
     }
     slice.etag = tag->second.remove('"').toUpper();
-    // Not a failure: an entity tag need not be a digest, and the completion carries the whole file's.
+    // This is no failure: an etag needn't be a digest. The whole file's hash is sent when the upload is completed.
     if (slice.etag != slice.partDigest) {
         CLOUD_LOG(level::info) << "The digital digest returned by the server is not equal to the local digital digest."
                                << " partIndex = " << slice.partIndex;

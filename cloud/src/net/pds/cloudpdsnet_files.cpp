@@ -1,4 +1,5 @@
-// What only the personal drive has: many addresses at once, names that are asked for, its recycle bin.
+// Operations that CloudPDSNet adds to PdsDriveNet: addresses for many downloads at once, moving and deleting, and the
+// question whether a name exists.
 #include <QDateTime>
 #include <QHash>
 #include <QJsonDocument>
@@ -13,7 +14,7 @@ namespace {
 
 using Login = Request::Login;
 
-constexpr qint64 ShortAddressSeconds = 900;  // when the service names no time, or one that has passed
+constexpr qint64 ShortAddressSeconds = 900;  // for an address without an expiry time, or with a past one
 
 const Request DownloadUrls = Request("CloudPDSNet::getBatchDownloadFileUrls", "/file/batchGetDownloadUrl")
                                  .login(Login::Anyone)
@@ -50,7 +51,8 @@ qint64 remainingSeconds(const QJsonObject& item) {
     return remaining > 0 ? remaining : ShortAddressSeconds;
 }
 
-// Whether the item gave the file an address; if not, why it failed stands in the file's error.
+// Takes the file's download address and hash from the service's answer. Returns false if the file can't be downloaded.
+// If the answer gives an error code, that is stored in file.error.
 bool takeAddress(const QJsonObject& item, CloudFile& file) {
     if (pds::readAudit(item) != net::Success) return false;
     const qint64 error = item.contains("errCode") ? net::resultOf(net::codeText(item["errCode"])) : 0;
@@ -99,7 +101,7 @@ qint64 CloudPDSNet::getBatchDownloadFileUrls(const FileList& files, FileList& fo
     }));
 }
 
-// ---- operations that the service does in a task of its own ----
+// ---- operations that the service carries out in the background; queryAsyncTask() asks for their state ----
 
 qint64 CloudPDSNet::batchTrash(const batchTrashData& data, QString& taskId) {
     return startTask(Trash, inSafeBox(Call(data.body.toUtf8())), taskId);
@@ -123,7 +125,7 @@ qint64 CloudPDSNet::recyclebinClear(const batchTrashData&, QString& taskId) {
         return reply.json["success"] == QJsonValue(false) ? net::Failed : net::Success;
     });
     const qint64 code = startTask(ClearBin, call, taskId);
-    if (code == net::Success && taskId.isEmpty()) taskId = "0000";  // the bin was empty or is so already
+    if (code == net::Success && taskId.isEmpty()) taskId = "0000";  // no task: the bin is empty already
     return code;
 }
 

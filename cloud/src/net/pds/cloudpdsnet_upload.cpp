@@ -1,4 +1,4 @@
-// Uploads in batches, and those to the spaces that people share.
+// Uploads in batches, and uploads to families and groups.
 
 #include "base/files/cxfileinfo.h"
 #include "base/files/filedigest.h"
@@ -13,7 +13,7 @@
 #include "uploadrequests.h"
 
 constexpr int GroupExpireSeconds = 86400;
-constexpr qint64 NothingToCreate = 1000;  // of a batch; also a number that services use for an invalid login
+constexpr qint64 NothingToCreate = 1000;  // a batch without any file to send; from a service, 1000 is an invalid login
 constexpr qint64 BatchNotAnswered = 4;
 constexpr qint64 BatchAnswerEmpty = 2;
 
@@ -35,7 +35,7 @@ const Request CompleteShared =
     Request("CloudPDSNet::uploadComplete(shared)", "/dynamic/file/complete").shared().repeatable().heardOut();
 const Request BatchComplete = Request("CloudPDSNet::batchUploadComplete", "/file/batchComplete").needsData();
 
-// What the service said of one file of a batch.
+// Reads the service's answer for one file of a batch. Returns 0, or why the file can't be uploaded.
 static qint64 readBatchItem(const QJsonObject& item, CreatedUpload& upload) {
     const qint64 result = net::resultOf(net::codeText(item["code"]));
     if (result != net::Success) {
@@ -166,7 +166,7 @@ bool CloudPDSNet::describeForBatch(CloudFile& file, const HashKind& hash, bool k
     return true;
 }
 
-// The body of a request for many files, each by its id there.
+// Makes one request for many files, which oneOfMany() has described. The members of others are added to the body.
 static Call callForMany(const QByteArrayList& files, QJsonObject others = {}) {
     Call call(others);
     QByteArray text = JsonWriter(1).json("subRequestList", "[").object().chopped(1);
@@ -190,11 +190,11 @@ qint64 CloudPDSNet::uploadBatchCreateFiles(FileList& files, FileList& created, F
         QByteArray body;
         CreatedUpload facts;
     };
-    QMap<QString, Sent> sent;  // by local id
+    QMap<QString, Sent> sent;  // by lsid
     QHash<QString, AnnouncedUpload> announced;
     for (const FilePtr& node : qAsConst(files)) {
         Sent entry{node.dynamicCast<CloudFile>(), {}, {}};
-        // Two files under one id couldn't be told apart in the answer.
+        // The answer identifies files by their lsid, so each lsid can be in the batch only once.
         const bool isDescribed =
             entry.file && !sent.contains(entry.file->getlsid()) &&
             describeForBatch(*entry.file, routeHash(), businessType == FamilyAlbumSpace, entry.body, entry.facts);
@@ -214,7 +214,8 @@ qint64 CloudPDSNet::uploadBatchCreateFiles(FileList& files, FileList& created, F
     QByteArrayList requests;
     for (const FilePtr& node : qAsConst(files)) {
         const auto entry = sent.find(node ? node->getlsid() : QString());
-        if (entry != sent.end() && entry->file == node && !entry->body.isEmpty())  // a file may be named twice
+        // The caller's list may hold the same file twice. Its body is empty after the first time.
+        if (entry != sent.end() && entry->file == node && !entry->body.isEmpty())
             requests.append(oneOfMany(entry.key(), std::exchange(entry->body, {})));
     }
 
@@ -239,7 +240,7 @@ qint64 CloudPDSNet::uploadBatchCreateFiles(FileList& files, FileList& created, F
             entry.file->error = result;
         (result == net::Success ? created : failed).append(entry.file);
     }
-    for (const FilePtr& node : qAsConst(files)) {  // what is left wasn't answered
+    for (const FilePtr& node : qAsConst(files)) {  // sent now holds only files that the answer doesn't mention
         if (node && sent.value(node->getlsid()).file == node) failed.append(sent.take(node->getlsid()).file);
     }
     return net::Success;
@@ -260,7 +261,7 @@ qint64 CloudPDSNet::batchUploadComplete(FileList& files) {
     if (requests.isEmpty()) return net::Success;
     const int businessType = files.first() ? files.first()->businessType.loadAcquire() : int(PersonalSpace);
     Call call = inSafeBox(inBatch(callForMany(requests)), businessType == SafeBoxSpace);
-    if (isSharedSpace(businessType)) call.to(groupRoute());  // with the headers of any other batch
+    if (isSharedSpace(businessType)) call.to(groupRoute());  // the headers are the same as for other spaces
     Reply reply;
     const qint64 code = send(BatchComplete, call, reply);
     if (code != net::Success) return code;
@@ -274,7 +275,7 @@ qint64 CloudPDSNet::batchUploadComplete(FileList& files) {
         if (net::isInvalidLoginCode(result)) loginRefusal = result;
     }
     checkError(loginRefusal);
-    // A file that the service didn't name has not been confirmed.
+    // A file that is missing in the answer has failed: the service hasn't confirmed its upload.
     for (int i = 0; i < files.size(); ++i) {
         if (files[i].dynamicCast<CloudFile>()) files[i]->error = results.value(i + 1, net::Failed);
     }

@@ -1,5 +1,6 @@
 #pragma once
-// The JSON text of an object, member by member: it costs a tenth of a QJsonObject, where a request tells of many files.
+// Writes a JSON object as text, member by member. This takes a tenth of the time that a QJsonObject needs, which
+// matters in requests for many files.
 #include <QByteArray>
 #include <QString>
 

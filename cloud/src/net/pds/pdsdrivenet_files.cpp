@@ -1,4 +1,4 @@
-// Addresses of downloads, listings, folders.
+// Download addresses, listings and new folders.
 #include <QObject>
 
 #include "base/files/cxfileinfo.h"
@@ -35,7 +35,8 @@ const Request CreateFolder = Request("CloudPDSNet::createCatalog", "/file/create
                                  .translate(pds::translateRefusedUpload)
                                  .giveUpOn(result::isLasting);
 
-// A refused name comes with the id of the folder that has it, which serves as well.
+// The service refuses to create a folder whose name exists, but its answer tells the id of the existing folder. The
+// caller uses that one, so this is a success.
 qint64 acceptExisting(const Reply& reply, qint64 code) {
     return reply.data["fileId"].toString().isEmpty() ? code : qint64(net::Success);
 }
@@ -70,7 +71,7 @@ qint64 PdsDriveNet::getDownloadFilePDSUrl(const CloudNetDownloadRequestPDSParam&
 qint64 PdsDriveNet::batchGetDownloadUrl(const CloudContentReqBase& request, FileList& nodes, QString& nextCursor) {
     bool isLastPage = false;
     const qint64 code = batchGetDownloadUrl(request, nodes, nextCursor, isLastPage);
-    // A failure that happens to have this number must not read as another page.
+    // A failure can have the same number as MorePages. The caller must not take it for "more pages follow".
     if (code != net::Success) return code == MorePages ? qint64(net::Failed) : code;
     return isLastPage ? qint64(net::Success) : MorePages;
 }
@@ -84,8 +85,9 @@ qint64 PdsDriveNet::batchGetDownloadUrl(const CloudContentReqBase& request, File
                      {"imageThumbnailStyleList", QJsonArray{"Small", "Middle", "Big", "Large"}}};
     FileList page;
     QString next = request.range.pageCursor();
-    bool hasItems = false;  // also some that are neither files nor folders
-    // What has been deleted meanwhile may leave a page empty although others follow.
+    bool hasItems = false;  // true also if the page lists only things that are neither files nor folders
+    // A page can be empty although others follow, because its files were deleted meanwhile. Then the next page is
+    // fetched.
     for (int empty = 0; empty < MostEmptyPages && page.isEmpty(); ++empty) {
         const QString cursor = next;
         if (!cursor.isEmpty()) body["pageInfo"] = QJsonObject{{"pageSize", PageSize}, {"pageCursor", cursor}};
@@ -95,11 +97,11 @@ qint64 PdsDriveNet::batchGetDownloadUrl(const CloudContentReqBase& request, File
                 return pds::readPage(reply.data, page, next);
             }));
         if (code != net::Success) return code;
-        if (next == cursor && !hasItems) next.clear();  // so an empty page may say that it is the last
+        if (next == cursor && !hasItems) next.clear();  // the last page may be empty and repeat the cursor
         if (next.isEmpty()) break;
-        if (next == cursor) return net::Failed;  // the same page for ever
+        if (next == cursor) return net::Failed;  // the service would send the same page for ever
     }
-    if (page.isEmpty() && !next.isEmpty()) return net::Failed;  // this list doesn't end
+    if (page.isEmpty() && !next.isEmpty()) return net::Failed;  // too many empty pages in a row
     nodes += page;
     nextCursor = next;
     isLastPage = next.isEmpty();

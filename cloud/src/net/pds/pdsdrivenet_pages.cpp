@@ -1,4 +1,4 @@
-// Requests of the host's pages, which read the service's answer themselves.
+// Requests for the host's pages. The pages read the service's answers themselves.
 #include "base/records/namedmembers.h"
 #include "net/pds/pdsdrivenet.h"
 
@@ -56,7 +56,7 @@ qint64 PdsDriveNet::getIndividualContent(const IndividualContent& request, QStri
                                                {IndividualContent::Video, "video"},
                                                {IndividualContent::Documents, "doc"}};
     if (request.contentType == IndividualContent::Timeline) {
-        if (m_accountData.userDomainId.isEmpty()) refreshAccount();  // it may have become known since
+        if (m_accountData.userDomainId.isEmpty()) refreshAccount();  // AccountManager may know the id now
         return askForTimeline(request, answer);
     }
     const QString category = categories.value(request.contentType);

@@ -1,4 +1,5 @@
-// Tickets and addresses for the service's pages, and whether this client is there.
+// Makes addresses that open the service's web pages already signed in, and tells the service whether this client is
+// online.
 #include "net/signin.h"
 
 #include "account/accountnetconfig.h"

@@ -1,4 +1,4 @@
-// Creating uploads, their part addresses, completing them.
+// Creates uploads, gets the addresses for their parts, and completes them.
 #include "base/files/cxfileinfo.h"
 #include "base/files/filehash.h"
 #include "base/refused.h"
@@ -13,7 +13,7 @@
 
 const Request CreateFile = pds::creationRequest("CloudPDSNet::getUploadFilePDSUrl", "/file/create");
 const Request PartUrls = pds::partUrlsRequest("CloudPDSNet::getUploadUrl", "/file/getUploadUrl");
-// However often it is sent, the service knows which upload is meant.
+// This request may be repeated: it names the upload's id, so the service completes the upload only once.
 const Request Complete = Request("CloudPDSNet::uploadComplete", "/file/complete").repeatable().heardOut();
 const Request UploadedParts =
     Request("CloudPDSNet::getUploadedParts", "/file/listUploadedParts").needsData().refusedAs(net::Failed);
@@ -41,7 +41,7 @@ qint64 PdsDriveNet::hashForUpload(const CloudNetUploadRequestPDSParam& request, 
     }
     tasks->hashing(request.lsid, false);
     if (code == net::StopRequested) return code;
-    // A file that has grown since it was measured would be kept without its end.
+    // If the file has grown since the caller read its size, the service would get only the beginning.
     const bool isAnnouncedFile = getFileSize(request.localPath) == request.size;
     return code == net::Success && isAnnouncedFile ? code : pds::checkLocalFileReadable(request.localPath);
 }
@@ -68,7 +68,7 @@ QJsonObject PdsDriveNet::fileBody(const CloudNetUploadRequestPDSParam& request, 
         body["partInfos"] = pds::onePart(request.size);
         return body;
     }
-    QJsonArray parts;  // the addresses of further parts are fetched when they are needed
+    QJsonArray parts;  // the addresses of further parts are fetched later
     for (const SliceUploadInfo& part : response.sliceQueue->mid(0, pds::PartsPerRequest)) {
         parts.append(pds::buildPartInfosJson(part, hash.algorithm));
     }
@@ -90,7 +90,7 @@ qint64 PdsDriveNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& req
     const qint64 unreadable = hashForUpload(request, hash, response, sendsMd5 || isShared ? &md5 : nullptr);
     if (unreadable != net::Success && unreadable != net::Failed) return unreadable;
     if (const FileStamp now = fileStamp(request.localPath); now != source || (now.exists() && now.size != request.size))
-        return result::FileChanged;  // the hash may be of no content it ever had
+        return result::FileChanged;  // the hash may mix old and new content
     if (unreadable != net::Success) return result::FileUnreadable;
     if (response.sliceQueue && response.sliceQueue->isEmpty()) return net::Failed;
 
@@ -122,7 +122,7 @@ qint64 PdsDriveNet::getUploadFilePDSUrl(const CloudNetUploadRequestPDSParam& req
     if (!mayAsk) return result::FileChanged;
     const qint64 code = create();
     if (!result::isUnknown(code) || request.fileId.isEmpty()) return code;
-    request.fileId.clear();  // what it would replace is gone: it becomes a file of its own
+    request.fileId.clear();  // the file to replace may be gone at the service: create a new one
     return create();
 }
 

@@ -14,7 +14,7 @@ namespace {
 constexpr qint64 MiB = 1024 * 1024;
 constexpr qint64 SmallestSlice = 5 * MiB;
 constexpr qint64 LargestSlice = 100 * MiB;
-constexpr qint64 MostSlices = 4000;  // the service takes no more
+constexpr qint64 MostSlices = 4000;  // the service accepts no more parts
 
 constexpr qint64 wholeBlocks(qint64 bytes) { return bytes / ChainedHash::BlockSize * ChainedHash::BlockSize; }
 

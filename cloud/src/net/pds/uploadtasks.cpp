@@ -3,7 +3,7 @@
 #include "base/async/guarded.h"
 
 static Guarded<QSharedPointer<UploadTasks>>& place() {
-    // A transfer may still run when the statics go.
+    // Never destroyed: a transfer may still run when the process ends and static objects are destroyed.
     static auto& tasks = *new Guarded<QSharedPointer<UploadTasks>>(QSharedPointer<UploadTasks>::create());
     return tasks;
 }

@@ -14,13 +14,14 @@ using spaces::jsonRequest;
 
 namespace {
 
-// A refused name of an album reads as that of a folder.
+// If the service refuses an album's name, the result is the code for a refused folder name.
 qint64 translateRefusedAlbum(const Reply& reply, qint64 code) {
     CloudNetBase::translateErrCode(reply.text, code, true);
     return code;
 }
 
-// An answer with details is good without a code, and with one that is written as a number.
+// The answer's code can be a number instead of a text. It can also be missing: then an answer with details is a
+// success.
 qint64 acceptDetails(const Reply& reply, qint64 code) {
     if (!reply.codeText.isEmpty()) return code;
     const QString number = net::codeText(reply.json["result"].toObject()["resultCode"]);
@@ -79,7 +80,7 @@ bool isPicture(const QString& path) {
     return suffix.isEmpty() || suffixes.contains(suffix);
 }
 
-// When and where a picture or a video for an album was taken, as far as the file tells.
+// Adds the time when a picture or video was taken, and a picture's place, if the file contains them.
 void addPhotoFacts(const QString& path, QJsonObject& item, bool (*normalise)(QString& time)) {
     constexpr qint64 LargestPicture = 1LL << 31;
     QString taken;
@@ -97,10 +98,11 @@ void addPhotoFacts(const QString& path, QJsonObject& item, bool (*normalise)(QSt
     if (normalise(taken)) item["shottime"] = taken;
 }
 
-// A batch task's word for the kind of space that an end of it lies in.
+// The kind of space from which or to which a batch task copies: "1" is a family, "3" any other space.
 QString batchSide(int space) { return isFamilySpace(space) ? QStringLiteral("1") : QStringLiteral("3"); }
 
-// One list of a copy's answer. Ends at the first entry that failed, with the code for its reason.
+// Reads the answer's list of copied files or folders: the originals' ids into done, the copies' ids into made. Stops at
+// the first entry that failed and returns its reason.
 qint64 readCopies(const QJsonValue& list, QStringList& done, QStringList& made, QStringList& failed) {
     for (const QJsonValue& value : list.toArray()) {
         const QJsonObject entry = value.toObject();
@@ -110,7 +112,7 @@ qint64 readCopies(const QJsonValue& list, QStringList& done, QStringList& made, 
             return reason;
         }
         const QString copy = entry["rstId"].toString();
-        if (id.isEmpty() && copy.isEmpty()) continue;  // tells of nothing
+        if (id.isEmpty() && copy.isEmpty()) continue;  // skips entries without ids
         done.append(id);
         made.append(copy);
     }
@@ -175,7 +177,7 @@ qint64 CloudFamilyNet::createFolder(const opCloudContentReq& request, CloudFolde
         folder.setupdateTime(spaces::time(made["lastUpdateTime"]));
         folder.type = 0;
         folder.setpsid(request.parentCatalogID);
-        // Without a path it has come to the top, which has one all the same.
+        // If the request has no path, the folder was created in the family's root. The record needs the root's path.
         const QString top = family::catalogKind(0).rootPath;
         place(folder, request.cloudID, request.path.isEmpty() ? top : request.path, FamilySpace);
         return net::Success;
@@ -229,7 +231,7 @@ qint64 CloudFamilyNet::modifyContent(const opCloudContentReq& request, QString&,
 
 qint64 CloudFamilyNet::deleteContent(const opCloudContentReq& request, opCloudContentRes& result) {
     if (request.catalogType == family::Album) return deleteAlbum(request, result);
-    // A deletion that names nothing is never sent: nobody knows what the service would take it for.
+    // A request to delete without any id is never sent: it is unknown what the service would delete.
     const auto namesNothing = [](const QStringList& ids) { return spaces::idList(ids).isEmpty(); };
     const qint64 files = namesNothing(request.contentList) ? qint64(net::Failed) : deleteFiles(request, result);
     const qint64 folders = namesNothing(request.catalogList) ? qint64(net::Failed) : deleteFolders(request, result);
@@ -260,7 +262,8 @@ qint64 CloudFamilyNet::deleteFolders(const opCloudContentReq& request, opCloudCo
         const QJsonObject entry = value.toObject();
         if (net::resultOfNumber(net::codeText(entry["result"])) != net::Success) refused += entry["iD"].toString();
     }
-    if (refused.contains(QString())) refused += request.catalogList;  // one that doesn't say of what may be of any
+    // If a refusal has no id, it may be about any folder. So all count as refused.
+    if (refused.contains(QString())) refused += request.catalogList;
     return sortOut(code, request.catalogList, refused, result.doneCatalogList, result.failedCatalogList);
 }
 
@@ -271,7 +274,7 @@ qint64 CloudFamilyNet::deleteAlbum(const opCloudContentReq& request, opCloudCont
     body["photoID"] = id;
     QStringList done;
     const qint64 code = sortOut(send(DeleteAlbum, Call(body)), {id}, {}, done, result.failedCatalogList);
-    result.doneCatalogList += done;  // each album goes by a request of its own
+    result.doneCatalogList += done;  // the caller deletes one album after the other and collects the results
     return code;
 }
 
@@ -323,7 +326,7 @@ qint64 CloudFamilyNet::copyContents(const opCloudContentReq& request, opCloudCon
         spaces::addIds(body, "sourceContentIDs", request.contentList);
         return copy(CopyEntries, body, result);
     }
-    for (const QString& folder : request.catalogList)  // these requests take none
+    for (const QString& folder : request.catalogList)  // requests for albums and music copy only files
         if (!folder.isEmpty()) result.failedCatalogList += folder;
     spaces::addIds(body, "contentList", request.contentList);
     if (betweenAlbums) return copy(CopyBetweenAlbums, body, result);

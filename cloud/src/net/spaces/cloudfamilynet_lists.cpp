@@ -1,4 +1,4 @@
-// What a family holds, who is in it, and what happened there.
+// Lists of families, and of a family's folders, files, albums, members and activity.
 #include <QJsonDocument>
 #include <QObject>
 
@@ -25,7 +25,7 @@ const Request Albums =
 const Request FixedCatalogs = jsonRequest("CloudFamilyNet::getCatalogInfo", "/orvAlbum/openApi/getCatalogInfos");
 const Request Activity = jsonRequest("CloudFamilyNet::queryDynamicInfo", "/orvAlbum/openApi/queryDynamicInfoList");
 
-// What albums show, as the service wants it listed.
+// The suffixes of the files that albums show, in the form that the service wants.
 const char* const PhotoSuffixes =
     "BMP|ILBM|PCX|TIF|TIFF|IFF|GIF|JPG|JPEG|TGA|EXIF|SVG|PDF|PDD|PSD|CDR|PCD|EPS|ANI|PCX|DXF|UFO|LIC|FLI|FLC|"
     "EPS|"
@@ -36,16 +36,17 @@ const char* const PhotoSuffixes =
 
 QJsonObject pageInfo(int page, int size) { return {{"pageNum", page}, {"pageSize", size}}; }
 
-// Not every answer writes it as a number.
+// Some answers write this number as text.
 int totalCount(const Reply& reply) { return int(spaces::number(reply.json["totalCount"])); }
 
-// The service counts "everything" in another way than the host; 0 asks for nothing in particular.
+// For files of all types, the host uses the number 4 and the service 0. The host's 0 means that it has chosen nothing:
+// then the body doesn't mention a type.
 void addContentType(QJsonObject& body, int type) {
     constexpr int Everything = 4;
     if (type != 0) body["contentType"] = type == Everything ? 0 : type;
 }
 
-// ---- entries; one without an id, a parent or a sound size is null ----
+// ---- functions that read one entry of a list; null for a file or folder without valid ids or size ----
 
 QSharedPointer<CloudFolder> readFolder(const QJsonObject& entry) {
     const auto folder = QSharedPointer<CloudFolder>::create();
@@ -59,7 +60,7 @@ QSharedPointer<CloudFolder> readFolder(const QJsonObject& entry) {
     return folder;
 }
 
-// What files of folders and of albums have in common. The keys of some facts differ.
+// The names of three members that differ between files in folders and files in albums.
 struct FileKeys {
     const char *parent, *modifier, *updated;
 };
@@ -98,11 +99,11 @@ QSharedPointer<CloudFile> readFolderFile(const QJsonObject& entry) {
     return file;
 }
 
-// The place stands in a text that holds JSON itself.
+// Reads where a picture was taken. address is a text that contains a JSON object.
 void readPlace(const QString& address, CloudFile& file) {
     const QJsonObject place = QJsonDocument::fromJson(address.toUtf8()).object();
     if (place.isEmpty()) return;
-    file.setlatitude(place["la"].toVariant().toDouble());  // a number, or one written as text
+    file.setlatitude(place["la"].toVariant().toDouble());  // a number, or a text that holds one
     file.setlongitude(place["lo"].toVariant().toDouble());
     take(place, file, at("shotCountry", &CloudFile::setshotCountry), at("province", &CloudFile::setprovince),
          at("city", &CloudFile::setcity), at("district", &CloudFile::setdistrict),
@@ -113,7 +114,7 @@ void readPlace(const QString& address, CloudFile& file) {
 QSharedPointer<CloudFile> readAlbumFile(const QJsonObject& entry) {
     const auto file = readFile(entry, {"parentCatalogId", "modifier", "updateTime"});
     if (!file) return file;
-    for (const char* key : {"uploader", "sign"}) {  // without a nick name
+    for (const char* key : {"uploader", "sign"}) {  // used if there is no nickname
         if (file->getuploader().isEmpty()) file->setuploader(entry[QLatin1String(key)].toString());
     }
     const QJsonObject more = entry["extInfo"].toObject();
@@ -213,7 +214,8 @@ qint64 CloudFamilyNet::queryFolder(const CloudContentReqBase& request, FileList&
         total = totalCount(reply);
         if (path) *path = here;
         if (request.catalogType == 0 && folderId == familyId && request.range.toPage == 1) {
-            // The service lists the family's music nowhere; the host shows it as a folder of the root.
+            // The service doesn't list the family's music. The host shows it as a folder in the family's root, so this
+            // adds one.
             const auto music = QSharedPointer<CloudFolder>::create();
             music->setname(QObject::tr("FamilyMusic"));
             music->setsid(familyId + "FamilyMusicId");
@@ -251,7 +253,7 @@ bool CloudFamilyNet::isListedInAlbums(const QString& fileName) {
 }
 
 qint64 CloudFamilyNet::queryAlbum(const CloudContentReqBase& request, FileList& nodes, int& total) {
-    // The host has a way to sort more than the service, in the middle of the numbers.
+    // The host's sort orders 5 and 6 are 4 and 5 at the service, which has one order less.
     const int sort = request.contentSortType;
     QJsonObject body = accountBlock();
     body["isSumnum"] = 1;
@@ -335,7 +337,7 @@ qint64 CloudFamilyNet::queryMember(const CloudContentReqBase& request, FileList&
 
 qint64 CloudFamilyNet::queryDynamicInfo(const CloudContentReqBase& request,
                                         QVector<QSharedPointer<UserLatestDynamicInfo>>& activities, int& total) {
-    QJsonObject body = accountBlock();  // the feed is that of all the account's families
+    QJsonObject body = accountBlock();  // without a family's id: asks for the activity in all the account's families
     body["pageInfo"] = pageInfo(request.range.toPage, request.range.pageSize);
     return askPage(Activity, body, "totalCount", total, "DynamicInfo",
                    [&](const QJsonObject& entry) { activities.append(readActivity(entry)); });

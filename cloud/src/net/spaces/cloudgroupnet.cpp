@@ -47,14 +47,14 @@ const Request NewActivity = jsonRequest("CloudGroupNet::createUserDynamicInfo", 
 const SpaceFacts Group{GroupSpace, "shareGroup", {2569, 6164}, "accountInfo", "accountName",
                        "groupID",  "groupId",    &UploadTask,  &TaskState,    &Detail};
 
-// The folder above all groups.
+// The path of the fixed folder that holds all groups.
 const QString AboveGroups = QStringLiteral("00019700101000000001/00019700101000000216");
 
 QJsonObject pageParameter(int page, int size) {
     return {{"pageNum", page}, {"pageSize", size}, {"isReturnTotal", "1"}};
 }
 
-// ---- what answers describe ----
+// ---- functions that read one entry of an answer ----
 
 QSharedPointer<CloudGroup> readGroup(const QJsonObject& entry) {
     const auto group = QSharedPointer<CloudGroup>::create();
@@ -84,7 +84,8 @@ QSharedPointer<GroupMember> readMember(const QJsonObject& entry) {
     return member;
 }
 
-// Both are null when an id or a sound size is missing. An entry with a proxy's id is known by that one.
+// readCatalog() and readContent() return null if an id is missing or a file's size is negative. If an entry has a
+// "proxyID", this becomes the record's id.
 QSharedPointer<CloudFolder> readCatalog(const QJsonObject& entry) {
     const auto folder = QSharedPointer<CloudFolder>::create();
     take(entry, *folder, at("catalogID", &CloudFolder::setsid), at("parentCatalogID", &CloudFolder::setpsid),
@@ -116,7 +117,7 @@ QSharedPointer<CloudFile> readContent(const QJsonObject& entry) {
         CLOUD_LOG(level::critical) << " value of contentID is empty or size of file is less than zero.";
         return {};
     }
-    // When a photo was taken says more than when it was uploaded.
+    // For a photo, the time when it was taken is more useful than the time when it was uploaded.
     const QJsonValue taken = entry["exif"].toObject()["shottime"];
     file->setcreateTime(spaces::time(taken.toString().isEmpty() ? entry["createTime"] : taken));
     file->isShared = entry["isShared"].toBool();
@@ -125,7 +126,7 @@ QSharedPointer<CloudFile> readContent(const QJsonObject& entry) {
     return file;
 }
 
-// For people; empty when it is no time.
+// Returns the time as text for the user, or an empty text if it can't be read.
 QString readableTime(const QJsonValue& fourteenDigits) {
     return spaces::time(fourteenDigits).toString("yyyy-MM-dd hh:mm:ss");
 }
@@ -277,14 +278,14 @@ qint64 CloudGroupNet::modifyContent(const opCloudContentReq& request, QString& p
     return code;
 }
 
-// How a request names the ids that it takes.
+// The names of the members with which a request's body lists folders, files and the destination.
 struct CloudGroupNet::EntryKeys {
     const char *catalogs, *contents, *destination;
 };
 
 qint64 CloudGroupNet::changeEntries(const Request& type, const EntryKeys& keys, const opCloudContentReq& request,
                                     opCloudContentRes& result) {
-    // Nobody knows what the service would take a request for that names nothing.
+    // A request without any id is never sent: it is unknown what the service would do with it.
     if (spaces::idList(request.catalogList + request.contentList).isEmpty()) return net::Failed;
     QJsonObject body = bodyFor(request.cloudID);
     spaces::addIds(body, keys.catalogs, request.catalogList);
@@ -328,7 +329,7 @@ qint64 CloudGroupNet::getContentFromPerson(const opCloudContentReq& request, opC
         for (const QJsonValue& entry : reply.json[QLatin1String(key)].toArray()) {
             const QString original = entry.toObject()["srcId"].toString();
             const QString copy = entry.toObject()["rstId"].toString();
-            if (original.isEmpty() && copy.isEmpty()) continue;  // tells of nothing
+            if (original.isEmpty() && copy.isEmpty()) continue;  // skips entries without ids
             originals.append(original);
             copies.append(copy);
         }
@@ -376,7 +377,8 @@ qint64 CloudGroupNet::queryDynamicInfo(const CloudContentReqBase& request,
     const qint64 code = askPage(Activity, body, "totalCount", total, "userDynamicInfoList",
                                 [&](const QJsonObject& entry) { activities.append(readActivity(entry)); });
     if (code != net::Success) return code;
-    // Texts of one form, which sort like the times they stand for; those without one come last.
+    // All times are texts like "2024-05-01 14:30:00", so they can be compared as texts. Entries without a time come
+    // last.
     std::stable_sort(activities.begin(), activities.end(),
                      [](const auto& a, const auto& b) { return a->createTime > b->createTime; });
     return code;

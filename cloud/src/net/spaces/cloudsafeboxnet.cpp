@@ -37,7 +37,8 @@ const Request TaskState = xmlRequest("CloudSafeBoxNet::queryAsyncTask");
 const Request Versions = xmlRequest("CloudSafeBoxNet::getFileVerInfo");
 const Request SimAbility = xmlRequest("CloudSafeBoxNet::isSupportSim", SimPath).header("x-yun-svc-type", "2");
 
-// What the task as a whole came to, as the service numbers it. False when the answer tells of no task.
+// Reads the state of a task into info. result receives the service's code for the whole task, or the first entry's
+// failure if that is more exact. Returns false if the answer contains no task.
 bool readTask(const QDomElement& answer, AsyncTaskInfo& info, qint64& result) {
     QStringList reasons;
     const bool isTold = classic::readBatchTask(answer, info, result, reasons);
@@ -48,7 +49,7 @@ bool readTask(const QDomElement& answer, AsyncTaskInfo& info, qint64& result) {
     return isTold;
 }
 
-// What is cut off a code may leave 0.
+// Converts a code to int. A code that is too large could become 0, a success, so it becomes Failed.
 int narrowed(qint64 code) {
     const int result = static_cast<int>(code);
     return result == code ? result : int(net::Failed);
@@ -63,7 +64,7 @@ CloudSafeBoxNet::CloudSafeBoxNet(const QString& account) : SpaceNet(SafeBox, acc
 int CloudSafeBoxNet::setSafeBoxSession(const QString& account, const QString& sessionId, const QString& time,
                                        qint64 number) {
     if (!AccountManager::instance()->updateSafeBoxSession(account, sessionId, time, number)) return net::Failed;
-    // Every client takes the session from there before it sends.
+    // Before each request, clients take the session from AccountManager. So existing clients get the new one, too.
     if (!hasLoggedIn(account)) return net::Failed;
     CLOUD_LOG_BAR(level::critical, "SAFEBOX", "Transfer") << "|sessionId = " << (sessionId.isEmpty() ? "" : "***");
     return net::Success;
@@ -86,7 +87,7 @@ QString CloudSafeBoxNet::encryptedPassword(const QString& password, int, QString
 
 NetClient::Headers CloudSafeBoxNet::standardHeaders(const Request& type) {
     Headers headers = SpaceNet::standardHeaders(type);
-    if (qstrcmp(type.path, SafeBoxPath) != 0) return headers;  // other services don't know the session
+    if (qstrcmp(type.path, SafeBoxPath) != 0) return headers;  // the session is only for the safe box's own service
     if (m_accountData.safeBoxSessionId.isEmpty()) {
         CLOUD_LOG(level::critical) << " " << type.name << " sessionId is empty account = "
                                    << AccountDesensitization(m_accountData.userName);
@@ -166,7 +167,7 @@ qint64 CloudSafeBoxNet::queryAsyncTask(const QString& taskId, AsyncTaskInfo& inf
     Reply reply;
     const qint64 code = send(TaskState, Call(body.bytes()), reply);
     if (!reply.answered) return code;
-    // How the task went says more than that the service refuses to call it a success.
+    // If the task has failed, its own result is more exact than the answer's code.
     qint64 result = net::Success;
     const bool isTold =
         readTask(reply.xml.documentElement().firstChildElement("safeBoxQueryBatchOprTaskDetailRes"), info, result);

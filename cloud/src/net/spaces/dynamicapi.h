@@ -1,12 +1,12 @@
 #pragma once
-// The groups' newer interface: it has a route of its own and answers {"success":true,"data":{}}, or the
-// reason in "code".
+// A newer API for groups, with its own route. It answers {"success":true,"data":{}}. After a failure, "code" has the
+// reason.
 #include "net/netclient.h"
 
 namespace dynamicapi {
 
 Request request(const char* name, const char* path);
-// Nowhere, logged, when the account has no such route.
+// Returns the address of this API. If the account has no route for it, the address is empty, and the log says so.
 net::Endpoint route(const NetClient& client);
 qint64 result(const QJsonObject& answer);
 

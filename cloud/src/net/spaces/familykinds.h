@@ -1,20 +1,20 @@
 #pragma once
-// How the family service numbers the parts of a family.
+// The numbers that the host and the service use for the parts of a family.
 #include <QString>
 
 namespace family {
 
-// Kinds of the host's catalogues that are treated in a way of their own.
+// The host's numbers (catalogType in requests, type in records) for albums and music, which need special treatment.
 enum Kind { Albums = 111, Album = 112, Music = 113, MusicFile = 300, AlbumFile = 110 };
 
 struct CatalogKind {
-    int catalogType;       // in requests about its files
-    int operationType;     // as source or destination of copies
-    const char* rootPath;  // ids of the fixed catalogues above it; empty when there are none
+    int catalogType;       // the service's number in requests about files and folders
+    int operationType;     // the service's number for the source or destination of a copy
+    const char* rootPath;  // the path of the fixed folder that holds this part of the family, or empty
 };
 const CatalogKind& catalogKind(int kind);
 
-// The fixed catalogue above all photo albums.
+// The path of the fixed folder that holds all photo albums.
 extern const QString AlbumRoot;
 
 }  // namespace family

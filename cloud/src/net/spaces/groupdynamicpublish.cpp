@@ -18,7 +18,8 @@ const Request Publish =
     dynamicapi::request("GroupDynamicPublish::publishLocalDynamic", "/dynamic/circle/publishLocalDynamic")
         .login(Request::Login::HasToken);
 
-// The post's id is a number or a text of digits, and not every answer that has one is JSON.
+// Finds the new post's id, which can be a number or a text. Not every answer with an id is valid JSON, so this searches
+// the text.
 QString findDynamicId(const QString& answer) {
     static const QRegularExpression id(R"re("dynamicId"\s*:\s*"?(\d+)"?)re");
     return id.match(answer).captured(1);
@@ -43,7 +44,7 @@ qint64 GroupDynamicPublish::publishLocalDynamic(const QString& groupId, int asse
                                                 QString dstCatalogId, QString& dynamicId) {
     dynamicId.clear();
     if (groupId.isEmpty()) return REFUSED(net::Failed) << " GroupDynamicPublish publishLocalDynamic groupId is empty";
-    if (checkLogin(Publish) != net::Success) return net::Failed;  // the route comes with the login
+    if (checkLogin(Publish) != net::Success) return net::Failed;  // without a login there is no route
     const net::Endpoint route = dynamicapi::route(*this);
     if (route.base.isEmpty()) return net::Failed;
 
@@ -52,7 +53,7 @@ qint64 GroupDynamicPublish::publishLocalDynamic(const QString& groupId, int asse
                      {"dynamicType", dynamicType},
                      {"deviceId", AccountNetConfig::instance()->values().deviceId}};
     content.truncate(LongestText);
-    // Half a character would spoil the whole body.
+    // If the text was cut inside a surrogate pair, the body would no longer be valid.
     if (!content.isEmpty() && content.at(content.size() - 1).isHighSurrogate()) content.chop(1);
     if (!content.isEmpty()) body["content"] = content;
     if (!dstCatalogId.isEmpty()) body["dstCatalogId"] = dstCatalogId;

@@ -1,9 +1,10 @@
 #pragma once
-// Members of a JSON object into a record:
+// Copies members of a JSON object into a record:
 //
 //     take(entry, *folder, at("catalogID", &CloudFolder::setsid), at("createTime", &CloudFolder::setcreateTime));
 //
-// The setter says what is read: a text, or a time of fourteen digits. What is missing becomes empty.
+// The type of the setter's parameter decides how a member is read: as a text, or as a time of fourteen digits. A
+// missing member gives an empty value.
 #include "net/spaces/spaceframe.h"
 
 template <class Set>

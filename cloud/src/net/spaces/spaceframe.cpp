@@ -12,7 +12,8 @@ namespace {
 
 constexpr int SecurePort = 443;
 
-// Whether the service gave the upload an address, or has the bytes already.
+// Reads the answer to an upload request: either an address for the bytes, or that the service has them already. Returns
+// Failed if the answer is incomplete.
 qint64 readUploadResult(const QJsonObject& result, CloudNetUploadResponse& response) {
     QJsonObject content;
     for (const QJsonValue& entry : result["newContentIDList"].toArray()) {
@@ -52,7 +53,7 @@ SpaceNet::SpaceNet(const SpaceFacts& facts, const QString& account) : CloudNetBa
         QString secure, plain;
         getRoouterAddr(QString::fromLatin1(facts.module), secure, plain);
         address = net::Endpoint::parse(secure, SecurePort);
-        if (address->base.isEmpty()) return;  // without a route the classic service does it
+        if (address->base.isEmpty()) return;  // without a route, the classic API's address is used
     }
     m_baseUrl = address->base;
     m_port = address->port;
@@ -145,7 +146,7 @@ qint64 SpaceNet::askPage(const Request& type, const QJsonObject& body, const cha
                          const char* listKey, const std::function<void(const QJsonObject& entry)>& take) {
     Reply reply;
     if (const qint64 code = send(type, Call(body), reply)) return code;
-    total = int(spaces::number(reply.json[QLatin1String(totalKey)]));  // not always written as a number
+    total = int(spaces::number(reply.json[QLatin1String(totalKey)]));  // the number can be a text, too
     for (const QJsonValue& entry : reply.json[QLatin1String(listKey)].toArray()) take(entry.toObject());
     return net::Success;
 }
@@ -174,7 +175,7 @@ qint64 SpaceNet::queryAsyncTask(const QString& taskId, AsyncTaskInfo& info, QStr
     if (const qint64 code = send(*m_facts->taskState, Call(body), reply)) return code;
 
     const QJsonObject task = reply.json["batchOprTask"].toObject();
-    if (task.isEmpty()) return net::Failed;  // who waits for its end would wait for ever
+    if (task.isEmpty()) return net::Failed;  // after a success, the caller would wait for the task's end for ever
     READ_MEMBERS(task, info, taskType, taskStatus, taskResultCode, progress, contentNum);
 
     spaces::TaskFailures failures;
@@ -195,7 +196,7 @@ qint64 SpaceNet::queryCloudDetail(const QString& spaceId, const QString& account
     return send(*m_facts->detail, call.reading([&](const Reply& reply) {
         const QJsonObject found = reply.json["data"].toObject()["groupDetail"].toObject();
         for (auto it = found.begin(); it != found.end(); ++it) details[it.key()] = net::codeText(it.value());
-        return qint64(net::Success);  // also without any: whoever needs them says so in his own way
+        return qint64(net::Success);  // also without details: only the caller knows whether it needs them
     }));
 }
 
@@ -203,7 +204,7 @@ qint64 SpaceNet::sortOut(qint64 code, QStringList ids, QStringList refused, QStr
     for (QStringList* list : {&ids, &refused}) {
         dealQstringList(*list);
         list->removeAll(QString());
-        list->removeDuplicates();  // one refusal is for all entries of that name
+        list->removeDuplicates();  // so that one refusal counts for all entries with this id
     }
     failed += code == net::Success ? refused : ids;
     if (code != net::Success) return code;
@@ -251,7 +252,9 @@ void TaskFailures::add(const QString& reason) {
     const qint64 code = readReason(reason);
     if (code == net::Success) return;
     ++count;
-    bool isNumber = false;  // also the one that stands for a text which tells nothing
+    // An unknown text has the code Failed, which explains nothing. The same code as a number is a reason from the
+    // service.
+    bool isNumber = false;
     reason.toLongLong(&isNumber);
     if (firstReason == 0 && (isNumber || code != net::Failed)) firstReason = code;
 }

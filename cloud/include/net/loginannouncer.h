@@ -1,6 +1,6 @@
 #pragma once
-// Who hears of a fresh login: the companion processes, as the library is wired. A request that is tested by itself
-// starts none. Called on the thread that logged in, without a lock.
+// Announces new logins to the companion programs. wiring/companionlogins.cpp installs the function for it. Without one,
+// as in tests of single requests, nobody is told. The function runs on the thread that logged in, without a lock.
 #include <QString>
 #include <functional>
 

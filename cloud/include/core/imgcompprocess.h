@@ -1,9 +1,8 @@
 #pragma once
-// A small copy in the place of a large picture: the host sets the path of a picture and reads back the path
-// to use, the picture's own or that of a reduced copy beside it ("photo_cp.jpg" for "photo.jpg").
+// Replaces a large picture by a small copy. The host sets the path of a picture and then reads the path to use. For a
+// large picture this is the path of a reduced copy beside it ("photo_cp.jpg" for "photo.jpg").
 //
-// A value; setProcImgPath returns when the copy, if one is needed, is complete. Whatever fails leaves the
-// host's path.
+// The copy is complete when setProcImgPath returns. If the picture is small or can't be copied, its own path is used.
 #include <QString>
 #include <string>
 

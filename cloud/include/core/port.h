@@ -1,12 +1,12 @@
 #pragma once
-// A port: an interface that a room declares for what only a later room can do. The later room's object is connected
-// when the library loads (cloud/src/wiring); until then an object of the interface itself answers, with its
-// do-nothing defaults.
+// By a port, a room calls a later room, which it can't include. It declares an interface for this. When the library
+// loads, an object of the later room is connected to it (cloud/src/wiring). Until then, calls go to an object of the
+// interface itself, whose functions do nothing.
 //
 //     class TaskQueues : public Port<TaskQueues> { ... virtual members with bodies ... };
 //     TaskQueues::current().queue(keys);
 //
-// What is connected lives as long as the process, or is taken back when nobody calls it any more.
+// A connected object must live as long as the process, or be disconnected when nobody calls it any more.
 #include <atomic>
 #include <cstddef>
 
@@ -21,8 +21,8 @@ public:
         const auto find = s_find.load(std::memory_order_acquire);
         return find ? *find() : none;
     }
-    static void setCurrent(T* object) { s_object.store(object, std::memory_order_release); }  // null: as before
-    // For an object that is to be created on first use.
+    static void setCurrent(T* object) { s_object.store(object, std::memory_order_release); }  // null: disconnects it
+    // Connects a function that returns the object. So the object is created only when it is first needed.
     static void setCurrent(T* (*find)()) { s_find.store(find, std::memory_order_release); }
     static void setCurrent(std::nullptr_t) { setCurrent(static_cast<T*>(nullptr)); }
 

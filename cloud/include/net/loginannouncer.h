@@ -1,6 +1,7 @@
 #pragma once
-// Announces new logins to the companion programs. wiring/companionlogins.cpp installs the function for it. Without one,
-// as in tests of single requests, nobody is told. The function runs on the thread that logged in, without a lock.
+// Announces new logins to the companion programs. wiring/companionlogins.cpp installs the function that does it.
+// Without this function, as in tests of single requests, nobody is told. It runs on the thread that logged in, without
+// a lock.
 #include <QString>
 #include <functional>
 

@@ -2,8 +2,8 @@
 // Gives requests in the background more tries than requests for which a user waits.
 //
 // While a Patience object lives, each repeatable request (Request::repeatable) of its thread gets three tries, a second
-// apart. Further tries end when the work is stopped. So background work needs no loop around its requests. If a request
-// has to renew the login first, the login gets three tries, too, even if the Patience was created with another number.
+// apart, or the number that the constructor was given. Further tries end when the work is stopped. So background work
+// needs no loop around its requests. If a request has to renew the login first, the login always gets three tries.
 #include <atomic>
 #include <chrono>
 #include <functional>

@@ -39,8 +39,7 @@ struct RequestOptions {
     // What the account must have before the request is sent. With Anyone, the request is sent even if the account can't
     // be logged in, and the service decides.
     enum class Login { Anyone = 0, LoggedIn = 1, HasToken = 2, LoggedInWithToken = 3 };
-    // The headers that each request of this kind gets. Those of the description and of the call are added, and replace
-    // them.
+    // The headers that a request begins with. Headers of the description and of the call are added, and replace these.
     enum class HeaderSet { Standard, LoginOnly, None };
     using Translate = qint64 (*)(const Reply& reply, qint64 code);
 
@@ -120,8 +119,8 @@ public:
     // The function gets a refusal and returns the final code. It can choose a more exact one from the rest of the
     // answer, or Success if it is no refusal.
     Request& translate(Translate function) { return set(translateCode, function); }
-    // Logs only the length of what is sent and received. The log usually recognises secrets by their names, but these
-    // bodies have no names, or a page has chosen them.
+    // Logs only the length of what is sent and received. The log usually finds secrets by the names beside them, but in
+    // these texts they have no name, or one that a page has chosen.
     Request& confidential() { return set(hasSecretTexts, true); }
 
     static QVector<const Request*> all();

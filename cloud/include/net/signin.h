@@ -18,7 +18,7 @@ extern const Request Ticket, PublicKey;  // to be sent with the calls below
 
 // login must be the client's own record: it is read again before each try, when it may have a new token.
 Call askForTicket(const Login& login, const QString& channel, QString& passId, QString& ticket);
-Call askForSpecialToken(const QString& sourceId, QString& token);  // opens the service with this id
+Call askForSpecialToken(const QString& sourceId, QString& token);  // a token for the service with this id
 
 enum class Pages { Classic, Orchestrated, Pds };  // three generations of the sign-in page
 // port is used in production if the address in the settings has none. Without it, the port of the account's service is

@@ -8,9 +8,11 @@
 
 namespace {
 
-// The facts of a created upload go into the record that the request was given. The library sends copies and stores itself
-// what is new; a host may send the tasks themselves. Hashing is shown while it lasts, and what is about to be asked for is
-// kept before.
+// Stores what PDS requests report about uploads:
+// - created(): if a host has sent a record of the task book itself, the new facts are stored in the task. The library
+//   sends copies of its records. Then the facts go into the copy, and the library stores them later.
+// - hashing(): lists show that the file is being hashed.
+// - announcing(): stores what the service is about to be asked to create.
 class UploadsOfCache : public UploadTasks {
     void created(const QSharedPointer<CloudFile>& file, const CreatedUpload& facts) override {
         if (!CloudDiskPDSManager::instance()->keepCreated(file, facts)) UploadTasks::created(file, facts);
@@ -25,7 +27,7 @@ class UploadsOfCache : public UploadTasks {
 
 }  // namespace
 
-// Runs before static objects of other sources are made: nothing here may need one of them.
+// This may run before the static objects of other files are created, so nothing here may use them.
 void connectRooms() {
     TaskQueueManager::installPorts();
     PdsDiskManager::setCurrent([]() -> PdsDiskManager* { return CloudDiskPDSManager::instance(); });

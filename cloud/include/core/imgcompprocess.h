@@ -1,8 +1,9 @@
 #pragma once
 // Replaces a large picture by a small copy. The host sets the path of a picture and then reads the path to use. For a
-// large picture this is the path of a reduced copy beside it ("photo_cp.jpg" for "photo.jpg").
+// large picture this is the path of a reduced copy beside it ("photo_cp.jpg" for "photo.jpg"). If a file with this name
+// exists already, it is used as it is.
 //
-// The copy is complete when setProcImgPath returns. If the picture is small or can't be copied, its own path is used.
+// A new copy is complete when setProcImgPath returns. If the picture is small or can't be copied, its own path is used.
 #include <QString>
 #include <string>
 

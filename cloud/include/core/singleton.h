@@ -35,7 +35,7 @@ protected:
     Singleton() = default;
     ~Singleton() = default;
 
-    static int lockForCreation() { return 0; }  // no lock is needed
+    static int lockForCreation() { return 0; }  // by default there is no such lock
 
 private:
     static T* create() {

@@ -1,11 +1,11 @@
 #pragma once
 // The spaces of the service, as tasks and clients number them:
-// - the user's own disk
+// - the personal disk
 // - groups and families, which several users share, and a family's photo albums
 // - the safe box, which has a password of its own
 // - the mounted drive
 //
-// The numbers from 10 on select the PDS API for the same spaces. For the user's own disk, use PersonalPds with
+// The numbers from 10 on select the PDS API for the same spaces. For the personal disk, use PersonalPds with
 // CloudNetFactory::pdsCreate. PersonalSpace with create is for what only the classic API can do, such as renaming.
 enum BusinessType {
     PersonalSpace = 0,

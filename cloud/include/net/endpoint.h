@@ -33,8 +33,9 @@ CLOUD_API Endpoint environmentEndpoint(Api api);
 // endpoints and the loginHosts of the settings, and the account's own routes. If a route has an https address, its http
 // address may not get them.
 CLOUD_API bool mayReceiveLogin(const QString& url, const QString& account);
-// The same check for an address that the service returned for a transfer or together with a login. These hosts change
-// often, so any https address is allowed. An http address must be one of the settings or of a route.
+// The same check for an address that the service returned for a transfer or together with a login. The hosts of these
+// change often, so any https address is allowed. An http address must have the host of an http address in the settings
+// or in a route.
 CLOUD_API bool mayCarryLogin(const QString& url);
 
 }  // namespace net

@@ -62,14 +62,14 @@ private:
     QString body;
 };
 
-// Creates the description with which a client sends the requests of pages. The log shows its name.
+// Creates the description with which a client sends the requests of pages. name is for the log.
 Request pageRequest(const char* name);
 
 // Sends a page's request without a login, with only the headers that the page has set.
 qint64 relayWithoutLogin(const QString& url, const QString& request, QString& answer, bool xmlToJson, bool toBase64);
 
-// Read the user's VIP level from the answer about their identity, or from that about the benefits they have paid for.
-// They return nothing if the answer doesn't tell the level.
+// Return the user's VIP level from an answer about their identity, or about the benefits that they have paid for. If
+// the answer doesn't tell the level, they return nothing.
 std::optional<int> vipLevelOfIdentity(const QJsonObject& answer);
 std::optional<int> vipLevelOfBenefits(const QJsonObject& answer);
 

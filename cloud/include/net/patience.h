@@ -1,9 +1,10 @@
 #pragma once
 // Gives requests in the background more tries than requests for which a user waits.
 //
-// While a Patience object lives, each repeatable request (Request::repeatable) of its thread gets three tries, a second
-// apart, or the number that the constructor was given. Further tries end when the work is stopped. So background work
-// needs no loop around its requests. If a request has to renew the login first, the login always gets three tries.
+// While a Patience object lives, each repeatable request (Request::repeatable) of its thread gets up to three tries, a
+// second apart, or the number that the constructor was given. There are no further tries after the work is stopped. So
+// background work needs no loop around its requests. If a request has to renew the login first, the login always gets
+// up to three tries.
 #include <atomic>
 #include <chrono>
 #include <functional>
@@ -14,9 +15,9 @@ class CLOUD_API Patience {
 public:
     static constexpr int Tries = 3, PauseMs = 1000;
 
-    // What is broken off when the work is stopped. Harmless: only requests that change nothing at the service.
-    // Everything: all requests, when there is no time left to wait for answers. Then nobody knows whether the service
-    // has carried out a change.
+    // What is broken off when the work is stopped. Harmless: only repeatable requests that change nothing at the
+    // service. Everything: all requests, when there is no time left to wait for answers. Then nobody knows whether the
+    // service has carried out a change.
     enum Ends { Harmless, Everything };
 
     explicit Patience(std::function<bool()> isStopped, Ends ends = Harmless, int tries = Tries);

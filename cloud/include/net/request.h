@@ -32,7 +32,7 @@ struct RequestOptions {
         ClassicXmlAnywhere,  // the same element at any depth
         ClassicJson,         // {"result":{"resultCode":"0"}}
         Signed,              // {"resultCode":0 or 200, as number or text}
-        SuccessFlag,         // its code only counts if it reports an invalid login
+        SuccessFlag,         // {"success":true,"data":{}}; "code" only counts if it reports an invalid login
         // Call::reading() decides. Without it any answer is a success, even an error page.
         None,
     };

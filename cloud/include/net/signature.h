@@ -24,8 +24,8 @@ QString logSignature(const QMap<QString, QString>& params, const QString& key, c
 // Encrypts a text with AES-CBC. Returns the vector and the encrypted text together in Base64, or an empty text if the
 // secret or the vector has a wrong length.
 QString encryptForService(const QString& text, const QByteArray& key, const QByteArray& vector);
-// Encrypts a text with one of the two secrets in the settings. First always takes the first one. OfEnvironment takes
-// the second one in test environments.
+// Encrypts a text with one of the client's two secrets (firstPasswordKey and secondPasswordKey in the settings). First
+// always takes the first one. OfEnvironment takes the second one in test environments, else the first one.
 enum class PasswordKey { First, OfEnvironment };
 QString encryptForService(const QString& text, PasswordKey which);
 

@@ -11,8 +11,8 @@
 
 namespace {
 constexpr qint64 largeFile = 300 * 1024;
-constexpr QSize largePicture(1366, 768);  // a picture is large if it reaches one of the two
-constexpr QSize smallestCopy(100, 100);   // in both directions
+constexpr QSize largePicture(1366, 768);  // a picture with this width or this height is large
+constexpr QSize smallestCopy(100, 100);   // the copy has at least this width and this height
 // A picture that is one pixel wide and very long would otherwise get a copy that fills the memory.
 constexpr qint64 mostCopyPixels = 10'000'000;
 // The limit for pictures that are decoded in full size. Even a tiny file can contain more pixels.

@@ -74,7 +74,7 @@ static Endpoint parseAnew(const QString& address, int otherwisePort) {
 
 // A cache of parsed addresses. Each transfer creates a client, and all these clients ask for the same few addresses.
 struct KnownEndpoints {
-    QMutex mutex;  // guards all
+    QMutex mutex;  // guards the cache
     QCache<QPair<QString, int>, Endpoint> all{16};
 };
 static KnownEndpoints& known() { return lasting<known>(); }

@@ -8,10 +8,11 @@
 
 namespace {
 
-// Stores what PDS requests report about uploads:
-// - created(): if a host has sent a record of the task book itself, the new facts are stored in the task. The library
-//   sends copies of its records. Then the facts go into the copy, and the library stores them later.
-// - hashing(): lists show that the file is being hashed.
+// Stores what requests by the PDS API report about uploads:
+// - created(): stores the service's answer in the task if the request was made with the task's own record, as hosts do.
+//   The library's own requests use a copy of the record. Then the answer goes into the copy, and the library stores it
+//   later.
+// - hashing(): shows in the task that its file is being hashed.
 // - announcing(): stores what the service is about to be asked to create.
 class UploadsOfCache : public UploadTasks {
     void created(const QSharedPointer<CloudFile>& file, const CreatedUpload& facts) override {

@@ -56,7 +56,7 @@ public:
     // Get a token for another service, which has this source id.
     qint64 queryTempTicket(const QString& sourceId, QString& token) { return queryTempTicketV2(sourceId, token); }
     qint64 queryTempTicketV2(const QString& sourceId, QString& token);
-    qint64 queryTempTicketTest(const QString& sourceId, QString& token);  // at the test service
+    qint64 queryTempTicketTest(const QString& sourceId, QString& token);  // the same at the test service
     qint64 rsaPublicKeyBywebLogin(QString nonce, QString& key);
     // Get the address of a page that opens signed in. All but that of webLoginAIWebchatUrl end in "&redirectUrl=",
     // where the caller adds the page to open.

@@ -111,7 +111,7 @@ protected:
     // Sets the headers for the log service, which requires a signature of the request's parameters.
     void fillLogHttpHead(Headers&, Headers& params, bool json, CloudUploadHeaderEx, XYunSvcTypeHeaderEx);
 
-    static bool hasLoggedIn(const QString& account);  // whether a classic client has logged it in
+    static bool hasLoggedIn(const QString& account);  // whether a classic client has logged the account in
     static QString makeCGUID128();
     static bool converTime(QString& text);  // converts most forms of dates to yyyyMMddHHmmss
     static void dealQstringList(QStringList& paths);
@@ -179,7 +179,7 @@ protected:
     static qint64 parserUploadFileRequest(QString answer, CloudNetUploadResponse& response);
     static qint64 parserQryUploadTaskInfo(QString answer, QVector<CloudNetUploadInfo>& tasks, const bool&);
     static qint64 parserDownloadbyUrlResponse(QString answer, QString& url, QString& cdnUrl);
-    static qint64 parserUploadFile(QString answer);  // the answer to a file's bytes
+    static qint64 parserUploadFile(QString answer);  // the answer to an upload of a file's bytes
     // These two only return whether the service reports success. The second one reads JSON.
     static qint64 parserCompleteUploadRequest(QString answer, CloudNetUploadResponse&);
     static qint64 parserUploadFilePDSRequest(QString answer, CloudNetUploadResponse&);

@@ -26,7 +26,7 @@ struct CLOUD_API CloudNetUploadRequestParam {
 
 struct CLOUD_API CloudNetDownloadRequestParam {
     QString contentID;
-    QString path;  // of the folder that holds the file
+    QString path;  // the path of the folder that holds the file
     int fileType = 0;
     QString version;
     QString currentSid;
@@ -42,7 +42,7 @@ struct CLOUD_API opCloudContentReq {
     QStringList catalogList;
     QStringList contentList;
     QString destPath;
-    QString path;  // of the folder that holds the items
+    QString path;  // the path of the folder that holds the items
     int manualRename = 0;
     bool isDir = true;  // for renaming: the item is a folder
     int catalogType = 0;
@@ -125,7 +125,7 @@ struct CLOUD_API CloudNetUploadFileRequest {
 struct CLOUD_API H5CreateDirParam {
     int userID = 0;
     QString account;
-    int type = 0;  // business type
+    int type = 0;  // business type (net/businesstype.h)
     QString name;
     QString parentId;
     QString parentPath;
@@ -142,7 +142,7 @@ struct CLOUD_API H5DeleteContentsParam {
     QStringList directoryIds;
     QString name;
     int h5CatalogType = 0;
-    QStringList filePaths;  // each ends with the item itself
+    QStringList filePaths;  // each path ends with the item itself
     QStringList directoryPaths;
     int actionType = 0;  // for batch tasks: 0, 1 or 2
     QString requestTag;
@@ -150,7 +150,7 @@ struct CLOUD_API H5DeleteContentsParam {
 };
 
 struct CLOUD_API H5RenameParam {
-    QString userID;  // the account
+    QString userID;  // the account's name
     int businessType = 0;
     QString cloudID;
     QString contentSid;
@@ -189,7 +189,7 @@ struct CLOUD_API H5TransferContentsParam {
 
 struct CLOUD_API H5GetDiskInfoParam {
     int userID = 0;
-    int type = 0;  // business type; the answer repeats it
+    int type = 0;  // business type (net/businesstype.h); the answer repeats it
     QString requestTag;
     int requestSeq = 0;
 };
@@ -213,5 +213,5 @@ struct CLOUD_API H5UploadLogParam {
     QString deviceId;
     QString urlApi;  // where to ask for the upload's address; uploadLogFileNew() has its own
     QString filePath;
-    QString key;  // signs the requests of CloudManager
+    QString key;  // the secret that signs the requests of CloudManager
 };

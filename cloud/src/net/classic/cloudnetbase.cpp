@@ -165,7 +165,7 @@ std::function<bool()> CloudNetBase::stopOf(const CloudNetUploadRequestParam& par
     return [&] { return !param.mayAsk(offer, last.sent && !last.isRefusal()); };
 }
 
-// ---- texts ----
+// ---- dates and lists of ids ----
 
 bool CloudNetBase::converTime(QString& text) {
     if (text.isEmpty()) return false;

@@ -21,8 +21,8 @@ CLOUD_API quint16 portOf(const QString& url);
 struct CLOUD_API FixedPorts {
     quint16 first = 2119, second = 4710;
 };
-// Returns the service's address if the settings select a test environment. It replaces the account's routes there.
-// Returns nothing in production.
+// Returns the address of the service with these ports if the settings select a test environment. There it replaces the
+// account's routes. Returns nothing in production.
 std::optional<Endpoint> testEndpoint(const FixedPorts& ports = {});
 
 enum class Api { Classic, Pds };

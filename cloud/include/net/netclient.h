@@ -45,7 +45,8 @@ protected:
     NetClient() = default;  // without an account; see GuestClient
 
     bool haveToken();
-    // Check this before storing facts of this client's account as those of the current account.
+    // Whether this client's account is the current one. Check this before storing its facts as those of the current
+    // account.
     bool isCurrentAccount() const;
     // Updates m_accountData with the account's newest token and facts. Returns false if the account's login has ended.
     bool refreshAccount();

@@ -25,7 +25,7 @@ public:
     Patience(const Patience&) = delete;
     Patience& operator=(const Patience&) = delete;
 
-    static const Patience* ofThread();  // the latest that still lives; null if there is none
+    static const Patience* ofThread();  // this thread's latest one that still exists, or null
     int tries() const { return m_tries; }
     bool isOver() const { return m_isStopped() || (m_outer && m_outer->isOver()); }
     bool breaksOff(bool isHarmless) const {

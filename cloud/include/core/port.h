@@ -1,12 +1,13 @@
 #pragma once
-// By a port, a room calls a later room, which it can't include. It declares an interface for this. When the library
-// loads, an object of the later room is connected to it (cloud/src/wiring). Until then, calls go to an object of the
-// interface itself, whose functions do nothing.
+// A port is an interface by which a room calls a later room, whose headers it can't include. The earlier room declares
+// the interface. The later room connects an object to it, mostly when the library loads (cloud/src/wiring). Until then,
+// calls go to an object of the interface itself. Its functions do nothing and return a default value or an error.
 //
 //     class TaskQueues : public Port<TaskQueues> { ... virtual members with bodies ... };
 //     TaskQueues::current().queue(keys);
 //
-// A connected object must live as long as the process, or be disconnected when nobody calls it any more.
+// A connected object must live as long as the process. Otherwise its owner disconnects it, and waits until no thread
+// uses it any more before destroying it.
 #include <atomic>
 #include <cstddef>
 
@@ -22,7 +23,7 @@ public:
         return find ? *find() : none;
     }
     static void setCurrent(T* object) { s_object.store(object, std::memory_order_release); }  // null: disconnects it
-    // Connects a function that returns the object. So the object is created only when it is first needed.
+    // Connects a function that returns the object. The function can create the object when it is first needed.
     static void setCurrent(T* (*find)()) { s_find.store(find, std::memory_order_release); }
     static void setCurrent(std::nullptr_t) { setCurrent(static_cast<T*>(nullptr)); }
 

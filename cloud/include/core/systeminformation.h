@@ -1,7 +1,7 @@
 #pragma once
 // Describes the computer for the log. Only the host uses it, from one thread at a time.
 //
-// What can't be found out is an empty text or "get fail".
+// If something can't be found out, its text is empty, has zeros or says "get fail".
 #include <QString>
 
 #include "base/api.h"

@@ -1,5 +1,5 @@
 #pragma once
-// Functions for creating threads and locks.
+// Functions for naming threads and creating locks.
 #include <QReadWriteLock>
 
 #include "base/api.h"

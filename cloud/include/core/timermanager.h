@@ -2,7 +2,7 @@
 // Runs tasks once, after a delay. One thread waits until the next task is due and gives it to a thread pool, which runs
 // it.
 //
-// Any thread may add and cancel tasks, also a task that is running. The destructor waits for the tasks that are
+// Any thread may add and cancel tasks, and a running task may do it, too. The destructor waits for the tasks that are
 // running; the others never run. No task is run or deleted while the mutex is locked.
 #include <QtGlobal>
 #include <chrono>
@@ -27,7 +27,8 @@ public:
     // Returns the task's id, 1 or more.
     qint64 addTask(std::chrono::milliseconds delay, std::function<void()> callback);
 
-    // Cancels a task. This has no effect if the task was already due, as it may be running.
+    // Cancels a task that is still waiting for its time. Has no effect if the thread pool already has the task: it may
+    // be running, or may still start.
     void cancelTask(qint64 id);
 
 private:

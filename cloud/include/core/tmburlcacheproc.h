@@ -1,7 +1,7 @@
 #pragma once
 // Computes the path under which the host caches the picture of a thumbnail's address. The folder is "CEFCache/imgCache"
-// below the application's folder. The file's name is an MD5 digest of the address's cache key (core/dynamiccacheurl.h).
-// No file is read or written.
+// below the application's folder. The file's name is an MD5 digest of the address's cache key (core/dynamiccacheurl.h),
+// with the picture's suffix. No file is read or written.
 //
 // An object can be copied, but only one thread at a time may use it.
 #include <QString>

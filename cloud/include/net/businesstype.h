@@ -6,7 +6,8 @@
 // - the mounted drive
 //
 // The numbers from 10 on select the PDS API for the same spaces. For the personal disk, use PersonalPds with
-// CloudNetFactory::pdsCreate. PersonalSpace with create is for what only the classic API can do, such as renaming.
+// CloudNetFactory::pdsCreate. PersonalSpace with create is for the classic tree, and for what only the classic API can
+// do, such as renaming.
 enum BusinessType {
     PersonalSpace = 0,
     GroupSpace = 1,
@@ -22,5 +23,5 @@ enum BusinessType {
 };
 
 inline bool isFamilySpace(int type) { return type == FamilySpace || type == FamilyAlbumSpace; }
-// Spaces that several users share. Uploads to them go to the account's "group" route.
+// Spaces that several users share. The PDS API sends uploads to them by the account's "group" route.
 inline bool isSharedSpace(int type) { return type == GroupSpace || isFamilySpace(type); }

@@ -1,9 +1,9 @@
 #pragma once
 // Transfers a whole file or a range of it by one HTTP request, for the classic and the PDS clients.
 //
-// Each function blocks the calling thread and sends its request only once. A download writes nothing but the requested
-// bytes. If the service answers with an error page or with other bytes, none of them are written, and the result is an
-// error.
+// Each function blocks the calling thread, and doesn't try again after a failure. A download writes nothing but the
+// requested bytes. If the service answers with an error page or with other bytes, none of them are written, and the
+// result is an error.
 #include <QIODevice>
 #include <QMap>
 #include <QString>
@@ -49,11 +49,13 @@ CLOUD_API qint64 uploadAnnounced(const TransferTarget&, const QString& path, qin
                                  bool pds, const TransferProgress&, HttpResult& answer);
 // Tells the host that an upload by the classic API has finished, if the file is larger than 500 MiB.
 void tellOfLargeUpload(const QString& path);
-// Returns 0 if the classic service has kept the sent bytes, else its error code. It says so in the answer's body; the
-// HTTP status can be a success all the same.
+// Reads the classic service's answer to an upload. Returns 0 if the service has kept the bytes, else its error code or
+// Failed. Only the answer's body tells this: the HTTP status can be a success even if the service has refused the
+// bytes.
 CLOUD_API qint64 readUploadAnswer(const QString& answer);
-// The same for services other than the classic one. They confirm an upload with an empty body or one without markup. A
-// body with markup comes from the classic service or a proxy, and is read as above.
+// The same for an answer that may come from another service than the classic one. Other services confirm an upload with
+// an empty body or one without markup. A body with markup comes from the classic service or a proxy, so
+// readUploadAnswer() reads it.
 CLOUD_API qint64 refusalIn(const QString& answer);
 
 }  // namespace net

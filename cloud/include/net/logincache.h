@@ -21,7 +21,8 @@ public:
     void remove(const QString& loginName);
 
     // Ends this login, because the service has refused its token. The first thread that reports the refusal also tells
-    // the host. Returns false if the account already has a newer login, which stays valid.
+    // the host, unless the user is logging out. Returns false if the account already has a newer login, which stays
+    // valid.
     bool reject(const Record& used);
 
     // Tells the host that the user has to log in again.

@@ -1,10 +1,10 @@
 #pragma once
 // The base class of all clients of the service. It holds an account and an address, and sends requests.
 //
-// A client is created for one operation or one transfer, and only one thread uses it at a time. It keeps the account
-// that it was created for, even if the user switches to another one meanwhile. If the account's name has fewer than 11
-// characters, the client takes the account that is current at its creation. No lock is held during a request, a login
-// or a call to the host.
+// A client is created for one operation or one transfer. Only one thread at a time may use it, except for the functions
+// that transfer a file's bytes. It keeps the account that it was created for, even if the user switches to another one
+// meanwhile. If the account's name has fewer than 11 characters, the client takes the account that is current at its
+// creation. No lock is held during a request, a login or a call to the host.
 #include <chrono>
 
 #include "account/accountdata.h"
@@ -87,7 +87,7 @@ private:
     struct Exchange;  // one try of a request
     bool address(Exchange& exchange) const;
     Headers headersOf(const Request& type, const Call& call);
-    void withholdLogin(Exchange& exchange) const;    // removes the login if the host may not get it
+    void withholdLogin(Exchange& exchange) const;    // removes the login's headers if the host may not get them
     bool attempt(Exchange& exchange, Reply& reply);  // true: the service refused the token
     void logExchange(const Exchange& exchange, const Reply& reply) const;
 

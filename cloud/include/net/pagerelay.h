@@ -65,7 +65,7 @@ private:
 // Creates the description with which a client sends the requests of pages. name is for the log.
 Request pageRequest(const char* name);
 
-// Sends a page's request without a login, with only the headers that the page has set.
+// Sends a page's request without the account's login, with only the headers that the page has set.
 qint64 relayWithoutLogin(const QString& url, const QString& request, QString& answer, bool xmlToJson, bool toBase64);
 
 // Return the user's VIP level from an answer about their identity, or about the benefits that they have paid for. If

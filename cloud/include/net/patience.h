@@ -1,10 +1,10 @@
 #pragma once
 // Gives requests in the background more tries than requests for which a user waits.
 //
-// While a Patience object lives, each repeatable request (Request::repeatable) of its thread gets up to three tries, a
-// second apart, or the number that the constructor was given. There are no further tries after the work is stopped. So
-// background work needs no loop around its requests. If a request has to renew the login first, the login always gets
-// up to three tries.
+// While a Patience object lives, each repeatable request (Request::repeatable) of its thread gets up to three tries, at
+// least a second apart. The constructor can set another number. There are no further tries after the work is stopped.
+// So background work needs no loop around its requests. If a request has to renew the login first, the login always
+// gets up to three tries.
 #include <atomic>
 #include <chrono>
 #include <functional>
@@ -15,9 +15,10 @@ class CLOUD_API Patience {
 public:
     static constexpr int Tries = 3, PauseMs = 1000;
 
-    // What is broken off when the work is stopped. Harmless: only repeatable requests that change nothing at the
-    // service. Everything: all requests, when there is no time left to wait for answers. Then nobody knows whether the
-    // service has carried out a change.
+    // Which requests are broken off when the work is stopped:
+    // - Harmless: only repeatable requests that change nothing at the service.
+    // - Everything: all requests, because there is no time left to wait for answers. Then nobody knows whether the
+    //   service has carried out a change.
     enum Ends { Harmless, Everything };
 
     explicit Patience(std::function<bool()> isStopped, Ends ends = Harmless, int tries = Tries);
@@ -39,9 +40,9 @@ private:
     const Patience* const m_outer;
 };
 
-// Ends the background threads of one object when that object is destroyed. After begin(), their requests may wait for
-// answers for three more seconds; then all requests are broken off. The owner waits for the threads no longer than
-// timeLeft(), because a hook of the host may hold a thread up.
+// Limits how long the background threads of an object go on when that object is destroyed. After begin(), their
+// requests may wait for answers for three more seconds; then all requests are broken off. The owner waits for the
+// threads no longer than timeLeft(), because a hook of the host may hold a thread up.
 class CLOUD_API WorkersEnd {
 public:
     void begin(std::chrono::milliseconds limit = std::chrono::seconds(30));  // a second call has no effect

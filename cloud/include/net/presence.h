@@ -6,7 +6,8 @@
 namespace presence {
 
 extern const Request Report;
-// The client id of the classic API and the mounted drive. For the rest of the PDS API it is a setting.
+// The client id for reports by the classic API and for the mounted drive. Other reports by the PDS API have the one in
+// the settings (presenceClientId).
 inline constexpr char PlainClientId[] = "pcapp";
 // digitsOfId: the characters for the report's random id, which differ between the two APIs. route: the address from the
 // account's routes; empty if there is none.

@@ -33,13 +33,14 @@ struct RequestOptions {
         ClassicJson,         // {"result":{"resultCode":"0"}}
         Signed,              // {"resultCode":0 or 200, as number or text}
         SuccessFlag,         // {"success":true,"data":{}}; "code" only counts if it reports an invalid login
-        // Call::reading() decides. Without it any answer is a success, even an error page.
+        // Call::reading() decides. Without it any answer that isn't empty is a success, even an error page.
         None,
     };
     // What the account must have before the request is sent. With Anyone, the request is sent even if the account can't
     // be logged in, and the service decides.
     enum class Login { Anyone = 0, LoggedIn = 1, HasToken = 2, LoggedInWithToken = 3 };
-    // The headers that a request begins with. Headers of the description and of the call are added, and replace these.
+    // The headers that a request begins with. Headers of the description and of the Call are added. They replace
+    // headers of the same name.
     enum class HeaderSet { Standard, LoginOnly, None };
     using Translate = qint64 (*)(const Reply& reply, qint64 code);
 
@@ -82,7 +83,8 @@ public:
         ownHeaders[QLatin1String(header)] = QLatin1String(value);
         return *this;
     }
-    // Sends the request to the account's "group" route, with the few headers that this API needs.
+    // For uploads to families and groups. Sends the request to the account's "group" route, which needs only a few
+    // headers.
     Request& shared() { return set(sharedSpace, true); }
     // For a request with the token in its body. If the service refuses the token, the login is renewed, as for a token
     // in a header.
@@ -96,8 +98,8 @@ public:
     // For a request that does no harm if it is sent several times. In the background it gets more tries
     // (net/patience.h), and is broken off when the work there is stopped.
     Request& repeatable() { return set(mayRepeat, true); }
-    // For a repeatable request that changes something at the service. A stop doesn't break it off, unless the Patience
-    // says Everything.
+    // For a repeatable request that changes something at the service. If the work in the background is stopped, this
+    // request is not broken off, except with Patience::Everything.
     Request& heardOut() { return set(mustBeHeard, true); }
     // Tries again only if no answer came, not if the service refused the request.
     Request& retryTransportOnly() { return set(retriesServiceCodes, false); }
@@ -110,17 +112,17 @@ public:
     // The result for an answer that is empty or can't be read.
     Request& unusableAnswer(qint64 result) { return set(emptyResult, result).set(unusableResult, result); }
     Request& emptyAnswer(qint64 result) { return set(emptyResult, result); }
-    // The result for every refusal, whatever code the service returned.
+    // The result for every refusal, whatever code the service returned, and for every answer that can't be read.
     Request& refusedAs(qint64 result) { return set(refusalResult, result); }
     // An answer with a success code but an empty "data" counts as one that can't be read.
     Request& needsData() { return set(dataNeeded, true); }
     // The service writes its code as a number, so "0" means success as well as "0000".
     Request& numericCode() { return set(anyZeroSucceeds, true); }
-    // The function gets a refusal and returns the final code. It can choose a more exact one from the rest of the
-    // answer, or Success if it is no refusal.
+    // The function gets each answer whose code isn't a success, and returns the final code. It can find a more exact
+    // code in the rest of the answer, or return Success if the answer is good after all.
     Request& translate(Translate function) { return set(translateCode, function); }
-    // Logs only the length of what is sent and received. The log usually finds secrets by the names beside them, but in
-    // these texts they have no name, or one that a page has chosen.
+    // Logs only the lengths of the request's and the answer's body, and no headers. The log usually finds secrets by
+    // the names beside them, but in these texts they have no name, or one that a page has chosen.
     Request& confidential() { return set(hasSecretTexts, true); }
 
     static QVector<const Request*> all();
@@ -136,7 +138,8 @@ private:
     }
 };
 
-// The data of a single call: body, address, further headers, and functions that take part in sending.
+// What the caller adds to a description to send it once: body, address, further headers, and functions that take part
+// in sending.
 struct Call {
     static constexpr int TimeoutMs = 30000;
 
@@ -157,8 +160,7 @@ struct Call {
         return *this;
     }
     Call& get() { return set(isGet, true); }  // sends a GET request without the body
-    // The body for further tries once the service has answered. After a try without an answer the same body is sent
-    // again.
+    // The body for further tries once the service has answered. Until then the first body is sent again.
     Call& afterRefusal(const QByteArray& otherBody) { return set(bodyAfterRefusal, otherBody); }
     Call& within(int ms) { return set(timeoutMs, ms); }
     // The function reads the wanted data from an answer that reports success. If it returns anything but Success, the
@@ -189,12 +191,13 @@ private:
 };
 
 struct Reply {
-    // True if the service itself has answered with an error code. After all other failures the service may have carried
-    // out the request: no answer, the error page of a proxy, or an answer without the wanted data.
+    // True if the service itself has answered with an error code. If a request that was sent fails in another way, the
+    // service may have carried it out all the same: without an answer, with the error page of a proxy, or with an
+    // answer without the wanted data.
     bool isRefusal() const { return refused && !codeText.isEmpty() && net::resultOfNumber(codeText) != net::Success; }
 
     qint64 code = net::Failed;
-    bool sent = false;      // false: it failed before it was sent
+    bool sent = false;      // false: the request failed before it was sent
     bool answered = false;  // an answer came, and `code` tells what it says
     // The answer reports an error or can't be read. It stays false if only Call::reading() fails, except with
     // Envelope::None.

@@ -1,6 +1,6 @@
 #pragma once
-// Signatures for services that get no login, and texts encrypted for the service. The secrets for both are settings
-// (account/accountnetconfig.h) and are never sent.
+// Signatures by which some services recognise this client, and texts encrypted for the service. The secrets for both
+// are settings (account/accountnetconfig.h) and are never sent.
 #include <QCryptographicHash>
 #include <QMap>
 #include <QString>

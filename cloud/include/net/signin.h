@@ -27,8 +27,8 @@ Call askForPublicKey(Pages pages, const QString& nonce, QString& key, std::optio
 QString signatureForKey(const QString& nonce);  // a header that the key service requires
 qint64 readPublicKey(const QString& answer, QString& key);
 
-// Returns the text that signs the account in, before it is encrypted. It contains the ticket. Test services have no
-// tickets, so there it contains the account's name and password.
+// Returns the text that signs the account in, before it is encrypted. In production it contains the ticket, in test
+// environments the account's name and password.
 QString message(const Login& login, const QString& passId, const QString& ticket);
 // Returns the address of the sign-in page. It ends in "&redirectUrl=", where the caller adds the page to open. Empty if
 // something can't be encrypted or the settings have no address.
@@ -40,7 +40,7 @@ template <class Client>
 qint64 signInAddress(Client& client, Pages pages, const Login& login, QString& result) {
     QString passId, ticket, publicKey;
     qint64 code = client.getTempTicket(passId, ticket);
-    // The nonce and the secret are two different random texts, because the nonce is sent unencrypted.
+    // The nonce here and the secret below are two different random texts, because the nonce is sent unencrypted.
     if (code == net::Success) code = client.rsaPublicKeyBywebLogin(freshKey(), publicKey);
     if (code != net::Success) return code;
     result = address(pages, message(login, passId, ticket), freshKey(), publicKey);

@@ -1,7 +1,7 @@
 #pragma once
-// Permits to hash a file before its upload. The setting UploadHashParallel limits how many files are hashed at the same
-// time (1 to 3). Only one of them may be on each volume, since two readers on one disk slow each other down.
-// CloudNetPDSBase::acquireUploadHashPermit gives the permits.
+// Permits to hash a file before its upload. The setting UploadHashParallel limits how many permits exist at the same
+// time (1 to 3). There is only one for each volume, since two files that are read from one local disk at the same time
+// slow it down. CloudNetPDSBase::acquireUploadHashPermit gives the permits.
 //
 // A file of at most 600 MiB never waits behind large ones: if no permit is free, it is hashed without one. Any thread
 // may ask for a permit. A waiting thread holds no lock and notices a stop within 200 ms. A permit belongs to the volume

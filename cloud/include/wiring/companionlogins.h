@@ -1,6 +1,6 @@
 #pragma once
-// Sends an account's new login to the companion programs, which also need it. The library calls this after every login.
-// It returns at once; the sending is done in the background.
+// Sends the login of the current account to the companion programs, which also need it. NetClient::login() calls
+// tellCompanions() after each new login. The function returns at once; the sending is done in the background.
 #include "net/loginannouncer.h"
 
 void tellCompanions(RequestLayer layer, const QString& account);

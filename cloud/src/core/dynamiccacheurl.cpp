@@ -27,8 +27,7 @@ std::string firstWith(const std::vector<std::string>& pieces, const std::string&
     return found == pieces.end() ? std::string() : *found;
 }
 
-// Returns the address with only one of its parameters, the one that selects how the picture is shown. Returns the whole
-// address if this parameter is missing.
+// Returns the address with only this one of its parameters. Returns the whole address if the parameter is missing.
 std::string keyWithParameter(const std::string& url, const std::string& parameter) {
     const auto pieces = split(url, '?');
     if (pieces.size() < 2 || !contains(url, parameter)) return url;
@@ -66,7 +65,8 @@ std::string behindLast(char separator, const std::string& parameter) {
     return usableInFileName(parameter.substr(parameter.rfind(separator) + 1));
 }
 
-// Returns a parameter of the decoded address. It is only searched between the first "?" and the second one.
+// Returns a parameter of the decoded address as "name=value". It is only searched between the first "?" and the second
+// one.
 std::string decodedParameter(const std::string& url, const std::string& name) {
     const auto pieces = split(percentDecoded(url), '?');
     return pieces.size() < 2 ? std::string() : firstWith(split(pieces[1], '&'), name);

@@ -11,7 +11,7 @@
 
 namespace {
 constexpr qint64 largeFile = 300 * 1024;
-constexpr QSize largePicture(1366, 768);  // a picture with this width or this height is large
+constexpr QSize largePicture(1366, 768);  // a picture is large if it has at least this width or this height
 constexpr QSize smallestCopy(100, 100);   // the copy has at least this width and this height
 // A picture that is one pixel wide and very long would otherwise get a copy that fills the memory.
 constexpr qint64 mostCopyPixels = 10'000'000;

@@ -55,7 +55,7 @@ bool NetClient::refreshAccount() {
     AccountLogin::AccountData newest;
     const QString& account = m_accountData.userName.isEmpty() ? m_ownAccount : m_accountData.userName;
     if (!AccountManager::instance()->getAccountInfo(account, newest)) {
-        m_accountData.needLogin = 1;  // the login has ended, perhaps by a logout or another client
+        m_accountData.needLogin = 1;  // the account has no valid login, for example after a logout
         return false;
     }
     newest.loginName = m_accountData.loginName;
@@ -73,8 +73,8 @@ bool NetClient::isCurrentAccount() const {
     return AccountManager::instance()->checkAccountNotChanged(m_accountData.userName);
 }
 
-// While the returned object lives, requests in the background get this many tries, whatever the surrounding Patience
-// says. Returns nothing outside the background, where no Patience exists.
+// While the returned object lives, repeatable requests in the background get this many tries, whatever the surrounding
+// Patience says. Returns nothing outside the background, where no Patience exists.
 static std::optional<Patience> withTries(int count) {
     if (!Patience::ofThread()) return std::nullopt;
     return std::optional<Patience>(
@@ -89,9 +89,9 @@ static void learnMissingRoutes(AccountLogin::AccountData& record) {
     AccountInterface::learnRoutes(record);
 }
 
-// Repeats the account's login, with the password that the account library remembers until the user logs out. No request
-// works without a login, and no caller repeats a failed one. So in the background it gets up to three tries, unless the
-// service has clearly refused it.
+// Logs the account in again, with the password that AccountManager remembers until the user logs out. Most requests
+// need a login, and no caller repeats a failed one. So in the background it gets up to three tries, unless the service
+// has clearly refused it.
 static bool logInAgain(const QString& loginName, const char* caller, AccountLogin::LoginResult& result,
                        AccountLogin::AccountData& record) {
     const Patience* const background = Patience::ofThread();
@@ -125,7 +125,8 @@ qint64 NetClient::login() {
             LoginCache::notifyExpired(m_accountData);
         return code != net::Success ? code : qint64(net::Failed);
     }
-    // The login has already asked for the routes once. Ask again only in the background, where no user waits.
+    // The login has already asked for the routes once. If no answer came, ask again only in the background, where no
+    // user waits.
     if (Patience::ofThread()) learnMissingRoutes(record);
     m_accountData = record;
     m_accountData.loginName = loginName;

@@ -19,7 +19,7 @@ constexpr qint64 LargestQuickFile = 600 * 1024 * 1024;
 constexpr int RecheckMs = 200;
 
 struct Permits {
-    QMutex mutex;  // guards holders; not locked during calls to the disk, the settings or stop()
+    QMutex mutex;  // guards holders; not locked while the local disk or the settings are read, or during stop()
     QWaitCondition released;
     QHash<QString, QString> holders;  // by volume: the file that is being hashed there
 };

@@ -66,7 +66,7 @@ public:
     qint64 webLoginShareUrl(QString& address);
 
     qint64 docPreviewLoginReport(bool online);  // reports whether this client is running
-    // A token for this computer at the partner's service.
+    // Gets a token for this computer from the partner's service.
     static qint64 vorduna_GetToken(QString& token);
 
     // ---- texts for the service (net/signature.h); empty when they can't be encrypted ----

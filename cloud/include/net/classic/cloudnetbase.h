@@ -59,7 +59,7 @@ public:
     virtual qint64 queryDynamicInfo(const CloudContentReqBase&, QVector<QSharedPointer<UserLatestDynamicInfo>>&,
                                     int& total);
     virtual qint64 createUserDynamicInfo(FilePtr) { return net::Failed; }
-    // getDisk returns 0 with the last page of a folder, and MorePages with all others.
+    // getDisk returns 0 with the last page of a folder, MorePages with each page before it, else an error code.
     static constexpr qint64 MorePages = 2;
     virtual qint64 getDisk(const CloudContentReqBase&, FileList&, int*) { return net::Failed; }
     virtual qint64 getCatalogInfo(const CloudContentReqBase&, QVector<QSharedPointer<CloudFolder>>&);
@@ -164,7 +164,7 @@ protected:
     // Returns 0 for every answer that arrives, so the caller has to check what it says.
     qint64 cloudNetPost(const QString& url, const QString& body, const int& unused, QJsonObject& result);
     // Read the envelope of an answer that the caller has fetched itself. If the service has refused the token, the
-    // login is ended. The log shows the other texts after a failure.
+    // login is ended. url, body, responseHead and caller are only for the log.
     qint64 parserResponResult(const QString& url, const QString& body, const QString& responseHead,
                               const QString& responseBody, QJsonDocument& document, const QString& caller);
     qint64 parserResponResult(const QString& url, const QString& body, const QString& responseHead,
@@ -173,7 +173,7 @@ protected:
     bool checkShouldLogin(qint64 code);
 
     // These functions read a whole answer. They return 0, the service's error code, or Failed if the answer can't be
-    // used.
+    // used. parserDownloadbyUrlResponse returns Unusable in this case.
     qint64 parserGetDisk(QString answer, FileList& nodes, qint64& nodeCount, bool& isCompleted) const;
     qint64 parserCreateDirResponse(QString answer, QSharedPointer<CloudFolder>& folder) const;
     static qint64 parserUploadFileRequest(QString answer, CloudNetUploadResponse& response);
@@ -211,7 +211,8 @@ protected:
     static qint64 parserQryUploadTaskUploadCtnInfo(const QDomElement& content, CloudNetUploadInfo& task);
     static qint64 parserQrySyncUploadTaskUploadCtnInfo(const QDomElement& content, CloudNetUploadInfo& task);
 
-    // Addresses that getPersonalDisk uses instead of the usual one. A client that a host derives may set them.
+    // Addresses that getPersonalDisk uses instead of the usual one, the second one first. A client that a host derives
+    // may set them.
     QString m_firstAlternative, m_secondAlternative;
 
 private:

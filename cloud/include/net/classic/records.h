@@ -36,7 +36,7 @@ struct CLOUD_API CloudNetDownloadRequestParam {
 struct CLOUD_API opCloudContentReq {
     int taskType = -1;        // for batch tasks
     QString cloudID;          // the family or group
-    QString destCloudID;      // the family or group that receives copies
+    QString destCloudID;      // the target family or group of copies and batch tasks
     QString parentCatalogID;  // parent of a new folder; for renaming, the item itself
     QString newCatalogName;   // new name of a folder or a file
     QStringList catalogList;
@@ -154,7 +154,7 @@ struct CLOUD_API H5RenameParam {
     int businessType = 0;
     QString cloudID;
     QString contentSid;
-    QString newName;  // after the call: the name that the service has given
+    QString newName;  // CloudDiskManager replaces it by the name that the service has given
     int catalogType = 0;
     bool isDir = false;
     QString path;

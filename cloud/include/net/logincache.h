@@ -2,9 +2,9 @@
 // The logins of one request layer (classic or PDS), by login name. reject() is the only place that handles a refused
 // token.
 //
-// AccountManager decides which login of an account is valid, and which thread was the first to report a refusal. It's
-// asked while `mutex` is locked, which is safe because it calls no other code. All members may be called from any
-// thread. The host is told without a lock.
+// AccountManager decides which login of an account is valid, and which thread was the first to report a refusal. The
+// cache calls AccountManager while `mutex` is locked. This is safe because AccountManager doesn't call back. All
+// members may be called from any thread. No lock is held while the host is told.
 #include <QMap>
 #include <QMutex>
 

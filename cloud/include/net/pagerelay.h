@@ -37,7 +37,7 @@ public:
 
     // Adds these headers. They replace headers of the same name that the page has set.
     void add(const QMap<QString, QString>& headers);
-    // Adds the headers that some operations need in addition, which it finds out from the request's target. device
+    // Adds the headers that some operations need in addition. The request's target tells which operation it is. device
     // describes this client.
     void addByTarget(const QString& device);
     // Sends the request to this endpoint if the page's address has the same host as one of the known addresses. This

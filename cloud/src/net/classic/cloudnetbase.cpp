@@ -104,7 +104,7 @@ NetClient::Headers CloudNetBase::standardHeaders(const Request& type) {
 
 qint64 CloudNetBase::getPersonalDisk(const QString& body) {
     const QString& alternative = m_secondAlternative.isEmpty() ? m_firstAlternative : m_secondAlternative;
-    // The account's route doesn't accept this request.
+    // The account's route doesn't accept this request, so it goes to the general address of the classic API.
     const net::Endpoint endpoint =
         alternative.isEmpty() ? net::environmentEndpoint(net::Api::Classic) : net::Endpoint::parse(alternative);
     return send(PersonalDisk, Call(body.toUtf8()).to(endpoint).reading([&](const Reply& reply) -> qint64 {

@@ -1,23 +1,24 @@
 #pragma once
-// Which part of a thumbnail's address names the image. Storage back-ends add parameters that change from one
-// listing to the next; the cache key leaves them out. One stateless strategy a back-end.
+// Finds the part of a thumbnail's address that identifies the picture, as the key for the host's cache. Storage
+// services add parameters that change with each listing, so the key leaves them out. There is one class for each
+// storage service.
 //
-// Addresses are outside input: a suffix is only ever something that a file name may end with, else it is
-// empty.
+// The host uses the suffix in a file's name. Since an address comes from outside, a suffix that isn't allowed in file
+// names is replaced by an empty text.
 #include <string>
 
 #include "base/api.h"
 
 class CLOUD_API DynamicCacheUrl {
 public:
-    // The address itself when no rule fits.
+    // Returns the cache key. This is the whole address if it doesn't have the expected parameters.
     virtual std::string getCacheUrl(const std::string& url) const = 0;
-    // Without a dot, in the address's case.
+    // Returns the suffix of the picture's file, without the dot. Upper and lower case are as in the address.
     virtual std::string getSuffix(const std::string& url) const = 0;
     virtual ~DynamicCacheUrl() = default;
 
     enum Type { Zuzedi = 0, Ali = 1, Main = 2, Dsp = 3 };
-    static DynamicCacheUrl* create(int type);  // the caller's to delete; null for any other number
+    static DynamicCacheUrl* create(int type);  // the caller deletes it; null for an unknown type
 };
 
 class CLOUD_API AliDynamicCacheUrl : public DynamicCacheUrl {

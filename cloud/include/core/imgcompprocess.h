@@ -1,9 +1,9 @@
 #pragma once
-// A small copy in the place of a large picture: the host sets the path of a picture and reads back the path
-// to use, the picture's own or that of a reduced copy beside it ("photo_cp.jpg" for "photo.jpg").
+// Makes a small copy of a large picture, which the host uses instead. The host sets the path of a picture and then
+// reads the path to use. For a large picture this is the path of a reduced copy beside it ("photo_cp.jpg" for
+// "photo.jpg"). If a file with this name exists already, it is used as it is.
 //
-// A value; setProcImgPath returns when the copy, if one is needed, is complete. Whatever fails leaves the
-// host's path.
+// A new copy is complete when setProcImgPath returns. If the picture is small or can't be copied, its own path is used.
 #include <QString>
 #include <string>
 

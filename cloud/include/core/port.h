@@ -1,12 +1,13 @@
 #pragma once
-// A port: an interface that a room declares for what only a later room can do. The later room's object is connected
-// when the library loads (cloud/src/wiring); until then an object of the interface itself answers, with its
-// do-nothing defaults.
+// A port is an interface by which a room calls a later room, whose headers it can't include. The earlier room declares
+// the interface. The later room connects an object to it, mostly when the library loads (cloud/src/wiring). Until then,
+// calls go to an object of the interface itself. Its functions do nothing and return a default value or an error.
 //
 //     class TaskQueues : public Port<TaskQueues> { ... virtual members with bodies ... };
 //     TaskQueues::current().queue(keys);
 //
-// What is connected lives as long as the process, or is taken back when nobody calls it any more.
+// A connected object must live as long as the process. Otherwise its owner disconnects it, and waits until no thread
+// uses it any more before destroying it.
 #include <atomic>
 #include <cstddef>
 
@@ -21,8 +22,8 @@ public:
         const auto find = s_find.load(std::memory_order_acquire);
         return find ? *find() : none;
     }
-    static void setCurrent(T* object) { s_object.store(object, std::memory_order_release); }  // null: as before
-    // For an object that is to be created on first use.
+    static void setCurrent(T* object) { s_object.store(object, std::memory_order_release); }  // null: disconnects it
+    // Connects a function that returns the object. The function can create the object when it is first needed.
     static void setCurrent(T* (*find)()) { s_find.store(find, std::memory_order_release); }
     static void setCurrent(std::nullptr_t) { setCurrent(static_cast<T*>(nullptr)); }
 

@@ -1,14 +1,15 @@
 #pragma once
-// The one object of a class, created on first use.
+// Creates the only object of a class when it is first used.
 //
-// A class derives from Singleton<T>, makes Singleton<T> a friend and keeps its constructor and (virtual)
-// destructor protected. Any thread may call instance(). The constructor runs under the class's creation
-// mutex: it may create other singletons, never its own. A lock that it takes and that callers of instance()
-// may hold must come before that mutex: the class returns it from a lockForCreation() of its own. destroy()
-// is for the host, and only when nobody uses the object any more; the library itself never destroys one.
+// A class T derives from Singleton<T>, makes Singleton<T> a friend, and has a protected constructor and a protected
+// virtual destructor. Any thread may call instance().
 //
-// Host and library share the object when T is marked with CLOUD_API, as this template is. This header depends
-// on nothing but Qt and serves every room.
+// The constructor runs while the mutex of its class is locked, so it may create other singletons, but must not call its
+// own instance(). If it takes a lock that a caller of instance() may already hold, two threads could wait for each
+// other for ever. In this case T has its own lockForCreation(), which takes this lock before the mutex.
+//
+// Only the host calls destroy(), when nobody uses the object any more. If T is marked with CLOUD_API, as this template
+// is, host and library share the object. Every room may include this header.
 #include <QAtomicPointer>
 #include <QMutex>
 #include <QMutexLocker>
@@ -34,7 +35,7 @@ protected:
     Singleton() = default;
     ~Singleton() = default;
 
-    static int lockForCreation() { return 0; }  // none
+    static int lockForCreation() { return 0; }  // by default there is no such lock
 
 private:
     static T* create() {
@@ -48,7 +49,7 @@ private:
         return existing;
     }
 
-    // Constant-initialised, so a static object of another file may already use them.
+    // Initialised at compile time, so that static objects of other files can already call instance().
     static inline QAtomicPointer<T> s_instance{nullptr};
     static inline QMutex s_mutex;
 };

@@ -1,7 +1,7 @@
 #pragma once
-// What kind of machine the client runs on, for the log. Only the host asks, from one thread at a time.
+// Describes the computer for the log. Only the host uses it, from one thread at a time.
 //
-// Nothing here fails: what can't be found out is an empty text, or says "get fail".
+// If something can't be found out, its text is empty, has zeros or says "get fail".
 #include <QString>
 
 #include "base/api.h"
@@ -15,20 +15,20 @@ public:
 
     QString getLocalHostName();
     QString getCpuInfo();
-    QString getNvidiaDriverVersion();  // of every maker: one line for each graphics adapter
+    QString getNvidiaDriverVersion();  // one line for each graphics adapter of any maker
     QString getMemorySize();
     QString getSystemVersion();
     QString getCurrentCPU();  // always empty
 
-    // These three give a text that the next call of the same function replaces.
+    // These three return references. The next call of the same function changes the text.
     const QString& getDiskSize();
     const QString& getScreenSize();
     const QString& getProductName();
 
-    QString getCurrentMemory(unsigned long processId);  // 0: this process
-    QString getSyncDiskMemory();                        // empty while the companion doesn't run
+    QString getCurrentMemory(unsigned long processId);  // 0 stands for this process
+    QString getSyncDiskMemory();                        // empty if the sync folder's program isn't running
     QString getBackupDiskMemory();
-    unsigned long getProcessIdByName(const char* executable);  // 0 when there is none
+    unsigned long getProcessIdByName(const char* executable);  // 0 if it isn't running
 
 protected:
     SystemInformation() = default;

@@ -1,11 +1,10 @@
 #pragma once
-// What classes use while they set up their threads and locks.
+// Functions for naming threads and creating locks.
 #include <QReadWriteLock>
 
 #include "base/api.h"
 #include "platform/thread.h"  // setCurrentThreadName
 
-// A new lock for the lifetime of the caller, a cache or a store, who deletes it. Without memory for it,
-// std::bad_alloc reaches the owner's constructor.
+// Create a lock that belongs to the caller, which deletes it. If there is no memory for it, they throw std::bad_alloc.
 CLOUD_API QReadWriteLock* newReadWriteLockRetry();  // non-recursive
 CLOUD_API QReadWriteLock* newReadWriteLockRetryRecursive(QReadWriteLock::RecursionMode mode);

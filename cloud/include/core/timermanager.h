@@ -1,10 +1,9 @@
 #pragma once
-// Delayed one-shot jobs: a timer thread waits for whichever is due next and hands it to a pool, where it
-// runs.
+// Runs tasks once, after a delay. One thread waits until the next task is due and gives it to a thread pool, which runs
+// it.
 //
-// Any thread may add and cancel, also a running job. Destroying a manager waits for the jobs that run; what
-// is armed, or still waits for a worker, never runs. The mutex guards the armed tasks; no job is run, started
-// or freed under it.
+// Any thread may add and cancel tasks, and a running task may do it, too. The destructor waits for the tasks that are
+// running; the others never run. No task is run or deleted while the mutex is locked.
 #include <QtGlobal>
 #include <chrono>
 #include <condition_variable>
@@ -18,7 +17,7 @@
 
 class CLOUD_API TimerManager {
 public:
-    // The one of the process, created on the first call. It stops when the process ends.
+    // Returns the timer that the whole process shares. It is created at the first call and stops when the process ends.
     static std::shared_ptr<TimerManager> instance();
 
     TimerManager();
@@ -28,7 +27,8 @@ public:
     // Returns the task's id, 1 or more.
     qint64 addTask(std::chrono::milliseconds delay, std::function<void()> callback);
 
-    // The task will not start, unless it was due and has been handed to the pool.
+    // Cancels a task that is still waiting for its time. Has no effect if the thread pool already has the task: it may
+    // be running, or may still start.
     void cancelTask(qint64 id);
 
 private:
@@ -38,12 +38,14 @@ private:
     void run();
     void stop();
 
-    std::mutex mutex;  // guards what stands up to the pool
+    std::mutex mutex;  // guards the members up to `stopping`
     std::condition_variable changed;
-    std::map<Place, std::function<void()>> armed;  // the next one due first
-    std::map<qint64, Clock::time_point> dueTimes;  // by id
+    std::map<Place, std::function<void()>> armed;  // sorted by the time when they are due
+    std::map<qint64, Clock::time_point> dueTimes;  // by the task's id
     qint64 nextId = 1;
     bool stopping = false;
-    ThreadPool pool;   // behind the tasks, which its running jobs may still add to while it ends
-    ThreadPool clock;  // of the one thread that waits; the system may refuse it for a while
+    // Stands below the tasks so that it is destroyed first: until then its running tasks may still add new ones.
+    ThreadPool pool;
+    // Has the one thread that waits for the next task. If the system refuses a thread, a pool asks for it again.
+    ThreadPool clock;
 };

@@ -1,8 +1,9 @@
 #pragma once
-// Where the host keeps the picture behind a thumbnail's address: "/CEFCache/imgCache/" under the
-// application's folder, named by the digest of the address's cache key. Only computes names; touches no file.
+// Computes the path under which the host caches the picture of a thumbnail's address. The folder is "CEFCache/imgCache"
+// below the application's folder. The file's name is an MD5 digest of the address's cache key (core/dynamiccacheurl.h),
+// with the picture's suffix. No file is read or written.
 //
-// A value: copies are independent. One object belongs to one thread at a time.
+// An object can be copied, but only one thread at a time may use it.
 #include <QString>
 #include <memory>
 #include <string>
@@ -12,7 +13,8 @@
 
 class CLOUD_API tmbUrlCacheProc {
 public:
-    // The storage back-end: 0 main, 1 Ali, 2 Zuzedi, 3 Dsp. With any other, every path is empty.
+    // vendor is the storage service: 0 main, 1 Ali, 2 Zuzedi, 3 Dsp. These numbers aren't those of
+    // DynamicCacheUrl::Type. With any other number all paths are empty.
     explicit tmbUrlCacheProc(int vendor);
 
     void setProcessUrl(const QString& url);

@@ -1,8 +1,13 @@
 #pragma once
-// The spaces of the service, as tasks and clients carry them: the user's own disk, groups and families that
-// several users share, a family's photo albums, the safe box with its own password, the mounted drive. From 10
-// on they mean the same spaces on the PDS API. An account's own files: PersonalPds with
-// CloudNetFactory::pdsCreate, PersonalSpace with create, for what only the classic API can (renaming).
+// The spaces of the service, as tasks and clients number them:
+// - the personal disk
+// - groups and families, which several users share, and a family's photo albums
+// - the safe box, which has a password of its own
+// - the mounted drive
+//
+// The numbers from 10 on select the PDS API for the same spaces. For the personal disk, use PersonalPds with
+// CloudNetFactory::pdsCreate. PersonalSpace with create is for the classic tree, and for what only the classic API can
+// do, such as renaming.
 enum BusinessType {
     PersonalSpace = 0,
     GroupSpace = 1,
@@ -18,5 +23,5 @@ enum BusinessType {
 };
 
 inline bool isFamilySpace(int type) { return type == FamilySpace || type == FamilyAlbumSpace; }
-// Spaces that people share; their uploads go by the account's "group" route.
+// Spaces that several users share. The PDS API sends uploads to them by the account's "group" route.
 inline bool isSharedSpace(int type) { return type == GroupSpace || isFamilySpace(type); }

@@ -1,6 +1,6 @@
 #pragma once
-// Makes a logged-in client for an account and a space, pointed at the address that the account's routes give
-// it. A new one each time; null when the login fails.
+// Creates a client for an account and a space. It logs the account in if necessary, and takes the address from the
+// account's routes. Each call returns a new client, or null if the login fails.
 #include <QSharedPointer>
 
 #include "base/api.h"
@@ -9,8 +9,8 @@
 
 class CLOUD_API CloudNetFactory {
 public:
-    // module: a route to take instead of the personal one; empty for none.
-    // loginCode: why there is none.
+    // module: the route for a client of the personal disk; empty for the usual one.
+    // loginCode: receives the login's result, which tells why the returned client is null.
     static QSharedPointer<CloudNetBase> create(const QString& account, int businessType, QString module,
                                                qint64* loginCode = nullptr);
     static QSharedPointer<CloudNetPDSBase> pdsCreate(const QString& account, int businessType,

@@ -1,16 +1,17 @@
 #pragma once
-// What an answer says of the request as a whole, before anybody looks at what it brought.
+// Reads the envelope of an answer: the part that says whether the service did what it was asked.
 //
-// Fills the reply's codeText, message, json, data and xml, and returns its result: 0, the service's code, or
-// what the description gives for an answer that can't be read. A further form of envelope is a further reader
-// in the source file.
+// readEnvelope() fills the reply's codeText, message, json, data and xml, as far as this form of answer has them. It
+// returns 0, the service's error code, or the result that the request's description defines for unusable answers. To
+// support another form of envelope, add a reader in envelope.cpp.
 #include "net/request.h"
 
 namespace net {
 
 qint64 readEnvelope(const RequestOptions& type, Reply& reply);
 
-// False for a text that is no document, or one that is only made to bring its reader down.
+// Reads an XML document. Returns false if the text isn't well-formed. Also refuses a DTD and elements that are nested
+// more than 100 deep: no real answer has them, and they could exhaust the memory or the stack.
 bool readXml(const QString& text, QDomDocument& document);
 
 }  // namespace net

@@ -1,8 +1,9 @@
 #pragma once
-// Whole files and ranges over one HTTP exchange, for both request layers.
+// Transfers a whole file or a range of it by one HTTP request, for the classic and the PDS clients.
 //
-// Blocks the calling thread, keeps nothing and never retries. A file is only touched with bytes that belong
-// to it: a refusal's page or a whole file in place of a range is cut off again, and the result says so.
+// Each function blocks the calling thread, and doesn't try again after a failure. A download writes nothing but the
+// requested bytes. If the service answers with an error page or with other bytes, none of them are written, and the
+// result is an error.
 #include <QIODevice>
 #include <QMap>
 #include <QString>
@@ -23,7 +24,7 @@ enum TransferCode : qint64 {
     FileNotFound = 9438,
 };
 
-// Anything but 0 ends the transfer and is its result; speed in bytes a second.
+// A result other than 0 ends the transfer and becomes its result. speed is in bytes per second.
 using TransferProgress = std::function<int(qint64 done, qint64 total, qint64 speed)>;
 using SliceWriter = std::function<void(char* data, qint64 length, qint64 first, qint64 last)>;
 
@@ -35,22 +36,26 @@ struct CLOUD_API TransferTarget {
 };
 
 CLOUD_API qint64 download(const TransferTarget&, quint64 begin, QIODevice& device, const TransferProgress&);
-// The bytes from begin to end (inclusive), handed over in order, in pieces of at most 4 MiB.
+// Downloads the bytes from begin to end (inclusive). Hands them to the writer in order, in pieces of at most 4 MiB. The
+// caller sets the Range header in the target.
 CLOUD_API qint64 downloadSlice(const TransferTarget&, quint64 begin, quint64 end, QVector<DownloadBufferInfo>& pieces,
                                const SliceWriter&, const TransferProgress&);
-// The file's bytes from start to end (exclusive). answer receives what the service said.
+// Sends the file's bytes from start to end (exclusive). answer receives what the service answered.
 CLOUD_API qint64 upload(const TransferTarget&, const QString& path, qint64 start, qint64 end, bool pds,
                         const TransferProgress&, HttpResult& answer);
-// The file from start to its end. One that no longer has the size that the service was told isn't sent at all:
-// part of it would be kept for the whole.
+// Sends the file from start to its end. If its size is no longer the one that the service was told, nothing is sent:
+// the service would keep a part and take it for the whole file.
 CLOUD_API qint64 uploadAnnounced(const TransferTarget&, const QString& path, qint64 start, qint64 announcedSize,
                                  bool pds, const TransferProgress&, HttpResult& answer);
-// The host hears of a file that has gone up by the classic API, if it is over 500 MiB.
+// Tells the host that an upload by the classic API has finished, if the file is larger than 500 MiB.
 void tellOfLargeUpload(const QString& path);
-// The classic service says in its answer's body whether it keeps what it was sent, whatever the status is.
+// Reads the classic service's answer to an upload. Returns 0 if the service has kept the bytes, else its error code or
+// Failed. Only the answer's body tells this: the HTTP status can be a success even if the service has refused the
+// bytes.
 CLOUD_API qint64 readUploadAnswer(const QString& answer);
-// Other services confirm with an empty body or one of their own. One with markup is the classic service's
-// result all the same, or some proxy's page.
+// The same for an answer that may come from another service than the classic one. Other services confirm an upload with
+// an empty body or one without markup. A body with markup comes from the classic service or a proxy, so
+// readUploadAnswer() reads it.
 CLOUD_API qint64 refusalIn(const QString& answer);
 
 }  // namespace net

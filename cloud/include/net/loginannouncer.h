@@ -1,6 +1,7 @@
 #pragma once
-// Who hears of a fresh login: the companion processes, as the library is wired. A request that is tested by itself
-// starts none. Called on the thread that logged in, without a lock.
+// Announces new logins to the companion programs. wiring/companionlogins.cpp installs the function that does it. This
+// function runs on the thread that has logged in, and no lock is held. If none is installed, as in tests of single
+// requests, the companions aren't told.
 #include <QString>
 #include <functional>
 

@@ -1,8 +1,10 @@
 #pragma once
-// The logins that one request layer knows, by login name, and the one place that deals with a refused token.
+// The logins of one request layer (classic or PDS), by login name. reject() is the only place that handles a refused
+// token.
 //
-// Which login is in place, and who was the first to be refused with it, is AccountManager's to say. It calls
-// nobody and is asked under the lock. Any thread may call; no lock is held while the host is told.
+// AccountManager decides which login of an account is valid, and which thread was the first to report a refusal. The
+// cache calls AccountManager while `mutex` is locked. This is safe because AccountManager doesn't call back. All
+// members may be called from any thread. No lock is held while the host is told.
 #include <QMap>
 #include <QMutex>
 
@@ -13,19 +15,20 @@ public:
     using Record = AccountLogin::AccountData;
 
     bool find(const QString& loginName, Record& record) const;
-    // Keeps a fresh login under its login name, unless that one has been refused meanwhile, or followed by
-    // another.
+    // Keeps a login under its login name. Does nothing if the cache has the same or a newer one, so a refused login
+    // stays marked as refused.
     void store(const Record& record);
     void remove(const QString& loginName);
 
-    // The service refused the token of this login. The first who hears of it tells the host. False: a newer one is in
-    // place, and nothing was wrong with that.
+    // Ends this login, because the service has refused its token. The first thread that reports the refusal also tells
+    // the host, unless the user is logging out. Returns false if the account already has a newer login, which stays
+    // valid.
     bool reject(const Record& used);
 
-    // Tells the host that a person has to log in again.
+    // Tells the host that the user has to log in again.
     static void notifyExpired(const Record& used);
 
 private:
-    mutable QMutex mutex;          // guards logins; taken before the account library's
-    QMap<QString, Record> logins;  // needLogin is 1 in those that were refused
+    mutable QMutex mutex;          // guards logins; locked before AccountManager's lock
+    QMap<QString, Record> logins;  // refused logins have needLogin = 1
 };

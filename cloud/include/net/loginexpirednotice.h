@@ -1,6 +1,6 @@
 #pragma once
-// Payload of the notification "the login is no longer valid" (NotifyLogin, event 63). The host knows the
-// members by their order.
+// What the host gets with the notification "the login is no longer valid" (NotifyLogin, event 63). Hosts rely on the
+// order of the members.
 #include <QString>
 
 #include "base/api.h"

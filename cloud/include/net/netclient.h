@@ -1,10 +1,10 @@
 #pragma once
-// What every client of the service has: one account, its address, and send().
+// The base class of all clients of the service. It holds an account and an address, and sends requests.
 //
-// A client is made for one call or one transfer and used by one thread at a time. It stays with the account
-// that it was made for, whatever account becomes current meanwhile; one made without a full account (fewer
-// than 11 characters) takes the one that is current then. No lock is held during a request, a login or a call
-// to the host.
+// A client is created for one operation or one transfer. Only one thread at a time may use it, except for the functions
+// that transfer a file's bytes. It keeps the account that it was created for, even if the user switches to another one
+// meanwhile. If the account's name has fewer than 11 characters, the client takes the account that is current at its
+// creation. No lock is held during a request, a login or a call to the host.
 #include <chrono>
 
 #include "account/accountdata.h"
@@ -23,51 +23,57 @@ public:
     using Headers = QMap<QString, QString>;
     virtual ~NetClient() = default;
 
-    qint64 login();  // 0 also when the account was logged in; else the account library's code
+    qint64 login();  // 0 if the account is logged in, else the login's error code
     qint64 setRouterAddr(const QString& module);
     bool getRoouterAddr(const QString& module, QString& secureAddress, QString& plainAddress) const;
-    // Whether this client's address can be reached.
+    // Tries to connect to this client's address. Returns 0, or the error of the connection.
     qint64 checkNet(QString& errorText, QString& host, int& port);
     QString getAccountName() const { return m_accountData.userName; }
     void setBusinessType(int type) { m_businessType = type; }
     void updateSyncDiskAccountData(AccountLogin::AccountData& record) { announceLogin(m_layer, record.userName); }
-    // Deals with a code that says the token is invalid; ignores all others. send() has done it for its own answers.
+    // Ends the client's login if the code says that its token is invalid. Ignores all other codes. send() already does
+    // this for its own answers.
     void checkError(qint64 code);
 
-    // How long pauses between tries are, in percent of what a request asks for. For tests.
+    // Changes all pauses between tries to this percentage of their usual length. For tests.
     static void setPausePercent(int percent);
     static void pause(int milliseconds);
-    static std::chrono::milliseconds pauseTime(int milliseconds);  // for those who wait in a way of their own
+    static std::chrono::milliseconds pauseTime(int milliseconds);  // for callers that wait without pause()
 
 protected:
     NetClient(RequestLayer layer, LoginCache& logins, const QString& account);
     NetClient() = default;  // without an account; see GuestClient
 
     bool haveToken();
-    bool isCurrentAccount() const;  // facts of another one must not be stored as the current account's
-    // Takes the newest token and facts of this client's account; false when its login has ended.
+    // Whether this client's account is the current one. Check this before storing its facts as those of the current
+    // account.
+    bool isCurrentAccount() const;
+    // Updates m_accountData with the account's newest token and facts. Returns false if the account's login has ended.
     bool refreshAccount();
 
-    // Whether the account has what the request wants; send() asks too. For operations with work to do before. A login that has
-    // ended is renewed here and in send(), below all who ask for something: they never hear of it.
+    // Makes sure that the account has the login that this request needs, and renews a login that has ended. Returns 0
+    // if the request can be sent. send() does the same; call this only before work that would be useless without a
+    // login, such as hashing a file.
     qint64 checkLogin(const Request& type);
-    // The same for an upload's bytes, which need what the service gave for them.
+    // Whether the bytes of an upload can be sent: this needs a login, and the address and the task id that the service
+    // returned for the upload. Renews no login.
     bool maySendFile(const QString& url, const QString& taskId) const;
-    // Frames, sends, tries again, reads the envelope, reports. Returns reply.code.
+    // Sends the request with its headers and login, tries again if the description allows it, and reads the answer.
+    // Returns reply.code.
     qint64 send(const Request& type, const Call& call, Reply& reply);
     qint64 send(const Request& type, const Call& call);
 
-    // Sends what a page of the host wrote. Without an answer the text stays as it was.
+    // Sends a request that a page of the host has written. answer changes only if an answer arrives.
     qint64 relay(const Request& type, net::PageRelay& page, QString& answer);
-    // The parts of such a request's text; Success, or Failed for one that is no HTTP request.
+    // Splits the text of a page's request. Returns Success, or Failed if the text isn't an HTTP request.
     static qint64 parserHttpHead(QString request, QString& method, QString& url, Headers& headers, QString& body);
 
     virtual Headers standardHeaders(const Request& type) = 0;
     virtual net::Endpoint endpoint(const Request&) const { return {m_baseUrl, m_port}; }
-    virtual void onRoute(const RouterAddr&) {}  // setRouterAddr has taken this one
+    virtual void onRoute(const RouterAddr&) {}  // setRouterAddr() calls it with the chosen route
 
-    static bool removeHeader(Headers& headers, const char* name);                  // whatever its letter case
-    static void withhold(Headers& headers, const char* name, const QString& url);  // the log says so
+    static bool removeHeader(Headers& headers, const char* name);                  // ignores upper and lower case
+    static void withhold(Headers& headers, const char* name, const QString& url);  // removes it and logs that
     static QByteArray basicAuthorisation(const QString& account, const QString& token);
     QByteArray basicAuthorisation() const { return basicAuthorisation(m_accountData.userName, m_accountData.token); }
 
@@ -78,11 +84,11 @@ protected:
     quint16 m_port = 0;
 
 private:
-    struct Exchange;  // one try
+    struct Exchange;  // one try of a request
     bool address(Exchange& exchange) const;
     Headers headersOf(const Request& type, const Call& call);
-    void withholdLogin(Exchange& exchange) const;    // from a host that has no business with it
-    bool attempt(Exchange& exchange, Reply& reply);  // true: refused for its login
+    void withholdLogin(Exchange& exchange) const;    // removes the login's headers if the host may not get them
+    bool attempt(Exchange& exchange, Reply& reply);  // true: the service refused the token
     void logExchange(const Exchange& exchange, const Reply& reply) const;
 
     RequestLayer m_layer = RequestLayer::Classic;
@@ -90,8 +96,8 @@ private:
     QString m_ownAccount;
 };
 
-// Sends without an account, or with a login that the caller brings in a header. No login state is read or
-// changed.
+// Sends requests without an account, or with a login that the caller puts into a header. It neither uses nor changes
+// the logins that the library knows.
 class CLOUD_API GuestClient : public NetClient {
 public:
     explicit GuestClient(const QString& accountForLog = {}) { m_accountData.userName = accountForLog; }

@@ -1,9 +1,9 @@
 #pragma once
-// A request that a page of the host wrote itself, as a whole HTTP text, and the library sends for it.
+// A request that a page of the host has written as the text of an HTTP request. The library sends it for the page.
 //
-// The page chooses the address, the method, the body and most headers. It never chooses who gets the
-// account's login: NetClient::send adds that, or withholds it, by the rule for every request. Where several
-// spaces and both generations of the API differ is what their clients add() and whether they redirect().
+// The page chooses the address, the method, the body and most headers. It can't choose who gets the account's login:
+// NetClient::send adds the login only if the host may have it. The clients of the spaces and of the two APIs differ in
+// the headers that they add() and in whether they redirect() the request.
 #include <QJsonObject>
 #include <QMap>
 #include <QStringList>
@@ -15,17 +15,19 @@
 namespace net {
 
 struct PageRequest {
-    QString method, target;  // of the request line; the target only tells which headers the service wants
+    // From the request line. The target isn't the address that is called; it only tells which headers the service
+    // needs.
+    QString method, target;
     QMap<QString, QString> headers;
     QString body;
 };
-// Success, or Failed for a text that is no HTTP request. The Host line isn't taken over, and the body's
-// length is measured anew.
+// Reads the text of an HTTP request. Returns Success, or Failed if it isn't one. The Host header is left out, and a
+// Content-Length header gets the true length of the body.
 qint64 readPageRequest(const QString& text, PageRequest& request);
 
 class PageRelay {
 public:
-    // The answer may be wanted with its XML as JSON, or with its bytes in Base64.
+    // With xmlToJson, read() converts an XML answer to JSON. With toBase64, it returns any other answer in Base64.
     PageRelay(const QString& url, const QString& request, bool xmlToJson, bool toBase64);
 
     bool isSound() const { return sound; }
@@ -33,20 +35,22 @@ public:
     bool targetHas(const char* word) const { return request.target.contains(QLatin1String(word)); }
     bool isGet() const { return request.method.compare(QStringLiteral("get"), Qt::CaseInsensitive) == 0; }
 
-    // Instead of the page's own of the same name.
+    // Adds these headers. They replace headers of the same name that the page has set.
     void add(const QMap<QString, QString>& headers);
-    // What some operations want beside that; device describes this client.
+    // Adds the headers that some operations need in addition. The request's target tells which operation it is. device
+    // describes this client.
     void addByTarget(const QString& device);
-    // Sends the request to this endpoint, if its host is that of one of these addresses. After the headers,
-    // which go by the page's own address.
+    // Sends the request to this endpoint if the page's address has the same host as one of the known addresses. This
+    // changes the address, so call addressHas() before.
     void redirect(const QStringList& knownAddresses, const Endpoint& endpoint);
     void withHead(bool on) { keepsHead = on; }
     void within(int ms) { timeoutMs = ms; }
 
     Call call() const;
-    // The answer for the page: the head or nothing, CR LF, the body; without a body only the head.
+    // Returns the answer as the page gets it: the HTTP head if withHead(true) was called, an empty line, and the body.
+    // An answer without a body gives only the head.
     QString read(const Reply& reply);
-    // What read() has found, for the library's own use; empty when it is no JSON object.
+    // Returns the body that read() has found, for the library's own use. Empty if the body isn't a JSON object.
     QJsonObject answer() const;
     bool wasXml() const { return converted; }
 
@@ -58,13 +62,14 @@ private:
     QString body;
 };
 
-// The description of a client's relay.
+// Creates the description with which a client sends the requests of pages. name is for the log.
 Request pageRequest(const char* name);
 
-// Without an account and without any header but the page's own.
+// Sends a page's request without the account's login, with only the headers that the page has set.
 qint64 relayWithoutLogin(const QString& url, const QString& request, QString& answer, bool xmlToJson, bool toBase64);
 
-// The user's level by what he is, or by what he has paid for; nothing when the answer doesn't say.
+// Return the user's VIP level from an answer about their identity, or about the benefits that they have paid for. If
+// the answer doesn't tell the level, they return nothing.
 std::optional<int> vipLevelOfIdentity(const QJsonObject& answer);
 std::optional<int> vipLevelOfBenefits(const QJsonObject& answer);
 

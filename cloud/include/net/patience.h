@@ -1,7 +1,10 @@
 #pragma once
-// Work in the background has time; a person in front of a page has not. While one of these lives, each request of its thread
-// that may be repeated (Request::repeatable) gets three tries, a second apart, until the work is stopped. So whoever does such
-// work asks once, and repeats nothing itself. A login that is renewed on the way gets them whatever number the work has chosen.
+// Gives requests in the background more tries than requests for which a user waits.
+//
+// While a Patience object lives, each repeatable request (Request::repeatable) of its thread gets up to three tries, at
+// least a second apart. The constructor can set another number. There are no further tries after the work is stopped.
+// So background work needs no loop around its requests. If a request has to renew the login first, the login always
+// gets up to three tries.
 #include <atomic>
 #include <chrono>
 #include <functional>
@@ -12,8 +15,10 @@ class CLOUD_API Patience {
 public:
     static constexpr int Tries = 3, PauseMs = 1000;
 
-    // What a stop breaks off. A request that changes something is heard out, unless nobody has time for that any more: then it
-    // may have been done or not, as after a kill.
+    // Which requests are broken off when the work is stopped:
+    // - Harmless: only repeatable requests that change nothing at the service.
+    // - Everything: all requests, because there is no time left to wait for answers. Then nobody knows whether the
+    //   service has carried out a change.
     enum Ends { Harmless, Everything };
 
     explicit Patience(std::function<bool()> isStopped, Ends ends = Harmless, int tries = Tries);
@@ -21,7 +26,7 @@ public:
     Patience(const Patience&) = delete;
     Patience& operator=(const Patience&) = delete;
 
-    static const Patience* ofThread();  // the innermost; null: nobody waits in the background
+    static const Patience* ofThread();  // this thread's latest one that still exists, or null
     int tries() const { return m_tries; }
     bool isOver() const { return m_isStopped() || (m_outer && m_outer->isOver()); }
     bool breaksOff(bool isHarmless) const {
@@ -35,14 +40,15 @@ private:
     const Patience* const m_outer;
 };
 
-// The end of all who work in the background for one object. They are asked to stop, and hear what has become of their requests
-// for three seconds more; from then on nobody waits for an answer. What the host itself keeps, in a hook, has a limit.
+// Limits how long the background threads of an object go on when that object is destroyed. After begin(), their
+// requests may wait for answers for three more seconds; then all requests are broken off. The owner waits for the
+// threads no longer than timeLeft(), because a hook of the host may hold a thread up.
 class CLOUD_API WorkersEnd {
 public:
-    void begin(std::chrono::milliseconds limit = std::chrono::seconds(30));  // no effect when it has begun
-    void forget();                                                           // the next object has workers of its own
-    std::chrono::milliseconds timeLeft() const;                              // for all together
-    Patience patience(int tries = Patience::Tries) const;                    // for each thread of theirs
+    void begin(std::chrono::milliseconds limit = std::chrono::seconds(30));  // a second call has no effect
+    void forget();                                         // undoes begin(), for the threads of the next object
+    std::chrono::milliseconds timeLeft() const;            // until the limit of begin()
+    Patience patience(int tries = Patience::Tries) const;  // each thread keeps one while it works
 
 private:
     using Clock = std::chrono::steady_clock;

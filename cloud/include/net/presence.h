@@ -1,13 +1,16 @@
 #pragma once
-// Tells the service whether this account's desktop client is there. The report carries no login: it is
-// signed, and names the account encrypted.
+// Reports to the service whether the desktop client of this account is running. The report contains no login: it is
+// signed, and the account's name in it is encrypted.
 #include "net/request.h"
 
 namespace presence {
 
 extern const Request Report;
-inline constexpr char PlainClientId[] = "pcapp";  // of all but the personal drive
-// digitsOfId: each API writes the report's id in its own letters. route: the account's own address for it, where it has one.
+// The client id for reports by the classic API and for the mounted drive. Other reports by the PDS API have the one in
+// the settings (presenceClientId).
+inline constexpr char PlainClientId[] = "pcapp";
+// digitsOfId: the characters for the report's random id, which differ between the two APIs. route: the address from the
+// account's routes; empty if there is none.
 Call report(bool online, const QString& clientId, const QString& encryptedAccount, const QString& clientKey,
             const char* digitsOfId, const QString& route = {});
 

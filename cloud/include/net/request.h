@@ -1,14 +1,14 @@
 #pragma once
-// A request as a description: what it is called, where it goes, what it needs and how its answer is read.
+// Descriptions of requests: name, path, what a request needs, and how its answer is read.
 //
 //     const Request BatchTrash = Request("CloudPDSNet::batchTrash", "/recyclebin/batchTrash");
 //     ...
 //     Reply reply;
 //     return send(BatchTrash, Call(json), reply);
 //
-// Everything else (headers, login, port, retries, log lines, envelope, rejected tokens) is NetClient::send.
-// Descriptions are constants at namespace scope, each with a name of its own. Each enters the list of
-// Request::all(), by which the tests check that every request has been tried with answers that lie.
+// NetClient::send does everything else: headers, login, port, retries, log lines, envelope, rejected tokens.
+// Descriptions are constants at namespace scope, each with a name of its own. Request::all() lists them, so that a test
+// can check that each request has been tried with wrong answers.
 #include <QByteArray>
 #include <QDomDocument>
 #include <QJsonArray>
@@ -25,19 +25,22 @@ struct Reply;
 
 struct RequestOptions {
     enum class Body { Json, Xml };
-    // How an answer says whether the service did what it was asked (net/envelope.h reads them).
+    // How an answer says whether the service did what it was asked. net/envelope.h reads these forms.
     enum class Envelope {
         Pds,                 // {"code":"0000","message":"","data":{}}
         ClassicXml,          // <result resultCode="0"> as the root
         ClassicXmlAnywhere,  // the same element at any depth
         ClassicJson,         // {"result":{"resultCode":"0"}}
         Signed,              // {"resultCode":0 or 200, as number or text}
-        SuccessFlag,         // {"success":true,"data":{}}; its code only explains a refusal
-        None,                // the call's reader tells; without one any answer will do, an error page too
+        SuccessFlag,         // {"success":true,"data":{}}; "code" only counts if it reports an invalid login
+        // Call::reading() decides. Without it any answer that isn't empty is a success, even an error page.
+        None,
     };
-    // What a request wants of the account before it is sent. Without any of it the service decides.
+    // What the account must have before the request is sent. With Anyone, the request is sent even if the account can't
+    // be logged in, and the service decides.
     enum class Login { Anyone = 0, LoggedIn = 1, HasToken = 2, LoggedInWithToken = 3 };
-    // What stands in the header before the request's own lines and those of the call are added.
+    // The headers that a request begins with. Headers of the description and of the Call are added. They replace
+    // headers of the same name.
     enum class HeaderSet { Standard, LoginOnly, None };
     using Translate = qint64 (*)(const Reply& reply, qint64 code);
 
@@ -58,7 +61,7 @@ struct RequestOptions {
     bool tokenIsInBody = false;
     qint64 emptyResult = net::Failed;
     qint64 unusableResult = net::Failed;
-    qint64 refusalResult = net::Success;  // the service's own code
+    qint64 refusalResult = net::Success;  // Success: a refusal keeps the service's own code
     Translate translateCode = nullptr;
     bool (*isFinal)(qint64 code) = nullptr;
     bool hasSecretTexts = false;
@@ -67,7 +70,7 @@ struct RequestOptions {
 class Request : public RequestOptions {
 public:
     Request(const char* name, const char* path);
-    Request(const Request& other);  // a copy is on the list as well, until it ends
+    Request(const Request& other);  // all() also lists the copy while it exists
     Request(const Request& other, const char* name);
     Request& operator=(const Request&) = delete;
     ~Request();
@@ -80,41 +83,46 @@ public:
         ownHeaders[QLatin1String(header)] = QLatin1String(value);
         return *this;
     }
-    // Goes by the account's "group" route, with that API's short header set.
+    // For uploads to families and groups. Sends the request to the account's "group" route, which needs only a few
+    // headers.
     Request& shared() { return set(sharedSpace, true); }
-    // The login travels in the body: when the service refuses it, that counts as for one in the header.
+    // For a request with the token in its body. If the service refuses the token, the login is renewed, as for a token
+    // in a header.
     Request& tokenInBody() { return set(tokenIsInBody, true); }
 
-    // Up to this many tries, with a pause between them, whoever asks.
+    // Allows this many tries with a pause between them, also if a user waits for the answer.
     Request& attempts(int count, int pauseBetweenMs) {
         attemptCount = count;
         return set(pauseMs, pauseBetweenMs);
     }
-    // Harmless however often it is sent: work in the background gets several tries (net/patience.h).
-    // When that is stopped, it doesn't wait for the answer any more.
+    // For a request that does no harm if it is sent several times. In the background it gets more tries
+    // (net/patience.h), and is broken off when the work there is stopped.
     Request& repeatable() { return set(mayRepeat, true); }
-    // Except for this one, which changes something.
+    // For a repeatable request that changes something at the service. If the work in the background is stopped, this
+    // request is not broken off, except with Patience::Everything.
     Request& heardOut() { return set(mustBeHeard, true); }
-    // Another try only when no answer came, not when the service refused.
+    // Tries again only if no answer came, not if the service refused the request.
     Request& retryTransportOnly() { return set(retriesServiceCodes, false); }
-    // The next try follows a refusal at once; the pause is for a service that can't be reached.
+    // Skips the pause before the next try if the service has answered. The pause remains if the service can't be
+    // reached.
     Request& pauseForTransportOnly() { return set(pausesAfterRefusal, false); }
-    // Failures after which another try is useless.
+    // The function returns true for error codes after which another try is useless.
     Request& giveUpOn(bool (*function)(qint64 code)) { return set(isFinal, function); }
 
-    // What an answer that can't be read comes back as, an empty one too.
+    // The result for an answer that is empty or can't be read.
     Request& unusableAnswer(qint64 result) { return set(emptyResult, result).set(unusableResult, result); }
     Request& emptyAnswer(qint64 result) { return set(emptyResult, result); }
-    // What a refusal comes back as, whatever code the service gave.
+    // The result for every refusal, whatever code the service returned, and for every answer that can't be read.
     Request& refusedAs(qint64 result) { return set(refusalResult, result); }
-    // A successful answer without anything in its "data" can't be used.
+    // An answer with a success code but an empty "data" counts as one that can't be read.
     Request& needsData() { return set(dataNeeded, true); }
-    // The service writes this code as a number: "0" is as good as "0000".
+    // The service writes its code as a number, so "0" means success as well as "0000".
     Request& numericCode() { return set(anyZeroSucceeds, true); }
-    // Makes a refusal's code more exact, or finds that it is none, from what else the answer says.
+    // The function gets each answer whose code isn't a success, and returns the final code. It can find a more exact
+    // code in the rest of the answer, or return Success if the answer is good after all.
     Request& translate(Translate function) { return set(translateCode, function); }
-    // What goes out and comes back isn't logged, only how much it was: names that could tell a secret from
-    // other values are missing there, or are anybody's choice.
+    // Logs only the lengths of the request's and the answer's body, and no headers. The log usually finds secrets by
+    // the names beside them, but in these texts they have no name, or one that a page has chosen.
     Request& confidential() { return set(hasSecretTexts, true); }
 
     static QVector<const Request*> all();
@@ -130,36 +138,40 @@ private:
     }
 };
 
-// What one call adds to its description.
+// What the caller adds to a description to send it once: body, address, further headers, and functions that take part
+// in sending.
 struct Call {
     static constexpr int TimeoutMs = 30000;
 
     explicit Call(const QByteArray& body) : body(body) {}
     explicit Call(const QJsonObject& json);
 
-    // The body names the login: written for each try, with the one that is then in place.
+    // For a body that contains the login. The function writes the body before each try, so that it always has the
+    // current token.
     Call& writing(std::function<QByteArray()> writer) { return set(write, std::move(writer)); }
-    // Another base address than the client's own. One that names no host fails the call.
+    // Uses this base address instead of the client's. If it has no host, the request fails.
     Call& to(const net::Endpoint& endpoint) { return set(target, Target::Base).set(base, endpoint); }
     Call& to(const QString& address) { return to(net::Endpoint::parse(address)); }
-    // A complete address, query and all: neither a base nor the description's path is used.
+    // Uses this complete address, including its query. The client's base address and the path of the description are
+    // ignored.
     Call& at(const QString& url) { return set(target, Target::Address).set(address, url); }
-    Call& with(const QString& header, const QString& value) {  // instead of any other of that name
+    Call& with(const QString& header, const QString& value) {  // replaces this header
         headers[header] = value;
         return *this;
     }
-    Call& get() { return set(isGet, true); }  // the body isn't sent
-    // What the tries after a refusal send in place of the body.
+    Call& get() { return set(isGet, true); }  // sends a GET request without the body
+    // The body for further tries once the service has answered. Until then the first body is sent again.
     Call& afterRefusal(const QByteArray& otherBody) { return set(bodyAfterRefusal, otherBody); }
     Call& within(int ms) { return set(timeoutMs, ms); }
-    // Takes what was asked for out of an answer whose envelope is good. Anything but Success is a failure of
-    // the request like a refusal: logged, and tried again where the description says so.
+    // The function reads the wanted data from an answer that reports success. If it returns anything but Success, the
+    // request has failed. The failure is logged, and the request may be tried again, as after a refusal.
     Call& reading(std::function<qint64(const Reply&)> reader) { return set(read, std::move(reader)); }
-    // Asked before each try, while the reply still tells of the one before.
+    // The function is called before each try; true ends the request with StopRequested. At this moment the caller's
+    // Reply still has the result of the previous try.
     Call& unless(std::function<bool()> stop) { return set(stopped, std::move(stop)); }
 
     QByteArray body;
-    QByteArray bodyAfterRefusal;  // null: the same
+    QByteArray bodyAfterRefusal;  // null: send the same body again
     enum class Target { OwnBase, Base, Address } target = Target::OwnBase;
     net::Endpoint base;
     QString address;
@@ -179,20 +191,23 @@ private:
 };
 
 struct Reply {
-    // The service itself has refused. Without an answer, or with one of whatever stands before it, or with one that lacks
-    // what was asked for, it may have done all the same what it was asked.
+    // True if the service itself has answered with an error code. If a request that was sent fails in another way, the
+    // service may have carried it out all the same: without an answer, with the error page of a proxy, or with an
+    // answer without the wanted data.
     bool isRefusal() const { return refused && !codeText.isEmpty() && net::resultOfNumber(codeText) != net::Success; }
 
     qint64 code = net::Failed;
-    bool sent = false;      // false: the code is from before the request went out
-    bool answered = false;  // the service answered; the code is then its own, or says that it can't be read
-    bool refused = false;   // the answer says no, or can't be read; what a call's reader misses is no refusal
-    QString codeText;       // as the service wrote it
+    bool sent = false;      // false: the request failed before it was sent
+    bool answered = false;  // an answer came, and `code` tells what it says
+    // The answer reports an error or can't be read. It stays false if only Call::reading() fails, except with
+    // Envelope::None.
+    bool refused = false;
+    QString codeText;  // the service's code, as it wrote it
     QString message;
     QString head;
     QByteArray bytes;
-    QString text;      // the same, read as UTF-8
+    QString text;      // `bytes` as text
     QJsonObject json;  // the whole answer
-    QJsonObject data;  // its "data"
+    QJsonObject data;  // "data" in `json`
     QDomDocument xml;
 };

@@ -1,5 +1,5 @@
 #pragma once
-// The numbers that requests return, beside the service's own codes and the HTTP client's.
+// The results that requests can have in addition to the service's own codes and those of the HTTP client.
 #include <QJsonValue>
 #include <QString>
 #include <QtGlobal>
@@ -12,21 +12,21 @@ namespace net {
 enum ResultCode : qint64 {
     Success = result::Success,
     Failed = result::Failed,
-    Unusable = -1,  // an answer came, but what was asked for is not in it
+    Unusable = -1,  // an answer came, but without the wanted data
     StopRequested = result::StopRequested,
     NoToken = result::LoginNeeded,
 };
 
-// A code as text; some services write it as a number.
+// Returns a JSON code as text. Some services write it as a number.
 CLOUD_API QString codeText(const QJsonValue& code);
 
-// The text of a code as a result. Only "0000" gives 0: a text that is no number, is too large for one, or
-// would read as 0 without being the success text is a failure like any other.
+// Converts a service's code to a result. Only "0000" gives Success. Failed is returned for a text that isn't a number,
+// is too large for one, or is another form of zero.
 CLOUD_API qint64 resultOf(const QString& codeText);
-// The same where the service writes numbers: any zero is the success.
+// The same for services that write numbers. Here any form of zero gives Success.
 CLOUD_API qint64 resultOfNumber(const QString& codeText, qint64 whenUnreadable = Failed);
 
-// Codes by which the service says that the login token is no longer valid.
+// True if this code of the service means that the login token is no longer valid.
 CLOUD_API bool isInvalidLoginCode(qint64 code);
 
 }  // namespace net

@@ -1,6 +1,6 @@
 #pragma once
-// What time it is at the service, learnt from the "Date" of its answers. This machine's own clock may be wrong by hours, and
-// whether a file there is older than a request mustn't depend on that.
+// The time at the service, which it tells in the "Date" header of its answers. The library needs it to decide whether a
+// file at the service is older than a request. This computer's own clock could be wrong by hours.
 #include <QtGlobal>
 #include <mutex>
 
@@ -10,13 +10,15 @@ class CLOUD_API ServiceClock {
 public:
     static ServiceClock& instance();
 
-    // In seconds since 1970, never later than it is there; 0 while no answer has told.
+    // Returns seconds since 1970, or 0 if no answer has told the time yet. The result is never later than the service's
+    // clock.
     qint64 now() const;
-    // An answer that was written between two moments of this machine, in milliseconds, and says its time in seconds.
+    // Learns from one answer. told is the time in the answer, in seconds. sentMs and receivedMs are this computer's
+    // time when the request was sent and when the answer arrived, in milliseconds.
     void learn(qint64 told, qint64 sentMs, qint64 receivedMs);
 
 private:
-    mutable std::mutex m_mutex;  // guards the next
-    qint64 m_aheadMs = 0;        // of this machine's clock, at the least
+    mutable std::mutex m_mutex;  // guards the members below
+    qint64 m_aheadMs = 0;        // the service's clock is ahead of this computer's by at least this
     bool m_isKnown = false;
 };

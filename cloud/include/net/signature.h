@@ -1,6 +1,6 @@
 #pragma once
-// Proofs of who asks, for services that get no login, and texts that only the service can read. The keys are
-// settings (account/accountnetconfig.h); none of them is ever sent.
+// Signatures by which some services recognise this client, and texts encrypted for the service. The secrets for both
+// are settings (account/accountnetconfig.h) and are never sent.
 #include <QCryptographicHash>
 #include <QMap>
 #include <QString>
@@ -11,19 +11,21 @@ namespace net {
 
 QString hexDigest(const QString& text, QCryptographicHash::Algorithm algorithm);  // lower case
 
-// The headers of a request that the client signs with its key.
+// Returns the headers of a signed request. clientKey is the secret that signs it.
 QMap<QString, QString> signedHeaders(const QString& clientId, const QString& clientKey,
                                      const char* digitsOfId = UpperHexadecimal);
 
-// What the log service wants to see of a request: when it was made, a nonce, and a digest of its parameters. An upload
-// without parameters has no digest.
+// Returns the signature that the log service requires: the time, a nonce, and a digest of the request's parameters.
+// Without parameters the digest is left out, unless the rule is WithoutParams::Digest.
 enum class WithoutParams { NoDigest, Digest };
 QString logSignature(const QMap<QString, QString>& params, const QString& key, const QString& nonce,
                      WithoutParams rule = WithoutParams::NoDigest);
 
-// AES in chained blocks: Base64 of the vector and what follows it. Empty when the key or vector is refused.
+// Encrypts a text with AES-CBC. Returns the vector and the encrypted text together in Base64, or an empty text if the
+// secret or the vector has a wrong length.
 QString encryptForService(const QString& text, const QByteArray& key, const QByteArray& vector);
-// With one of the client's own keys: test environments have another for some purposes.
+// Encrypts a text with one of the client's two secrets (firstPasswordKey and secondPasswordKey in the settings). First
+// always takes the first one. OfEnvironment takes the second one in test environments, else the first one.
 enum class PasswordKey { First, OfEnvironment };
 QString encryptForService(const QString& text, PasswordKey which);
 

@@ -1,9 +1,10 @@
 #pragma once
-// Opening the service's web pages already signed in. The login's token buys a ticket that works once; the
-// page's address carries it encrypted with a key of its own, and that one encrypted for the service.
+// Opens the service's web pages with the user already signed in. The client exchanges its login token for a ticket that
+// works once. The page's address contains this ticket, encrypted with a new secret. It also contains the secret,
+// encrypted with the service's public key.
 //
-// Clients of both generations of the API have the same operations for it. What each does stands here; their
-// members only add what is theirs: account, headers, and which generation's addresses they use.
+// The classic and the PDS clients share these functions. They add only their account, their headers and the addresses
+// of their API.
 #include <QString>
 
 #include "account/accountdata.h"
@@ -13,21 +14,24 @@ namespace signin {
 
 using Login = AccountLogin::AccountData;
 
-extern const Request Ticket, PublicKey;  // send these with the calls below
+extern const Request Ticket, PublicKey;  // to be sent with the calls below
 
-// login: the client's own, which sending keeps up to date.
+// login must be the client's own record: it is read again before each try, when it may have a new token.
 Call askForTicket(const Login& login, const QString& channel, QString& passId, QString& ticket);
-Call askForSpecialToken(const QString& sourceId, QString& token);  // for one other service
+Call askForSpecialToken(const QString& sourceId, QString& token);  // a token for the service with this id
 
-enum class Pages { Classic, Orchestrated, Pds };  // three generations of the sign-in page and its keys
-// port: in production, unless the address names one; else that of the account's service.
+enum class Pages { Classic, Orchestrated, Pds };  // three generations of the sign-in page
+// port is used in production if the address in the settings has none. Without it, the port of the account's service is
+// used.
 Call askForPublicKey(Pages pages, const QString& nonce, QString& key, std::optional<int> port = {});
-QString signatureForKey(const QString& nonce);  // what the key service wants to see first
+QString signatureForKey(const QString& nonce);  // a header that the key service requires
 qint64 readPublicKey(const QString& answer, QString& key);
 
-// Test services have no tickets: there the account signs in with its password.
+// Returns the text that signs the account in, before it is encrypted. In production it contains the ticket, in test
+// environments the account's name and password.
 QString message(const Login& login, const QString& passId, const QString& ticket);
-// Ends in "&redirectUrl=", for the caller to go on. Empty when something can't be encrypted.
+// Returns the address of the sign-in page. It ends in "&redirectUrl=", where the caller adds the page to open. Empty if
+// something can't be encrypted or the settings have no address.
 QString address(Pages pages, const QString& message, const QString& key, const QString& publicKey);
 
 QString freshKey();
@@ -36,7 +40,7 @@ template <class Client>
 qint64 signInAddress(Client& client, Pages pages, const Login& login, QString& result) {
     QString passId, ticket, publicKey;
     qint64 code = client.getTempTicket(passId, ticket);
-    // The nonce can be read on its way, so it is never the key.
+    // The nonce here and the secret below are two different random texts, because the nonce is sent unencrypted.
     if (code == net::Success) code = client.rsaPublicKeyBywebLogin(freshKey(), publicKey);
     if (code != net::Success) return code;
     result = address(pages, message(login, passId, ticket), freshKey(), publicKey);

@@ -1,17 +1,17 @@
 #pragma once
-// Leave to hash a file before its upload: as many at once as the setting UploadHashParallel says (1 to 3),
-// and one on each volume, since two readers on one disk only slow each other down.
-// CloudNetPDSBase::acquireUploadHashPermit gives it.
+// Permits to hash a file before its upload. The setting UploadHashParallel limits how many permits exist at the same
+// time (1 to 3). There is only one for each volume, since two files that are read from one local disk at the same time
+// slow it down. CloudNetPDSBase::acquireUploadHashPermit gives the permits.
 //
-// A small file needn't wait behind large ones: when no permit is free it goes on without. Any thread may ask;
-// a waiter holds nothing and hears a stop within 200 ms. A permit belongs to the volume that it was given
-// for, even when that is unplugged meanwhile.
+// A file of at most 600 MiB never waits behind large ones: if no permit is free, it is hashed without one. Any thread
+// may ask for a permit. A waiting thread holds no lock and notices a stop within 200 ms. A permit belongs to the volume
+// for which it was given, even if that volume is unplugged meanwhile.
 #include <QString>
 #include <functional>
 
 #include "base/api.h"
 
-// Holds at most one permit, for one thread, and gives it back once.
+// Holds at most one permit and returns it in the destructor. Each thread needs a guard of its own.
 class CLOUD_API UploadHashPermitGuard {
 public:
     UploadHashPermitGuard() = default;
@@ -21,9 +21,9 @@ public:
     Q_DISABLE_COPY(UploadHashPermitGuard)
 
     qint64 acquire(const QString& filePath,
-                   const std::function<bool()>& stop);  // 0 at once while it holds one
+                   const std::function<bool()>& stop);  // 0 at once if it already has a permit
     void release();
-    qint64 result() const { return lastResult; }  // of the constructor that acquires
+    qint64 result() const { return lastResult; }  // what acquire() has returned to the constructor
 
 private:
     bool held = false;

@@ -1,10 +1,10 @@
 #pragma once
-// The programs beside the host work with the user's login: each gets a fresh one, and nobody waits for that. Called for
-// every login once the library is loaded.
+// Sends the login of the current account to the companion programs, which also need it. NetClient::login() calls
+// tellCompanions() after each new login. The function returns at once; the sending is done in the background.
 #include "net/loginannouncer.h"
 
 void tellCompanions(RequestLayer layer, const QString& account);
 
-// Until all who were to be told have heard it, or can't be reached. Whoever destroys a link before that may find it made
-// anew.
+// Waits until all companions have received the login or can't be reached. Call it before a link to a companion is
+// destroyed. Otherwise the background work could create the link again.
 void awaitToldCompanions();

@@ -13,7 +13,7 @@ constexpr char zuzediDisposition[] = "response-content-disposition";
 
 bool contains(const std::string& text, const std::string& part) { return text.find(part) != std::string::npos; }
 
-// A separator at the very end begins no further piece, and an empty text has none.
+// Splits a text into pieces. There is no empty piece after a separator at the end, and no piece in an empty text.
 std::vector<std::string> split(const std::string& text, char separator) {
     std::vector<std::string> pieces;
     std::istringstream stream(text);
@@ -27,7 +27,7 @@ std::string firstWith(const std::vector<std::string>& pieces, const std::string&
     return found == pieces.end() ? std::string() : *found;
 }
 
-// Everything before the query, and of the query the one parameter that selects the rendering.
+// Returns the address with only this one of its parameters. Returns the whole address if the parameter is missing.
 std::string keyWithParameter(const std::string& url, const std::string& parameter) {
     const auto pieces = split(url, '?');
     if (pieces.size() < 2 || !contains(url, parameter)) return url;
@@ -51,7 +51,7 @@ std::string percentDecoded(const std::string& url) {
 }
 
 std::string usableInFileName(const std::string& suffix) {
-    constexpr std::size_t longest = 200;  // the digest in front takes its share
+    constexpr std::size_t longest = 200;  // leaves room for the digest in the file's name
     static const std::string refused = "/\\:*?\"<>|\x7F";
     const bool isUsable = suffix.size() <= longest && std::none_of(suffix.begin(), suffix.end(), [](unsigned char c) {
                               return c < 0x20 || refused.find(static_cast<char>(c)) != std::string::npos;
@@ -59,18 +59,20 @@ std::string usableInFileName(const std::string& suffix) {
     return isUsable ? suffix : std::string();
 }
 
-// All of the parameter when it holds no separator.
+// Returns the text after the last separator, or the whole parameter if it has none. Empty if file names can't contain
+// it.
 std::string behindLast(char separator, const std::string& parameter) {
     return usableInFileName(parameter.substr(parameter.rfind(separator) + 1));
 }
 
-// The parameter as it stands between the first two "?" of the decoded address.
+// Returns a parameter of the decoded address as "name=value". It is only searched between the first "?" and the second
+// one.
 std::string decodedParameter(const std::string& url, const std::string& name) {
     const auto pieces = split(percentDecoded(url), '?');
     return pieces.size() < 2 ? std::string() : firstWith(split(pieces[1], '&'), name);
 }
 
-// A value ends at its next "="; of equal names the last one counts.
+// Reads the parameters of a query. A value ends at the next "=". If a name occurs several times, the last value counts.
 std::map<std::string, std::string> parseQueryToMap(const std::string& query) {
     std::map<std::string, std::string> values;
     for (const std::string& piece : split(query, '&')) {
@@ -97,7 +99,7 @@ std::string AliDynamicCacheUrl::getSuffix(const std::string& url) const {
     const std::string decoded = percentDecoded(url);
     if (!contains(decoded, "?")) return {};
     const std::string process = firstWith(split(decoded, '&'), aliProcess);
-    if (contains(process, "video")) return "jpg";  // a snapshot
+    if (contains(process, "video")) return "jpg";  // the thumbnail of a video is a JPEG picture
     return behindLast(',', process);
 }
 

@@ -11,29 +11,32 @@
 
 namespace {
 constexpr qint64 largeFile = 300 * 1024;
-constexpr QSize largePicture(1366, 768);       // either side is enough
-constexpr QSize smallestCopy(100, 100);        // the copy covers it
-constexpr qint64 mostCopyPixels = 10'000'000;  // a mere line of pixels would grow to fill the memory
-constexpr qint64 mostPixels = 50'000'000;      // of a picture that is unpacked in full; a tiny file can hold more
+constexpr QSize largePicture(1366, 768);  // a picture is large if it has at least this width or this height
+constexpr QSize smallestCopy(100, 100);   // the copy has at least this width and this height
+// A picture that is one pixel wide and very long would otherwise get a copy that fills the memory.
+constexpr qint64 mostCopyPixels = 10'000'000;
+// The limit for pictures that are decoded in full size. Even a tiny file can contain more pixels.
+constexpr qint64 mostPixels = 50'000'000;
 
 qint64 pixelsOf(const QSize& size) { return qint64(size.width()) * size.height(); }
 
 bool isLarge(const QString& path) {
     const CXFileInfo file(path);
-    if (!file.isFile()) return false;  // a pipe would be waited for
+    if (!file.isFile()) return false;  // reading a pipe could block for ever
     if (file.size() > largeFile) return true;
     const QSize size = QImageReader(path).size();
     return size.isValid() && (size.width() >= largePicture.width() || size.height() >= largePicture.height());
 }
-// A JPEG picture whose colours come together, line by line, is unpacked at the size of the copy. Any other
-// one is held in memory as a whole first, whatever its reader says.
+// Whether the picture can be decoded directly in the size of the copy. This works only for a JPEG file that isn't
+// progressive and has all colours in one scan. All other pictures need memory for their full size first, even if
+// QImageReader says that it can scale them.
 bool isUnpackedSmall(const QString& path) {
     enum Marker { FirstFrame = 0xC0, SecondFrame = 0xC1, Scan = 0xDA };
     QFile file(path);
     if (!file.open(QIODevice::ReadOnly) || file.read(2) != "\xFF\xD8") return false;
     int colours = 0;
     while (true) {
-        const QByteArray head = file.read(4);  // of a segment: 0xFF, its marker, its length without these two
+        const QByteArray head = file.read(4);  // a segment begins with 0xFF, its marker and its length
         if (head.size() < 4 || uchar(head[0]) != 0xFF) return false;
         const int marker = uchar(head[1]);
         const QByteArray facts = file.read(qFromBigEndian<quint16>(head.constData() + 2) - 2);
@@ -74,13 +77,13 @@ bool imgCompProcess::genThumbnail(const QString& source, const QString& copy) {
     if (pixelsOf(copySize) > mostCopyPixels) return false;
     if (pixelsOf(size) > mostPixels && !isUnpackedSmall(source)) return false;
     reader.setScaledSize(copySize);
-    reader.setAutoTransform(true);  // the copy keeps no note of how the camera was held
+    reader.setAutoTransform(true);  // turn the picture as the camera was held: the copy doesn't store that
 
-    // Written under another name first: a copy that isn't complete must never be found under its own.
+    // QSaveFile writes under another name first, so that an incomplete copy is never found under the final name.
     QSaveFile file(copy);
     const QByteArray format = CXFileInfo(copy).suffix().toLatin1();
     const bool isOpen = file.open(QIODevice::WriteOnly);
-    makePrivate(file);  // whoever may see the picture itself
+    makePrivate(file);  // for this user only, even if others may read the picture
     if (isOpen && reader.read().save(&file, format.constData()) && commitWhole(file)) return true;
     CLOUD_LOG(level::warning) << " no reduced copy, path = " << copy << ", err = " << file.errorString();
     return false;

@@ -25,7 +25,7 @@ QString clientVersion() {
 }  // namespace
 
 void SystemInformation::collectData() {
-    // Gathered first, so that lines which the probes write themselves don't fall into the report.
+    // Collect all texts first. These functions may write log lines of their own, which would appear inside the report.
     const QString ruler(71, '-');
     const QPair<const char*, QString> lines[] = {
         {"product name: ", getProductName()},

@@ -6,10 +6,11 @@
 
 constexpr unsigned fewestWorkers = 1, mostWorkers = 8;
 constexpr int idleWaitMs = 60000;
-constexpr std::chrono::hours longestDelay{24 * 3650};  // keeps the sum with the clock in range
+constexpr std::chrono::hours longestDelay{24 * 3650};  // a longer delay could overflow when the current time is added
 
 std::shared_ptr<TimerManager> TimerManager::instance() {
-    // Never destroyed: a job that doesn't end could otherwise keep the process from ending.
+    // Never destroyed: the destructor would wait for running tasks, so a task that hangs could keep the process from
+    // ending.
     static const auto* const shared = [] {
         auto* created = new std::shared_ptr<TimerManager>(std::make_shared<TimerManager>());
         ProcessEnd::atEnd(ProcessEnd::StopWork, [created] { (*created)->stop(); });
@@ -45,7 +46,8 @@ qint64 TimerManager::addTask(std::chrono::milliseconds delay, std::function<void
 }
 
 void TimerManager::cancelTask(qint64 id) {
-    decltype(armed)::node_type cancelled;  // outlives the lock: what the callback holds is foreign code
+    // Declared before the lock, so that the callback is deleted after unlocking: its destructor may run code of others.
+    decltype(armed)::node_type cancelled;
     std::lock_guard lock(mutex);
     const auto due = dueTimes.find(id);
     if (due == dueTimes.end()) return;

@@ -31,7 +31,7 @@ void tmbUrlCacheProc::processSuffix() {
     m_suffix.clear();
     if (!m_dynamicCacheUrl) return;
     m_suffix = QString::fromStdString(m_dynamicCacheUrl->getSuffix(m_url.toStdString())).toLower();
-    if (IsVideoMimeType(m_suffix.toStdString())) m_suffix = "jpg";  // what is cached of a video is a picture
+    if (IsVideoMimeType(m_suffix.toStdString())) m_suffix = "jpg";  // for a video the host caches a picture
 }
 
 QString tmbUrlCacheProc::convertToFileURL(const QString& localPath) {
@@ -54,7 +54,7 @@ std::string tmbUrlCacheProc::removePortFromUrl(const std::string& url) {
     const auto host = scheme + 3;
     const auto end = std::min(url.find_first_of("/?#", host), url.size());
     const auto colon = url.substr(0, end).rfind(':');
-    // Colons of a user name or of an address in brackets begin no port.
+    // If an "@" or a "]" follows the colon, it belongs to a user name or to an address in brackets, not to a port.
     if (colon < host || url.find_first_of("@]", colon) < end) return url;
     return url.substr(0, colon) + url.substr(end);
 }

@@ -14,7 +14,8 @@ namespace {
 constexpr quint16 HttpsPort = 443;
 constexpr quint16 HttpPort = 80;
 
-// The same host counts with https in place of http, never the other way round.
+// Whether both addresses have the same host, and the target isn't less safe: https may replace http, but not the
+// reverse.
 bool covers(const QString& known, const QUrl& target) {
     if (known.isEmpty()) return false;
     const QUrl url(known);
@@ -71,9 +72,9 @@ static Endpoint parseAnew(const QString& address, int otherwisePort) {
     return {base, port};
 }
 
-// Each transfer has a client of its own, and all of them ask for the same few.
+// A cache of parsed addresses. Each transfer creates a client, and all these clients ask for the same few addresses.
 struct KnownEndpoints {
-    QMutex mutex;  // guards the next
+    QMutex mutex;  // guards the cache
     QCache<QPair<QString, int>, Endpoint> all{16};
 };
 static KnownEndpoints& known() { return lasting<known>(); }
@@ -110,7 +111,8 @@ bool mayReceiveLogin(const QString& url, const QString& account) {
 
 bool mayCarryLogin(const QString& url) {
     const QUrl target(url);
-    if (target.host().isEmpty()) return false;  // whoever sends it there may read it in another way
+    // QUrl finds no host, but the HTTP client may read the address in another way and find one.
+    if (target.host().isEmpty()) return false;
     return target.scheme() == "https" || isOfService(target, {}, PlainRoutes::All);
 }
 

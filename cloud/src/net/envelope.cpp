@@ -8,10 +8,11 @@
 namespace net {
 namespace {
 
-constexpr int MaxDepth = 100;  // answers have about ten; Qt drops a document's tree recursively
+// Real answers have about ten levels. Qt deletes a document recursively, so a deeper one could overflow the stack.
+constexpr int MaxDepth = 100;
 
 void parseJson(Reply& reply) {
-    // What came is as good as the text, unless some of it could not be read as one.
+    // Parse the received bytes, or the text if there are no bytes or they aren't valid UTF-8.
     const bool isWhole = !reply.bytes.isEmpty() && !reply.text.contains(QChar::ReplacementCharacter);
     const QByteArray json = isWhole ? reply.bytes : reply.text.toUtf8();
     reply.json = QJsonDocument::fromJson(wellFormedJson(json)).object();
@@ -56,7 +57,7 @@ QString xmlResultCode(const RequestOptions& type, const QDomDocument& answer) {
     const QDomElement root = answer.documentElement();
     if (type.envelopeKind == Request::Envelope::ClassicXml)
         return root.tagName() == "result" ? root.attribute("resultCode") : QString();
-    // One refusal among several results refuses the request.
+    // If one of several results is an error, the whole request counts as refused.
     QString code;
     const QDomNodeList results = answer.elementsByTagName("result");
     for (int i = 0; i < results.size(); ++i) {
@@ -74,7 +75,8 @@ qint64 readClassicXml(const RequestOptions& type, Reply& reply) {
 
 }  // namespace
 
-// QDomDocument's own reader knows no characters beyond 16 bits and unfolds whatever entities a text declares.
+// Builds the document element by element. QDomDocument::setContent can't read characters beyond 16 bits. It also
+// expands all entities that a text declares, which can fill the memory.
 bool readXml(const QString& text, QDomDocument& document) {
     document = QDomDocument(QString());
     QXmlStreamReader reader(wellFormedXml(text));
@@ -99,11 +101,13 @@ bool readXml(const QString& text, QDomDocument& document) {
             }
             case QXmlStreamReader::EndElement:
                 --depth;
-                addText(!parent.hasChildNodes());  // a name may be a blank, a line break between elements isn't
+                // A value may consist of blanks only, for example a name. Between elements blanks are only layout and
+                // are left out.
+                addText(!parent.hasChildNodes());
                 parent = parent.parentNode();
                 break;
             case QXmlStreamReader::Characters: pending += reader.text(); break;
-            case QXmlStreamReader::DTD: return false;  // no answer needs one
+            case QXmlStreamReader::DTD: return false;  // the service's answers have no DTD
             default: break;
         }
     }

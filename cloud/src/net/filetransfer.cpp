@@ -15,7 +15,7 @@ namespace {
 constexpr qint64 SliceBufferSize = 4 << 20;
 constexpr qint64 SpeedSampleMs = 500;
 
-// Turns the client's byte counts into the caller's progress with a speed, and watches the local file.
+// Adds the speed to the HTTP client's progress, and ends the transfer if the watched local file changes.
 class ProgressAdapter {
 public:
     ProgressAdapter(const TransferProgress& report, const QString& watchPath)
@@ -44,7 +44,8 @@ private:
     qint64 speed = 0;
 };
 
-// A range may be answered with its part; the whole file will do only when the range begins at its start.
+// Status 206 means that the requested range was sent. With 200 the whole file was sent, which is only right if the
+// range begins at its start.
 qint64 statusResult(int status, quint64 begin) {
     if (status == 206 || (status == 200 && begin == 0)) return Success;
     return status == 404 ? qint64(FileNotFound) : qint64(Failed);
@@ -90,7 +91,7 @@ qint64 downloadSlice(const TransferTarget& target, quint64 begin, quint64 end, Q
         filled = 0;
     };
     const auto collect = [&](const char* data, qint64 size) {
-        size = qMin(size, length - handedOver - filled);  // never beyond the range, whatever the service sends
+        size = qMin(size, length - handedOver - filled);  // ignore bytes beyond the requested range
         while (size > 0) {
             if (filled == buffer.size()) handOver();
             const qint64 part = qMin(size, buffer.size() - filled);

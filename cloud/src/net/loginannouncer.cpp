@@ -3,7 +3,7 @@
 #include "base/async/guarded.h"
 #include "platform/lasting.h"
 
-// A login may still run when the statics go.
+// Never destroyed: at the end of the process a login may still run after the static objects are gone.
 static Guarded<LoginAnnouncer>& installed() { return lasting<installed>(); }
 
 void setLoginAnnouncer(LoginAnnouncer announcer) { installed().set(std::move(announcer)); }

@@ -46,7 +46,7 @@ NetClient::NetClient(RequestLayer layer, LoginCache& logins, const QString& acco
     : m_layer(layer), m_logins(&logins) {
     m_ownAccount = account.size() < ShortestAccount ? AccountManager::instance()->getCurrentAccount() : account;
     if (!m_logins->find(m_ownAccount, m_accountData)) m_accountData.loginName = m_ownAccount;
-    // Its addresses hold beyond the end of a login.
+    // The account's routes stay valid after its login has ended.
     if (!refreshAccount()) m_accountData.routes = AccountManager::instance()->getRoutes(m_ownAccount);
 }
 
@@ -55,16 +55,17 @@ bool NetClient::refreshAccount() {
     AccountLogin::AccountData newest;
     const QString& account = m_accountData.userName.isEmpty() ? m_ownAccount : m_accountData.userName;
     if (!AccountManager::instance()->getAccountInfo(account, newest)) {
-        m_accountData.needLogin = 1;  // it has ended, whoever ended it
+        m_accountData.needLogin = 1;  // the account has no valid login, for example after a logout
         return false;
     }
     newest.loginName = m_accountData.loginName;
-    // A login that the host made holds for PDS clients as it is. A classic client takes its token too, but
-    // counts as logged in only through login(), which tells the companions.
+    // For a PDS client the account is logged in as soon as anybody has logged it in. A classic client takes over the
+    // new token, too. But it counts as logged in only after its own login(), which tells the companions.
     if (newest.loginId == m_accountData.loginId || m_layer == RequestLayer::Classic)
         newest.needLogin = m_accountData.needLogin.loadAcquire();
     m_accountData = newest;
-    if (newest.needLogin.loadAcquire() == 0) m_logins->store(newest);  // for clients made after its end
+    // Clients that are created after the end of this login find its facts there.
+    if (newest.needLogin.loadAcquire() == 0) m_logins->store(newest);
     return true;
 }
 
@@ -72,7 +73,8 @@ bool NetClient::isCurrentAccount() const {
     return AccountManager::instance()->checkAccountNotChanged(m_accountData.userName);
 }
 
-// In the background, what follows has this many tries, whatever the work around it has.
+// While the returned object lives, repeatable requests in the background get this many tries, whatever the surrounding
+// Patience says. Returns nothing outside the background, where no Patience exists.
 static std::optional<Patience> withTries(int count) {
     if (!Patience::ofThread()) return std::nullopt;
     return std::optional<Patience>(
@@ -80,21 +82,24 @@ static std::optional<Patience> withTries(int count) {
 }
 
 static void learnMissingRoutes(AccountLogin::AccountData& record) {
-    static thread_local bool isAsking = false;  // whose login may be refused as well
+    static thread_local bool isAsking = false;  // asking for routes may log in again and come back to this function
     if (isAsking || !record.routes.isEmpty()) return;
     const QScopedValueRollback<bool> asking(isAsking, true);
     const auto patience = withTries(Patience::Tries);
     AccountInterface::learnRoutes(record);
 }
 
-// Nothing goes without a login, and nobody else asks for it again. So in the background it has the usual tries, as long as the
-// service has said neither yes nor no. The account library repeats it with its own password, which a logout makes it forget.
+// Logs the account in again, with the password that AccountManager remembers until the user logs out. Most requests
+// need a login, and no caller repeats a failed one. So in the background it gets up to three tries, unless the service
+// has clearly refused it.
 static bool logInAgain(const QString& loginName, const char* caller, AccountLogin::LoginResult& result,
                        AccountLogin::AccountData& record) {
     const Patience* const background = Patience::ofThread();
     const auto isOver = [background] { return !background || background->isOver(); };
     const auto isUseless = [background] { return background && background->breaksOff(false); };
-    const auto alone = withTries(1);  // those who share it don't wait for further tries of what it asks for beside
+    // The login also asks for the account's routes. That question gets a single try, because other threads may be
+    // waiting for the same login.
+    const auto alone = withTries(1);
     for (int number = 1; !AccountInterface::loginAccount(loginName, result, record, caller, false, isUseless);
          ++number) {
         if (!result.undecided || number == Patience::Tries || isOver()) return false;
@@ -120,7 +125,9 @@ qint64 NetClient::login() {
             LoginCache::notifyExpired(m_accountData);
         return code != net::Success ? code : qint64(net::Failed);
     }
-    if (Patience::ofThread()) learnMissingRoutes(record);  // a person has waited for that question once
+    // The login has already asked for the routes once. If no answer came, ask again only in the background, where no
+    // user waits.
+    if (Patience::ofThread()) learnMissingRoutes(record);
     m_accountData = record;
     m_accountData.loginName = loginName;
     m_accountData.loginTime = QDateTime::currentDateTime();
@@ -187,9 +194,9 @@ struct NetClient::Exchange {
     const Request& type;
     const Call& call;
     QByteArray body;
-    int number;  // of this try, from 1
+    int number;  // number of this try, from 1
     QString url{};
-    quint16 port = 0;  // 0: the one in the address
+    quint16 port = 0;  // 0: use the port in the address
     Headers headers{};
     bool carriesLogin = false;
     QString networkError{};
@@ -266,7 +273,9 @@ qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
         exchange.headers = headersOf(type, call);
         withholdLogin(exchange);
         const bool lostLogin = attempt(exchange, reply);
-        if (lostLogin && !wasSentAgain && (refreshAccount() || login() == net::Success)) {  // and nothing was done
+        // The service has refused the token, so it hasn't done anything yet. Send the request once more with a new
+        // token.
+        if (lostLogin && !wasSentAgain && (refreshAccount() || login() == net::Success)) {
             wasSentAgain = true;
             continue;
         }
@@ -280,7 +289,8 @@ qint64 NetClient::send(const Request& type, const Call& call, Reply& reply) {
     return reply.code;
 }
 
-// Path and query as they were given: they may be signed, or mean something else when they are written in another way.
+// Returns the URL with its path and query exactly as they stand in the address. They may be part of a signature, or
+// another spelling may mean something else to the service.
 static QString withRestOf(const QString& address, const QUrl& url) {
     static const QRegularExpression restOfAddress("^[^:/?#]+://[^/?#]*([!-~]*)\\z");
     const auto match = restOfAddress.match(address);
@@ -292,8 +302,8 @@ static QString withRestOf(const QString& address, const QUrl& url) {
 bool NetClient::address(Exchange& exchange) const {
     const Call& call = exchange.call;
     if (call.target == Call::Target::Address) {
-        // Written anew, so that the host which is looked at is the one that is called. A name in front of it
-        // would be sent as a login.
+        // Send to the address as QUrl writes it. Then the host that withholdLogin() checks is really the one that gets
+        // the request. A user name in the address is removed, because it would be sent as a login.
         QUrl url(call.address);
         url.setUserInfo({});
         exchange.url = m_logins ? QString::fromLatin1(url.toEncoded()) : withRestOf(call.address, url);
@@ -330,7 +340,7 @@ void NetClient::withhold(Headers& headers, const char* name, const QString& url)
     CLOUD_LOG(level::warning) << " an unknown host doesn't get the header " << name << ", url = " << urlForLog(url);
 }
 
-// As XML or JSON writes it.
+// Whether the body contains the token, in the form in which XML or JSON writes it.
 static bool holds(const QByteArray& body, const QString& token) {
     const QByteArray json = QJsonDocument(QJsonArray{token}).toJson(QJsonDocument::Compact);  // ["token"]
     return body.contains(XmlBody::escaped(token).toUtf8()) || body.contains(json.mid(1, json.size() - 2));
@@ -338,17 +348,19 @@ static bool holds(const QByteArray& body, const QString& token) {
 
 void NetClient::withholdLogin(Exchange& exchange) const {
     static const char* const credentials[] = {"Authorization", "x-yun-sbox-session-id", "x-app-sessionid"};
-    // A guest's login came with the address; an account's own goes where the account's requests go.
+    // An account's login may only go to the service's own hosts. A guest's login comes from the caller together with
+    // the address, so any https host may get it.
     const bool isTrusted =
         m_logins ? net::mayReceiveLogin(exchange.url, m_accountData.userName) : net::mayCarryLogin(exchange.url);
     for (const char* name : credentials)
         if (!isTrusted) withhold(exchange.headers, name, exchange.url);
-    // A body may be older than the login that is in place now.
+    // The body may contain an older token. Then a refusal doesn't mean that the current login has ended.
     const bool isInBody = exchange.type.tokenIsInBody && holds(exchange.body, m_accountData.token);
     exchange.carriesLogin = exchange.headers.contains("Authorization") || isInBody;
 }
 
-// A service may repeat what it was sent, under names that tell nothing.
+// An answer may repeat the token or a session id under any name. So the log is told these secrets and masks them
+// everywhere.
 static void keepOutOfTheLog(const NetClient::Headers& sent) {
     const QString authorisation = sent.value("Authorization").section(' ', -1);
     const QString login = QString::fromUtf8(QByteArray::fromBase64(authorisation.toLatin1()));
@@ -370,7 +382,8 @@ bool NetClient::attempt(Exchange& exchange, Reply& reply) {
     const qint64 sentAt = QDateTime::currentMSecsSinceEpoch();
     reply.code = call.isGet ? http.get(exchange.url, exchange.headers, reply.head, reply.bytes)
                             : http.post(exchange.url, exchange.body, exchange.headers, reply.head, reply.bytes);
-    if (m_logins && call.target != Call::Target::Address)  // else it may be anybody's
+    // A complete address may belong to another service, whose clock doesn't matter.
+    if (m_logins && call.target != Call::Target::Address)
         ServiceClock::instance().learn(http.answeredAt(), sentAt, QDateTime::currentMSecsSinceEpoch());
     reply.text = QString::fromUtf8(reply.bytes);
     reply.answered = reply.code == net::Success;

@@ -22,13 +22,14 @@ const QString LineEnd = QStringLiteral("\r\n");
 const Request WithoutLogin =
     pageRequest("passthroughNotLogin").login(Request::Login::Anyone).headers(Request::HeaderSet::None).attempts(1, 0);
 
-// Everything but the first line's method stays out of the log: pages write logins and passwords anywhere.
+// Logs why and where the text is wrong, but none of its content: pages write logins and passwords anywhere in it.
 qint64 refuse(const char* why, int position) {
     CLOUD_LOG(level::critical) << why << ", position = " << position;
     return Failed;
 }
 
-// A name with anything else in it could become another header, or two, on its way.
+// Whether the name has only the characters that HTTP allows. Others, such as a line break, could turn it into further
+// headers.
 bool isHeaderName(const QString& name) {
     static const QRegularExpression token("^[!#$%&'*+.^_`|~0-9A-Za-z-]+\\z");
     return token.match(name).hasMatch();
@@ -141,7 +142,7 @@ Call PageRelay::call() const {
 
 QString PageRelay::read(const Reply& reply) {
     QString head = keepsHead ? reply.head : QString();
-    if (head.endsWith(LineEnd + LineEnd)) head.chop(LineEnd.size());  // the one that follows ends it
+    if (head.endsWith(LineEnd + LineEnd)) head.chop(LineEnd.size());  // its empty line is added again below
     if (toBase64 ? reply.bytes.isEmpty() : reply.text.isEmpty()) return head;
 
     const bool isXml =

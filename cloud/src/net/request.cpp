@@ -6,7 +6,7 @@
 #include "platform/lasting.h"
 
 namespace {
-// Made on first use: descriptions are built while the library loads, in no fixed order.
+// Created at the first use: descriptions are static objects of many files, which are created in no fixed order.
 Guarded<QVector<const Request*>>& known() { return lasting<known>(); }
 }  // namespace
 

@@ -12,8 +12,9 @@ qint64 ServiceClock::now() const {
     return m_isKnown ? (QDateTime::currentMSecsSinceEpoch() + m_aheadMs) / 1000 : 0;
 }
 
-// Each answer leaves a second open, and the time that it took. The narrowest of them counts as long as later ones agree:
-// either clock may be set.
+// Each answer gives only a range for the difference between the two clocks: its time has whole seconds, and the answer
+// took some time to arrive. m_aheadMs is the lower end of the first range, and stays while later ranges contain it. If
+// one doesn't, this range is more exact or a clock has been set, so its lower end is taken.
 void ServiceClock::learn(qint64 told, qint64 sentMs, qint64 receivedMs) {
     if (told <= 0) return;
     const qint64 least = told * 1000 - receivedMs, most = told * 1000 + 999 - sentMs;

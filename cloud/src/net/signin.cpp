@@ -38,7 +38,7 @@ const char* const TokenIssued = "104000";
 const char* const FirstKeys = "/zavizo/openapi/authentication/key/getRsaPublicKey";
 const char* const FirstPage = "/zavizo/openapi/authentication/singleLogin?clientCode=%1&autoLogin=false";
 
-// Where something is in one environment: the settings for host and first folder, and the path.
+// An address in one environment: the settings that hold its host and its first folder, and the path that follows.
 struct Place {
     QString NetConfigValues::*host;
     QString NetConfigValues::*folder;
@@ -49,7 +49,8 @@ constexpr auto Keys = &NetConfigValues::keyServiceUrl, Portal = &NetConfigValues
 constexpr auto First = &NetConfigValues::testPathPrefix, Second = &NetConfigValues::secondTestPathPrefix;
 constexpr QString NetConfigValues::*None = nullptr;
 
-// Production, production with the second environment, the test service (22), any other.
+// Where one page or one key is found: in production, in production with secondEnvironment set, at test service 22, and
+// in all other environments.
 struct Places {
     Place production, second, test, others;
 
@@ -90,7 +91,7 @@ QString addressOf(const Places& places) {
     return config.*place.host + folder + QString(place.path).replace("%1", config.keyServiceClientCode);
 }
 
-// What stands between two marks; empty when one is missing.
+// Returns the text between two marks, or nothing if a mark is missing.
 QString between(const QString& text, const QString& before, const QString& after) {
     const int mark = text.indexOf(before);
     const int start = mark + before.size();
@@ -155,7 +156,7 @@ QString signatureForKey(const QString& nonce) {
 qint64 readPublicKey(const QString& answer, QString& key) {
     constexpr int NoStatus = -1;
     const QJsonObject json = QJsonDocument::fromJson(answer.toUtf8()).object();
-    const int status = json["statusCode"].toInt(NoStatus);  // any other will do, if the key is there
+    const int status = json["statusCode"].toInt(NoStatus);  // any statusCode is accepted if the answer has the key
     key = json["data"].toString();
     if (status != NoStatus && !key.isEmpty()) return net::Success;
     CLOUD_LOG(level::critical) << " has invalid value., statusCode = " << status << ", rsaPublicKey = " << key.size()

@@ -19,9 +19,9 @@ constexpr qint64 LargestQuickFile = 600 * 1024 * 1024;
 constexpr int RecheckMs = 200;
 
 struct Permits {
-    QMutex mutex;  // guards holders; never held while the disk, the settings or a stop predicate is asked
+    QMutex mutex;  // guards holders; not locked while the local disk or the settings are read, or during stop()
     QWaitCondition released;
-    QHash<QString, QString> holders;  // the file that is hashed on each volume
+    QHash<QString, QString> holders;  // by volume: the file that is being hashed there
 };
 Permits& permits() { return lasting<permits>(); }
 

@@ -1,4 +1,5 @@
-// Every login is followed by the question where the account's spaces are.
+// After each login, the account library needs the account's routes. This file installs the function that asks the
+// service for them.
 #include "account/routesource.h"
 #include "net/pds/cloudnetpdsbase.h"
 

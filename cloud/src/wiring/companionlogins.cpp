@@ -7,19 +7,20 @@
 #include "links/linkusers.h"
 #include "links/serviceipcmanager.h"
 
-// Companions work for the current account. Transfers of one that the user has left may still renew its login.
+// Companions get only the login of the current account. Transfers of a former account may still renew that account's
+// login.
 template <class Link>
 static void update(Link& link, const QString& account) {
     if (AccountManager::instance()->checkAccountNotChanged(account)) link.updateAccount(account);
 }
 
-// A silent companion holds its job up, and is to hold up no other.
+// Each companion is told by a job of its own, so that one that doesn't answer delays no other.
 static ThreadPool& jobs() {
     static ThreadPool& only = ThreadPool::ofProcess(0, 64, 1000, "companionLogins");
     return only;
 }
 
-// By a job of its own. A companion that hasn't been there yet gets the login when it comes.
+// Sends the login to one companion, if it has ever connected. Otherwise the companion gets the login when it connects.
 template <class Zone>
 static void tell(const QString& account) {
     jobs().enqueue([account] {

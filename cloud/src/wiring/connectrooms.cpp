@@ -8,9 +8,12 @@
 
 namespace {
 
-// The facts of a created upload go into the record that the request was given. The library sends copies and stores itself
-// what is new; a host may send the tasks themselves. Hashing is shown while it lasts, and what is about to be asked for is
-// kept before.
+// Stores what requests by the PDS API report about uploads:
+// - created(): stores the service's answer in the task if the request was made with the task's own record, as hosts do.
+//   The library's own requests use a copy of the record. Then the answer goes into the copy, and the library stores it
+//   later.
+// - hashing(): shows in the task that its file is being hashed.
+// - announcing(): stores what the service is about to be asked to create.
 class UploadsOfCache : public UploadTasks {
     void created(const QSharedPointer<CloudFile>& file, const CreatedUpload& facts) override {
         if (!CloudDiskPDSManager::instance()->keepCreated(file, facts)) UploadTasks::created(file, facts);
@@ -25,7 +28,7 @@ class UploadsOfCache : public UploadTasks {
 
 }  // namespace
 
-// Runs before static objects of other sources are made: nothing here may need one of them.
+// This may run before the static objects of other files are created, so nothing here may use them.
 void connectRooms() {
     TaskQueueManager::installPorts();
     PdsDiskManager::setCurrent([]() -> PdsDiskManager* { return CloudDiskPDSManager::instance(); });

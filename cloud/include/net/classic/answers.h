@@ -1,6 +1,6 @@
 #pragma once
-// Readers of classic answers whose envelope has been found good. Pure functions of the answer.
-// Those that a client of one's own may want stand in CloudNetBase.
+// Functions that read answers of the classic API. Further ones are members of CloudNetBase, so that clients which a
+// host derives from it can use them.
 #include <QDomElement>
 #include <QStringList>
 #include <QVector>
@@ -11,21 +11,21 @@
 
 namespace classic {
 
-// How a batch task is doing: its own result, and a reason for each of its items, empty for those that went
-// well. False when the answer tells of no task.
+// Reads the state of a batch task. result is that of the whole task. reasons has a text for each item: why it failed,
+// or an empty text if it succeeded. Returns false if the answer describes no task.
 bool readBatchTask(const QDomElement& answer, AsyncTaskInfo& info, qint64& result, QStringList& reasons);
 QVector<CloudFile> readVersions(const QDomElement& answer);
 
-// The code that a message in a refusal stands for, when it is a known one.
+// Returns the error code that belongs to the message of a refusal. If the message is unknown, returns the given code.
 qint64 translateRefusal(const Reply& reply, qint64 code);
 
-// A request for an upload's address: another try, unless the service will say the same again.
+// Gives a request for an upload's address three tries. They end early if the service would only refuse again.
 Request& retryUploadAddress(Request& type);
 
-// "Too many tasks" has the number of a refused login, which it isn't.
+// The service reports "too many tasks" with the code of an invalid login. This function replaces it by another code.
 qint64 translateTaskLimit(const Reply& reply, qint64 code);
 
-// Addresses stand at any depth of the answer; absent ones stay as they were.
+// Reads the addresses of a download, at any depth of the answer. If one is missing, its variable stays as it was.
 void readDownloadUrl(const QString& answer, QString& url, QString& cdnUrl);
 
 }  // namespace classic

@@ -18,7 +18,7 @@ public:
     qint64 createCatalog(const opCloudContentReq&, QSharedPointer<CloudFolder>&) override;
     qint64 getDiskInfo(CloudDiskInfo&) override;
     qint64 getDisk(const CloudContentReqBase&, FileList&, int* total) override;
-    // 0 while the task runs or when it went well; otherwise why it failed, as a code of this client.
+    // Returns 0 while the task runs and after it has succeeded, else the reason why it failed.
     qint64 queryAsyncTask(const QString& taskId, AsyncTaskInfo&, QString baseAddress) override;
     qint64 createAsyncTaks(const opCloudContentReq&, QString& taskId) override;
     qint64 getFileVerInfo(const QString& contentId, const QString& path, QVector<CloudFile>& versions) override;
@@ -35,12 +35,13 @@ public:
     qint64 move(const QStringList& catalogIds, const QStringList& contentIds, const QString& targetCatalogId);
     qint64 getContentInfo(const QString& contentId, QSharedPointer<CloudFile>& file);
 
-    // Captured videos have a folder of their own.
+    // Captured videos are uploaded to a folder of their own.
     qint64 createVideoCaptureCatalog(QString& catalogId);
     qint64 uploadCaptureVideo(QString catalogId, const QString& localPath, CloudNetUploadResponse&);
 
-    // Files of one category, a page a call, appended (cloudnet_search.cpp). Until finish the next page
-    // follows after endNumber, or from sortValues on.
+    // Find the files of one category (cloudnet_search.cpp). Each call appends one page to files. If finish is still
+    // false, the caller asks for the next page. That page begins after endNumber, or for getIndividualContentByES at
+    // sortValues.
     qint64 getIndividualContent(const CloudFindContentRequest&, QVector<CloudFile2>& files, qint64& endNumber,
                                 bool& finish, bool forceRefresh);
     qint64 getIndividualContentFromIngested(const CloudFindContentRequest&, QVector<CloudFile2>& files,
@@ -51,20 +52,22 @@ public:
     bool isServiceOpen(qint64& userState);
 
     // ---- web pages that open signed in (net/signin.h, cloudnet_signin.cpp) ----
-    qint64 getTempTicket(QString& passId, QString& ticket);  // works once
-    // A token for one other service, named by its source id.
+    qint64 getTempTicket(QString& passId, QString& ticket);  // the ticket works only once
+    // Get a token for another service, which has this source id.
     qint64 queryTempTicket(const QString& sourceId, QString& token) { return queryTempTicketV2(sourceId, token); }
     qint64 queryTempTicketV2(const QString& sourceId, QString& token);
-    qint64 queryTempTicketTest(const QString& sourceId, QString& token);  // of the test service
+    qint64 queryTempTicketTest(const QString& sourceId, QString& token);  // the same at the test service
     qint64 rsaPublicKeyBywebLogin(QString nonce, QString& key);
-    // Addresses; those of the disk and of shares end in "&redirectUrl=", for the caller to go on.
+    // Get the address of a page that opens signed in. All but that of webLoginAIWebchatUrl end in "&redirectUrl=",
+    // where the caller adds the page to open.
     qint64 webLoginUrl(QString& address);
     qint64 webLoginUrlEx(QString& address);
     qint64 webLoginAIWebchatUrl(QString& address);
     qint64 webLoginShareUrl(QString& address);
 
-    qint64 docPreviewLoginReport(bool online);       // whether this client is there
-    static qint64 vorduna_GetToken(QString& token);  // this computer's, at the partner's service
+    qint64 docPreviewLoginReport(bool online);  // reports whether this client is running
+    // Gets a token for this computer from the partner's service.
+    static qint64 vorduna_GetToken(QString& token);
 
     // ---- texts for the service (net/signature.h); empty when they can't be encrypted ----
     static QString AesEncrypt(QString text, QByteArray key, QByteArray vector);

@@ -1,8 +1,9 @@
 #pragma once
-// A client of the classic API for one account and one space (see net/netclient.h for its rules).
+// A client of the classic API for one account and one space. net/netclient.h tells how clients are used.
+// CloudNetFactory creates them.
 //
-// The virtual operations are what a space may offer; one that doesn't answers "Failed" without a request. The
-// disk managers hold clients as QSharedPointer<CloudNetBase>, made by CloudNetFactory.
+// The virtual functions are the operations that a space may offer. Their versions in this class are for spaces without
+// the operation. They send nothing and return Failed, except queryContentList, which returns Success.
 #include <QSharedPointer>
 #include <functional>
 
@@ -30,7 +31,7 @@ public:
     explicit CloudNetBase(const QString& account);
 
     AccountLogin::AccountData getCurrentUser() const { return m_accountData; }
-    QString getHost() const;  // the address without its scheme
+    QString getHost() const;  // the client's address without "https://"
     static void deleteNetLoginAccount(const QString& account);
 
     static QString getUUID();  // 32 upper-case hexadecimal digits, new each time
@@ -38,7 +39,7 @@ public:
     static void translateErrCode(const QString& text, qint64& code, bool flag);
     void getFillHttpHead(Headers& headers) const { fillHttpHead(headers, true, NoUploadSource, PlainService); }
 
-    // What a space may offer.
+    // The operations that a space may offer.
     virtual qint64 getUploadFileUrl(const CloudNetUploadRequestParam&, CloudNetUploadResponse&, const HashProgress&,
                                     const QString& businessRootSid);
     virtual qint64 getDownloadFileUrl(const CloudNetDownloadRequestParam&, QString& url, QString& cdnUrl,
@@ -58,7 +59,7 @@ public:
     virtual qint64 queryDynamicInfo(const CloudContentReqBase&, QVector<QSharedPointer<UserLatestDynamicInfo>>&,
                                     int& total);
     virtual qint64 createUserDynamicInfo(FilePtr) { return net::Failed; }
-    // 0: this page ends the folder; MorePages: ask for the next one.
+    // getDisk returns 0 with the last page of a folder, MorePages with each page before it, else an error code.
     static constexpr qint64 MorePages = 2;
     virtual qint64 getDisk(const CloudContentReqBase&, FileList&, int*) { return net::Failed; }
     virtual qint64 getCatalogInfo(const CloudContentReqBase&, QVector<QSharedPointer<CloudFolder>>&);
@@ -69,25 +70,27 @@ public:
 
     // Makes an earlier version of a file the current one.
     qint64 mgtFileVer(const QString& contentId, const QString& path, const QString& version);
-    // Makes the account known to the family album; isExist: 1 when it was already, -1 when that isn't told.
+    // Registers the account with the family album. isExist is 1 if it was registered already, and -1 if the answer
+    // doesn't tell.
     qint64 cloudFamilyRegister(int& isExist);
 
-    // Size of the personal disk, with the page's own request body; stored in AccountManager.
+    // Asks for the size of the personal disk and stores it in AccountManager. body is the request as a page has written
+    // it.
     qint64 getPersonalDisk(const QString& body);
 
-    // Requests that the host's pages write themselves (net/pagerelay.h). What an answer tells of the disk's
-    // size or the user's level is kept in AccountManager, unless it was an album page that asked.
+    // Send requests that pages of the host have written (net/pagerelay.h). passthrough also looks for the disk's size
+    // and the user's VIP level in the answers, and stores them in AccountManager.
     qint64 passthrough(const QString& url, const QString& request, QString& response, bool xmlToJson, bool toBase64);
     qint64 albumpassthrough(const QString& url, const QString& request, QString& response, bool xmlToJson,
                             bool toBase64);
     static qint64 passthroughNotLogin(const QString& url, const QString& request, QString& response, bool xmlToJson,
                                       bool toBase64);
 
-    // The user's level as the log service knows it. False when it answered, whatever it said.
+    // Asks the log service for the user's VIP level. Returns false if an answer came, and true if the request failed.
     bool queryCalendarVIP(int& vip);
 
-    // Whole files and ranges over one HTTP exchange (net/filetransfer.h), without the transfer engine. These
-    // only read the client, so several threads may run them on one.
+    // Transfer a whole file or a range of it by one HTTP request (net/filetransfer.h). These functions change nothing
+    // in the client, so several threads may call them at the same time.
     qint64 downloadEx(const QString& url, quint64 begin, quint64 end, QIODevice& device, bool withAuthorization,
                       const net::TransferProgress&, bool checkLocalFile, const QString& localPath);
     qint64 slicedownload(const QString& url, quint64 begin, quint64 end, QVector<DownloadBufferInfo>& pieces,
@@ -99,46 +102,49 @@ public:
     void fillUploadFileHeadEx(Headers&, const CloudNetUploadFileRequest&, CloudUploadHeaderEx) const;
     qint64 checkFileNet(QString& errorText, QString& host, int& port, int kind);
 
-    // Of a local file, to the second; unchanged on failure.
+    // Gets the change time of a local file in whole seconds. If the file doesn't exist, time stays as it was.
     static void getFileModifyTime(const wchar_t* path, QDateTime& time);
 
 protected:
     Headers standardHeaders(const Request& type) override;
     void fillHttpHead(Headers&, bool json, CloudUploadHeaderEx, XYunSvcTypeHeaderEx) const;
-    // The same for the log service, which wants the request's parameters signed.
+    // Sets the headers for the log service, which requires a signature of the request's parameters.
     void fillLogHttpHead(Headers&, Headers& params, bool json, CloudUploadHeaderEx, XYunSvcTypeHeaderEx);
 
-    static bool hasLoggedIn(const QString& account);  // by a classic client
+    static bool hasLoggedIn(const QString& account);  // whether a classic client has logged the account in
     static QString makeCGUID128();
-    static bool converTime(QString& text);  // any date text to yyyyMMddHHmmss
+    static bool converTime(QString& text);  // converts most forms of dates to yyyyMMddHHmmss
     static void dealQstringList(QStringList& paths);
     static void removeDuplicate(QStringList& ids, QStringList& failed);
 
-    // The header set of the category search.
+    // Sets the headers of the search by category.
     void fillSearchByESHttpHeadEx(Headers&) const;
 
-    // Digests of a whole file in hexadecimal: MD5 in upper case, SHA-1 in lower case. Empty when it can't be
-    // read.
+    // Return the digest of a whole file in hexadecimal: MD5 in upper case, SHA-1 in lower case. If the file can't be
+    // read, the digest is empty.
     static QString FileMd5(const QString& path, const HashProgress& progress,
                            const std::function<bool()>& isStopped = {});
     static QString FileHash(const QString& path);
-    // What an upload offers of its local file: size, time and MD5. 0, LocalFileMissing, LocalFileUnreadable
-    // or result::StopRequested.
+    // Reads what the service is told about a local file before its upload: size, change time and MD5. Returns 0,
+    // LocalFileMissing, LocalFileUnreadable or result::StopRequested.
     static qint64 readFileFacts(const CloudNetUploadRequestParam&, const HashProgress&, CloudNetUploadResponse&,
                                 qint64& size);
-    // Asks the caller before each try of such a request; all three have to outlive it.
+    // Returns a function for Call::unless(), which asks param.mayAsk before each try. All three arguments must live
+    // until the request has ended.
     static std::function<bool()> stopOf(const CloudNetUploadRequestParam&, const CloudNetUploadResponse& offer,
                                         const Reply& last);
 
-    // ---- what the personal disk and the safe box ask in the same XML, each with a request of its own ----
+    // ---- requests that the personal disk and the safe box send in the same XML ----
 
-    QString ownerName();  // as bodies name the account, also when it has logged in since this client was made
-    // The elements that describe the file which an upload offers. Its name is written by the one of the
-    // body's functions that the interface is used to.
+    // The account's name for request bodies. If the account wasn't logged in when this client was created, its name is
+    // looked up now.
+    QString ownerName();
+    // Writes the elements that describe the local file of an upload. Some interfaces want its name in a CDATA section,
+    // others as escaped text. So the caller chooses the function of XmlBody that writes it.
     using NameWriter = XmlBody& (XmlBody::*)(const char* tag, const QString& name);
     void describeFile(XmlBody&, NameWriter, const QString& path, qint64 size, const CloudNetUploadResponse&);
-    // Reads the file's facts, for which the login and the folder have to be good, and sends what write makes
-    // of them.
+    // Asks for the address of an upload. First checks the login and the folder's id, because reading the file's digest
+    // takes long. write() returns the request's body.
     qint64 askXmlUploadUrl(const Request&, const CloudNetUploadRequestParam&, const HashProgress&,
                            CloudNetUploadResponse&, const std::function<QByteArray(qint64 size)>& write);
     static void describeListing(XmlBody&, const CloudContentReqBase&);
@@ -148,41 +154,45 @@ protected:
 
     void redirect(net::PageRelay&, const QString& url, bool asksForDiskSize) const;
 
-    // ---- for a client that has requests of its own or fetches answers by other means than send()
+    // ---- for clients that a host derives: requests without a description, and answers that send() hasn't fetched
     // (cloudnetbase_post.cpp, cloudnetbase_parsers.cpp) ----
 
-    // Posts to a whole address and reads the envelope. caller names the operation in the log. What the answer
-    // holds is given back when the service refuses, too.
+    // Post to a complete address and read the envelope. caller is the operation's name for the log. The last argument
+    // receives the answer even if the service refuses the request.
     qint64 cloudNetPost(const QString& url, const QString& body, const QString& caller, QJsonObject* result);
     qint64 cloudNetPost(const QString& url, const QString& body, const QString& caller, QDomElement& root);
-    // 0 whenever an answer came: the caller judges it.
+    // Returns 0 for every answer that arrives, so the caller has to check what it says.
     qint64 cloudNetPost(const QString& url, const QString& body, const int& unused, QJsonObject& result);
-    // The envelope of an answer to such a request; the texts are for the log. A refused login is dealt with.
+    // Read the envelope of an answer that the caller has fetched itself. If the service has refused the token, the
+    // login is ended. url, body, responseHead and caller are only for the log.
     qint64 parserResponResult(const QString& url, const QString& body, const QString& responseHead,
                               const QString& responseBody, QJsonDocument& document, const QString& caller);
     qint64 parserResponResult(const QString& url, const QString& body, const QString& responseHead,
                               const QString& responseBody, QDomDocument& document, const QString& caller);
-    // Whether the code says that the login is no longer valid; deals with it, too.
+    // Returns true if the code means that the login is no longer valid, and then also ends the login.
     bool checkShouldLogin(qint64 code);
 
-    // Whole answers. 0, the service's code, or Failed for an answer that can't be used.
+    // These functions read a whole answer. They return 0, the service's error code, or Failed if the answer can't be
+    // used. parserDownloadbyUrlResponse returns Unusable in this case.
     qint64 parserGetDisk(QString answer, FileList& nodes, qint64& nodeCount, bool& isCompleted) const;
     qint64 parserCreateDirResponse(QString answer, QSharedPointer<CloudFolder>& folder) const;
     static qint64 parserUploadFileRequest(QString answer, CloudNetUploadResponse& response);
     static qint64 parserQryUploadTaskInfo(QString answer, QVector<CloudNetUploadInfo>& tasks, const bool&);
     static qint64 parserDownloadbyUrlResponse(QString answer, QString& url, QString& cdnUrl);
-    static qint64 parserUploadFile(QString answer);  // what became of a file's bytes
-    // These only tell whether the service agreed; the second one reads JSON.
+    static qint64 parserUploadFile(QString answer);  // the answer to an upload of a file's bytes
+    // These two only return whether the service reports success. The second one reads JSON.
     static qint64 parserCompleteUploadRequest(QString answer, CloudNetUploadResponse&);
     static qint64 parserUploadFilePDSRequest(QString answer, CloudNetUploadResponse&);
 
-    // Their elements, from the root down. What was read before a failure is kept.
+    // These functions read single elements of the answers above, beginning with the root. If one fails, the output
+    // keeps what was already read.
     qint64 parserGetDiskResult(const QDomElement& root, FileList& nodes, qint64& nodeCount, bool& isCompleted) const;
     qint64 parserGetDiskResultSub(const QDomElement& result, FileList& nodes, qint64& nodeCount,
                                   bool& isCompleted) const;
     qint64 parserGetDiskList(const QDomElement& list, FileList& nodes) const;
-    // Entries of a listing; null when an id, a parent or a sound size is missing. The flags are only ever
-    // set.
+    // Read a folder or a file in a listing. They return null if its id or its parent's id is missing, or if a file's
+    // size is below 0. If the entry is marked as moved or tombstoned, they set this flag to true; they never set it to
+    // false.
     static FilePtr parserGetDiskCataLogInfo(const QDomElement& entry, bool& moved, bool& tombstoned);
     static FilePtr parserGetDiskContentInfo(const QDomElement& entry, bool& moved, bool& tombstoned);
     qint64 parserCreateDirResult(const QDomElement& root, QSharedPointer<CloudFolder>& folder) const;
@@ -192,7 +202,7 @@ protected:
     static qint64 parserNewContentIDList(const QDomElement& list, CloudNetUploadResponse& response);
     static qint64 parserNewContent(const QDomElement& content, CloudNetUploadResponse& response);
 
-    // Tasks come in two forms that name the same facts apart.
+    // Read upload tasks. The service describes them in two forms, which have different names for the same data.
     static qint64 parserQryUploadTaskResult(const QDomElement& root, QVector<CloudNetUploadInfo>& tasks);
     static qint64 parserQryUploadTaskArray(const QDomElement& array, QVector<CloudNetUploadInfo>& tasks);
     static qint64 parserQryUploadTaskUploadInfo(const QDomElement& entry, CloudNetUploadInfo& task);
@@ -201,8 +211,9 @@ protected:
     static qint64 parserQryUploadTaskUploadCtnInfo(const QDomElement& content, CloudNetUploadInfo& task);
     static qint64 parserQrySyncUploadTaskUploadCtnInfo(const QDomElement& content, CloudNetUploadInfo& task);
 
-    QString m_firstAlternative,
-        m_secondAlternative;  // addresses for getPersonalDisk, when a deployment has them
+    // Addresses that getPersonalDisk uses instead of the usual one, the second one first. A client that a host derives
+    // may set them.
+    QString m_firstAlternative, m_secondAlternative;
 
 private:
     qint64 readRespon(Request::Envelope, const QString& url, const QString& body, const QString& responseHead,

@@ -1,5 +1,5 @@
 #pragma once
-// Plain records of the classic API's operations: what callers ask and what they get.
+// The arguments and results of the classic API's operations. The API calls a folder "catalog" and a file "content".
 #include <QDateTime>
 #include <QString>
 #include <QStringList>
@@ -10,7 +10,7 @@
 struct CloudNetUploadResponse;
 
 struct CLOUD_API CloudNetUploadRequestParam {
-    QString folderID;  // the catalogue that is to hold the file
+    QString folderID;  // the folder that receives the file
     int operation = 0;
     int manualRename = 0;
     QString localPath;
@@ -18,39 +18,39 @@ struct CLOUD_API CloudNetUploadRequestParam {
     int fileType = 0;
     QString seqNo;
     QDateTime modifyTime;
-    std::function<bool()> isStopped{};  // asked while the file is read; then nothing is sent
-    // Asked before each try, with what it says of the file. isUnheard: the try before got no answer, and the service may
-    // have done what it was asked for.
+    std::function<bool()> isStopped{};  // true: stop reading the file, and send nothing
+    // Called before each try of the request; false ends it. offer is what the service is told about the file. isUnheard
+    // means that the previous try got no clear answer, so the service may have created the file already.
     std::function<bool(const CloudNetUploadResponse& offer, bool isUnheard)> mayAsk{};
 };
 
 struct CLOUD_API CloudNetDownloadRequestParam {
     QString contentID;
-    QString path;  // of the folder that holds the file
+    QString path;  // the path of the folder that holds the file
     int fileType = 0;
     QString version;
     QString currentSid;
 };
 
-// What is to be done with catalogues (folders) and contents (files) of a space, and where they go.
+// An operation on folders and files of a space, such as creating, renaming or moving them.
 struct CLOUD_API opCloudContentReq {
-    int taskType = -1;        // of a batch task
+    int taskType = -1;        // for batch tasks
     QString cloudID;          // the family or group
-    QString destCloudID;      // the one that copies and batch tasks go to
-    QString parentCatalogID;  // of a new folder; of a rename the item itself
-    QString newCatalogName;   // the new name of a file, too
+    QString destCloudID;      // the target family or group of copies and batch tasks
+    QString parentCatalogID;  // parent of a new folder; for renaming, the item itself
+    QString newCatalogName;   // new name of a folder or a file
     QStringList catalogList;
     QStringList contentList;
     QString destPath;
-    QString path;  // of the folder that holds the items
+    QString path;  // the path of the folder that holds the items
     int manualRename = 0;
-    bool isDir = true;  // what is renamed is a folder
+    bool isDir = true;  // for renaming: the item is a folder
     int catalogType = 0;
     int destCatalogType = 0;
-    int destType = -1;    // these three for batch tasks
-    int actionType = -1;  // of one that deletes or moves: 0, 1 or 2
+    int destType = -1;    // for batch tasks
+    int actionType = -1;  // for batch tasks that delete or move: 0, 1 or 2
     int sourceType = -1;
-    int routeMode = -1;  // 0: a batch task goes to routeUrl, when there is one
+    int routeMode = -1;  // 0: send batch tasks to routeUrl if it is set
     QString routeUrl;
 };
 
@@ -59,7 +59,7 @@ struct CLOUD_API opCloudContentRes {
     QStringList failedContentList;
     QStringList doneCatalogList;
     QStringList doneContentList;
-    QStringList newCatalogList;  // the copies that were made
+    QStringList newCatalogList;  // ids of the new copies
     QStringList newContentList;
 };
 
@@ -72,18 +72,18 @@ struct CLOUD_API AsyncTaskInfo {
     int failNum = 0;
 };
 
-// Answer to the request for an upload address.
+// The answer to the request for an upload's address.
 struct CLOUD_API CloudNetUploadResponse {
     QString contentID;
     QString uploadTaskID;
     QString redirectionUrl;  // where the bytes go
     QString contentName;
     bool isNeedUpload = false;  // false: the service has the bytes already
-    QDateTime fileModifyTime;   // of the local file that was offered
+    QDateTime fileModifyTime;   // change time of the local file
     QString fileDigest;
 };
 
-// One upload task as the service sees it. A number that the answer gave wrongly is -1.
+// An upload task as the service describes it. Numbers that the answer doesn't tell are 0 or -1.
 struct CLOUD_API CloudNetUploadInfo {
     QString taskID;
     QString url;
@@ -97,7 +97,8 @@ struct CLOUD_API CloudNetUploadInfo {
     QString phyfileId;
 };
 
-// The host's report that a file of the service, which an upload waited for, has been downloaded.
+// The host's report about the content of a local file that existed only in the cloud. An upload of this file waits
+// until the host has downloaded the content.
 struct CLOUD_API CloudFileDownloadedResult {
     QString localPath;
     QString strAccount;
@@ -110,21 +111,21 @@ struct CLOUD_API CloudFileDownloadedResult {
     bool bStopped = false;
 };
 
-// A whole-file upload to an address that the service gave.
+// The upload of a file to an address that the service has given.
 struct CLOUD_API CloudNetUploadFileRequest {
     QString url;
     qint64 pos = 0;  // first byte to send
     qint64 totalSize = 0;
-    QString taskID;  // the service's
+    QString taskID;  // the task's id at the service
     QString fileName;
 };
 
-// ---- what pages of the host ask of the classic managers; a tag and number go back unchanged with the answer ----
+// ---- requests of the host's pages; requestTag and requestSeq are returned with the answer ----
 
 struct CLOUD_API H5CreateDirParam {
     int userID = 0;
     QString account;
-    int type = 0;  // business type
+    int type = 0;  // business type (net/businesstype.h)
     QString name;
     QString parentId;
     QString parentPath;
@@ -141,19 +142,19 @@ struct CLOUD_API H5DeleteContentsParam {
     QStringList directoryIds;
     QString name;
     int h5CatalogType = 0;
-    QStringList filePaths;  // each ends with the item itself
+    QStringList filePaths;  // each path ends with the item itself
     QStringList directoryPaths;
-    int actionType = 0;  // of a batch task: 0, 1 or 2
+    int actionType = 0;  // for batch tasks: 0, 1 or 2
     QString requestTag;
     int requestSeq = 0;
 };
 
 struct CLOUD_API H5RenameParam {
-    QString userID;  // the account
+    QString userID;  // the account's name
     int businessType = 0;
     QString cloudID;
     QString contentSid;
-    QString newName;  // the disk manager puts the name here that the service kept
+    QString newName;  // CloudDiskManager replaces it by the name that the service has given
     int catalogType = 0;
     bool isDir = false;
     QString path;
@@ -167,7 +168,7 @@ struct CLOUD_API H5RestoreContentsParam {
     QStringList directoryIds;
 };
 
-// Copies, within a space or from one to another.
+// Copies files and folders within a space or to another one.
 struct CLOUD_API H5TransferContentsParam {
     QString account;
     int srcBusinessType = 0;
@@ -188,7 +189,7 @@ struct CLOUD_API H5TransferContentsParam {
 
 struct CLOUD_API H5GetDiskInfoParam {
     int userID = 0;
-    int type = 0;  // business type; the answer repeats it
+    int type = 0;  // business type (net/businesstype.h); the answer repeats it
     QString requestTag;
     int requestSeq = 0;
 };
@@ -200,17 +201,17 @@ struct CLOUD_API H5QueryBatchsDetailParam {
     QString routeUrl;
 };
 
-// The client's own log files, which the host has packed into one archive.
+// The upload of the client's own log files, which the host has packed into one archive.
 struct CLOUD_API H5UploadLogParam {
     QString account;
     int size = 0;
     QString digest;
-    int system = 0;  // these two as the log service numbers them
+    int system = 0;  // system and device are numbers of the log service
     int device = 0;
     qint64 time = 0;  // milliseconds since the epoch, set when the upload begins
     QString client;
     QString deviceId;
-    QString urlApi;  // the address that gives upload addresses; the newer way has one of its own
+    QString urlApi;  // where to ask for the upload's address; uploadLogFileNew() has its own
     QString filePath;
-    QString key;  // signs the requests of the classic tree's manager
+    QString key;  // the secret that signs the requests of CloudManager
 };

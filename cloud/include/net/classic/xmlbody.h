@@ -9,8 +9,8 @@ public:
     enum Declaration { WithDeclaration, WithoutDeclaration };
     explicit XmlBody(const char* root, Declaration declaration = WithDeclaration);
 
-    XmlBody& open(const char* tag, const char* attributes = "");  // attributes as they stand: length="1"
-    XmlBody& close();                                             // the element opened last
+    XmlBody& open(const char* tag, const char* attributes = "");  // attributes are written as given: length="1"
+    XmlBody& close();                                             // closes the element that was opened last
     XmlBody& text(const char* tag, const QString& value = {});
     XmlBody& text(const char* tag, qint64 value) { return text(tag, QString::number(value)); }
     XmlBody& name(const char* tag, const QString& value);          // in a CDATA section
@@ -18,7 +18,7 @@ public:
     XmlBody& list(const char* tag, const char* item, const QStringList& ids);
 
     static QString escaped(QString text);
-    QByteArray bytes() const;  // with everything closed that is still open
+    QByteArray bytes() const;  // closes all open elements in the result
 
 private:
     QString xml;

@@ -14,7 +14,7 @@ bool readBatchTask(const QDomElement& answer, AsyncTaskInfo& info, qint64& resul
     for (int i = 0; i < items.size(); ++i) reasons += items.at(i).toElement().lastChildElement("reason").text();
     if (tasks.isEmpty()) return false;
     info = {};
-    info.contentNum = items.size();  // unless the task says so itself
+    info.contentNum = items.size();  // used if the task doesn't tell the number
     for (int i = 0; i < tasks.size(); ++i) {
         const QDomElement task = tasks.at(i).toElement();
         readChildren(task, {{"taskStatus", numberInto(info.taskStatus, 0)},

@@ -15,14 +15,15 @@ using classic::xmlRequest;
 using Login = Request::Login;
 
 constexpr int ContentIdLength = 32;
-const char* const PersonalRootId = "00019700101000000054";  // the virtual catalogue that deletions are done in
+// The virtual folder that a request for a deletion has to name.
+const char* const PersonalRootId = "00019700101000000054";
 const char* const OperationDelete = "2";
 
 const char* const UserPath = "/lanterixApp/devapp/IUser";
 const char* const CatalogPath = "/lanterixApp/devapp/ICatalog";
 const char* const TransferPath = "/lanterixApp/devapp/IUploadAndDownload";
 
-// Answers of these may have the result's element at any depth.
+// For requests whose answers may have the result element at any depth.
 Request plainRequest(const char* name, const char* path, Login login) {
     return xmlRequest(name, path, login).envelope(Request::Envelope::ClassicXmlAnywhere).unusableAnswer(net::Unusable);
 }
@@ -43,7 +44,7 @@ const Request UserState = plainRequest("CloudNet::isServiceOpen", UserPath, Logi
 const Request Listing = xmlRequest("CloudNet::getDisk", CatalogPath, Login::LoggedIn).repeatable();
 const Request CreateCatalog = xmlRequest("CloudNet::createCatalog", CatalogPath, Login::Anyone);
 const Request CreateDirectory = xmlRequest("CloudNet::createDir", CatalogPath, Login::Anyone);
-// A refused name comes with the id of the folder that has it, which serves as well.
+// If the name is taken, the refusal contains the id of the folder that has it. This folder is used then.
 qint64 acceptExisting(const Reply& reply, qint64 code) {
     return reply.xml.elementsByTagName("catalogID").isEmpty() ? code : qint64(net::Success);
 }
@@ -55,7 +56,7 @@ const Request RenameContent = plainRequest("CloudNet::renameContent", ContentPat
 const Request Move = plainRequest("CloudNet::move", CatalogPath, Login::HasToken);
 const Request ContentInfo = xmlRequest("CloudNet::getContentInfo", ContentPath, Login::LoggedIn).repeatable();
 
-// A whole number somewhere below the root; false when the answer has none or it isn't one.
+// Reads the whole number in the first element with this tag, at any depth. Returns false if there is none.
 bool readNumber(const Reply& reply, const char* tag, qint64& value) {
     const QDomNodeList found = reply.xml.elementsByTagName(tag);
     if (found.isEmpty()) return false;
@@ -213,11 +214,12 @@ qint64 CloudNet::uploadCaptureVideo(QString catalogId, const QString& localPath,
     const qint64 unreadable = readFileFacts(video, {}, facts, size);
     if (unreadable == net::LocalFileMissing) return unreadable;
     if (unreadable != net::Success) {
-        // Without a digest the service can't spare the upload, but takes the video all the same.
+        // Without a digest the service can't find out whether it has this content already. But it still accepts the
+        // video.
         facts.fileDigest.clear();
         size = fileStamp(localPath).size;
     }
-    facts.fileModifyTime = {};  // not told
+    facts.fileModifyTime = {};  // leaves the time out of the request
     XmlBody body("pcUploadFileRequest");
     describeFile(body, &XmlBody::name, localPath, size, facts);
     body.text("newCatalogName")
@@ -232,7 +234,7 @@ qint64 CloudNet::uploadCaptureVideo(QString catalogId, const QString& localPath,
 
 qint64 CloudNet::getDownloadFileUrl(const CloudNetDownloadRequestParam& param, QString& url, QString& cdnUrl,
                                     const QString&) {
-    // An older version is asked for under the id of the current content.
+    // An older version is requested by its number, together with the id of the current content.
     const bool isCurrent = param.contentID == param.currentSid;
     const QString version = isCurrent || param.version.isEmpty() ? QStringLiteral("-1") : param.version;
     const bool underCurrentId = !param.version.isEmpty() && !param.currentSid.isEmpty();

@@ -1,4 +1,4 @@
-// Files of one category, a page a call. The caller keeps the position from page to page.
+// Finds the files of one category. Each call gets one page; the caller keeps the position between the calls.
 #include <QJsonDocument>
 
 #include "account/accountnetconfig.h"
@@ -39,7 +39,7 @@ const Request Search = Request("CloudNet::getIndividualContentByES", "/ownCloud/
 
 // ---- what is asked ----
 
-// The XML interfaces number these two kinds the other way round.
+// In the XML interfaces the content types 4 and 5 are swapped.
 int classicType(int contentType) { return contentType == 4 ? 5 : contentType == 5 ? 4 : contentType; }
 
 void addSearch(XmlBody& body, const QString& account, const Find& request) {
@@ -83,8 +83,8 @@ QJsonObject searchBody(const QString& account, const Find& request) {
 
 struct TextField {
     QString CloudFile2::*member;
-    const char* element;  // of the XML interfaces
-    const char* key;      // of the search service; null: it doesn't tell
+    const char* element;  // in XML answers
+    const char* key;      // in answers of the search service; null if they don't have it
 };
 const TextField textFields[] = {
     {&CloudFile2::contentID, "contentID", "contID"},
@@ -148,7 +148,8 @@ CloudFile2 readFound(const QJsonObject& entry) {
     return file;
 }
 
-// A page that neither ends the search nor says where it goes on would be asked for again for ever.
+// Reads one page. A page that isn't the last must tell where the next one begins. If it doesn't, this is an error,
+// because the caller would ask for the same page again and again.
 qint64 readPage(const QDomElement& page, int contentType, QVector<CloudFile2>& files, qint64& endNumber, bool& finish) {
     bool isNumber = false;
     const qint64 end = page.firstChildElement("endNumber").text().toLongLong(&isNumber);
@@ -205,11 +206,11 @@ qint64 CloudNet::getIndividualContentByES(const CloudFindContentRequest& request
     Call call(searchBody(ownerName(), request));
     call.to(config.environment == TestService ? config.searchTestUrl : config.searchUrl + "/dmvqsearch");
     fillSearchByESHttpHeadEx(call.headers);
-    call.headers.remove("Authorization");  // each try brings the login that is then in place
+    call.headers.remove("Authorization");  // send() adds it for each try, with the current token
     Reply reply;
     if (const qint64 code = send(Search, call, reply)) return code;
     for (const QJsonValue& entry : reply.data["ownCloudStdFileRsps"].toArray()) files += readFound(entry.toObject());
-    // Without a position to go on from, the search has ended.
+    // If the answer has no position for the next page, this was the last one.
     const QJsonArray position = reply.data["sortValues"].toArray();
     if (!reply.data.isEmpty()) sortValues = QString::fromUtf8(QJsonDocument(position).toJson());
     finish = position.isEmpty();

@@ -1,4 +1,5 @@
-// Tickets and addresses for the service's pages, and proofs of this account and computer for other services.
+// Gets tickets and addresses for the service's web pages, and identifies this account and this computer to other
+// services.
 #include <QDateTime>
 #include <QJsonDocument>
 #include <QMessageAuthenticationCode>
@@ -48,7 +49,7 @@ qint64 CloudNet::getTempTicket(QString& passId, QString& ticket) {
     return send(signin::Ticket, signin::askForTicket(m_accountData, channel, passId, ticket));
 }
 
-// As headers tell which account's region a request is for.
+// Adds the headers by which the service finds the account's region.
 static Call withRegion(Call call, const QString& account) {
     const NetConfigValues config = AccountNetConfig::instance()->values();
     return call.with("x-zuzedi-channelSrc", config.channel)
@@ -135,7 +136,7 @@ qint64 CloudNet::vorduna_GetToken(QString& token) {
 
     const QJsonObject computer{{"type", ComputerId}, {"data", QString(R"({"vmid":"%1"})").arg(id)}};
     const QString data = QString::fromLatin1(QJsonDocument(computer).toJson().toBase64());
-    // In the order in which they are signed, which is the map's.
+    // The signature covers these headers in alphabetical order, which is the order of a QMap.
     const QMap<QString, QString> described{{"X-KEFO-AppKey", config.partnerAppKey},
                                            {"X-KEFO-AppType", "Windows|10.0.0|XDH-21-A1|1|-1|"},
                                            {"X-KEFO-ClientVersion", "7.3.4"},

@@ -1,4 +1,4 @@
-// Work on many files that the service does in a task of its own, and the versions that it keeps of a file.
+// Batch tasks, in which the service itself works on many files. Also the versions that it keeps of a file.
 #include "base/log.h"
 #include "base/results.h"
 #include "net/classic/answers.h"
@@ -13,10 +13,9 @@ using classic::xmlRequest;
 using Login = Request::Login;
 
 const char* const TaskPath = "/lanterixApp/devapp/IBatchOprTask";
-constexpr int BatchHostPort = 8542, StatePort = 443;  // of a host that is named without one
+constexpr int BatchHostPort = 8542, StatePort = 443;  // used if the address has no port
 constexpr int Deletion = 2, Move = 3;
 
-// Whoever waits for a task has to hear at once that its login has ended.
 const Request CreateTask = xmlRequest("CloudNet::createAsyncTaks", TaskPath, Login::Anyone);
 const Request TaskState = xmlRequest("CloudNet::queryAsyncTask", TaskPath, Login::Anyone);
 const Request Versions =
@@ -41,7 +40,8 @@ QByteArray taskBody(const QString& account, const opCloudContentReq& request) {
     return body.text("newCatalogID", request.destPath).bytes();
 }
 
-// What a task came to: the reason of the last item that failed, unless the service refused the whole of it.
+// Returns 0 while the task runs. After its end, returns the reason of the last item that failed, or the task's own
+// result if no item failed or the service refused the whole task. Also counts the failed items.
 qint64 explainTask(const QStringList& reasons, qint64 result, AsyncTaskInfo& info) {
     constexpr qint64 WholeTaskRefused = 11;
     for (const QString& text : reasons) {

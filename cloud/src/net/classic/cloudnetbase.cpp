@@ -18,7 +18,7 @@
 
 namespace {
 
-// Never destroyed: a client may end after the library's statics.
+// Never destroyed, because clients may still exist after the library's static objects are gone.
 LoginCache& classicLogins() { return lasting<classicLogins>(); }
 
 QByteArray freshDigest(QCryptographicHash::Algorithm algorithm) {
@@ -104,7 +104,7 @@ NetClient::Headers CloudNetBase::standardHeaders(const Request& type) {
 
 qint64 CloudNetBase::getPersonalDisk(const QString& body) {
     const QString& alternative = m_secondAlternative.isEmpty() ? m_firstAlternative : m_secondAlternative;
-    // The account's route doesn't serve this request.
+    // The account's route doesn't accept this request, so it goes to the general address of the classic API.
     const net::Endpoint endpoint =
         alternative.isEmpty() ? net::environmentEndpoint(net::Api::Classic) : net::Endpoint::parse(alternative);
     return send(PersonalDisk, Call(body.toUtf8()).to(endpoint).reading([&](const Reply& reply) -> qint64 {
@@ -146,7 +146,8 @@ qint64 CloudNetBase::readFileFacts(const CloudNetUploadRequestParam& param, cons
     }
     const FileStamp stamp = fileStamp(path);
     getFileModifyTime(path.toStdWString().c_str(), response.fileModifyTime);
-    // Two readers of large files slow a disk down. A small one is read sooner than its disk is found out.
+    // Two large files that are read at the same time slow a disk down, so a large file needs a permit. A small file is
+    // read faster than the library finds out on which disk it lies.
     constexpr qint64 SmallFile = 1024 * 1024;
     UploadHashPermitGuard permit;
     const qint64 refused = stamp.size > SmallFile ? permit.acquire(path, param.isStopped) : qint64(net::Success);
@@ -164,7 +165,7 @@ std::function<bool()> CloudNetBase::stopOf(const CloudNetUploadRequestParam& par
     return [&] { return !param.mayAsk(offer, last.sent && !last.isRefusal()); };
 }
 
-// ---- texts ----
+// ---- dates and lists of ids ----
 
 bool CloudNetBase::converTime(QString& text) {
     if (text.isEmpty()) return false;
@@ -189,7 +190,8 @@ void CloudNetBase::dealQstringList(QStringList& paths) {
 }
 
 void CloudNetBase::removeDuplicate(QStringList& ids, QStringList& failed) {
-    QHash<QString, int> left;  // each takes the first of its name
+    // How many entries to remove for each id. An id that is in failed only once removes only the first of its entries.
+    QHash<QString, int> left;
     for (const QString& id : qAsConst(failed)) ++left[id];
     const auto isFailed = [&](const QString& id) {
         const auto count = left.find(id);

@@ -1,4 +1,4 @@
-// The log service, whose requests are signed beside their login.
+// Requests to the log service. They contain a signature in addition to the login.
 #include <QJsonDocument>
 
 #include "account/accountnetconfig.h"

@@ -1,4 +1,4 @@
-// Whole answers read by themselves, and the elements that they are made of.
+// Functions that read whole answers of the classic API, and single elements of them.
 #include "base/refused.h"
 #include "base/text/convert.h"
 #include "elements.h"
@@ -163,7 +163,8 @@ qint64 CloudNetBase::parserUploadFileRequest(QString answer, CloudNetUploadRespo
 }
 
 qint64 CloudNetBase::parserUploadResult(const QDomElement& root, CloudNetUploadResponse& response) {
-    // A service that doesn't say whether it has the bytes gets them: the other reading would lose the file.
+    // If the answer doesn't say whether the service has the content already, the content is sent. Otherwise the file
+    // could be missing in the cloud.
     response.isNeedUpload = true;
     response.uploadTaskID.clear();
     response.redirectionUrl.clear();
@@ -171,7 +172,7 @@ qint64 CloudNetBase::parserUploadResult(const QDomElement& root, CloudNetUploadR
          part = part.nextSiblingElement("uploadResult")) {
         parserUploadResultSub(part, response);
     }
-    // Bytes need an address; a file that the service has already must be named.
+    // Sending the content needs an address. If the service has it already, the answer must contain the file's id.
     const QString& needed = response.isNeedUpload ? response.redirectionUrl : response.contentID;
     if (response.uploadTaskID.isEmpty() || needed.isEmpty())
         return REFUSED(net::Failed) << "It is empty that taskId or address return from http response";
@@ -227,7 +228,7 @@ qint64 CloudNetBase::parserQryUploadTaskArray(const QDomElement& array, QVector<
         CloudNetUploadInfo task;
         const bool isFull = entry.tagName() == "uploadInfo";
         isFull ? parserQryUploadTaskUploadInfo(entry, task) : parserQrySyncUploadTaskUploadInfo(entry, task);
-        tasks.append(task);  // whoever asked judges what is missing
+        tasks.append(task);  // even if data is missing: the caller checks that
     }
     return net::Success;
 }

@@ -1,5 +1,6 @@
-// What a client of one's own needs for requests that have no description: sending, and the envelope of an
-// answer that was fetched by other means. Clients of the library describe theirs (net/request.h).
+// For clients that a host derives from CloudNetBase. These functions send requests that have no description, and read
+// the envelope of answers that were fetched by other means. The library's own clients describe their requests
+// (net/request.h).
 #include <QJsonDocument>
 #include <QUrl>
 
@@ -16,14 +17,14 @@ using Envelope = Request::Envelope;
 
 bool startsBatchTask(const QString& url) { return url.contains("createBatchOprTask"); }
 
-// The port stands beside a client's address, not in it.
+// Adds the port to an address without one, because a client keeps its address and its port separately.
 Call callTo(const QString& url, quint16 port, const QString& body) {
     QUrl address(url);
     if (address.port() < 0) address.setPort(port);
     return Call(body.toUtf8()).at(QString::fromLatin1(address.toEncoded()));
 }
 
-Request requestOf(const char* caller, Envelope envelope) {  // whose name must live as long as the request
+Request requestOf(const char* caller, Envelope envelope) {  // caller must live as long as the request
     return Request(caller, "").envelope(envelope).login(Request::Login::HasToken);
 }
 

@@ -1,4 +1,4 @@
-// What the classic API adds to requests of the host's pages, and what it learns from their answers.
+// Sends requests of the host's pages by the classic API: adds its headers, and stores some facts from the answers.
 #include <QUrl>
 
 #include "account/accountmanager.h"
@@ -20,7 +20,7 @@ NetClient::Headers pageHeaders(const NetConfigValues& config) {
         {"x-yun-app-channel", config.channel}, {"x-yun-svc-type", "1"},      {"x-yun-market-source", config.source}};
 }
 
-// Sizes are kept only together: half of them would tell a wrong rest.
+// Stores the disk's sizes, but only if the answer has both. With one of them, the free size would be wrong.
 void keepDiskSizes(const QJsonObject& answer) {
     const QJsonObject sizes = answer["result"].toObject()["serviceDiskInfo"].toObject();
     bool hasTotal = false, hasUsed = false;
@@ -33,7 +33,8 @@ void keepDiskSizes(const QJsonObject& answer) {
 
 }  // namespace
 
-// Pages name the production hosts. The test environments are elsewhere, and so are groups.
+// Pages always write the addresses of the production service into their requests. In a test environment the request
+// must go to another address. So must a request about a group, if this client has another address for groups.
 void CloudNetBase::redirect(net::PageRelay& page, const QString& url, bool asksForDiskSize) const {
     const NetConfigValues config = AccountNetConfig::instance()->values();
     const bool isGroupElsewhere =

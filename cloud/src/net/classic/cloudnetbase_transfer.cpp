@@ -1,4 +1,4 @@
-// The classic API's headers and answers around net/filetransfer.h.
+// Transfers files by net/filetransfer.h, with the headers and answers of the classic API.
 #include "account/accountnetconfig.h"
 #include "base/files/cxfileinfo.h"
 #include "base/host/hooks.h"
@@ -80,7 +80,7 @@ qint64 CloudNetBase::uploadEx(const QString& localPath, CloudNetUploadFileReques
     const qint64 sent =
         net::uploadAnnounced(target, localPath, request.pos, request.totalSize, false, progress, answer);
     const qint64 code = parserUploadFile(answer.responseBody);
-    // A refusal by its HTTP status may still say why.
+    // If the HTTP status is an error, the answer's body may still have the exact code.
     if (sent != net::Success) return sent == net::Failed && code != net::Success ? code : sent;
     if (code != net::Success) return REFUSED(code) << " parserUploadFile return failure, result err = " << code;
     net::tellOfLargeUpload(localPath);

@@ -1,4 +1,4 @@
-// Requests that the personal disk and the safe box send in the same words.
+// Requests whose XML is the same for the personal disk and the safe box.
 #include "base/files/cxfileinfo.h"
 #include "base/log.h"
 #include "base/text/convert.h"
@@ -64,17 +64,18 @@ void CloudNetBase::describeListing(XmlBody& body, const CloudContentReqBase& req
 }
 
 qint64 CloudNetBase::askXmlListing(const Request& type, const XmlBody& body, FileList& nodes, int* total) {
-    qint64 nodeCount = -1;  // of the whole folder; -1 when the service doesn't say
+    qint64 nodeCount = -1;  // entries in the whole folder; -1 if the service doesn't tell
     bool isCompleted = false;
     FileList page;
     const qint64 code = send(type, Call(body.bytes()).reading([&](const Reply& reply) {
-        page.clear();  // of a try whose answer couldn't be read
+        page.clear();  // remove what a failed try has read
         nodeCount = -1;
         isCompleted = false;
         return parserGetDiskResult(reply.xml.documentElement(), page, nodeCount, isCompleted);
     }));
     nodes += page;
-    // A failure that happens to have this number must not read as another page.
+    // MorePages is 2. If the service's error code is 2, too, return Failed instead, else the caller would ask for
+    // another page.
     if (code != net::Success) return code == MorePages ? qint64(net::Failed) : code;
     if (total) *total = static_cast<int>(nodeCount);
     return isCompleted ? qint64(net::Success) : MorePages;

@@ -31,7 +31,7 @@ XmlBody& XmlBody::text(const char* tag, const QString& value) {
 XmlBody& XmlBody::name(const char* tag, const QString& value) {
     open(tag);
     QString text = value;
-    // The end mark can't stand inside a section: it is split over two of them.
+    // A CDATA section can't contain its own end mark, so the mark is split over two sections.
     xml += "<![CDATA[" + text.replace("]]>", "]]]]><![CDATA[>") + "]]>";
     return close();
 }

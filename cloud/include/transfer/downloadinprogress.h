@@ -9,7 +9,7 @@
 //
 // If two tasks download the same file to the same folder, the second one gets FileInUse until the first has ended.
 //
-// Only one thread at a time may use an object. Nobody else may change the partial file's length meanwhile.
+// Only one thread at a time may use an object.
 #include <QFile>
 #include <functional>
 #include <memory>

@@ -19,13 +19,12 @@ class CLOUD_API FileUploader : public SocketExchange {
 public:
     enum HTTP_METHOD { POST = 0, PUT = 1 };
 
-    // These two send the range start..end, both included.
+    // The next two constructors are for a range of the file: start..end, both included.
     FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath, qint64 start, qint64 end,
                  StopTest stopTest, QObject* parent = nullptr);
     FileUploader(const QString& uploadUrl, const QString& filePath, qint64 start, qint64 end, StopTest stopTest,
                  QObject* parent = nullptr);
-    // These two send the whole file. `size` is its expected size; if it has another one, the outcome is
-    // LocalFileChanged.
+    // The next two constructors are for the whole file. If it doesn't have this size, the outcome is LocalFileChanged.
     FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath, qint64 size,
                  StopTest stopTest, QObject* parent = nullptr);
     FileUploader(const QString& uploadUrl, const QString& filePath, qint64 size, StopTest stopTest,

@@ -34,7 +34,7 @@ private:
     bool isOver() const;
 
     SliceDownloadQueue* const m_queue;
-    // True until a request brings no byte. Only then are CDN addresses used, if there is another address.
+    // True until a request has failed without a single byte. While true, the CDN address is used, if there is one.
     bool m_isFirstAttempt = true;
 };
 

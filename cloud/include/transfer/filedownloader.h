@@ -131,7 +131,7 @@ private:
     std::atomic<int> queuedWrites{0};
     std::atomic<bool> diskFailed{false};
     std::atomic<bool> isSettling{false};  // True while only the disk is waited for
-    QElapsedTimer sinceWrite;             // used by the disk writer only
+    QElapsedTimer sinceWrite;             // time since the disk writer's last write for this download
     QElapsedTimer sinceSettling, sinceReport;
     qint64 reported;
     bool hasOutcome = false;

@@ -27,7 +27,7 @@ public Q_SLOTS:
 
 Q_SIGNALS:
     void terminated(int error);
-    void bytesWritten(qlonglong bytes);  // sent in the current attempt; 0 again after a failed one
+    void bytesWritten(qlonglong bytes);  // bytes sent in the current attempt; 0 again after a failed one
 
 private:
     const QString filePath;

@@ -28,8 +28,8 @@ public:
     // Returns the writer that the whole process shares. The first call creates it.
     static std::shared_ptr<SingleThreadFileTaskProcessor> getInstance();
 
-    // Queues any other job, which runs after everything that was queued before it. Waits while the queue is full. After
-    // stop() the job isn't run, only deleted if its autoDelete() is true.
+    // Queues a job of any kind. It runs after everything that was queued before it. Waits while the queue is full.
+    // After stop() the job isn't run, only deleted if its autoDelete() is true.
     void push(QRunnable* task);
     // Finishes the current batch, drops the rest of the queue and ends the thread.
     void stop();

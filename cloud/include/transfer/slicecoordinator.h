@@ -152,7 +152,7 @@ private:
     bool m_isRunning = false;
     bool m_stopped = false;
     int m_stopCode = TransferResult::Success;  // the code given to stop()
-    int m_failure = TransferResult::Success;   // the last failure since the last new addresses
+    int m_failure = TransferResult::Success;   // of the slice that failed last; new addresses reset it
     bool m_renewalPending = false;
     // How often in a row new addresses were needed although no byte had arrived in between.
     int m_idleRenewals = 0;

@@ -27,8 +27,8 @@ public:
     QVector<Slice> slices;
     // Failures that count against the whole transfer. After too many of them, no slice is given out any more.
     QVector<qint64> failureCodes;
-    std::atomic<bool> stopRequested{false};  // set by the owner to end the transfer
-    std::atomic<bool> aborted{false};        // set by the owner, who no longer wants the result
+    std::atomic<bool> stopRequested{false};  // set by the owner to end the transfer; claim() then returns Stopped
+    std::atomic<bool> aborted{false};        // the same, but claim() returns Aborted
     QMutex mutex;                            // guards slices and failureCodes
 
     bool isOver();  // True if no slice is given out any more, even if some wait

@@ -118,6 +118,6 @@ RangeMatch matchRange(const AnswerHead& head, const ByteRange& wanted) {
 }
 
 qint64 lengthByRefusal(const AnswerHead& head) {
-    const QByteArray text = head.field("content-range").toLower().replace(" ", "");  // "bytes */1000" without its blank
+    const QByteArray text = head.field("content-range").toLower().replace(" ", "");  // such as "bytes*/1000"
     return text.startsWith("bytes*/") ? number(text.mid(7)).value_or(-1) : -1;
 }

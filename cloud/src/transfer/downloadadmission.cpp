@@ -21,7 +21,7 @@ constexpr int HighPressure = 80, CriticalPressure = 100;
 constexpr int BusyDisk = 90, CalmDisk = 71;
 constexpr qint64 CriticalWriteMs = 1500;
 constexpr qint64 LongestProtectionMs = 30000;
-constexpr std::chrono::milliseconds LongestWait{500};  // then the disk is checked again
+constexpr std::chrono::milliseconds LongestWait{500};  // the disk is checked again after this time at the latest
 
 qint64 nowMs() { return QDateTime::currentMSecsSinceEpoch(); }
 bool isLimited(const FilePtr& task) { return task && task->size > limits::LargestFreeFile; }

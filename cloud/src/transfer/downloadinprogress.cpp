@@ -130,7 +130,7 @@ int DownloadInProgress::open() {
         if (file.isOpen()) return TransferResult::Success;
         const QIODevice::OpenMode mode = QIODevice::ReadWrite | QIODevice::Unbuffered;
         file.setFileName(partialPath);
-        // Usually the file doesn't exist yet, so this is tried first.
+        // Usually the file doesn't exist yet, so we first try to create it.
         const bool isNew = openDirectly(file, mode | QIODevice::NewOnly);
         if (!isNew) file.setFileName(ownFileName(partialPath));
         if (!isNew && !openDirectly(file, mode))

@@ -33,9 +33,8 @@ std::optional<QuickExchange> requestFor(const char* method, const QuickFile& fil
 }
 
 bool saysTaken(const std::optional<QByteArray>& answer) {
-    return answer &&
-           // a good status may come with an error in the body
-           net::refusalIn(QString::fromUtf8(*answer)) == net::Success;
+    // Even if the status is good, the body may contain an error.
+    return answer && net::refusalIn(QString::fromUtf8(*answer)) == net::Success;
 }
 
 bool sendWhole(const char* method, const QuickFile& file, const QMap<QString, QString>& headers) {

@@ -15,7 +15,7 @@ public:
     // done and total are in bytes, speed in bytes per second.
     bool isStalled(qint64 done, qint64 total, qint64 speed) {
         const bool isSettling = ++reports < settlingReports;
-        // If the speed rises by more than a fifth at once, it was measured wrongly.
+        // A speed that is more than a fifth above the highest one is taken for a measuring error.
         const bool isLikely = speed > highest && speed < highest + highest / 5;
         if (isSettling || isLikely) highest = speed;
         return sinceBegin.elapsed() >= patienceMs && speed < highest / 6 && done != total;

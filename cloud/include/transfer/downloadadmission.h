@@ -1,8 +1,8 @@
 #pragma once
 // Decides whether another download to a hard disk may start now. Any thread may call these functions.
 //
-// A hard disk gets one large download first. It gets a second and a third one while it keeps up, and only one while it
-// is overloaded. Small files have a fixed limit. Downloads to solid-state disks never wait here. The user's limit for
+// A hard disk gets one large download first. If it keeps up, it gets a second and a third one; if it is overloaded,
+// only one. The limit for small files is higher. Downloads to solid-state disks never wait here. The user's limit for
 // all downloads comes from transfer/downloadqueues.h.
 #include <QSharedPointer>
 #include <functional>

@@ -113,8 +113,8 @@ private:
     // The partial file. It stays open, so that we notice if another file takes its path.
     QFile file;
     bool isSliced = false;  // True after prepareSlices(): the slices have rows
-    // True while the bytes of earlier runs are known to come from this source. If false, check() always compares the
-    // hash.
+    // True while the bytes of earlier runs are known to come from this source. If false, check() compares the hash
+    // however large the file is.
     bool isVouchedFor = true;
     // True on a Windows share, where the file can't be locked: another program may have written to it.
     bool isUnlocked = false;

@@ -3,8 +3,8 @@
 // the fastest way for the many small files of a folder: it needs no event loop and no further thread.
 //
 // It returns nothing if there is no open connection, if the answer isn't the whole file with the expected size, or if
-// the connection breaks or stays silent. The caller then uses FileDownloader, which can connect, retry, continue after
-// an interruption and explain errors.
+// the connection breaks or stays silent. The caller then uses FileDownloader, which can open a connection, try again,
+// continue after an interruption and report the exact error.
 #include <QByteArray>
 #include <QMap>
 #include <QString>

@@ -3,8 +3,9 @@
 // for the many small files of a folder: it needs no event loop.
 //
 // It returns false if there is no open connection, if the server doesn't accept the bytes, or if the connection breaks
-// or stays silent. The caller then uses FileUploader, which can explain errors. Sending the same bytes twice does no
-// harm. After a success the caller has to check that the local file hasn't changed meanwhile.
+// or stays silent. The caller then uses FileUploader, which can open a connection and report the exact error. Sending
+// the same bytes twice does no harm. After a success the caller has to check that the local file hasn't changed
+// meanwhile.
 #include <QMap>
 #include <QString>
 #include <QVector>

@@ -26,7 +26,7 @@ public:
     static constexpr qint64 Ended = -1;
     static constexpr qint64 FileFailed = -2;  // the local file can't be read, or is too short
 
-    Connection(int socket, const Origin& origin);  // closes the socket in the end
+    Connection(int socket, const Origin& origin);  // the destructor closes the socket
     ~Connection();
     Q_DISABLE_COPY(Connection)
 

@@ -244,7 +244,7 @@ struct Active {
 Guarded<Active>& active() { return lasting<active>(); }
 
 // Counts one more running download until the returned object is released. Returns null if the counts have changed since
-// the caller decided by them.
+// the caller read them.
 std::shared_ptr<void> takeRoom(const Active& counted, bool isLimited) {
     {
         const auto all = active().hold();

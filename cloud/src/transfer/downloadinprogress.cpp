@@ -179,7 +179,8 @@ bool DownloadInProgress::mayResume() {
     isVouchedFor = !found.isEmpty();
     const bool isUnknown = source.contentHash.isEmpty() && source.revision.isEmpty();
     if (isVouchedFor) return found == note() && !(isUnknown && isSliced);
-    return hasUsableHash(source) || (isUnknown && !isSliced);  // a stream has no gaps
+    // If hash and revision are unknown, only a stream may continue, because it has no gaps.
+    return hasUsableHash(source) || (isUnknown && !isSliced);
 }
 
 bool DownloadInProgress::restoreSlices(const QVector<SliceDownloadInfo>& rows, SliceDownloadQueue& queue) {

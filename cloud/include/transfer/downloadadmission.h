@@ -1,9 +1,11 @@
 #pragma once
 // Decides whether another download to a hard disk may start now. Any thread may call these functions.
 //
-// A hard disk gets one large download first. If it keeps up, it gets a second and a third one; if it is overloaded,
-// only one. The limit for small files is higher. Downloads to solid-state disks never wait here. The user's limit for
-// all downloads comes from transfer/downloadqueues.h.
+// At first one large download may run. If the disk keeps up, a second and a third one may; if it is overloaded, only
+// one. The limit for files below limits::SmallestSlicedDownload is usually higher. The downloads to all hard disks are
+// counted together. The user's own limit for large files comes from transfer/downloadqueues.h.
+//
+// Downloads to solid-state disks never wait here. Network disks and unknown disks are treated as hard disks.
 #include <QSharedPointer>
 #include <functional>
 #include <memory>
@@ -79,8 +81,8 @@ DownloadHddActiveLimit adaptiveDownloadHddActiveLimit(int pressure, qint64 activ
 DownloadHddActiveLimit adaptDownloadHddLimit(DownloadHddDiskState& state, qint64 now, int pressure,
                                              qint64 activeWriteMs, qint64 evaluationStart, int diskBusyPercent,
                                              int diskNumber, unsigned baseLimit);
-// Waits until the download may start. The download counts as running until the caller releases the returned object.
-// Returns null if isUseless() becomes true first.
+// Waits until the download may start. A download to a hard disk counts as running until the caller releases the
+// returned object. Returns null if isUseless() becomes true first.
 std::shared_ptr<void> waitDownloadCapacity(const QSharedPointer<CloudFileBase>& task,
                                            const std::function<bool()>& isUseless);
 bool isDownloadTargetOnHdd(const QSharedPointer<CloudFileBase>& task);

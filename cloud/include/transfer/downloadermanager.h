@@ -5,8 +5,8 @@
 // success every byte is in the file. After any other result the slices' records tell which bytes are there, and the
 // next run continues from them.
 //
-// The run fails if the partial file is deleted or replaced, or if the service now has another version of the remote
-// file. The records then count no byte as done, so that a later run can't mix two versions.
+// The run fails if the partial file is deleted or replaced, or if the server's answers tell a wrong length for the
+// remote file (see remotelength.h). The records then count no byte as done, so that a later run can't mix two versions.
 #include <QFile>
 
 #include "base/api.h"
@@ -21,8 +21,8 @@ public:
                       QObject* parent = nullptr);
     ~DownloaderManager() override;
 
-    // Called when the addresses have expired. Sets new ones and returns 0, or returns the code that ends the run. It
-    // may take long.
+    // The callback is called when the addresses have expired. It sets new ones and returns 0, or returns the code that
+    // ends the run. It may take long.
     using RefreshUrl = std::function<qint64(QString& url, QString& cdnUrl)>;
     void setRefreshUrlCallback(RefreshUrl callback) { m_refreshUrlCallback = std::move(callback); }
 
@@ -53,7 +53,7 @@ private:
     const bool m_isOnSSD;
     int m_hddConfiguredThreadCount = 2;
     int m_allowedParallel = 1;
-    int m_networkErrorCount = 0;                         // since the last new addresses
+    int m_networkErrorCount = 0;                         // since the addresses were renewed
     const std::shared_ptr<RemoteLength> m_remoteLength;  // also used by the running slices
     bool m_hasForeignBytes = false;
 };

@@ -5,7 +5,7 @@
 // A worker creates one for its task and calls a prepare function. Then DownloaderManager or FileDownloader fills the
 // partial file. check() compares length and hash, and transfer/fileplace.h gives the file its final name. Until then a
 // file that already has this name stays unchanged. After a pause, a lost connection or a restart, the next run
-// continues with the bytes that are there, if the service still has the same file.
+// continues with the bytes that are there, if they are known to come from the same remote file.
 //
 // If two tasks download the same file to the same folder, the second one gets FileInUse until the first has ended.
 //
@@ -43,9 +43,10 @@ public:
     DownloadInProgress(const QString& partialPath, const QString& sid, const QString& lsid,
                        const DownloadSource& source);
     ~DownloadInProgress();
-    // Sets the test that tells which local files this download may replace. Without a test it replaces none. The test
-    // gets an empty path for a file that was found under the partial file's name: the process was killed while it
-    // exchanged the old file and the new one.
+    // Sets the test that tells which local files this download may replace. Without a test it replaces none.
+    //
+    // The test gets an empty path for a file that already has the partial file's name. This may be a replaced file: it
+    // stays there if the process is killed right after it has exchanged the old file and the new one.
     using Replaceable = std::function<bool(const QString& path, const FileStamp&)>;
     void setReplaceable(Replaceable test) { isReplaceable = std::move(test); }
 
@@ -71,9 +72,10 @@ public:
     // waiting for that costs more than the writing.
     int takeWhole(const QByteArray& content);
 
-    // Checks whether the downloaded bytes are those of the source. Call it when all have arrived. It may take minutes;
-    // if isStopped() ends it, nothing changes. After SizeMismatch and HashMismatch the partial file and the rows are
-    // deleted.
+    // Compares the length of the downloaded file with the source, and the hash if the source has one. For large files
+    // that came in slices, usually only the length is compared. Call it when all bytes have arrived. It may take
+    // minutes; if isStopped() ends it, nothing changes. After SizeMismatch and HashMismatch the partial file and the
+    // rows are deleted.
     int check(const std::function<bool()>& isStopped = {});
 
     // Gives the download up: deletes the partial file and the rows.
@@ -81,17 +83,17 @@ public:
 
     // ---- for fileplace.h, which gives the file its final name ----
     // Writes the content that takeWhole() has taken to a file; does nothing for other downloads. The file has no name
-    // yet, if the file system allows that and nothing has the wanted name.
+    // yet, if the file system allows that and if both the wanted name and the partial file's name are free.
     int write(const QString& wanted);
-    int keepNamed();  // writes a file without a name again, under the partial file's name
+    int keepNamed();  // if the file has no name yet, writes its content under the partial file's name
     int handle() const;
     const QFile& partial() const { return file; }
     bool isStopped() const { return isGivenUp && isGivenUp(); }
     bool mayReplace(const QString& path, const FileStamp& there) const {
         return isReplaceable && isReplaceable(path, there);
     }
-    // Gives the file its final name. Returns false if something else has this name, or if renaming fails (see
-    // lastSystemError()).
+    // Gives the file its final name. Returns false if something else has this name, if the partial file was deleted or
+    // replaced, or if renaming fails (see lastSystemError()).
     bool takeName(const QString& wanted);
     void hasPlace();  // the file has its final name: deletes the note and the rows
 
@@ -110,15 +112,15 @@ private:
     std::function<bool()> isGivenUp;
     const QString partialPath;               // the usual path; that of `file` may differ
     std::unique_ptr<NamelessFile> nameless;  // the file of takeWhole(), until it has a name
-    // The partial file. It stays open, so that we notice if another file takes its path.
+    // The partial file. It stays open to keep its lock, and to notice if another file takes its path.
     QFile file;
     bool isSliced = false;  // True after prepareSlices(): the slices have rows
-    // True while the bytes of earlier runs are known to come from this source. If false, check() compares the hash
-    // however large the file is.
+    // True while the bytes of earlier runs are known to come from this source. If false, check() reads the whole file
+    // again for its hash, however large it is.
     bool isVouchedFor = true;
     // True on a Windows share, where the file can't be locked: another program may have written to it.
     bool isUnlocked = false;
     std::optional<QByteArray> unwritten;      // content from takeWhole() that isn't in a named file yet
-    std::unique_ptr<ChainedHash> streamHash;  // of the first `streamed` bytes; null if bytes are missing
+    std::unique_ptr<ChainedHash> streamHash;  // of the first `streamed` bytes; null: not known
     qint64 streamed = 0;
 };

@@ -1,9 +1,9 @@
 #pragma once
 // FileDownloader downloads one byte range of a remote file, or everything from an offset to the end, into a local file.
 //
-// finished() means that every byte of this part is in the local file, at its place. An answer with any other bytes is
+// finished() means that every byte of this part is in the local file, at its place. An answer without these bytes is
 // refused. Bytes outside the part never change. On a solid-state disk the downloader writes the bytes itself, on its
-// own thread. On a hard disk the disk writer does it (singlethreadfiletaskprocessor.h).
+// own thread. On any other disk the disk writer does it (singlethreadfiletaskprocessor.h).
 //
 // How to use one:
 // - Call addRef() right after the constructor.
@@ -25,8 +25,8 @@ class CLOUD_API FileDownloader : public SocketExchange {
     Q_OBJECT
 
 public:
-    // The outcome if a proxy ignores the requested range and sends the whole file. The caller has to begin again at
-    // offset 0.
+    // The outcome if the server or a proxy ignores the requested range and sends the whole file. The caller has to
+    // begin again at offset 0.
     static constexpr int RangeIgnored = -2;
 
     // Downloads the range start..end, both included. Its first `downloaded` bytes are in the local file already. The
@@ -39,12 +39,13 @@ public:
                    QObject* parent = nullptr);
     ~FileDownloader() override;
 
-    // Sets a test for the remote file's length. It is called for each answer, before any byte of the answer is written;
-    // -1 means that the answer doesn't tell the length. If it returns false, this isn't the expected file, and the
-    // outcome is SizeMismatch.
+    // Sets a test for the remote file's length. It is called before any byte of an answer is written; -1 means that the
+    // answer doesn't tell the length. If the test returns false, this isn't the expected file, and the outcome is
+    // SizeMismatch.
     void setLengthTest(std::function<bool(qint64 length)> test) { lengthTest = std::move(test); }
 
-    // The reader gets all bytes with their offsets in the file, in order and on this thread, before they are written.
+    // The reader gets all bytes with their offsets in the file, in order, before they are written. It is called on the
+    // downloader's thread.
     void setReader(std::function<void(qint64 offset, const FileBytes& bytes)> reader) { readBytes = std::move(reader); }
 
     void startDownload();
@@ -54,7 +55,7 @@ public:
     // Adds the downloader's own headers, among them the range to request, both ends included. The highest possible
     // `end` stands for the end of the remote file.
     void fillpartDownloadHttpHead(QMap<QString, QString>& headers, quint64 start, quint64 end, bool) const;
-    QString setHeaderSocket(const QMap<QString, QString>& headers) const;  // returns the request's text
+    QString setHeaderSocket(const QMap<QString, QString>& headers) const;  // returns the head of the request
 
     // Stops every running download into this file. Any thread may call it.
     static void cancelByFilePath(const QString& path);
@@ -73,7 +74,8 @@ public:
     bool isOnSSD() const { return onSSD; }
     QString getFilePath() const { return filePath; }
 
-    // Only the disk writer calls the following functions, on its own thread.
+    // Only the disk writer may call the following functions. It calls them on its own thread, or on the downloader's
+    // thread when that queues a buffer.
     enum Written { OnDisk, Dropped, WriteFailed };
     bool prepareWrite(int pressure);  // returns false if the bytes needn't be written any more
     void onWritten(Written result, qint64 endOffset);
@@ -95,7 +97,7 @@ private:
     void onHeader() override;
     void receive() override { downloadNextChunk(); }
     void onTick() override;
-    void onNews() override;  // called after the disk writer has reported something
+    void onNews() override;  // called after notify(), for example by the disk writer
     int onAttemptEnded(End end) override;
     void complete() override;
     void onOutcome() override;
@@ -117,7 +119,7 @@ private:
     const bool isRange;
     const qint64 begin;  // offset of the part's first byte, in both files
     qint64 partSize;     // for a whole file only known from the answer
-    qint64 received;     // bytes of the part read from the connection
+    qint64 received;     // bytes of the part that have arrived, also in earlier runs
     qint64 totalSize = -1;
     std::function<bool(qint64)> lengthTest;
     std::function<void(qint64, const FileBytes&)> readBytes;

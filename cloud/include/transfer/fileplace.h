@@ -16,14 +16,15 @@ struct FilePlace {
     // new name.
     int code;
     QString path;  // the final path after a success
-    // The stamp of the downloaded file. If somebody changes the file right afterwards, it has another stamp.
+    // The stamp of the file at `path`. If somebody has changed the downloaded file since, this is its older stamp.
     FileStamp stamp;
     bool wasThere = false;  // True: a file with the same content was there already, and was kept
 };
 
 // Call these functions after DownloadInProgress::check(). After MoveFailed the partial file stays complete, so only
-// this step has to be repeated. After DiskWriteFailed everything has to be downloaded again. A file from takeWhole() is
-// written only here, so it can also fail with FileInUse or NoRoomForFile.
+// this step has to be repeated. After DiskWriteFailed everything has to be downloaded again. StopRequested means that
+// the user has stopped the download; its partial file is deleted then. A file from takeWhole() is written only here, so
+// it can also fail with FileInUse or NoRoomForFile.
 struct CheckedFile {
     DownloadInProgress* file;
     QString wanted;

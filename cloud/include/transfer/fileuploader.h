@@ -35,7 +35,7 @@ public:
     void startUpload(HTTP_METHOD method, const QMap<QString, QString>& headers);
     void stopUpload() { requestStop(); }  // the outcome is StopRequested
 
-    // returns the request's text
+    // returns the head of the request
     QString setHeaderSocket(const QMap<QString, QString>& headers, quint64 bodySize) const;
     // Gives the connection as many bytes of the file as it takes now, and returns their number. Returns 0 if the
     // connection takes none now, or if none are left.

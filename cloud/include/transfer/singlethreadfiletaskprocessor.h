@@ -1,5 +1,6 @@
 #pragma once
-// The disk writer: one thread that writes all downloads to hard disks, and measures how slow the disk is.
+// The disk writer: one thread that writes what all FileDownloaders receive for hard disks, and measures how slow the
+// disk is. Small files that arrive in one go are written elsewhere (DownloadInProgress::write()).
 //
 // It writes received buffers in batches. The buffers of one download keep their order, and neighbouring ones are
 // written with one call. While the queue is full, downloads have to wait, which limits the memory in use. After a slow

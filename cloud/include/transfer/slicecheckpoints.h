@@ -12,7 +12,8 @@ class CLOUD_API SliceCheckpoints {
 public:
     virtual ~SliceCheckpoints() = default;
 
-    // Updates the state and the finished bytes of slices that have rows. If one update fails, none is made.
+    // Updates the state and the finished bytes of slices that have rows. Returns false if an update fails. Then none is
+    // made for a download, but an upload keeps the others.
     virtual bool flush(const QVector<SliceDownloadInfo>& slices) = 0;
     virtual bool flush(const QVector<SliceUploadInfo>& slices) = 0;
 

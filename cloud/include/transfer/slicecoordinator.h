@@ -7,7 +7,7 @@
 //
 // Each slice runs on a pool thread, works on a copy of its record and returns an outcome. Only the thread of start()
 // makes decisions and changes the records, under the queue's mutex. This thread also calls the callbacks, without
-// holding a lock, and runs an event loop meanwhile.
+// holding a lock. While it waits for the slices, it runs an event loop.
 //
 // Any thread may call stop() and updateConcurrency() while start() runs. Everything else belongs to the thread of
 // start().
@@ -104,7 +104,7 @@ protected:
     void pauseDispatch();  // starts no slices for a while, or until one succeeds
     // Lets other files use our free connections. Call it before a callback that may take long.
     void endDispatch();
-    // Makes the running slices stop at once. After stop() alone they continue to their end.
+    // Makes the running slices stop at once. Without this call they continue to their end after stop().
     void abandonRunningSlices();
 
 private:
@@ -154,7 +154,7 @@ private:
     int m_stopCode = TransferResult::Success;  // the code given to stop()
     int m_failure = TransferResult::Success;   // of the slice that failed last; new addresses reset it
     bool m_renewalPending = false;
-    // How often in a row new addresses were needed although no byte had arrived in between.
+    // How often new addresses were needed since the last progress. After too many times the run ends.
     int m_idleRenewals = 0;
     qint64 m_bytesAtRenewal = 0;
 

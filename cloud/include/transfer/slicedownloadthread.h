@@ -1,6 +1,6 @@
 #pragma once
 // Workers that download the slices of one file without a coordinator. Each worker takes a slice from the queue,
-// downloads it with a client of the `net` room, and repeats this until no slice is waiting or the queue is stopped.
+// downloads it with a client of the `net` room, and repeats this until the queue gives out no further slice.
 //
 // A worker is a job for a thread pool, which deletes it. Several workers share one queue and may share a client. The
 // caller must keep the queue until the last worker has ended, and holds its mutex to read the records. If a slice

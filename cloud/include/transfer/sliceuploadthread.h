@@ -1,6 +1,6 @@
 #pragma once
 // A worker that uploads the parts of one file without a coordinator. It takes a part from the queue, sends it, and
-// repeats this until no part is waiting or the queue is stopped. If a part fails, it is sent again from its start.
+// repeats this until the queue gives out no further part. If a part fails, it is sent again from its start.
 //
 // A worker is a job for a thread pool, which deletes it. Several workers may share one queue. The caller must keep the
 // queue until the last worker has ended.

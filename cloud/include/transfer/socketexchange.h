@@ -1,8 +1,8 @@
 #pragma once
 // SocketExchange sends one HTTP/1.1 request to a transfer address and receives the answer, over a socket of its own. It
 // is the common base of FileDownloader and FileUploader. It handles the address, the connection, TLS, the proxy, the
-// heads of request and answer, time-outs, retries and stopping. After a success the connection stays open for the next
-// exchange with the same server.
+// heads of request and answer, time-outs, retries and stopping. After a success the connection usually stays open for
+// the next exchange with the same server.
 //
 // Before the start an exchange may be moved to another thread. From then on it belongs to that thread, which runs an
 // event loop until the outcome. There is exactly one outcome, finished() or errorOccurred(), however many attempts it

@@ -16,7 +16,7 @@ CLOUD_API bool takesSmallFiles(const QString& folder);
 // downloaded into it would be hidden as soon as the disk is mounted again. isWithoutItsDisk() tells whether a
 // remembered disk is missing at the folder or above it.
 //
-// If the user chooses the folder again while the disk is missing, the disk is forgotten. Opening a single document from
-// there doesn't count as choosing.
+// If the user chooses the folder again while the disk is missing, the disk is forgotten. Don't call
+// chooseForDownloads() for a file that is downloaded only to be opened: the user hasn't chosen its folder.
 void chooseForDownloads(const QString& folder);
 bool isWithoutItsDisk(const QString& folder);

@@ -1,6 +1,6 @@
 #pragma once
 // Converts the result of a transfer into the code that its task stores. Some numbers mean something else for tasks: as
-// a task's code, 500 would say that the list of transfers is full, and the task would never be tried again.
+// a task's code, 500 would say that the list of transfers is full, and the library wouldn't try the task again.
 #include <QtGlobal>
 
 #include "transfer/transferresult.h"

@@ -15,7 +15,7 @@ qint64 sumSliceBytes(const QVector<Slice>& slices, qint64 bound = 0) {
     return sum;
 }
 
-// The mean number of bytes per sample. After three samples without a byte it starts again from nothing.
+// The mean number of bytes per sample. After three samples in a row without a byte it starts again from nothing.
 struct CLOUD_API TransferProgressState {
     qint64 total = 0;
     int samples = 0;

@@ -1,8 +1,12 @@
 #pragma once
 // The codes with which a transfer can end. The host and the stored tasks know these numbers, so they must not change.
 //
-// Two other kinds of numbers are passed on unchanged: an unexpected HTTP status below 500, such as 302 or 416, and a
-// socket error (QAbstractSocket::SocketError) that has no code here. A failure never has the code 0.
+// Three other kinds of numbers are passed on unchanged:
+// - an unexpected HTTP status below 500, such as 302 or 416;
+// - a socket error (QAbstractSocket::SocketError) that has no code here;
+// - the code of an upload that the service has refused, or of a failed request for new addresses.
+//
+// A failure never has the code 0.
 #include "base/http/transportresult.h"
 #include "base/results.h"
 

@@ -2,8 +2,8 @@
 // UploaderManager uploads a local file in parts, several at a time. Each part has an address of its own.
 //
 // A success means that the service has confirmed every part, and that the file didn't change from the first part to the
-// last. After any other result the confirmed parts remain valid. The next run sends every other part again from its
-// start.
+// last. After any other result the confirmed parts stay finished in the queue. The next run sends only the other parts,
+// each from its start. If the file has changed, the caller has to begin a new upload instead.
 #include "base/api.h"
 #include "platform/filetruth.h"
 #include "transfer/slicecoordinator.h"
@@ -15,8 +15,8 @@ public:
                     bool usePut, QObject* parent = nullptr, SliceScheduler& scheduler = SliceScheduler::upload());
 
     // The callback writes addresses into the queue's parts. With force == false few parts have an address left, and the
-    // callback adds some more. With force == true the addresses have expired, and it renews all. It returns 0, or the
-    // code that ends the run, and may take long.
+    // callback adds some more. With force == true the addresses have expired, and it replaces them. It returns 0, or
+    // the code that ends the run, and may take long.
     void setFetchUrlCallback(std::function<qint64(bool force)> callback) { m_fetchUrlCallback = std::move(callback); }
     // For queues whose parts have had their addresses from the start: the callback renews them when they have expired.
     void setRefreshUrlCallback(std::function<qint64()> callback) { m_refreshUrlCallback = std::move(callback); }

@@ -8,7 +8,7 @@ class AnswerHead {
 public:
     static constexpr int MaxSize = 64 * 1024;
 
-    // Reads a head up to its empty line. Returns false if it isn't HTTP. The status may stand without a text.
+    // Reads a head up to its empty line. Returns false if it isn't HTTP. The text behind the status may be missing.
     bool parse(const QByteArray& text);
 
     int status() const { return code; }
@@ -33,8 +33,8 @@ struct ByteRange {
     qint64 last = -1;
 };
 
-// Tells which bytes of a requested range are in an answer with status 200 or 206. The answer is refused unless its body
-// begins with just these bytes. It is also refused if its length can't be right or if the body is compressed.
+// Tells which bytes of a requested range are in an answer with status 200 or 206. The answer is refused if its body
+// begins at another byte, is too short, has no known length or is compressed.
 struct RangeMatch {
     qint64 size = -1;       // number of requested bytes in the body; -1: refused
     qint64 totalSize = -1;  // length of the whole remote file; -1: unknown

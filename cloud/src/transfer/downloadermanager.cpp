@@ -37,8 +37,8 @@ int DownloaderManager::begin() {
                            << ", m_finishedDownloads = " << countSlices(SliceFinished) << ", isOnSSD = " << m_isOnSSD
                            << ", mediaType = " << m_mediaType << ", busType = " << m_busType
                            << ", hddConfiguredThreadCount = " << m_hddConfiguredThreadCount;
-    // The partial file was created together with the slices. If it is missing, a stop has deleted it. We mustn't create
-    // it again, because nobody would delete the new one.
+    // The partial file was created together with the slices. If it is missing, a stop may have deleted it. We mustn't
+    // create it again, because nobody would delete the new one.
     if (!openDirectly(m_file, QIODevice::ReadWrite | QIODevice::Unbuffered | QIODevice::ExistingOnly))
         return REFUSED(TransferResult::Failed)
                << filePath() << ", can't open the file to download: " << systemErrorText(lastSystemError());

@@ -17,8 +17,8 @@
 
 namespace {
 constexpr char sourceNote[] = "download.source";
-// Reading a larger file again for its hash takes too long. So this is left out after a download in slices, unless the
-// bytes of an earlier run are in doubt.
+// Reading a larger file again for its hash takes too long. So this is left out after a download in slices, unless some
+// of the bytes may be wrong.
 constexpr qint64 hashAlwaysUpTo = 100 << 20;
 constexpr int openTries = 5;
 
@@ -109,7 +109,7 @@ int DownloadInProgress::prepareStream(qint64 knownBytes, qint64& offset) {
     const qint64 gap = firstGap(file, 0), there = qMin(gap, source.size);
     offset = !isResumed ? 0 : hasUsableHash(source) ? there : qBound<qint64>(0, knownBytes, there);
     // After a kill the file may have more bytes than the task has stored. After a loss of power some may be missing. In
-    // both cases check() has to compare the hash.
+    // both cases check() has to read the file again for its hash.
     if (offset > knownBytes || gap < file.size()) isVouchedFor = false;
     if (offset == 0) return beginAnew(0);
     return setSparseLength(file, offset) ? TransferResult::Success : TransferResult::NoRoomForFile;
@@ -120,7 +120,7 @@ void DownloadInProgress::read(qint64 offset, const FileBytes& bytes) {
         streamHash.reset(hasUsableHash(source) ? new ChainedHash(algorithmOf(source)) : nullptr);
         streamed = 0;
     }
-    if (offset != streamed) streamHash.reset();  // earlier bytes are missing here
+    if (offset != streamed) streamHash.reset();  // some earlier bytes weren't hashed
     if (streamHash) streamHash->add(bytes.data, bytes.size);
     streamed = offset + bytes.size;
 }
@@ -265,8 +265,8 @@ bool DownloadInProgress::takeName(const QString& wanted) {
     if (!isInPlace(file) || !isGone(wanted)) return false;
     makeUsual(file);
     if (moveFile(file.fileName(), wanted, false)) return true;
-    // Another file has the name. We may replace it later, and if it is private, nobody else may read the new content
-    // either.
+    // Another file may have got the name just now. We may replace it later, and if it is private, other users mustn't
+    // read the new content either.
     makePrivate(file);
     return false;
 }

@@ -80,8 +80,8 @@ int FileDownloader::openLocalFile() {
     // The file stays open between two attempts.
     if (file) return file->isInPlace() ? TransferResult::Success : TransferResult::Failed;
     if (begin < 0 || partSize < 0 || received < 0 || (isRange && received > partSize)) return TransferResult::Failed;
-    // Only a new download of a whole file creates the local file. If the file is missing in any other case, a stop has
-    // deleted it, and nobody would delete a new one.
+    // Only a new download of a whole file creates the local file. If the file is missing in any other case, a stop may
+    // have deleted it, and nobody would delete a new one.
     const bool isNew = !isRange && begin == 0 && !QFile::exists(filePath) && !shouldStop();
     int result = TransferResult::Failed;
     file = TargetFile::open(filePath, isNew ? TargetFile::Make : TargetFile::Refuse, result);

@@ -80,8 +80,8 @@ private:
         return true;
     }
 
-    // Replaces the old file, unless somebody has changed it since `old` was read. The test runs after the old file was
-    // renamed. That doesn't matter, because comparing stamps leaves out the time of the last renaming.
+    // Replaces the old file, unless somebody has changed it since `old` was read. The test usually runs after the old
+    // file was renamed. That doesn't matter, because comparing stamps leaves out the time of the last renaming.
     bool replace(const QString& path, const FileStamp& old) {
         makeLike(m_file.partial(), path);
         return isInPlace(m_file.partial()) &&

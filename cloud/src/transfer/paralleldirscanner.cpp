@@ -32,8 +32,8 @@ void visitFolder(const QString& path, const Options& options) {
     if (options->recursive && !mustStop(*options, folder)) walk(path, options);
 }
 
-// Lists a folder, and queues jobs for what is in it. On old disks a name may contain illegible characters. Such an
-// entry is visited with the legible rest of its name, so the visitor finds no file there and can report that.
+// Lists a folder, and queues jobs for what is in it. On old disks a name may contain bytes that are no valid text. In
+// the visited path they are replaced by U+FFFD. So the visitor finds no file there and can report that.
 void walk(const QString& folder, const Options& options) {
     std::vector<DirectoryEntry> entries;
     if (!listUploadable(folder, entries, options->links)) {

@@ -13,7 +13,7 @@
 
 namespace {
 
-// Other threads are sending files, too. After this time they get those that haven't begun here.
+// Other threads are sending files, too. After this time they get the files that this thread hasn't begun to send.
 constexpr int MsToBeginAhead = 100;
 constexpr int PatienceAheadMs = 5000;  // shorter than usual, because the next files wait for this thread
 

@@ -1,7 +1,7 @@
 #pragma once
 // RemoteLength holds the length of the remote file during one run of a download. Every slice compares it with the
-// server's answer before it writes a byte, and it is compared again when the slice has ended. So a file never gets
-// bytes of two versions with different lengths.
+// server's answer before it writes a byte, and it is compared again when the slice has ended. So a file gets no bytes
+// of two versions with different lengths, if the server tells the length.
 //
 // A file may turn out shorter than planned. Then it is accepted if all its bytes come from this run. These bytes don't
 // count as progress for a later run, which may find the longer file again. Any thread may call any member.

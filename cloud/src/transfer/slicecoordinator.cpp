@@ -218,8 +218,8 @@ void SliceCoordinator<Slice>::startSlice(int index) {
     });
 }
 
-// Runs a job on a pool thread. While the process ends, the pool runs no more jobs. Then the job runs here, because
-// somebody waits for its result.
+// Runs a job on a pool thread. While the process ends, the pool runs no more jobs. Then the job runs on this thread,
+// because the coordinator waits for its result.
 template <class Slice>
 void SliceCoordinator<Slice>::runAside(std::function<void()> job) {
     const auto isTaken = std::make_shared<std::atomic<bool>>(false);
@@ -349,7 +349,7 @@ void SliceCoordinator<Slice>::takeSaved() {
     if (m_checkpointCallback && canLast()) m_checkpointCallback(lastingBytes());
 }
 
-// Sets the records back to the last checkpoint. Bytes written since then were lost, and nobody knows which.
+// Sets the records back to the last checkpoint. Some bytes written since then are lost, and nobody knows which.
 template <class Slice>
 void SliceCoordinator<Slice>::forgetUnsaved() {
     changeSlices([this](QVector<Slice>& slices) {

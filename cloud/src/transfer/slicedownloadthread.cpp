@@ -18,8 +18,8 @@ void SliceDownloadWorker::run() {
     CLOUD_LOG(level::critical) << " m_sliceQueue.getSliceDownloadInfo() return =" << index << " exit";
 }
 
-// Downloads a slice, with as many requests as that takes. It ends early if the disk refuses bytes or the queue is
-// stopped.
+// Downloads a slice, with as many requests as that takes. It gives up if the disk refuses bytes, if the transfer is
+// stopped, or if too many requests have failed.
 void SliceDownloadWorker::fetchSlice(int index, SpeedWatch& speeds) {
     for (bool hasArrived = false;;) {
         const bool isLast = hasArrived || isOver();
@@ -65,7 +65,8 @@ qint64 SliceDownloadWorker::fetchRest(int index, const SliceDownloadInfo& slice,
     return code;
 }
 
-// Notes a failed request. Its address counts as bad only if not a single byte has come from there.
+// Notes a failed request. It counts against the transfer only if it hasn't brought a single byte. The worker's first
+// failure of this kind isn't counted, because the next request may use another address.
 void SliceDownloadWorker::noteFailure(int index, qint64 code) {
     QMutexLocker lock(&m_queue->mutex);
     SliceDownloadInfo& slice = m_queue->slices[index];

@@ -2,9 +2,9 @@
 // SliceInbox takes messages from other threads to a coordinator: the outcomes of slices, and reasons to continue or to
 // stop.
 //
-// The coordinator and its slices own it together. Whoever writes a message also wakes the coordinator's event loop,
-// while the mutex is still held. So when the coordinator has read the last message, no other thread is using its event
-// loop, and it may end.
+// The coordinator and its slices own it together. A thread that writes a message also wakes the coordinator's event
+// loop, while the mutex is still held. So when the coordinator has read the last message, no other thread is using its
+// event loop, and the loop may be destroyed.
 #include <QAbstractEventDispatcher>
 #include <mutex>
 #include <optional>

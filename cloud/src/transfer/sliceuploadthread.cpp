@@ -19,7 +19,7 @@ void SliceUploadThread::run() {
     CLOUD_LOG(level::critical) << " m_sliceQueue.getSliceUploadInfo() return =" << index << " exit";
 }
 
-// Sends a part until the service has it or the queue is stopped.
+// Sends a part until the service has it, the transfer is stopped, or too many requests have failed.
 void SliceUploadThread::sendPart(int index) {
     const auto isOver = [this] { return m_queue->isOver() || isProcessEnding(); };
     const auto progress = [&](qint64 done, qint64, qint64 speed) -> int {

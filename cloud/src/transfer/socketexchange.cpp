@@ -96,8 +96,8 @@ void SocketExchange::beginAttempt() {
 void SocketExchange::initSocket() {
     if (isExchanging()) return;
     const Origin origin = originOf(target);
-    // This function may run inside a signal of the old connector. So that one is only disconnected here, and deleted
-    // later.
+    // This function may run inside a signal of the old connector. So the connector is only disconnected here, and
+    // deleted later.
     if (connector) {
         connector->disconnect(this);
         connector.release()->deleteLater();
@@ -205,7 +205,8 @@ void SocketExchange::onErrorOccurred(QAbstractSocket::SocketError error) {
     closeSocket(End::Socket, error);
 }
 
-// Returns true if the server has closed a kept connection just when we wanted to use it again.
+// Returns true if this is a kept connection on which no byte of the answer has arrived. If it fails now, the server has
+// probably closed it just when we wanted to use it again.
 bool SocketExchange::isStale() const { return isReused && !isHeadRead && headText.isEmpty(); }
 
 void SocketExchange::closeSocket() { closeSocket(End::Given, TransferResult::Failed); }

@@ -1,6 +1,6 @@
 #pragma once
-// SpeedWatch finds requests that have almost stopped, compared with the earlier speed of the same worker. If a request
-// is slow from the start, it may continue, because a new one wouldn't be faster.
+// SpeedWatch finds requests that have almost stopped, compared with the earlier speed of the same worker. If the worker
+// has been slow from the start, its requests may continue, because new ones wouldn't be faster.
 #include <QElapsedTimer>
 #include <QRandomGenerator>
 

@@ -18,8 +18,8 @@ static constexpr quint64 spareMiB = 64;
 // This setting lists the chosen folders at which a disk was mounted.
 static constexpr char disksKey[] = "DownloadDisks";
 
-// Returns those of the disks that belong to the path but aren't mounted now. Each disk is named by the folder where it
-// was mounted.
+// Returns the disks that were mounted at this path or above it, but aren't now. Each disk is named by the folder where
+// it was mounted.
 static QStringList missingDisks(const QStringList& disks, const QString& path) {
     QStringList missing;
     for (const QString& disk : disks)

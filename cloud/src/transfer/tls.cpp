@@ -28,7 +28,7 @@ static SSL_CTX* newContext(const QString& extraCa) {
 // memory.
 static std::shared_ptr<SSL_CTX> tlsContext() {
     // Never destroyed, because transfers may still run while the process ends.
-    static QBasicMutex mutex;  // guards the two below
+    static QBasicMutex mutex;  // guards `context` and `madeFrom`
     static auto& context = *new std::shared_ptr<SSL_CTX>;
     static auto& madeFrom = *new QString;
 
@@ -87,7 +87,7 @@ SslPointer newTlsClient(int socket, const QString& host, SocketOutput& output) {
     if (!QHostAddress(host).isNull()) {
         X509_VERIFY_PARAM_set1_ip_asc(SSL_get0_param(ssl.get()), host.toLatin1().constData());
     } else {
-        // Without a host name the certificate would be valid for any server.
+        // Without a host name to compare, TLS would accept the certificate of any server.
         if (name.isEmpty() || !SSL_set1_host(ssl.get(), name.constData())) return nullptr;
         SSL_set_tlsext_host_name(ssl.get(), name.constData());
     }

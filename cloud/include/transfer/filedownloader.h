@@ -74,8 +74,8 @@ public:
     bool isOnSSD() const { return onSSD; }
     QString getFilePath() const { return filePath; }
 
-    // Only the disk writer may call the following functions. It calls them on its own thread, or on the downloader's
-    // thread when that queues a buffer.
+    // Only the disk writer may call the following functions. It calls them on its own thread, and on the downloader's
+    // thread while a buffer is being queued.
     enum Written { OnDisk, Dropped, WriteFailed };
     bool prepareWrite(int pressure);  // returns false if the bytes needn't be written any more
     void onWritten(Written result, qint64 endOffset);

@@ -135,8 +135,8 @@ void FileDownloader::onHeader() {
     if (match.size < 0) {
         CLOUD_LOG(level::critical) << describe() << ", refused the answer: " << match.problem;
         const RangeMatch whole = status == 200 && !isRange ? matchRange(answer(), {}) : RangeMatch();
-        const bool isWhole =
-            whole.size > 0 && lengthTest && lengthTest(whole.totalSize);  // so it isn't an error page of a proxy
+        // The length test tells the whole file from an error page of a proxy.
+        const bool isWhole = whole.size > 0 && lengthTest && lengthTest(whole.totalSize);
         return isWhole ? closeSocket(End::Given, RangeIgnored) : closeSocket();
     }
     if (lengthTest && !lengthTest(match.totalSize)) {

@@ -8,7 +8,7 @@
 
 namespace idleconnections {
 
-constexpr int MaxKept = 64;  // if there are more, the oldest one is closed
+constexpr int MaxKept = 64;  // if there are more, the one that was unused for longest is closed
 
 std::unique_ptr<Connection> take(const Origin& origin);  // returns null if there is none
 void give(std::unique_ptr<Connection> connection);       // closes it if it can't be used again

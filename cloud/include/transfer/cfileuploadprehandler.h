@@ -1,7 +1,8 @@
 #pragma once
-// Before an upload: a file of the synchronised folder may be a placeholder whose content the host has to fetch first.
+// Prepares the upload of a file from the sync folder. Such a file may be a placeholder: its content isn't on this
+// machine, and the host has to fetch it first.
 //
-// An upload worker waits for that; the host reports the outcome, and pausing or stopping the upload ends the wait.
+// An upload worker waits until the host reports the result. Pausing or stopping the upload ends the wait.
 #include <QString>
 #include <QVector>
 
@@ -10,7 +11,8 @@
 
 class CLOUD_API CFileUploadPreHandler {
 public:
-    qint64 preProcessUploadFile(QString localPath, QString lsid);  // 0: the file is there
+    // Returns 0 if the file can be uploaded now, or 1 if its content wasn't fetched.
+    qint64 preProcessUploadFile(QString localPath, QString lsid);
     bool DownloadCloudFile(QString localPath, QString lsid);
     bool isInCurrentSyncDir(QString path);
     QString normalizeSyncPath(QString path);

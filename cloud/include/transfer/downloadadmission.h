@@ -1,8 +1,11 @@
 #pragma once
-// Whether another download may start, when its target lies on a hard disk.
+// Decides whether another download to a hard disk may start now. Any thread may call these functions.
 //
-// A hard disk that is busy gets one download at a time and, as long as it keeps up, a second and a third. Solid-state
-// disks are never held back. How many may run comes through transfer/downloadqueues.h. Any thread.
+// At first one large download may run. If the disk keeps up, a second and a third one may; if it is overloaded, only
+// one. The limit for files below limits::SmallestSlicedDownload is usually higher. The downloads to all hard disks are
+// counted together. The user's own limit for large files comes from transfer/downloadqueues.h.
+//
+// Downloads to solid-state disks never wait here. Network disks and unknown disks are treated as hard disks.
 #include <QSharedPointer>
 #include <functional>
 #include <memory>
@@ -30,7 +33,7 @@ struct DownloadHddActiveLimit {
     DownloadHddLimitReason reason = DownloadHddLimitReason::Probe;
 };
 
-// What is remembered of one physical disk.
+// The recent history of one physical disk.
 struct DownloadHddDiskState {
     qint64 rampStartMs = 0;
     qint64 lastEvaluationMs = 0;
@@ -68,16 +71,18 @@ struct DownloadHddAdmission {
     DownloadHddLimitReason limitReason = DownloadHddLimitReason::Probe;
 };
 
-// The two counts are the downloads that have been admitted to hard disks and still run.
+// Decides once, without waiting. activeTotal counts the admitted downloads that still run on hard disks, activeLimited
+// those among them that are larger than limits::LargestFreeFile.
 DownloadHddAdmission evaluateDownloadHddAdmission(const QSharedPointer<CloudFileBase>& task, unsigned activeLimited,
                                                   unsigned activeTotal);
 DownloadHddActiveLimit adaptiveDownloadHddActiveLimit(int pressure, qint64 activeWriteMs, qint64 evaluationStart,
                                                       int diskBusyPercent, int diskNumber, unsigned baseLimit);
-// The same at a given time, for one disk.
+// The same calculation for one disk's state at the time `now`.
 DownloadHddActiveLimit adaptDownloadHddLimit(DownloadHddDiskState& state, qint64 now, int pressure,
                                              qint64 activeWriteMs, qint64 evaluationStart, int diskBusyPercent,
                                              int diskNumber, unsigned baseLimit);
-// Blocks until the download may start, and gives it room as long as it keeps that. Null: it has become useless before.
+// Waits until the download may start. A download to a hard disk counts as running until the caller releases the
+// returned object. Returns null if isUseless() becomes true first.
 std::shared_ptr<void> waitDownloadCapacity(const QSharedPointer<CloudFileBase>& task,
                                            const std::function<bool()>& isUseless);
 bool isDownloadTargetOnHdd(const QSharedPointer<CloudFileBase>& task);

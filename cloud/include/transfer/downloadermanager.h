@@ -1,13 +1,12 @@
 #pragma once
-// Downloads a file that has been cut into slices, several at a time, into the partial file at a path.
+// DownloaderManager downloads a file in slices, several at a time, into a partial file.
 //
-// The owner lays out the slices and gives the file its length before (see downloadinprogress.h), then calls
-// start(). Success means that every byte of the file has its place in it. After any other result the slices
-// tell what is there, and the next run goes on from that.
+// The caller first prepares the slices and the partial file (see downloadinprogress.h), then calls start(). After a
+// success every byte is in the file. After any other result the slices' records tell which bytes are there, and the
+// next run continues from them.
 //
-// A run notices when its file is deleted or replaced behind its back, and when the service has another file
-// by now than the one that was begun: it then ends with a failure, whatever has arrived, and nothing of the
-// other file is left that a later run could take for its own.
+// The run fails if the partial file is deleted or replaced, or if the server's answers tell a wrong length for the
+// remote file (see remotelength.h). The records then count no byte as done, so that a later run can't mix two versions.
 #include <QFile>
 
 #include "base/api.h"
@@ -22,11 +21,12 @@ public:
                       QObject* parent = nullptr);
     ~DownloaderManager() override;
 
-    // Asked when an address has expired: gives new ones and 0, or a code to end with. May take its time.
+    // The callback is called when the addresses have expired. It sets new ones and returns 0, or returns the code that
+    // ends the run. It may take long.
     using RefreshUrl = std::function<qint64(QString& url, QString& cdnUrl)>;
     void setRefreshUrlCallback(RefreshUrl callback) { m_refreshUrlCallback = std::move(callback); }
 
-    void onTerminated(int error);  // a slice has ended with this result: does the run go on?
+    void onTerminated(int error);  // decides whether the run goes on after a slice has ended with this result
 
 private:
     int begin() override;
@@ -46,12 +46,14 @@ private:
     void logPeak(int running, int allowed) const override;
 
     RefreshUrl m_refreshUrlCallback;
-    QFile m_file;  // held open to know it again; the slices open it for themselves
+    // Kept open to notice if another file takes its path. The slices open the file themselves.
+    QFile m_file;
     int m_mediaType = 0, m_busType = -1;
-    const bool m_isOnSSD;  // fills the two above
+    // Declared after m_mediaType and m_busType, because its initialiser sets them.
+    const bool m_isOnSSD;
     int m_hddConfiguredThreadCount = 2;
     int m_allowedParallel = 1;
-    int m_networkErrorCount = 0;                         // since the addresses were last renewed
-    const std::shared_ptr<RemoteLength> m_remoteLength;  // shared with the slices
+    int m_networkErrorCount = 0;                         // since the addresses were renewed
+    const std::shared_ptr<RemoteLength> m_remoteLength;  // also used by the running slices
     bool m_hasForeignBytes = false;
 };

@@ -1,14 +1,15 @@
 #pragma once
-// A download in progress: the partial file, what its bytes are of, and the rows of its slices.
+// DownloadInProgress is a download that isn't complete yet: the partial file, a note of the remote file that its bytes
+// come from, and the database rows of its slices.
 //
-// A run makes one for its task, prepares it, lets the bytes arrive (DownloaderManager, FileDownloader), checks length and hash,
-// and has its file placed (transfer/fileplace.h). Until then what has that name stays as it is, and after a stop, a failure or
-// the end of the process the next run goes on from what is there, provided that the service still has the same file.
+// A worker creates one for its task and calls a prepare function. Then DownloaderManager or FileDownloader fills the
+// partial file. check() compares length and hash, and transfer/fileplace.h gives the file its final name. Until then a
+// file that already has this name stays unchanged. After a pause, a lost connection or a restart, the next run
+// continues with the bytes that are there, if they are known to come from the same remote file.
 //
-// Two tasks may want the same file in the same folder: the second one gets FileInUse until the first has
-// ended.
+// If two tasks download the same file to the same folder, the second one gets FileInUse until the first has ended.
 //
-// Belongs to one thread. Nobody else changes the partial file's length or the rows while it lives.
+// Only one thread at a time may use an object.
 #include <QFile>
 #include <functional>
 #include <memory>
@@ -23,7 +24,7 @@
 struct FileBytes;
 class NamelessFile;
 
-// What tells one remote file, and one version of it, from another. All but the size may be unknown.
+// Identifies one version of a remote file. Everything except the size may be unknown (empty).
 struct CLOUD_API DownloadSource {
     qint64 size = 0;
     QString contentHash;           // hexadecimal
@@ -34,7 +35,7 @@ struct CLOUD_API DownloadSource {
     bool operator!=(const DownloadSource& other) const { return !(*this == other); }
 };
 
-// Where the partial file of a remote file stands, in the folder that it is to come to. Each revision has its own.
+// Returns the path of the partial file for a download to this folder. Each revision of a remote file has its own.
 CLOUD_API QString partialDownloadPath(const QString& folder, const CloudFileBase& file);
 
 class CLOUD_API DownloadInProgress {
@@ -42,50 +43,59 @@ public:
     DownloadInProgress(const QString& partialPath, const QString& sid, const QString& lsid,
                        const DownloadSource& source);
     ~DownloadInProgress();
-    // Which files it may replace; none, unless somebody says so. Without a path: one that has lost its own to a new file just
-    // before the process was killed.
+    // Sets the test that tells which local files this download may replace. Without a test it replaces none.
+    //
+    // The test gets an empty path for a file that already has the partial file's name. This may be a replaced file: it
+    // stays there if the process is killed right after it has exchanged the old file and the new one.
     using Replaceable = std::function<bool(const QString& path, const FileStamp&)>;
     void setReplaceable(Replaceable test) { isReplaceable = std::move(test); }
 
-    // Whether somebody has stopped it for good, and removed what there was of it.
+    // Sets the test that returns true once the user has stopped the download for good. Then nothing of it may remain on
+    // the disk.
     void setStopTest(std::function<bool()> test) { isGivenUp = std::move(test); }
 
-    // Each of these makes the partial file ready: as an earlier run left it, or anew. They give a
-    // TransferResult::Code.
-    //
-    // For slices of that size; a resumed file keeps the size that it was begun with. Fills the queue's slices
-    // but for their addresses.
+    // Prepares the partial file for a download in slices: continues the file of an earlier run, or starts a new one.
+    // Fills the queue's slices, but not their addresses. Slices of an earlier run keep their size; sliceSize is for new
+    // ones. Returns a TransferResult::Code.
     int prepareSlices(SliceDownloadQueue& queue, qint64 sliceSize);
-    // For one stream, which begins at the offset. Of an earlier run's bytes the known ones are believed, and what else
-    // the file has of them when the content's hash can tell.
+    // Prepares the partial file for a download in one stream, and sets the offset where the stream has to begin.
+    // knownBytes is the progress that the task has stored. The file may have more bytes; they are used only if the
+    // source has a hash that can prove them. Returns a TransferResult::Code.
     int prepareStream(qint64 knownBytes, qint64& offset);
-    // Where it stands from then on: not under its own name while somebody else's link, folder or file has that.
+    // Returns the partial file's path, after one of the prepare functions. Its name has a number in front if a link, a
+    // folder or another user's file has the usual name.
     QString path() const { return file.fileName(); }
-    // What the stream brings, piece by piece: its digest is then known when the last one has come.
+    // Hashes the stream's bytes while they arrive, so that check() needn't read the file again.
     void read(qint64 offset, const FileBytes& bytes);
-    // Or takes the whole content at once, when it is the right one. It gets its file when it is finished: the system
-    // lets one thread at a time make or name files in a folder, and those that wait for their turn cost more than the files.
+    // Takes the whole content from memory, if its size and hash are right. Returns a TransferResult::Code. The file is
+    // written later, by write(): the system lets only one thread at a time create or rename files in a folder, and
+    // waiting for that costs more than the writing.
     int takeWhole(const QByteArray& content);
 
-    // Everything has arrived: whether the bytes are those of the source. That may take minutes; a stop leaves all as it is. After
-    // SizeMismatch and HashMismatch nothing is left.
+    // Compares the length of the downloaded file with the source, and the hash if the source has one. For large files
+    // that came in slices, usually only the length is compared. Call it when all bytes have arrived. It may take
+    // minutes; if isStopped() ends it, nothing changes. After SizeMismatch and HashMismatch the partial file and the
+    // rows are deleted.
     int check(const std::function<bool()>& isStopped = {});
 
-    // Gives the download up: removes the partial file and the rows.
+    // Gives the download up: deletes the partial file and the rows.
     void discard();
 
-    // ---- its place, which fileplace.h gives it
-    // What came whole gets its file only now: one without a name, if nothing has the wanted one.
+    // ---- for fileplace.h, which gives the file its final name ----
+    // Writes the content that takeWhole() has taken to a file; does nothing for other downloads. The file has no name
+    // yet, if the file system allows that and if both the wanted name and the partial file's name are free.
     int write(const QString& wanted);
-    int keepNamed();  // gives it the partial one's name, if it has none yet
+    int keepNamed();  // if the file has no name yet, writes its content under the partial file's name
     int handle() const;
     const QFile& partial() const { return file; }
     bool isStopped() const { return isGivenUp && isGivenUp(); }
     bool mayReplace(const QString& path, const FileStamp& there) const {
         return isReplaceable && isReplaceable(path, there);
     }
-    bool takeName(const QString& wanted);  // false: something has it, or lastSystemError() says why
-    void hasPlace();                       // nothing but the file is left of it
+    // Gives the file its final name. Returns false if something else has this name, if the partial file was deleted or
+    // replaced, or if renaming fails (see lastSystemError()).
+    bool takeName(const QString& wanted);
+    void hasPlace();  // the file has its final name: deletes the note and the rows
 
 private:
     int open();
@@ -94,19 +104,23 @@ private:
     QByteArray note() const;
     bool restoreSlices(const QVector<SliceDownloadInfo>& rows, SliceDownloadQueue& queue);
     int beginAnew(qint64 length);
-    int compareHash(const std::function<bool()>& isStopped);  // like the next one a TransferResult::Code
+    int compareHash(const std::function<bool()>& isStopped);  // returns a TransferResult::Code
 
     const QString sid, lsid;
     const DownloadSource source;
     Replaceable isReplaceable;
     std::function<bool()> isGivenUp;
-    const QString partialPath;                // as the task has it
-    std::unique_ptr<NamelessFile> nameless;   // of what came whole, until it's placed
-    QFile file;                               // held open to know it again; elsewhere when that name is somebody else's
-    bool isSliced = false;                    // and has rows
-    bool isVouchedFor = true;                 // the earlier bytes are known to be of this source
-    bool isUnlocked = false;                  // others may have written to it
-    std::optional<QByteArray> unwritten;      // it has come whole
-    std::unique_ptr<ChainedHash> streamHash;  // of the first so many bytes, as they came
+    const QString partialPath;               // the usual path; that of `file` may differ
+    std::unique_ptr<NamelessFile> nameless;  // the file of takeWhole(), until it has a name
+    // The partial file. It stays open to keep its lock, and to notice if another file takes its path.
+    QFile file;
+    bool isSliced = false;  // True after prepareSlices(): the slices have rows
+    // True while the bytes of earlier runs are known to come from this source. If false, check() reads the whole file
+    // again for its hash, however large it is.
+    bool isVouchedFor = true;
+    // True on a Windows share, where the file can't be locked: another program may have written to it.
+    bool isUnlocked = false;
+    std::optional<QByteArray> unwritten;      // content from takeWhole() that isn't in a named file yet
+    std::unique_ptr<ChainedHash> streamHash;  // of the first `streamed` bytes; null: not known
     qint64 streamed = 0;
 };

@@ -1,5 +1,6 @@
 #pragma once
-// What the admission of downloads asks of the task queues, which stand in a later room. Any thread may ask.
+// What the admission of downloads (downloadadmission.h) needs to know from the task queues. It is a port, because the
+// queues are in a later room. Any thread may call the functions.
 #include "base/async/bell.h"
 #include "core/port.h"
 
@@ -7,8 +8,8 @@ class CLOUD_API DownloadQueues : public Port<DownloadQueues> {
 public:
     virtual ~DownloadQueues() = default;
 
-    virtual unsigned globalLimit() const { return 5; }  // large downloads at a time, 1 to 5
-    virtual Bell& bell() { return m_bell; }             // rung when somebody who waits should look again
+    virtual unsigned globalLimit() const { return 5; }  // how many large downloads may run at a time, 1 to 5
+    virtual Bell& bell() { return m_bell; }             // rings when waiting downloads should check again
 
 private:
     Bell m_bell;

@@ -1,14 +1,16 @@
 #pragma once
-// Downloads one byte range of a remote file, or a whole remote file from an offset on, into a local file.
+// FileDownloader downloads one byte range of a remote file, or everything from an offset to the end, into a local file.
 //
-// finished() means that every byte of the part is in the file, at its place: the answer has to be exactly
-// what was asked for, and data on its way to the disk is waited for. Bytes outside the part are never
-// touched. On a solid-state disk the downloader writes on its own thread; for a hard disk the disk writer
-// does.
+// finished() means that every byte of this part is in the local file, at its place. An answer without these bytes is
+// refused. Bytes outside the part never change. On a solid-state disk the downloader writes the bytes itself, on its
+// own thread. On any other disk the disk writer does it (singlethreadfiletaskprocessor.h).
 //
-// The user adds a reference right after construction, moves the downloader to its own thread, connects the
-// signals, starts it and runs an event loop until the outcome; then waitForComplete() gives the reference
-// back and the downloader deletes itself. Writes that are still queued hold references of their own.
+// How to use one:
+// - Call addRef() right after the constructor.
+// - Move the downloader to its thread, connect the signals, start it, and run an event loop until finished() or
+//   errorOccurred().
+// - Call waitForComplete(). It releases the reference, and the downloader deletes itself when no write is queued any
+//   more.
 #include <QMutex>
 
 #include "base/api.h"
@@ -23,63 +25,67 @@ class CLOUD_API FileDownloader : public SocketExchange {
     Q_OBJECT
 
 public:
-    // Some proxy sends the whole file instead of the rest: it has to begin anew.
+    // The outcome if the server or a proxy ignores the requested range and sends the whole file. The caller has to
+    // begin again at offset 0.
     static constexpr int RangeIgnored = -2;
 
-    // The range start..end, both included, of which the first `downloaded` bytes are in the file already. The
-    // file has to exist: one that was deleted would come back with nothing but this range in it.
+    // Downloads the range start..end, both included. Its first `downloaded` bytes are in the local file already. The
+    // local file must exist: if it was deleted, a new one would contain nothing but this range.
     FileDownloader(const QString& url, const QString& filePath, qint64 start, qint64 end, qint64 downloaded,
                    QMutex* mutex, StopTest stopTest, QObject* parent = nullptr);
-    // The remote file from offset on, to the same place of the local one, which ends there once the server has answered
-    // with just that. Until then what was there stays whole.
+    // Downloads the remote file from `offset` to its end, to the same place of the local file. Older bytes behind the
+    // offset are cut off, but only when the server has sent a suitable answer.
     FileDownloader(const QString& url, const QString& filePath, qint64 offset, QMutex* mutex, StopTest stopTest,
                    QObject* parent = nullptr);
     ~FileDownloader() override;
 
-    // Asked for the remote file's length, as each answer tells it, before a byte of that answer is written.
-    // False: it's another file than the user means, and the outcome is SizeMismatch.
+    // Sets a test for the remote file's length. It is called before any byte of an answer is written; -1 means that the
+    // answer doesn't tell the length. If the test returns false, this isn't the expected file, and the outcome is
+    // SizeMismatch.
     void setLengthTest(std::function<bool(qint64 length)> test) { lengthTest = std::move(test); }
 
-    // Gets all bytes and their places in the file, one after the other on this thread, before they are written.
+    // The reader gets all bytes with their offsets in the file, in order, before they are written. It is called on the
+    // downloader's thread.
     void setReader(std::function<void(qint64 offset, const FileBytes& bytes)> reader) { readBytes = std::move(reader); }
 
     void startDownload();
-    void startDownload(const QMap<QString, QString>& headers);  // its Range is the downloader's own affair
+    void startDownload(const QMap<QString, QString>& headers);  // replaces a Range header by its own
     void stopDownload() { requestStop(); }                      // the outcome is StopRequested
 
-    // Puts the downloader's own fields into the headers: the range to ask for, both ends included. The
-    // highest number stands for the end of a remote file of unknown size.
+    // Adds the downloader's own headers, among them the range to request, both ends included. The highest possible
+    // `end` stands for the end of the remote file.
     void fillpartDownloadHttpHead(QMap<QString, QString>& headers, quint64 start, quint64 end, bool) const;
-    QString setHeaderSocket(const QMap<QString, QString>& headers) const;  // the request's text
+    QString setHeaderSocket(const QMap<QString, QString>& headers) const;  // returns the head of the request
 
-    // Stops every running download into this file. From any thread.
+    // Stops every running download into this file. Any thread may call it.
     static void cancelByFilePath(const QString& path);
 
     void addRef();
     void release();
-    // After the outcome, or to give up before it. Gives the user's reference back and waits until no write is
-    // queued any more; false when that took longer than the time (0: no limit), with the rest thrown away, or
-    // when a write failed. The downloader isn't to be touched afterwards.
+    // Releases the caller's reference and waits until no write is queued. Call it after the outcome, or earlier to give
+    // the download up. Returns false if a write failed, or if the time was over and the remaining writes were dropped.
+    // A timeout of 0 means no limit. The downloader must not be used after this call.
     bool waitForComplete(qint64 timeoutMs);
 
     qint64 downloadedBytes() const { return received; }
-    qint64 effectivePartSize() const { return partSize; }   // shorter when the remote file ends inside the range
-    qint64 responseTotalSize() const { return totalSize; }  // of the remote file; -1 while unknown
+    qint64 effectivePartSize() const { return partSize; }   // shorter than requested if the remote file ends earlier
+    qint64 responseTotalSize() const { return totalSize; }  // length of the whole remote file; -1: unknown
     int fileMediaType() const { return mediaType; }
     bool isOnSSD() const { return onSSD; }
     QString getFilePath() const { return filePath; }
 
-    // For the disk writer, on its thread.
+    // Only the disk writer may call the following functions. It calls them on its own thread, and on the downloader's
+    // thread while a buffer is being queued.
     enum Written { OnDisk, Dropped, WriteFailed };
-    bool prepareWrite(int pressure);  // false: the bytes aren't wanted any more
+    bool prepareWrite(int pressure);  // returns false if the bytes needn't be written any more
     void onWritten(Written result, qint64 endOffset);
     using SocketExchange::shouldStop;
 
 public Q_SLOTS:
-    void downloadNextChunk();  // takes what has come of the body
+    void downloadNextChunk();  // reads the part of the answer's body that has arrived
 
 Q_SIGNALS:
-    void bytesRecieved(qlonglong bytes);  // of the part on disk so far, earlier attempts included
+    void bytesRecieved(qlonglong bytes);  // bytes of the part that are in the file, also from earlier attempts
 
 private:
     struct References;
@@ -91,7 +97,7 @@ private:
     void onHeader() override;
     void receive() override { downloadNextChunk(); }
     void onTick() override;
-    void onNews() override;  // from the disk writer
+    void onNews() override;  // called after notify(), for example by the disk writer
     int onAttemptEnded(End end) override;
     void complete() override;
     void onOutcome() override;
@@ -111,9 +117,9 @@ private:
 
     const QString filePath;
     const bool isRange;
-    const qint64 begin;  // of the part, in both files
-    qint64 partSize;     // known from the start for a range, from the answer for a whole file
-    qint64 received;     // bytes of the part taken from the connection
+    const qint64 begin;  // offset of the part's first byte, in both files
+    qint64 partSize;     // for a whole file only known from the answer
+    qint64 received;     // bytes of the part that have arrived, also in earlier runs
     qint64 totalSize = -1;
     std::function<bool(qint64)> lengthTest;
     std::function<void(qint64, const FileBytes&)> readBytes;
@@ -122,12 +128,12 @@ private:
     bool onSSD = false;
 
     std::shared_ptr<TargetFile> file;
-    std::unique_ptr<FileWriteRunnable> buffer;  // being filled
-    std::atomic<qint64> written;                // bytes of the part in the file
+    std::unique_ptr<FileWriteRunnable> buffer;  // received bytes that aren't written yet
+    std::atomic<qint64> written;                // bytes of the part that are in the file
     std::atomic<int> queuedWrites{0};
     std::atomic<bool> diskFailed{false};
-    std::atomic<bool> isSettling{false};  // all has arrived, and only the disk is waited for
-    QElapsedTimer sinceWrite;             // the disk writer's
+    std::atomic<bool> isSettling{false};  // True while only the disk is waited for
+    QElapsedTimer sinceWrite;             // time since the disk writer's last write for this download
     QElapsedTimer sinceSettling, sinceReport;
     qint64 reported;
     bool hasOutcome = false;

@@ -1,8 +1,8 @@
 #pragma once
-// Downloads one slice: a job for a pool thread.
+// FileDownloadTask downloads one slice. It is a job for a thread pool.
 //
-// The slice's record stays its owner's and outlives the task, which keeps in it how far the slice is and how it ended.
-// The task reads it before it begins, and changes it only with the mutex held.
+// The slice's record belongs to the caller and must outlive the task. The task writes the progress and the result into
+// it, and holds the mutex while it does so.
 #include <QMutex>
 #include <QObject>
 #include <QRunnable>
@@ -15,17 +15,17 @@ class CLOUD_API FileDownloadTask : public QObject, public QRunnable {
     Q_OBJECT
 
 public:
-    // No mutex: nobody looks at the record before the end. onTerminated gets a TransferResult::Code; without it the
-    // signal says the same.
+    // The mutex may be null if nobody reads the record before the task has ended. onTerminated gets a
+    // TransferResult::Code. Without this function, the signal terminated() is sent instead.
     FileDownloadTask(const QString& filePath, SliceDownloadInfo& slice, QMutex* mutex, std::function<bool()> stopTest,
                      std::function<void(int)> onTerminated);
 
     // See FileDownloader::setLengthTest().
     void setLengthTest(std::function<bool(qint64 length)> test) { lengthTest = std::move(test); }
 
-    void run() override;  // blocks until the slice is on the disk or has failed
+    void run() override;  // returns when the slice is in the file or has failed
 
-    qint64 responseTotalSize() const { return remoteSize; }  // of the whole remote file; -1 while unknown
+    qint64 responseTotalSize() const { return remoteSize; }  // length of the whole remote file; -1: unknown
 
 public Q_SLOTS:
     void onBytesRecieved(qlonglong bytes);

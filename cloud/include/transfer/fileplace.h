@@ -1,24 +1,34 @@
 #pragma once
-// Gives downloads their names once all their bytes are there and right. Nothing else does, and nothing else replaces a file.
+// Gives downloaded files their final names, after all their bytes have arrived and were checked. No other part of a
+// download replaces existing files.
 //
-// A file gives way only if it can be shown that it is ours and as we left it, or that a person has chosen it: that is the right
-// which the download was given (setReplaceable). What else has the name stays, and the new file gets a number; or the old one
-// counts as arrived, if it has the same content. Nobody reads what replaces a private file who couldn't read that one.
+// If a file has the wanted name already, there are three cases:
+// - It is replaced if the download has the right to (DownloadInProgress::setReplaceable): the library has downloaded it
+//   and nobody has changed it since, or the user has chosen to replace it.
+// - If it has the same content, it stays, and the download counts as done.
+// - Otherwise it stays, and the new file gets a number in its name.
+//
+// A file that replaces another one gets its permissions, so that a private file stays private.
 #include "transfer/downloadinprogress.h"
 
 struct FilePlace {
-    int code;               // MoveFailed: another program works on what would be replaced, or the disk takes no name
-    QString path;           // where it stands then,
-    FileStamp stamp;        // and as what: whoever saves it a moment later has another file
-    bool wasThere = false;  // the same content, and it has stayed as it was
+    // A TransferResult::Code. MoveFailed: another program has locked the file to be replaced, or the disk refuses the
+    // new name.
+    int code;
+    QString path;  // the final path after a success
+    // The stamp of the file at `path`. If somebody has changed the downloaded file since, this is its older stamp.
+    FileStamp stamp;
+    bool wasThere = false;  // True: a file with the same content was there already, and was kept
 };
 
-// Both come after check(). After DiskWriteFailed nothing is left of a download. After any other failure it stays complete, so
-// that another try has only this step to do; what came whole and found no file to go into has FileInUse or NoRoomForFile, or
-// StopRequested.
+// Call these functions after DownloadInProgress::check(). After MoveFailed the partial file stays complete, so only
+// this step has to be repeated. After DiskWriteFailed everything has to be downloaded again. StopRequested means that
+// the user has stopped the download; its partial file is deleted then. A file from takeWhole() is written only here, so
+// it can also fail with FileInUse or NoRoomForFile.
 struct CheckedFile {
     DownloadInProgress* file;
     QString wanted;
 };
-CLOUD_API QVector<FilePlace> placeAll(const QVector<CheckedFile>& files);  // the disk takes them together; one try each
+// Places many files and waits for the disk only once. It tries each file once; placeOne() tries again after MoveFailed.
+CLOUD_API QVector<FilePlace> placeAll(const QVector<CheckedFile>& files);
 CLOUD_API FilePlace placeOne(DownloadInProgress& file, const QString& wanted);

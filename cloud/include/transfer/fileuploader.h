@@ -1,11 +1,11 @@
 #pragma once
-// Sends one byte range of a local file, or a whole file, to an upload address as one PUT or POST.
+// FileUploader sends one byte range of a local file, or the whole file, to an upload address with one PUT or POST.
 //
-// finished() means that the server confirmed the request after every byte of the range had been sent, took
-// nothing back in its answer's body, and that the file hasn't changed meanwhile. With a CDN address the
-// upload begins there and moves to the common one at the first failure of the network.
+// finished() means three things: the server has confirmed the request after it got every byte, its answer contains no
+// error, and the local file hasn't changed meanwhile. If there is a CDN address, it is tried first. After a network
+// failure there the upload changes to the common address.
 //
-// Belongs to its user, who keeps it on one thread with a running event loop and deletes it after the outcome.
+// The caller keeps the object on one thread with a running event loop, and deletes it after the outcome.
 #include <QFile>
 
 #include "base/api.h"
@@ -19,28 +19,31 @@ class CLOUD_API FileUploader : public SocketExchange {
 public:
     enum HTTP_METHOD { POST = 0, PUT = 1 };
 
-    // The range start..end, both included.
+    // The next two constructors are for a range of the file: start..end, both included.
     FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath, qint64 start, qint64 end,
                  StopTest stopTest, QObject* parent = nullptr);
     FileUploader(const QString& uploadUrl, const QString& filePath, qint64 start, qint64 end, StopTest stopTest,
                  QObject* parent = nullptr);
-    // The whole file, which has that size.
+    // The next two constructors are for the whole file. If it doesn't have this size, the outcome is LocalFileChanged.
     FileUploader(const QString& uploadUrl, const QString& cdnUrl, const QString& filePath, qint64 size,
                  StopTest stopTest, QObject* parent = nullptr);
     FileUploader(const QString& uploadUrl, const QString& filePath, qint64 size, StopTest stopTest,
                  QObject* parent = nullptr);
     ~FileUploader() override;
 
-    void startUpload() { start(); }  // PUT without further headers
+    void startUpload() { start(); }  // sends a PUT with the usual headers
     void startUpload(HTTP_METHOD method, const QMap<QString, QString>& headers);
     void stopUpload() { requestStop(); }  // the outcome is StopRequested
 
-    QString setHeaderSocket(const QMap<QString, QString>& headers, quint64 bodySize) const;  // the request's text
-    // Hands the connection as much of the file as it takes now; 0 when it takes nothing, or nothing is left.
+    // returns the head of the request
+    QString setHeaderSocket(const QMap<QString, QString>& headers, quint64 bodySize) const;
+    // Gives the connection as many bytes of the file as it takes now, and returns their number. Returns 0 if the
+    // connection takes none now, or if none are left.
     qint64 uploadNextChunk();
 
 Q_SIGNALS:
-    void bytesWritten(qlonglong bytes);  // of the body sent in the current attempt; 0 again after a failed one
+    // Tells how many bytes of the body have been sent. For a range it goes back to 0 when an attempt fails.
+    void bytesWritten(qlonglong bytes);
 
 private:
     struct Part {
@@ -67,15 +70,15 @@ private:
     void reportProgress();
     void report(qint64 bytes);
 
-    const QString uploadUrl;  // the common one
+    const QString uploadUrl;  // the common address, not the CDN's
     bool usesCdn;
     const QString filePath;
     const Part part;
     HTTP_METHOD method = PUT;
     Headers headers;
     QFile file;
-    std::unique_ptr<FileStamp> stamp;  // of the file as it was opened
-    qint64 sent = 0;                   // body bytes that the connection has taken in this attempt
+    std::unique_ptr<FileStamp> stamp;  // of the file when it was opened
+    qint64 sent = 0;                   // body bytes given to the connection in this attempt
     qint64 reported = 0;
-    QByteArray answerText;  // what has come behind the answer's head
+    QByteArray answerText;  // the answer's body, as far as it has arrived
 };

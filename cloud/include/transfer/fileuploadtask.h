@@ -1,5 +1,8 @@
 #pragma once
-// Uploads one part of a file: a job for a pool thread. It treats the part's record as FileDownloadTask does a slice's.
+// FileUploadTask uploads one part of a file. It is a job for a thread pool.
+//
+// The part's record belongs to the caller and must outlive the task. The task writes the progress and the result into
+// it, and holds the mutex while it does so.
 #include <QMutex>
 #include <QObject>
 #include <QRunnable>
@@ -12,18 +15,19 @@ class CLOUD_API FileUploadTask : public QObject, public QRunnable {
     Q_OBJECT
 
 public:
-    // onFinished gets the record's partIndex and a TransferResult::Code; without it the signal gives the code.
+    // onFinished gets the record's partIndex and a TransferResult::Code. Without this function, the signal terminated()
+    // is sent instead.
     FileUploadTask(const QString& filePath, SliceUploadInfo& part, QMutex* mutex, bool usePut,
                    std::function<bool()> stopTest, std::function<void(int partIndex, int error)> onFinished);
 
-    void run() override;  // blocks until the service has confirmed the part, or it has failed
+    void run() override;  // returns when the service has confirmed the part, or it has failed
 
 public Q_SLOTS:
     void onBytesWritten(qlonglong bytes);
 
 Q_SIGNALS:
     void terminated(int error);
-    void bytesWritten(qlonglong bytes);  // of the current attempt; falls back to 0 when one fails
+    void bytesWritten(qlonglong bytes);  // bytes sent in the current attempt; 0 again after a failed one
 
 private:
     const QString filePath;

@@ -1,6 +1,6 @@
 #pragma once
-// Several disk writers side by side, for a host whose downloads go to several hard disks. All writes of a
-// file go through the same one, in their order. Any thread may call anything.
+// Several disk writers side by side, for a host whose downloads go to several hard disks. All writes to one file go
+// through the same writer, so they keep their order. Any thread may call any member.
 #include <memory>
 #include <vector>
 
@@ -11,12 +11,13 @@ class FileDownloader;
 
 class CLOUD_API MultiThreadFileTaskProcessor {
 public:
-    explicit MultiThreadFileTaskProcessor(int writers);  // 2 to 10
+    explicit MultiThreadFileTaskProcessor(int writers);  // from 2 to 10 writers
 
-    // The process's own, made by the first call.
+    // Returns the writers that the whole process shares. The first call creates them.
     static std::shared_ptr<MultiThreadFileTaskProcessor> getInstance();
 
-    // As the single writer's; the download decides which of them it is.
+    // Queues a job, as SingleThreadFileTaskProcessor::push() does. The path of the download's file decides which writer
+    // gets it.
     void push(QRunnable* task, FileDownloader* downloader);
     void stop();
 

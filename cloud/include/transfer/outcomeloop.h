@@ -1,5 +1,6 @@
 #pragma once
-// Runs this thread's events until an exchange has its outcome, which may come before the wait for it.
+// An event loop that runs until a transfer (a SocketExchange) has ended. The transfer may also end before wait() is
+// called.
 #include <QEventLoop>
 
 #include "transfer/socketexchange.h"
@@ -16,7 +17,7 @@ public:
         quit();
     }
     bool hasEnded() const { return m_hasEnded; }
-    int wait() {  // gives a TransferResult::Code
+    int wait() {  // returns a TransferResult::Code
         if (!m_hasEnded) exec();
         return m_result;
     }

@@ -1,5 +1,5 @@
 #pragma once
-// Walks a local folder on several threads and hands every entry to a visitor.
+// Walks through a local folder on several threads and calls a function for every entry.
 #include <QDir>
 #include <QStringList>
 #include <functional>
@@ -12,22 +12,26 @@
 #include "platform/directory.h"
 
 struct ScanOptions {
-    std::shared_ptr<ThreadPool> pool;       // empty: one of the scan's own
+    std::shared_ptr<ThreadPool> pool;       // if empty, the scan creates its own
     std::function<void(CXFileInfo)> visit;  // called from several threads
-    std::function<bool(CXFileInfo)> stop;   // true ends the listing in work
+    // Called before each entry, from several threads. If it returns true, the entry is skipped, and the scan leaves the
+    // rest of this folder's list out.
+    std::function<bool(CXFileInfo)> stop;
     QDir::Filters filters = QDir::Files | QDir::Dirs | QDir::NoSymLinks | QDir::NoDotAndDotDot;
     bool checkRoot = false;
     bool recursive = false;
-    // Called, from any of the threads, with each folder that can't be listed; it counts as empty otherwise.
+    // Called with each folder that can't be listed, from any of the threads. The scan goes on as if the folder were
+    // empty.
     std::function<void(const QString&)> unreadable;
-    // For the files, in place of visit and stop: the paths of up to 500 from one folder.
+    // If set, it gets the files instead of visit(): up to 500 paths at a time, all from one folder.
     std::function<void(const QStringList&)> visitFiles;
     Links links = Links::LeftOut;
 };
 
 class CLOUD_API ParallelDirScanner {
 public:
-    // Returns when everything is visited; -1 when stop refused the root itself.
+    // Returns 0 when everything has been visited. With a pool of the caller it may return earlier, while the pool still
+    // works. Returns -1 if checkRoot is set and stop() refuses the root folder.
     static int scan(const QString& root, ScanOptions options);
     static int scan(const std::string& root, ScanOptions options);
 };

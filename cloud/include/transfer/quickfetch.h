@@ -1,10 +1,10 @@
 #pragma once
-// A small remote file as a whole, into memory, over a connection that an earlier transfer has left open: what most
-// files of a folder need, without an event loop or a further thread.
+// quickFetch() downloads a small file into memory, over a connection that an earlier transfer has left open. This is
+// the fastest way for the many small files of a folder: it needs no event loop and no further thread.
 //
-// Gives nothing for whatever isn't just that: no such connection, any other answer than the whole file of this
-// size, a connection that breaks or falls silent. FileDownloader is the one to try then; it connects, repeats, goes
-// on where the bytes stood, and knows what an answer means.
+// It returns nothing if there is no open connection, if the answer isn't the whole file with the expected size, or if
+// the connection breaks or stays silent. The caller then uses FileDownloader, which can open a connection, try again,
+// continue after an interruption and report the exact error.
 #include <QByteArray>
 #include <QMap>
 #include <QString>
@@ -15,8 +15,8 @@
 
 constexpr qint64 largestQuickFetch = 256 * 1024;
 
-// Goes on is asked with the bytes that have come, whenever there is something to wait for; a few times a second. isAnswered
-// becomes true when the server has begun to answer, with whatever.
+// goesOn() is called several times a second with the number of bytes received so far; false ends the download.
+// *isAnswered becomes true as soon as the server answers, whatever the answer is.
 CLOUD_API std::optional<QByteArray> quickFetch(const QString& url, const QMap<QString, QString>& headers, qint64 size,
                                                const std::function<bool(qint64 received)>& goesOn,
                                                bool* isAnswered = nullptr);

@@ -1,11 +1,11 @@
 #pragma once
-// A small local file as a whole to an upload address, over a connection that an earlier transfer has left open: what
-// most files of a folder need, without an event loop.
+// quickSend() uploads a small file over a connection that an earlier transfer has left open. This is the fastest way
+// for the many small files of a folder: it needs no event loop.
 //
-// False for whatever isn't just that: no such connection, any other answer than that the bytes have been taken, a
-// connection that breaks or falls silent. FileUploader is the one to try then, which knows what an answer means; the
-// same bytes sent twice do no harm. Whether the file is still the one that was announced is for the caller to see,
-// afterwards.
+// It returns false if there is no open connection, if the server doesn't accept the bytes, or if the connection breaks
+// or stays silent. The caller then uses FileUploader, which can open a connection and report the exact error. Sending
+// the same bytes twice does no harm. After a success the caller has to check that the local file hasn't changed
+// meanwhile.
 #include <QMap>
 #include <QString>
 #include <QVector>
@@ -14,17 +14,20 @@
 #include "base/api.h"
 
 constexpr qint64 largestQuickSend = 256 * 1024;
-constexpr qint64 largestSentAhead = 32 * 1024;  // by whoever has asked for their addresses
+constexpr qint64 largestSentAhead = 32 * 1024;  // up to this size, quickSendAhead() is worth it
 
-// Goes on is asked whenever there is something to wait for, and a few times a second.
+// Sends the file with PUT. goesOn() is called several times a second; false ends the upload.
 CLOUD_API bool quickSend(const QString& url, const QString& path, qint64 size, const std::function<bool()>& goesOn);
-// By POST, to an address that wants headers of its own.
+// The same with POST, for addresses that need additional headers.
 CLOUD_API bool quickPost(const QString& url, const QString& path, qint64 size, const std::function<bool()>& goesOn,
                          const QMap<QString, QString>& headers);
 
-// Several small files at the same time, ahead of their transfers: one thread does without much waiting what else takes one for
-// each. Each is told of once, as soon as it has ended. While that is told of one that has been taken, quickSend() finds it done
-// on this thread, unless the local file has changed.
+// Sends several small files at the same time on this thread, before their normal uploads run. Otherwise each would need
+// a thread that mostly waits.
+//
+// tellEnd() is called once for each file, as soon as its result is known. If the server has taken the file, tellEnd()
+// can run the normal upload on this thread: quickSend() then succeeds without sending anything, unless the local file
+// has changed.
 struct QuickFile {
     QString url, path;
     qint64 size;

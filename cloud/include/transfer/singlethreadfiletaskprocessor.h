@@ -1,10 +1,10 @@
 #pragma once
-// The one thread that writes downloads to hard disks, and the figures that tell how hard the disk pushes
-// back.
+// The disk writer: one thread that writes what all FileDownloaders receive for hard disks, and measures how slow the
+// disk is. Small files that arrive in one go are written elsewhere (DownloadInProgress::write()).
 //
-// Buffers are written in batches, each at its own place in its own file and those of one download in arrival
-// order; adjoining ones go out together. A full queue holds the producers back, so what is in memory stays
-// bounded. After slow batches the writer leaves the disk to others for a while. Any thread may call anything.
+// It writes received buffers in batches. The buffers of one download keep their order, and neighbouring ones are
+// written with one call. While the queue is full, downloads have to wait, which limits the memory in use. After a slow
+// batch the writer pauses, so that other programs can use the disk. Any thread may call any member.
 #include <QtGlobal>
 #include <atomic>
 #include <condition_variable>
@@ -22,30 +22,31 @@ class QRunnable;
 
 class CLOUD_API SingleThreadFileTaskProcessor {
 public:
-    // maxSize: how many buffers may wait.
+    // maxSize: how many buffers may wait in the queue.
     explicit SingleThreadFileTaskProcessor(unsigned maxSize);
     ~SingleThreadFileTaskProcessor();
 
-    // The process's writer, made by the first download to a hard disk.
+    // Returns the writer that the whole process shares. The first call creates it.
     static std::shared_ptr<SingleThreadFileTaskProcessor> getInstance();
 
-    // Any job beside the downloads' own, which runs after what was queued before it. Blocks while the queue is full.
-    // After stop() it is dropped; one that deletes itself is also deleted then.
+    // Queues a job of any kind. It runs after everything that was queued before it. Waits while the queue is full.
+    // After stop() the job isn't run, only deleted if its autoDelete() is true.
     void push(QRunnable* task);
-    // Writes the batch under way, drops the rest and ends the thread.
+    // Finishes the current batch, drops the rest of the queue and ends the thread.
     void stop();
 
     int pendingSize() const;
     qint64 pendingBytes() const;
     unsigned maxSize() const { return capacity; }
-    qint64 maxBytes() const { return qint64(capacity) * 1024 * 1024; }  // in buffers of full size
+    qint64 maxBytes() const { return qint64(capacity) * 1024 * 1024; }  // if all buffers are full
 
-    // 0 to 100: how full the queue is; how slow the disk has been lately, by the time that its writes took.
+    // Both return 0 to 100. The backlog tells how full the queue is. The pressure tells how slow the disk has been
+    // lately, measured by the time that its writes took.
     int backlogPercent() const;
     int pressurePercent() const;
     qint64 activeBatchElapsedMs() const;  // 0 while nothing is being written
 
-    // The same of the process's writer, 0 while there is none.
+    // The same figures for the writer that the process shares; 0 if there is none yet.
     static int hddWriteBacklogPercent();
     static int hddWritePressurePercent();
     static qint64 hddWriteActiveBatchElapsedMs();
@@ -56,7 +57,8 @@ private:
     using Write = std::unique_ptr<FileWriteRunnable>;
     using Batch = std::vector<Write>;
 
-    // As for a job; also dropped when its download is stopping.
+    // Queues a buffer of a download. It waits and drops like the other push(), and also drops the buffer if the
+    // download is stopping.
     void push(Write write);
     static bool isWanted(const Write& write);
     void consumerLoop();
@@ -67,14 +69,14 @@ private:
     int windowPressure() const;
 
     const unsigned capacity;
-    mutable std::mutex mutex;  // guards queue and queuedBytes; never held while a file is written
+    mutable std::mutex mutex;  // guards queue and queuedBytes; never held during a write
     std::condition_variable changed;
     std::deque<Write> queue;
     qint64 queuedBytes = 0;
     std::atomic<bool> stopped{false};
 
-    std::atomic<qint64> writeStart{0};  // by the steady clock, like the next
-    mutable std::mutex windowMutex;     // guards the next two
+    std::atomic<qint64> writeStart{0};  // in ms of the steady clock; 0: no write is running
+    mutable std::mutex windowMutex;     // guards windowEnd and windowValue
     qint64 windowEnd = 0;
     int windowValue = 0;
 

@@ -1,8 +1,8 @@
 #pragma once
-// Where the progress of slices survives the process. Any thread may call any member.
+// Stores the progress of slices, so that a transfer can continue after a restart. Any thread may call any member.
 //
-// Rows are found by lsid and partIndex. Of a download slice only its number, the planned
-// size, its state and the written bytes are kept.
+// A row is found by the task's lsid and the slice's partIndex. For a download the rows keep only the slice's number,
+// its planned size, its state and the number of written bytes.
 #include <QVector>
 
 #include "base/api.h"
@@ -12,16 +12,18 @@ class CLOUD_API SliceCheckpoints {
 public:
     virtual ~SliceCheckpoints() = default;
 
-    // State and finished bytes of slices that have a row, all of them or none.
+    // Updates the state and the finished bytes of slices that have rows. Returns false if an update fails. Then none is
+    // made for a download, but an upload keeps the others.
     virtual bool flush(const QVector<SliceDownloadInfo>& slices) = 0;
     virtual bool flush(const QVector<SliceUploadInfo>& slices) = 0;
 
-    // The rows of a download.
-    virtual bool fetch(const QString& lsid, QVector<SliceDownloadInfo>& slices) = 0;  // by partIndex
+    // These three read, add and delete the rows of a download.
+    virtual bool fetch(const QString& lsid, QVector<SliceDownloadInfo>& slices) = 0;  // in the order of partIndex
     virtual bool add(const QVector<SliceDownloadInfo>& slices) = 0;
     virtual bool removeDownload(const QString& lsid) = 0;
 
-    // The task database, unless a test has put another one in its place (null: back to the database).
+    // store() returns the task database, or the replacement that a test has set. setStore(nullptr) removes the
+    // replacement.
     static SliceCheckpoints& store();
     static void setStore(SliceCheckpoints* store);
 };

@@ -1,16 +1,16 @@
 #pragma once
-// Transfers the slices of one file side by side: what the sliced download and the sliced upload have in
-// common.
+// SliceCoordinator transfers the slices of one file, several at a time. It is the common base of the download
+// (DownloaderManager) and the upload (UploaderManager).
 //
-// start() blocks its thread until the file is done, has failed or was stopped, and gives the one result. It's
-// a failure until every slice has been counted as finished and the file as a whole found right; whoever ends
-// a run earlier can only say why. Each slice runs on a pool thread with a copy of its record and hands back
-// an outcome; all decisions and all changes to the records are made on the thread of start(), under the
-// queue's mutex. Callbacks run there too, with no lock held. They and the caller's other objects on that
-// thread have a running event loop.
+// start() blocks its thread until the file is done, has failed or was stopped, and returns the result. It returns a
+// success only if every slice is finished and the whole file has been checked.
 //
-// stop() and updateConcurrency() may be called from any thread while start() runs; everything else belongs to
-// the thread of start().
+// Each slice runs on a pool thread, works on a copy of its record and returns an outcome. Only the thread of start()
+// makes decisions and changes the records, under the queue's mutex. This thread also calls the callbacks, without
+// holding a lock. While it waits for the slices, it runs an event loop.
+//
+// Any thread may call stop() and updateConcurrency() while start() runs. Everything else belongs to the thread of
+// start().
 #include <QEventLoop>
 #include <QMutex>
 #include <QObject>
@@ -34,14 +34,16 @@ class CLOUD_API SliceCoordinator : public QObject, public ISliceTask {
 public:
     ~SliceCoordinator() override;
 
-    // Called once a second while start() runs.
+    // The callback is called once a second while start() runs.
     void setSpeedCallback(std::function<void()> callback) { m_speedCallback = std::move(callback); }
-    // Called with the bytes that a later run can count on, each time they have been stored.
+    // The callback is called each time progress has been stored. It gets the number of bytes that a later run needn't
+    // transfer again.
     void setCheckpointCallback(std::function<void(qint64)> callback) { m_checkpointCallback = std::move(callback); }
 
-    int start();            // once in the object's life
-    void stop(int code);    // the first call decides the result; no code makes a success of unfinished slices
-    void dispatchSlices();  // starts as many of the waiting slices as may run now
+    int start();  // call it only once for each object
+    // Ends the run. The first call decides the result; but stop(Success) is no success if slices are unfinished.
+    void stop(int code);
+    void dispatchSlices();  // starts as many waiting slices as are allowed now
     void updateConcurrency(int n) override;
 
 protected:
@@ -51,39 +53,42 @@ protected:
     SliceCoordinator(const QString& filePath, Queue& queue, SliceScheduler& scheduler, StopTest isStopRequested,
                      QObject* parent);
 
-    // A slice under way. Its task works on a copy of the record and keeps it up to date.
+    // A slice that is being transferred. Its job updates this copy of the record.
     struct Running {
         Running(int index, const Slice& slice) : index(index), slice(slice) {}
         const int index;
-        QMutex mutex;  // guards the copy
+        QMutex mutex;  // guards `slice`
         Slice slice;
     };
 
-    // What the directions do each in their way. A code other than 0 ends the run with it.
+    // Download and upload implement the following functions in their own way. Where a function returns a result code,
+    // any code other than 0 ends the run.
     using Job = std::function<SliceOutcome()>;
-    virtual int begin() = 0;                     // before the first slice
-    virtual int prepareDispatch() { return 0; }  // before each look for slices to start
+    virtual int begin() = 0;                     // called before the first slice
+    virtual int prepareDispatch() { return 0; }  // called before waiting slices are started
     virtual bool isReady(const Slice&) const { return true; }
     virtual int parallelLimit(int granted) { return granted; }
     virtual Job makeJob(const std::shared_ptr<Running>& running, StopTest stopTest) = 0;
-    // Is the file still the one that was begun? Asked before a slice counts; a code ends the run, whatever
-    // the slice's own outcome.
+    // Checks that the file is still the one that was begun. It is called before the outcome of a slice counts. If it
+    // returns a code, the run ends with it, even if the slice has succeeded.
     virtual int checkFile(const SliceOutcome& outcome) = 0;
-    virtual void settle(Slice& slice, const SliceOutcome& outcome) = 0;  // with the queue's mutex held
+    virtual void settle(Slice& slice, const SliceOutcome& outcome) = 0;  // called with the queue's mutex held
     virtual void sliceEnded(const Slice& slice, int code) = 0;
     virtual int renewAddresses() = 0;
-    virtual int confirm() = 0;  // all slices are finished: is the file?
+    // Returns the transfer's result after the last slice: checks the local file's length (download) or stamp (upload).
+    virtual int confirm() = 0;
     virtual void stopping(int) {}
-    virtual void end(int result) = 0;                        // no slice runs any more
-    virtual bool isDue(const Slice&) const { return true; }  // for a checkpoint while slices run
-    virtual bool canLast() const { return true; }            // whether a later run may count on any slice
+    virtual void end(int result) = 0;                        // called when no slice is running any more
+    virtual bool isDue(const Slice&) const { return true; }  // false: not stored while slices run
+    virtual bool canLast() const { return true; }            // false: a later run can't use any of the bytes
     virtual int finishedPerCheckpoint() const = 0;
-    // Before a checkpoint, on a pool thread. False: some of the bytes since the last one are lost.
+    // Makes sure that the written bytes are on the disk, before a checkpoint says so. It may be called on a pool
+    // thread. Returns false if some bytes written since the last checkpoint are lost.
     virtual bool makeDurable() { return true; }
-    virtual qint64 lastingBytes() const = 0;  // what a later run can count on
+    virtual qint64 lastingBytes() const = 0;  // bytes that a later run needn't transfer again
     virtual void logPeak(int running, int allowed) const = 0;
 
-    // For the directions' own decisions.
+    // Helpers for the download and the upload.
     const QString& filePath() const { return m_filePath; }
     const Queue& queue() const { return m_queue; }
     template <class Change>
@@ -91,13 +96,16 @@ protected:
         QMutexLocker lock(&m_queue.mutex);
         change(m_queue.slices);
     }
-    // What a slice's result means in both directions. True: it has failed in a way that is theirs to judge.
+    // Handles the results that mean the same for download and upload. Returns true if the slice has failed in another
+    // way, which they have to handle themselves.
     bool hasFailed(int code);
     int countSlices(SliceState state) const;
     int mostRunningSlices() const { return m_mostRunning; }
-    void pauseDispatch();         // for a moment, or until a slice succeeds
-    void endDispatch();           // before a callback that may take long: others may have our slots
-    void abandonRunningSlices();  // a stop alone lets them come to their end
+    void pauseDispatch();  // starts no slices for a while, or until one succeeds
+    // Lets other files use our free connections. Call it before a callback that may take long.
+    void endDispatch();
+    // Makes the running slices stop at once. Without this call they continue to their end after stop().
+    void abandonRunningSlices();
 
 private:
     struct Saved {
@@ -112,12 +120,12 @@ private:
     void handleOutcome(int index, const SliceOutcome& outcome);
     void startSlice(int index);
     void runAside(std::function<void()> job);
-    int nextSlice(int from) const;  // -1: none
+    int nextSlice(int from) const;  // the next slice that can start, or -1
     void renew();
     bool isOver() const { return m_stopped && m_running.empty(); }
     bool isFinished() const { return countSlices(SliceFinished) == m_queue.slices.size(); }
     bool isStopWanted() const { return isAskedToStop(m_isStopRequested); }
-    static bool isAskedToStop(const StopTest& caller);  // by the caller, or by the end of the process
+    static bool isAskedToStop(const StopTest& caller);  // True also when the process is ending
 
     void collectProgress();
     void save(Save what);
@@ -135,7 +143,7 @@ private:
     std::function<void()> m_speedCallback;
     std::function<void(qint64)> m_checkpointCallback;
 
-    const std::shared_ptr<SliceInbox> m_inbox;  // what other threads have to say
+    const std::shared_ptr<SliceInbox> m_inbox;  // messages from other threads
     const std::shared_ptr<std::atomic<bool>> m_abandoned;
     QTimer m_speedTimer, m_checkpointTimer, m_pauseTimer;
     std::vector<std::shared_ptr<Running>> m_running;
@@ -143,17 +151,20 @@ private:
     int m_granted = 1;
     bool m_isRunning = false;
     bool m_stopped = false;
-    int m_stopCode = TransferResult::Success;  // that of a stop before the end
-    int m_failure = TransferResult::Success;   // the last slice's that has failed since the last renewal
+    int m_stopCode = TransferResult::Success;  // the code given to stop()
+    int m_failure = TransferResult::Success;   // of the slice that failed last; new addresses reset it
     bool m_renewalPending = false;
-    int m_idleRenewals = 0;  // in a row, without a byte in between
+    // How often new addresses were needed since the last progress. After too many times the run ends.
+    int m_idleRenewals = 0;
     qint64 m_bytesAtRenewal = 0;
 
-    std::vector<Saved> m_saved;      // the records as they were last stored
-    std::future<bool> m_saveResult;  // of storing these:
+    std::vector<Saved> m_saved;  // state and bytes of each slice, as last stored
+    // The result of the checkpoint that is being stored now. It contains the slices in m_saving.
+    std::future<bool> m_saveResult;
     std::vector<int> m_savingIndexes;
     QVector<Slice> m_saving;
-    std::atomic<bool> m_hasLostBytes{false};  // the disk won't say so again: no checkpoint after that is true
+    // True once written bytes were lost. The disk reports this only once, so no later checkpoint can be trusted.
+    std::atomic<bool> m_hasLostBytes{false};
 };
 
 extern template class SliceCoordinator<SliceDownloadInfo>;

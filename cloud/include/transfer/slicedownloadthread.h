@@ -1,10 +1,10 @@
 #pragma once
-// Workers that download the slices of one file without a coordinator: each claims a slice from the queue, has a client
-// of the request layer fetch it, and goes on until the queue has none left for it or is over.
+// Workers that download the slices of one file without a coordinator. Each worker takes a slice from the queue,
+// downloads it with a client of the `net` room, and repeats this until the queue gives out no further slice.
 //
-// A worker is a job for a thread pool, which deletes it. Several share a queue, and may share a client; its owner reads
-// the queue, whose mutex guards the records, and keeps it until the last worker has ended. A slice that fails stays with
-// its worker and goes on from what has arrived.
+// A worker is a job for a thread pool, which deletes it. Several workers share one queue and may share a client. The
+// caller must keep the queue until the last worker has ended, and holds its mutex to read the records. If a slice
+// fails, the same worker tries it again and continues after the bytes that have arrived.
 #include <QObject>
 #include <QRunnable>
 #include <QSharedPointer>
@@ -34,7 +34,8 @@ private:
     bool isOver() const;
 
     SliceDownloadQueue* const m_queue;
-    bool m_isFirstAttempt = true;  // which goes to the content-delivery network, where there is one
+    // True until a request has failed without a single byte. While true, the CDN address is used, if there is one.
+    bool m_isFirstAttempt = true;
 };
 
 class CLOUD_API SliceDownloadThread : public SliceDownloadWorker {
@@ -44,7 +45,7 @@ public:
     SliceDownloadThread(QSharedPointer<CloudNetBase> net, SliceDownloadQueue* queue);
 
 Q_SIGNALS:
-    void mySignal();  // for hosts that connect to it; the queue tells everything
+    void mySignal();  // never sent; it exists for hosts that connect to it
 
 private:
     qint64 request(const QString& url, quint64 begin, quint64 end, QVector<DownloadBufferInfo>& pieces,

@@ -1,5 +1,5 @@
 #pragma once
-// How a download is cut into slices, and what of an earlier run still holds. Plain functions on records.
+// Functions that cut a download into slices, and check how much of an earlier run's progress is still valid.
 #include <QVector>
 
 #include "base/api.h"
@@ -8,12 +8,13 @@
 
 constexpr qint64 defaultDownloadSliceSize = limits::SmallestSlicedDownload;
 
-// The slices of a file in order: each of the unit's size, the last one what remains. None for an empty file.
+// Returns the slices of a file in order. Each has `unit` bytes, except the last one, which has the rest. An empty file
+// has no slices.
 CLOUD_API QVector<SliceDownloadInfo> planDownloadSlices(qint64 size, qint64 unit, const QString& sid,
                                                         const QString& lsid);
 
-// Believes of the slices' progress no more than a file of that length can hold. A slice is finished when it
-// has all its bytes, and waits otherwise; its counters start anew.
+// Corrects the progress of the slices for a local file of this length: bytes beyond its end can't be there. A slice
+// that has all its bytes becomes finished, every other one waits. The counters of running requests go back to 0.
 CLOUD_API void trustFileLength(QVector<SliceDownloadInfo>& slices, qint64 length);
 
 CLOUD_API void setDownloadAddresses(QVector<SliceDownloadInfo>& slices, const QString& url, const QString& cdnUrl);

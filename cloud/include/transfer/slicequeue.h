@@ -1,10 +1,10 @@
 #pragma once
-// The slices of one file that goes up or comes down, in part order.
+// The slices of one file that is uploaded or downloaded, in order.
 //
-// The manager of a transfer makes the queue, fills it and keeps it until the transfer is over. While a
-// coordinator (DownloaderManager, UploaderManager) runs, it alone changes the records; whoever reads them
-// meanwhile holds the mutex. Workers that share a queue without a coordinator claim slices through it
-// instead.
+// The code that runs the transfer creates the queue, fills it and keeps it until the transfer has ended. While a
+// coordinator runs (DownloaderManager, UploaderManager), only the coordinator changes the records; other threads hold
+// the mutex to read them. Without a coordinator, several workers share the queue and take their slices from it with
+// claim().
 #include <QIODevice>
 #include <QMutex>
 #include <QVector>
@@ -13,7 +13,7 @@
 #include "base/api.h"
 #include "base/records/sliceinfo.h"
 
-// What is done of a slice: written to the file, or sent.
+// Returns the finished bytes of a slice: written to the file for a download, sent for an upload.
 inline qint64& doneBytes(SliceDownloadInfo& slice) { return slice.writeBytes; }
 inline qint64& doneBytes(SliceUploadInfo& slice) { return slice.sendBytes; }
 inline qint64 doneBytes(const SliceDownloadInfo& slice) { return slice.writeBytes; }
@@ -25,48 +25,54 @@ public:
     enum Claim { NoneWaiting = -1, Stopped = -2, TooManyFailures = -3, Aborted = -4 };
 
     QVector<Slice> slices;
-    QVector<qint64> failureCodes;            // of slices that used up their attempts
-    std::atomic<bool> stopRequested{false};  // the run is to stop
-    std::atomic<bool> aborted{false};        // its owner has given it up; workers may still be running
+    // Failures that count against the whole transfer. After too many of them, no slice is given out any more.
+    QVector<qint64> failureCodes;
+    std::atomic<bool> stopRequested{false};  // set by the owner to end the transfer; claim() then returns Stopped
+    std::atomic<bool> aborted{false};        // the same, but claim() returns Aborted
     QMutex mutex;                            // guards slices and failureCodes
 
-    bool isOver();  // no slice is given out any more, whatever still waits
+    bool isOver();  // True if no slice is given out any more, even if some wait
 
 protected:
     SliceQueue() = default;
     ~SliceQueue() = default;
 
-    int claim();           // the index of a slice that is now running, or a Claim
-    void save(int index);  // to the task database
+    int claim();           // returns the index of a slice, now marked as running, or a Claim
+    void save(int index);  // stores the slice's progress in the task database
 
 private:
-    int refusal() const;  // a Claim, or 0; with the mutex held
+    // Returns a Claim if no slice may be given out, or 0. The caller holds `mutex`.
+    int refusal() const;
 
-    QMutex saving;  // so that an older state never lands after a newer one
+    // Held while a slice is stored, so that its older state can't overwrite the newer one.
+    QMutex saving;
 };
 
 class CLOUD_API SliceDownloadQueue : public SliceQueue<SliceDownloadInfo> {
 public:
-    // The open target file stays its owner's.
+    // The device is the open target file. It belongs to the caller, and only writeData() uses it.
     explicit SliceDownloadQueue(QIODevice& device) : device(device) {}
 
     int getSliceDownloadInfo() { return claim(); }
     void saveSliceDownloadInfo(int index) { save(index); }
-    // Puts received bytes of a claimed slice to their place in the file, beside other slices' bytes; nothing
-    // once the run is over. What the disk doesn't take isn't counted, and is noted as a failure.
+    // Writes received bytes of a claimed slice to their place in the file. Other threads may write other slices at the
+    // same time. Does nothing after the transfer was stopped. Bytes that the disk refuses don't count as done, and the
+    // failure is added to failureCodes.
     void writeData(int index, const char* data, qint64 length, qint64 offset, qint64 lastOffset = 0);
 
 private:
-    // The bytes that were taken, or -1.
+    // Returns the number of written bytes, or -1. Sets `problem` if not all were written.
     qint64 put(const char* data, qint64 length, qint64 offset, QString& problem);
 
     QIODevice& device;
-    QMutex placing;  // held while a device that has only one position is written to
+    QMutex placing;  // held during a write, if the device has only one position for all threads
 };
 
 class CLOUD_API SliceUploadQueue : public SliceQueue<SliceUploadInfo> {
 public:
-    SliceUploadQueue() {}  // not defaulted: then "{}" would mean a list of what it consists of
+    // Not `= default`: the class would then be an aggregate, and `SliceUploadQueue{}` wouldn't compile, because the
+    // constructor of its base is protected.
+    SliceUploadQueue() {}
 
     int getSliceUploadInfo() { return claim(); }
     void saveSliceUploadInfo(int index) { save(index); }

@@ -1,6 +1,9 @@
 #pragma once
-// The same for an upload's parts as SliceDownloadThread is for a download's slices. A part that fails is sent again from
-// its start.
+// A worker that uploads the parts of one file without a coordinator. It takes a part from the queue, sends it, and
+// repeats this until the queue gives out no further part. If a part fails, it is sent again from its start.
+//
+// A worker is a job for a thread pool, which deletes it. Several workers may share one queue. The caller must keep the
+// queue until the last worker has ended.
 #include <QObject>
 #include <QRunnable>
 #include <QSharedPointer>
@@ -15,14 +18,14 @@ class CLOUD_API SliceUploadThread : public QObject, public QRunnable {
     Q_OBJECT
 
 public:
-    // The client is logged in.
+    // `net` must be logged in already.
     SliceUploadThread(const QString& localPath, const CloudNetUploadFilePDSRequest& request,
                       QSharedPointer<CloudNetPDSBase> net, SliceUploadQueue* queue);
 
     void run() override;
 
 Q_SIGNALS:
-    void mySignal();  // for hosts that connect to it; the queue tells everything
+    void mySignal();  // never sent; it exists for hosts that connect to it
 
 private:
     void sendPart(int index);

@@ -1,12 +1,13 @@
 #pragma once
-// One HTTP/1.1 exchange with a transfer address, over a socket of its own: what the ranged download and the
-// slice upload have in common. Address, connection (kept alive for the next exchange with the same server),
-// TLS, proxy, request and answer head, the inactivity time-out, retries and stopping live here.
+// SocketExchange sends one HTTP/1.1 request to a transfer address and receives the answer, over a socket of its own. It
+// is the common base of FileDownloader and FileUploader. It handles the address, the connection, TLS, the proxy, the
+// heads of request and answer, time-outs, retries and stopping. After a success the connection usually stays open for
+// the next exchange with the same server.
 //
-// An exchange belongs to the thread it was moved to before its start; that thread runs an event loop until
-// the outcome. There is exactly one outcome, finished() or errorOccurred(code), however many attempts it took
-// and whatever else happens meanwhile. The stop test may be called from the disk writer's thread too, so it
-// only reads what other threads publish.
+// Before the start an exchange may be moved to another thread. From then on it belongs to that thread, which runs an
+// event loop until the outcome. There is exactly one outcome, finished() or errorOccurred(), however many attempts it
+// takes. The stop test is also called on the disk writer's thread, so it may only read values that are safe to read
+// from any thread.
 #include <QAbstractSocket>
 #include <QBasicTimer>
 #include <QElapsedTimer>
@@ -35,33 +36,35 @@ public:
     using Headers = QMap<QString, QString>;
     using StopTest = std::function<bool()>;
 
-    // The pauses of every exchange that is made from now on.
+    // The time limits and pauses of exchanges. setTiming() changes them for exchanges that are created later.
     struct Timing {
-        int inactivityMs = 60000;  // without a byte in either direction
-        int firstRetryMs = 2000;   // doubled for each further one
-        int diskWaitMs = 180000;   // for received data to reach the disk
+        int inactivityMs = 60000;  // time without any byte sent or received that ends an attempt
+        int firstRetryMs = 2000;   // pause before the first retry; doubled for each further one
+        int diskWaitMs = 180000;   // time limit for received data to reach the disk
     };
     static Timing timing();
     static void setTiming(const Timing& timing);
 
     ~SocketExchange() override;
 
-    // The server and path of the next attempt. An address without a scheme is http, or https at port 443.
+    // Sets the server and the path for the next attempt. An address without a scheme means http, or https if its port
+    // is 443.
     void initUrl(const QString& url, bool forceHttps);
 
-    // The steps of an attempt, on the exchange's thread. One that doesn't belong to the present moment does nothing.
+    // The functions from here to errorHandle() are the steps of an attempt. They run on the exchange's thread. A step
+    // that is called at the wrong moment does nothing.
     //
-    // A connection to the server: one that is kept from before, or one that is still to be made.
+    // initSocket() takes an open connection to the server, or prepares a new one.
     void initSocket();
-    int getHeader(const QByteArray& response);  // reads the head of an answer; -1: it isn't one of HTTP
-    void closeSocket();                         // ends the attempt, whatever it still lacks
-    void handleDisconnectComplete();            // what an ended attempt leads to
-    void errorHandle(int result);               // the same for a failed one: another try, or the outcome
-    int checkError(int result) const;           // the code that a failure is reported with
+    int getHeader(const QByteArray& response);  // reads the head of an answer; returns -1 if it isn't HTTP
+    void closeSocket();                         // ends the attempt, and the exchange fails
+    void handleDisconnectComplete();            // decides what happens after an attempt
+    void errorHandle(int result);               // after a failed attempt: tries again or reports the failure
+    int checkError(int result) const;           // returns the code that is reported for this failure
 
 Q_SIGNALS:
     void finished();
-    void errorOccurred(int error);  // TransferResult::Code, HTTP status or socket error; never 0
+    void errorOccurred(int error);  // a TransferResult::Code, an HTTP status or a socket error; never 0
 
 public Q_SLOTS:
     void onConnected();
@@ -69,19 +72,21 @@ public Q_SLOTS:
     void onReadyRead();
     void onDisconnected();
     void onErrorOccurred(QAbstractSocket::SocketError error);
-    // Ends the attempt as if nothing had moved for the inactivity time.
+    // Ends the attempt in the same way as a time without any traffic.
     void onTimeoutTimer();
 
 protected:
-    // What made an attempt end: everything has been moved; a result that is the outcome; the server's status
-    // or a socket's error, after which another attempt may follow.
+    // Why an attempt has ended:
+    // - Complete: everything was transferred.
+    // - Given: the code is the outcome of the exchange.
+    // - Status, Socket: the code is the server's HTTP status or a socket error. Another attempt may follow.
     enum class End { Complete, Given, Status, Socket };
 
-    // What a direction makes of HTTP statuses and socket errors.
+    // How a download or an upload treats HTTP statuses and socket errors.
     struct FailureRules {
         int retries;
         std::vector<int> retryable;
-        std::map<int, int> reportedAs;  // those that aren't reported as they are
+        std::map<int, int> reportedAs;  // codes that are reported as another code
     };
 
     SocketExchange(const QString& url, const FailureRules& rules, StopTest stopTest, QObject* parent);
@@ -90,48 +95,53 @@ protected:
     const Timing& pauses() const { return ownTiming; }
 
     void start();
-    bool shouldStop();      // any thread; once true, always true
-    void requestStop();     // any thread; the outcome follows soon
-    void closeAfterStop();  // on the exchange's thread, at once
-    void notify();          // any thread: onNews() will be called
+    bool shouldStop();      // any thread may call it; once true, it stays true
+    void requestStop();     // any thread may call it; the outcome follows soon
+    void closeAfterStop();  // ends the attempt at once; only on the exchange's thread
+    void notify();          // any thread may call it; onNews() then runs on the exchange's thread
     bool isExchanging() const { return stage == Stage::Exchanging; }
 
-    // Ends the attempt, once: the first reason counts. What follows from it comes through the event loop.
+    // Ends the attempt. Only the first call in an attempt counts. The event loop then calls handleDisconnectComplete().
     void closeSocket(End end, int code = 0);
-    void closeAfterWriting();                   // the connection failed; the server may have said why before
-    void keepConnection() { isSpent = false; }  // every byte of the answer has been read
-    void finish(int result);                    // the outcome, once
+    // Ends the attempt after a failed write. Reads first, because the server may have sent the reason before it closed
+    // the connection.
+    void closeAfterWriting();
+    void keepConnection() { isSpent = false; }  // call it when the whole answer has been read
+    void finish(int result);                    // reports the outcome; only the first call counts
 
     Connection& connection() { return *link; }
     const AnswerHead& answer() const { return *head; }
     bool hasAnswer() const { return isHeadRead; }
     void notifyWhenWritable(bool wanted);
-    void flush();  // hands over what was written, now or when the socket takes it
+    void flush();  // sends what was written, now or when the socket has room
     void noteActivity() { sinceActivity.start(); }
-    void continueSoon();  // more is waiting, but others on this thread come first
+    // Continues reading a little later, so that other exchanges on this thread get their turn.
+    void continueSoon();
 
 private:
-    // What the directions do each in their own way. All are called on the exchange's thread.
+    // Download and upload implement the following functions in their own way. All of them are called on the exchange's
+    // thread.
     //
-    // Before each attempt; a result other than 0 is the outcome.
+    // openLocalFile() is called before each attempt. A result other than 0 is the outcome of the exchange.
     virtual int openLocalFile() = 0;
     virtual QByteArray makeRequest() = 0;
-    // The connection takes more.
+    // Called when the connection can take more bytes.
     virtual void send() { flush(); }
-    // The head of the answer has come, with whatever status; then, again and again, more of its body.
+    // onHeader() is called when the head of the answer has arrived, whatever its status. After that, receive() is
+    // called each time when more of the body has arrived.
     virtual void onHeader() = 0;
     virtual void receive() = 0;
-    // A result other than 0 is the outcome, whatever the end was.
+    // Called at the end of an attempt that had a connection. A result other than 0 is the outcome of the exchange.
     virtual int onAttemptEnded(End) { return TransferResult::Success; }
     virtual void complete() { finish(TransferResult::Success); }
-    // In place of a retry.
+    // Called before a retry. Returns true if it has changed to another address, which is then tried at once.
     virtual bool moveToOtherAddress() { return false; }
-    // Right before the outcome is told.
+    // Called right before the outcome is reported.
     virtual void onOutcome() {}
-    // A few times a second until then; and after notify().
+    // onTick() is called several times a second until the outcome, onNews() after each notify().
     virtual void onTick() {}
     virtual void onNews() {}
-    // File, range and counters, for log lines.
+    // Returns the file, the range and the counters, for log lines.
     virtual QString describe() const = 0;
 
     enum class Stage { Idle, Connecting, Exchanging, Closed, Pausing, Completing, Ended };
@@ -159,13 +169,13 @@ private:
     QElapsedTimer sinceActivity, sinceRequest;
     qint64 unsentAtTick = 0;
 
-    bool isReused = false;  // the connection has served another exchange before
-    bool isSpent = true;    // and can't serve a further one
+    bool isReused = false;  // True if an earlier exchange has used this connection
+    bool isSpent = true;    // True until the whole answer has been read: the connection can't be used again
     QByteArray headText;
     bool isHeadRead = false;
     std::unique_ptr<AnswerHead> head;
 
     std::unique_ptr<Connection> link;
     std::unique_ptr<Connector> connector;
-    std::unique_ptr<QSocketNotifier> readable, writable;  // go before the connection
+    std::unique_ptr<QSocketNotifier> readable, writable;  // declared last, to be destroyed before the connection
 };

@@ -1,15 +1,22 @@
 #pragma once
-// What it takes to write small files into a folder: it is there, writable, and on a disk of this machine with room to
-// spare. A network may hang, and others would wait for it. Many files of a folder come down in a second, which is how long
-// a good answer holds, as long as the folder is there. A file that finds it otherwise asks the disk itself.
+// Returns true if small files can be written to this folder without further checks: it exists, is writable, and is on a
+// local disk with enough free space. Network disks are excluded, because they may hang, and other downloads would have
+// to wait.
+//
+// The answer true is remembered for a second, because many files of a folder may arrive in this time. After false the
+// caller checks the folder and the disk in detail.
 #include <QString>
 
 #include "base/api.h"
 
 CLOUD_API bool takesSmallFiles(const QString& folder);
 
-// A person has chosen this folder for downloads: it is made now, and expected to be there from then on. If a disk is mounted
-// right there, that is kept: without the disk an ordinary, empty folder remains, and what came into it would lie beneath the
-// disk later. Who chooses it again without the disk has given that up; who only opens a document from there hasn't.
+// Call chooseForDownloads() when the user chooses a folder for downloads. It creates the folder. If a disk is mounted
+// exactly there, it remembers that. Without the disk an ordinary empty folder remains at this path, and files
+// downloaded into it would be hidden as soon as the disk is mounted again. isWithoutItsDisk() tells whether a
+// remembered disk is missing at the folder or above it.
+//
+// If the user chooses the folder again while the disk is missing, the disk is forgotten. Don't call
+// chooseForDownloads() for a file that is downloaded only to be opened: the user hasn't chosen its folder.
 void chooseForDownloads(const QString& folder);
 bool isWithoutItsDisk(const QString& folder);

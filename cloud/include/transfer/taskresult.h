@@ -1,6 +1,6 @@
 #pragma once
-// The code that a task keeps of its transfer. By their own numbers some would read there as another failure, of which
-// one is never tried again.
+// Converts the result of a transfer into the code that its task stores. Some numbers mean something else for tasks: as
+// a task's code, 500 would say that the list of transfers is full, and the library wouldn't try the task again.
 #include <QtGlobal>
 
 #include "transfer/transferresult.h"

@@ -1,10 +1,10 @@
 #pragma once
-// What a transfer's speed callback computes: finished bytes and speed. Values without a lock of their own.
+// Calculates the finished bytes and the speed of a transfer, for its speed callback. Nothing here locks anything.
 #include "base/api.h"
 #include "transfer/slicequeue.h"
 
-// The bytes that are done over all slices, no more than the bound when that is above 0. Of an unfinished
-// slice what it has counts, up to its size. Hold the queue's mutex while its slices are summed.
+// Returns the finished bytes of all slices together, but not more than `bound` if that is above 0. Unfinished slices
+// count with the bytes that they have. On any other thread than the coordinator's, the caller holds the queue's mutex.
 template <class Slice>
 qint64 sumSliceBytes(const QVector<Slice>& slices, qint64 bound = 0) {
     qint64 sum = 0;
@@ -15,12 +15,12 @@ qint64 sumSliceBytes(const QVector<Slice>& slices, qint64 bound = 0) {
     return sum;
 }
 
-// The mean number of bytes a tick since the transfer last began to move.
+// The mean number of bytes per sample. After three samples in a row without a byte it starts again from nothing.
 struct CLOUD_API TransferProgressState {
     qint64 total = 0;
     int samples = 0;
     int zeroRun = 0;
-    qint64 average = -1;  // none yet
+    qint64 average = -1;  // -1: no sample yet
 
     qint64 addSample(qint64 bytes) {
         if (bytes < 0) return qMax<qint64>(average, 0);

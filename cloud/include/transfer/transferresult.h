@@ -1,34 +1,38 @@
 #pragma once
-// The codes that a transfer ends with. The host, the stored tasks and the coordinators know them by number.
+// The codes with which a transfer can end. The host and the stored tasks know these numbers, so they must not change.
 //
-// Beside these, an unexpected HTTP status below 500 (302, 416) and a socket error that has no meaning of its
-// own (QAbstractSocket::SocketError) are passed on as they are. No code of a failure is ever 0.
+// Three other kinds of numbers are passed on unchanged:
+// - an unexpected HTTP status below 500, such as 302 or 416;
+// - a socket error (QAbstractSocket::SocketError) that has no code here;
+// - the code of an upload that the service has refused, or of a failed request for new addresses.
+//
+// A failure never has the code 0.
 #include "base/http/transportresult.h"
 #include "base/results.h"
 
 namespace TransferResult {
 enum Code : int {
-    Failed = -1,  // a malformed or unsuitable answer, or a local file that can't be opened
+    Failed = -1,  // an unsuitable answer, or a local file that can't be opened
     Success = result::Success,
-    ConnectionCut = 1,                // a download's server kept closing the connection early
-    NoFreeFile = result::NoFreeFile,  // nor connection: this process has too many open
+    ConnectionCut = 1,                // the server closed the connection too early, again and again
+    NoFreeFile = result::NoFreeFile,  // this process has too many files or connections open
     NetworkFailure = transport::HostNotResolved,
     ProxyFailure = transport::NotConnected,
-    TlsFailure = 13,                 // also a certificate that isn't trusted or is another host's
-    TimedOut = transport::TimedOut,  // data that didn't reach the disk, or a slice that stopped moving
+    TlsFailure = 13,                 // for example because the server's certificate isn't trusted
+    TimedOut = transport::TimedOut,  // data didn't reach the disk in time, or a slice made no progress
     FileInUse = result::FileInUse,
     RequestTimeout = 408,
-    // Any HTTP status from 500 on: by their own numbers they would read as a missing or changed local file.
+    // Any HTTP status from 500 on. Numbers such as 503 and 509 already mean a missing or changed local file.
     ServiceFailed = 500,
     StopRequested = result::StopRequested,
-    LocalFileChanged = result::FileChanged,        // an upload's file was written to or replaced while it was sent
-    LocalFileUnreadable = result::FileUnreadable,  // an upload's file was cut or can't be read any more
-    MoveFailed = result::MoveFailed,               // a finished download can't take its name
+    LocalFileChanged = result::FileChanged,        // the file was changed or replaced during its upload
+    LocalFileUnreadable = result::FileUnreadable,  // the file became shorter during its upload, or can't be read
+    MoveFailed = result::MoveFailed,               // a downloaded file can't get its final name
     UrlExpired = result::UrlExpired,
     NotFound = result::NotInCloud,
-    SizeMismatch = 606,  // the service has another file by now than the one that was begun
+    SizeMismatch = 606,  // the service now has another file than when the download began
     HashMismatch = 617,
-    NoRoomForFile = result::NoRoomForFile,  // a download's file can't be made or given its length
+    NoRoomForFile = result::NoRoomForFile,  // the local file of a download can't be created or get its length
     DiskWriteFailed = result::DiskWriteFailed,
 };
 }

@@ -1,28 +1,31 @@
 #pragma once
-// Uploads a local file that has been cut into parts, several at a time, each to an address of its own.
+// UploaderManager uploads a local file in parts, several at a time. Each part has an address of its own.
 //
-// Success means that the service has confirmed every part, and that the file was the same from the first to
-// the last. Parts that were confirmed stay so after any other result; every other part is sent again from its
-// start.
+// A success means that the service has confirmed every part, and that the file didn't change from the first part to the
+// last. After any other result the confirmed parts stay finished in the queue. The next run sends only the other parts,
+// each from its start. If the file has changed, the caller has to begin a new upload instead.
 #include "base/api.h"
 #include "platform/filetruth.h"
 #include "transfer/slicecoordinator.h"
 
 class CLOUD_API UploaderManager : public SliceCoordinator<SliceUploadInfo> {
 public:
-    // Connections are shared with all files of the scheduler.
+    // The scheduler shares its connections among all files that use it.
     UploaderManager(const QString& filePath, SliceUploadQueue& queue, std::function<bool()> isStopRequested,
                     bool usePut, QObject* parent = nullptr, SliceScheduler& scheduler = SliceScheduler::upload());
 
-    // Writes addresses into the queue's parts: into more of them when few parts have one left, into all when
-    // they have expired (force). Gives 0 or a code to end with. May take its time.
+    // The callback writes addresses into the queue's parts. With force == false few parts have an address left, and the
+    // callback adds some more. With force == true the addresses have expired, and it replaces them. It returns 0, or
+    // the code that ends the run, and may take long.
     void setFetchUrlCallback(std::function<qint64(bool force)> callback) { m_fetchUrlCallback = std::move(callback); }
-    // For queues whose parts had all their addresses from the start: renews them.
+    // For queues whose parts have had their addresses from the start: the callback renews them when they have expired.
     void setRefreshUrlCallback(std::function<qint64()> callback) { m_refreshUrlCallback = std::move(callback); }
-    // The file as it was when its parts were planned and hashed; else it counts from the start of the run.
+    // Sets the stamp that the file had when its parts were planned and hashed. Without it, the file's stamp at the
+    // start of the run counts.
     void setFileStamp(const FileStamp& stamp) { m_stamp = stamp; }
 
-    void onTerminated(int partIndex, int error);  // a part has ended with this result: does the run go on?
+    // decides whether the run goes on after a part has ended with this result
+    void onTerminated(int partIndex, int error);
 
 private:
     int begin() override;
@@ -45,5 +48,5 @@ private:
     std::function<qint64(bool)> m_fetchUrlCallback;
     std::function<qint64()> m_refreshUrlCallback;
     FileStamp m_stamp;
-    int m_continueNetworkErrorCount = 0;  // since the last part that succeeded
+    int m_continueNetworkErrorCount = 0;  // network failures since the last part that succeeded
 };

@@ -1,7 +1,7 @@
 #include "answer.h"
 
 namespace {
-// Digits only: no sign, no blank, nothing that doesn't fit.
+// Returns the number, or nothing if the text has anything but digits or if the number is too large.
 std::optional<qint64> number(const QByteArray& text) {
     for (const char c : text)
         if (c < '0' || c > '9') return {};
@@ -12,10 +12,10 @@ std::optional<qint64> number(const QByteArray& text) {
 
 struct ContentRange {
     qint64 first = 0, last = -1;
-    std::optional<qint64> total;  // none for "*"
+    std::optional<qint64> total;  // nothing if the field has "*"
 };
 
-// "bytes 0-99/1000"
+// Reads a Content-Range field such as "bytes 0-99/1000".
 std::optional<ContentRange> contentRange(const QByteArray& text) {
     const int dash = text.indexOf('-');
     const int slash = text.indexOf('/');
@@ -96,7 +96,7 @@ bool AnswerHead::keepsConnection() const {
 
 std::optional<QByteArray> AnswerHead::body(const QByteArray& received, bool hasEnded) const {
     if (!isPlain(field("transfer-encoding"))) return joinChunks(received);
-    // Who tells no length and keeps the connection has nothing more to say.
+    // A server that tells no length but keeps the connection open sends no body.
     const qint64 size = !has("content-length") && keepsConnection() ? 0 : bodySize();
     if (size >= 0 ? received.size() < size : !hasEnded) return {};
     return size >= 0 ? received.left(int(size)) : received;
@@ -118,6 +118,6 @@ RangeMatch matchRange(const AnswerHead& head, const ByteRange& wanted) {
 }
 
 qint64 lengthByRefusal(const AnswerHead& head) {
-    const QByteArray text = head.field("content-range").toLower().replace(" ", "");  // "bytes */1000"
+    const QByteArray text = head.field("content-range").toLower().replace(" ", "");  // such as "bytes*/1000"
     return text.startsWith("bytes*/") ? number(text.mid(7)).value_or(-1) : -1;
 }

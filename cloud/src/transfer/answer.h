@@ -1,5 +1,5 @@
 #pragma once
-// The head of a server's answer, and what it says about the bytes that follow.
+// The head of a server's answer, and what it tells about the body.
 #include <QByteArray>
 #include <QMap>
 #include <optional>
@@ -8,16 +8,17 @@ class AnswerHead {
 public:
     static constexpr int MaxSize = 64 * 1024;
 
-    // A head up to its empty line. False when it isn't one of HTTP; a missing reason is accepted.
+    // Reads a head up to its empty line. Returns false if it isn't HTTP. The text behind the status may be missing.
     bool parse(const QByteArray& text);
 
     int status() const { return code; }
-    bool has(const char* name) const { return fields.contains(name); }  // names in lower case
+    bool has(const char* name) const { return fields.contains(name); }  // the name in lower case
     QByteArray field(const char* name) const { return fields.value(name); }
 
-    qint64 bodySize() const;  // -1 when the answer doesn't tell it, or sends the body in another form
+    qint64 bodySize() const;  // -1: unknown, for example because the body comes in chunks
     bool keepsConnection() const;
-    // The body in what was received behind the head, as a whole; nothing while more of it has to come.
+    // Returns the body if all of it has arrived, or else nothing. `received` has the bytes after the head; hasEnded
+    // tells that the server has closed the connection.
     std::optional<QByteArray> body(const QByteArray& received, bool hasEnded) const;
 
 private:
@@ -26,21 +27,21 @@ private:
     QMap<QByteArray, QByteArray> fields;
 };
 
-// Bytes of the remote file. A last one of -1 stands for its end.
+// A range of bytes in the remote file. If `last` is -1, the range goes up to the file's end.
 struct ByteRange {
     qint64 first = 0;
     qint64 last = -1;
 };
 
-// What an answer with status 200 or 206 has of the range that was asked for. Anything but exactly those bytes
-// is refused: an answer for another range, a length that can't be right, a body in another coding.
+// Tells which bytes of a requested range are in an answer with status 200 or 206. The answer is refused if its body
+// begins at another byte, is too short, has no known length or is compressed.
 struct RangeMatch {
-    qint64 size = -1;       // of the wanted bytes, with which the body begins; -1: refused
-    qint64 totalSize = -1;  // of the remote file, as far as it is told
+    qint64 size = -1;       // number of requested bytes in the body; -1: refused
+    qint64 totalSize = -1;  // length of the whole remote file; -1: unknown
     const char* problem = "";
 };
 RangeMatch matchRange(const AnswerHead& head, const ByteRange& wanted);
 
-// The remote file's length, from the refusal (416) of a range that begins at its end or behind it; -1 when it
-// isn't told.
+// Returns the remote file's length, or -1 if the answer doesn't tell it. The answer has status 416, with which the
+// server refuses a range that begins at the file's end or behind it.
 qint64 lengthByRefusal(const AnswerHead& head);

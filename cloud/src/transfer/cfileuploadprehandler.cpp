@@ -19,11 +19,11 @@ namespace {
 enum Request { Fetch = 0, Withdraw = 3 };
 
 struct Waits {
-    std::mutex mutex;  // guards the table
+    std::mutex mutex;  // guards `results`
     std::condition_variable changed;
-    std::map<qint64, CloudFileDownloadedResult> results;  // by task index
+    std::map<qint64, CloudFileDownloadedResult> results;  // the key is the task index
 };
-// Workers may still wait when static objects go.
+// Never destroyed, because workers may still wait while the process ends.
 Waits& waits() { return lasting<waits>(); }
 
 void askHost(Request request, const CloudFileDownloadedResult& file) {
@@ -32,7 +32,7 @@ void askHost(Request request, const CloudFileDownloadedResult& file) {
     record.state = request;
     record.bigNumber = file.taskIndex;
     record.operation = "OP_UPLOAD_CLOUD_FILE";
-    record.head = file.localPath;  // this event leaves the path's own place empty
+    record.head = file.localPath;  // the host expects the path here for this event, not in record.path
     record.extra = file.strAccount;
     ExecNotify(NotifyGeneral, EventContentNeeded, &record);
 }
@@ -65,8 +65,9 @@ qint64 CFileUploadPreHandler::preProcessUploadFile(QString localPath, QString ls
     return isThere ? 0 : 1;
 }
 
-// Whoever takes the upload away ends its wait, too, unless that was a moment before the wait began: so the run is asked
-// now and then. False: nobody knows of the wait any more.
+// Waits until the host has answered. Pausing or stopping the upload ends the wait. That may happen just before the wait
+// begins, so the task's run is checked every second, too. Returns false if clearCloudFileResults() has removed the
+// wait.
 static bool awaitResult(qint64 index, const TaskRunPtr& run, CloudFileDownloadedResult& result) {
     std::unique_lock<std::mutex> lock(waits().mutex);
     auto& results = waits().results;
@@ -134,11 +135,12 @@ QString CFileUploadPreHandler::normalizeSyncPath(QString path) {
     return path;
 }
 
-// The host answers with the index that it was given. Its account is that of the request, whatever it sends.
+// The host's result has the task index that we sent with the request. The account stays the one of the request,
+// whatever the host sends.
 void CFileUploadPreHandler::notifyCloudFileDownloaded(const CloudFileDownloadedResult& result) {
     std::lock_guard<std::mutex> lock(waits().mutex);
     const auto asked = waits().results.find(result.taskIndex);
-    if (asked == waits().results.end()) return;  // nobody waits for it any more
+    if (asked == waits().results.end()) return;  // the upload no longer waits
     const bool wasStopped = asked->second.bStopped;
     const QString account = asked->second.strAccount;
     asked->second = result;

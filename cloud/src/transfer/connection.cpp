@@ -7,8 +7,9 @@
 #include "platform/systemerror.h"
 
 namespace {
-constexpr qint64 clearTextSize = 64 * 1024;  // stays in the processor's cache
-constexpr qint64 recordRest = 17 * 1024;     // what TLS may have received of a record that isn't complete
+constexpr qint64 clearTextSize = 64 * 1024;  // fits into the processor's cache
+// TLS may already have read this much of an incomplete record from the socket.
+constexpr qint64 recordRest = 17 * 1024;
 
 QAbstractSocket::SocketError socketError(int systemError) {
     switch (systemError) {
@@ -80,7 +81,7 @@ qint64 Connection::shakeHands() {
     ERR_clear_error();
     const int result = SSL_do_handshake(ssl.get());
     if (result != 1 && failByTls(result) == Ended) {
-        tcpstream::send(handle, output.data(), output.size(), false);  // tells the server why
+        tcpstream::send(handle, output.data(), output.size(), false);  // sends the reason to the server
         return Ended;
     }
     const qint64 flushed = flush();
@@ -101,13 +102,13 @@ qint64 Connection::read(char* data, qint64 size) {
                                          : failBySystem();
     }
     qint64 done = 0;
-    while (done < size) {  // a record a call
+    while (done < size) {  // SSL_read() returns one record at most
         ERR_clear_error();
         const int count = SSL_read(ssl.get(), data + done, int(std::min<qint64>(size - done, 1 << 30)));
         if (count <= 0) {
-            // What has come is good; the next call will find the connection ended.
+            // Return the bytes that have arrived. The next call will report the error.
             const qint64 result = done > 0 ? done : failByTls(count);
-            if (result != Ended) flush();  // the server may have begun another handshake
+            if (result != Ended) flush();  // the server may have begun another handshake, which needs an answer
             return result;
         }
         done += count;

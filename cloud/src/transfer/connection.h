@@ -1,9 +1,9 @@
 #pragma once
-// A connection to one server, plain or TLS, that never blocks: a byte stream without ties to a thread, so
-// that the next exchange with the server can go on over it, wherever that runs.
+// Connection is a connection to one server, with or without TLS, that never blocks. It isn't bound to a thread: the
+// next exchange with this server can use it on any other thread.
 //
-// What moves bytes gives their number, 0 when it has to wait, and Ended when the connection is over; error()
-// then says why.
+// Functions that read or write return the number of bytes. They return 0 if they would have to wait, and Ended if the
+// connection is over; error() then tells the reason.
 #include <QAbstractSocket>
 #include <QNetworkProxy>
 #include <QString>
@@ -18,37 +18,38 @@ struct Origin {
     bool isSecure = false;
     QNetworkProxy proxy{QNetworkProxy::NoProxy};
 
-    QString key() const;  // equal for connections that can stand in for each other
+    QString key() const;  // equal if one connection can replace the other
 };
 
 class Connection {
 public:
     static constexpr qint64 Ended = -1;
-    static constexpr qint64 FileFailed = -2;  // the local file doesn't give what it should
+    static constexpr qint64 FileFailed = -2;  // the local file can't be read, or is too short
 
-    Connection(int socket, const Origin& origin);  // takes the socket over
+    Connection(int socket, const Origin& origin);  // the destructor closes the socket
     ~Connection();
     Q_DISABLE_COPY(Connection)
 
     int socket() const { return handle; }
     const QString& key() const { return originKey; }
 
-    // Secure connections only, until it gives 1.
+    // Does the TLS handshake. Call it each time when the socket is ready, until it returns 1 or Ended.
     qint64 shakeHands();
 
     qint64 read(char* data, qint64 size);
-    // Read too far; they come first next time.
+    // Takes back bytes that the caller doesn't need yet. The next read() returns them first.
     void putBack(QByteArray bytes) { putBackBytes = std::move(bytes); }
-    bool hasMoreInside() const;  // received already, so that the socket won't announce it
+    // True if received bytes are waiting in this object. The socket's notifier doesn't report them.
+    bool hasMoreInside() const;
 
-    // The whole head is taken at once, whatever the socket takes now.
+    // Takes the whole head of a request. flush() sends it.
     void write(const QByteArray& head);
     qint64 writeFile(int file, qint64 offset, qint64 size);
-    qint64 flush(bool moreFollows = false);  // 1 when nothing is left to hand to the socket
+    qint64 flush(bool moreFollows = false);  // returns 1 when the socket has taken everything
     int unflushedBytes() const { return output.size(); }
-    qint64 unsentBytes() const;  // taken, not yet with the server
+    qint64 unsentBytes() const;  // written, but not yet received by the server
 
-    bool isIdle() const;  // fit for another exchange
+    bool isIdle() const;  // True if another exchange can use this connection
     void setWakeSize(int bytes);
 
     QAbstractSocket::SocketError error() const { return failure; }
@@ -63,9 +64,9 @@ private:
     const int handle;
     const bool isSecure;
     const QString originKey;
-    SocketOutput output;  // also holds the head of a plain request until the socket takes it
+    SocketOutput output;  // bytes that the socket hasn't taken yet
     SslPointer ssl;
-    std::unique_ptr<char[]> clearText;  // of an upload over TLS
+    std::unique_ptr<char[]> clearText;  // file bytes that are to be encrypted
     QByteArray putBackBytes;
     int wakeSize = 1;
     QAbstractSocket::SocketError failure = QAbstractSocket::UnknownSocketError;

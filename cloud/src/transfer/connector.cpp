@@ -6,7 +6,8 @@
 #include "platform/tcpstream.h"
 
 namespace {
-// Qt registers this type at a socket's first use, and complains on the screen when two threads do it at once.
+// Qt registers this type when it creates a socket for the first time. If two threads do that at once, Qt prints a
+// warning. So we register it before.
 QT_WARNING_PUSH
 QT_WARNING_DISABLE_DEPRECATED
 void registerSessionType() {
@@ -27,7 +28,8 @@ Connector::Connector(const Origin& origin) : origin(origin) {
     });
 }
 
-// The look-up of a name may begin a thread.
+// Checks first that this process can open more files. Looking up a name may start a Qt thread, and Qt ends the process
+// if it finds no free file for that.
 void Connector::start() {
     if (!hasFreeFiles()) return fail(QAbstractSocket::SocketResourceError, "too many open files");
     tcp.connectToHost(origin.host, origin.port);
@@ -41,11 +43,11 @@ void Connector::fail(QAbstractSocket::SocketError error, const QString& text) {
 Connector::~Connector() { tcp.disconnect(this); }
 
 void Connector::onTcpConnected() {
-    // Behind a proxy the connection is held by a socket inside.
+    // With a proxy, Qt has the connection in a second socket inside the first one.
     const QTcpSocket* holder = tcp.findChild<QTcpSocket*>();
     const int socket = tcpstream::takeOver((holder ? holder : &tcp)->socketDescriptor());
     tcp.disconnect(this);
-    tcp.abort();  // closes its own handle only
+    tcp.abort();  // closes only Qt's handle, ours is a copy
     if (socket < 0) {
         return fail(QAbstractSocket::SocketResourceError, "no handle for the connection");
     }

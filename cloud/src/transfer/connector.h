@@ -1,6 +1,7 @@
 #pragma once
-// Makes a connection to a server: name look-up, proxy, TCP, and for a secure one TLS. Lives on the thread of
-// the exchange that wants it, needs its event loop, and says one thing at its end.
+// Connector opens a connection to a server: name look-up, proxy, TCP and, if wanted, TLS. It lives on the thread of the
+// exchange that needs the connection, and uses the event loop there. In the end it sends one signal, connected() or
+// failed().
 #include <QObject>
 #include <QSocketNotifier>
 #include <QTcpSocket>
@@ -29,10 +30,10 @@ private:
     void fail(QAbstractSocket::SocketError error, const QString& text);
 
     const Origin origin;
-    // Qt looks names up, tries every address and speaks with proxies. What follows needs a plain socket, as
-    // Qt's copies the data more often and stays with its thread.
+    // Qt looks up names, tries every address and talks to proxies. The finished connection then leaves Qt's socket,
+    // which copies the data more often and is bound to its thread.
     QTcpSocket tcp;
     std::unique_ptr<Connection> connection;
     QString failureText;
-    std::unique_ptr<QSocketNotifier> readable, writable;  // go before the connection
+    std::unique_ptr<QSocketNotifier> readable, writable;  // declared last, to be destroyed before the connection
 };

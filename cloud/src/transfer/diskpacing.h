@@ -1,23 +1,24 @@
 #pragma once
-// How the disk writer reads a hard disk's slowness, and how much room it leaves to others because of it.
+// Tells how slow a hard disk is, judged by the time of its writes, and how long the disk writer has to pause for other
+// programs.
 //
-// Only time that the disk took counts. A queue that is full because the network is faster than the writer
-// says nothing about the disk; pauses for it would keep the queue full and call for further pauses.
+// The length of the queue doesn't count. A queue is also full when the network is faster than the disk writer. If the
+// writer paused for that, the queue would stay full and cause more pauses.
 #include <QtGlobal>
 
 namespace diskpacing {
 
 struct Slowness {
-    int pressure = 0;       // percent
-    qint64 cooldownMs = 0;  // how long that pressure is remembered
-    qint64 sleepMs = 0;     // before the next batch
+    int pressure = 0;       // in percent
+    qint64 cooldownMs = 0;  // how long this pressure is remembered
+    qint64 sleepMs = 0;     // pause before the next batch
 };
 
 Slowness afterBatch(qint64 costMs);
-int whileWriting(qint64 batchAgeMs);  // pressure
+int whileWriting(qint64 batchAgeMs);  // returns the pressure in percent
 
-qint64 batchBytes(int pressure);          // the most that one batch may hold
-qint64 leastSleepMs(int pressure);        // under pressure, whatever the batch cost
-qint64 gapBetweenWritesMs(int pressure);  // of one download
+qint64 batchBytes(int pressure);          // maximum size of one batch
+qint64 leastSleepMs(int pressure);        // shortest pause after a batch, even after a fast one
+qint64 gapBetweenWritesMs(int pressure);  // pause between two writes of the same download
 
 }  // namespace diskpacing

@@ -21,7 +21,7 @@ constexpr int HighPressure = 80, CriticalPressure = 100;
 constexpr int BusyDisk = 90, CalmDisk = 71;
 constexpr qint64 CriticalWriteMs = 1500;
 constexpr qint64 LongestProtectionMs = 30000;
-constexpr std::chrono::milliseconds LongestWait{500};  // the disk is looked at as often
+constexpr std::chrono::milliseconds LongestWait{500};  // the disk is checked again after this time at the latest
 
 qint64 nowMs() { return QDateTime::currentMSecsSinceEpoch(); }
 bool isLimited(const FilePtr& task) { return task && task->size > limits::LargestFreeFile; }
@@ -33,7 +33,7 @@ void restartRamp(DownloadHddDiskState& state, qint64 now) {
     state.rampStartMs = now;
 }
 
-// Whether the disk has been busy for so long that one download at a time is enough.
+// Returns true if the disk has been busy for so long that only one large download may run.
 bool isProtected(DownloadHddDiskState& state, qint64 now, int busy, int diskNumber, qint64& busyHighMs) {
     if (busy < BusyDisk) {
         state.busyHighSinceMs = 0;
@@ -58,7 +58,7 @@ bool isProtected(DownloadHddDiskState& state, qint64 now, int busy, int diskNumb
     return state.protectionActive;
 }
 
-// What the log lines tell of a decision.
+// Describes a decision for log lines.
 QString describe(const DownloadHddAdmission& a) {
     const bool hasSample = a.diskBusyPercent >= 0;
     QString text;
@@ -115,7 +115,7 @@ void resetDownloadHddDiskState(DownloadHddDiskState& state, qint64 now, bool has
 
 DownloadHddActiveLimit adaptiveDownloadHddActiveLimit(int pressure, qint64 activeWriteMs, qint64 evaluationStart,
                                                       int diskBusyPercent, int diskNumber, unsigned baseLimit) {
-    static QBasicMutex mutex;  // guards the states
+    static QBasicMutex mutex;  // guards `states`
     static auto& states = *new QMap<int, DownloadHddDiskState>;
     const qint64 now = nowMs();
     QMutexLocker lock(&mutex);
@@ -177,7 +177,8 @@ DownloadHddActiveLimit adaptDownloadHddLimit(DownloadHddDiskState& state, qint64
 
 bool isDownloadTargetOnHdd(const FilePtr& task) {
     if (!task) return false;
-    const QString path = task->getlocalPath();  // its folder is there, as a rule, which makes the answer cheaper
+    // Asks for the folder, not for the file: the folder usually exists already, which makes the answer faster.
+    const QString path = task->getlocalPath();
     return !path.isEmpty() && !IsPathOnSSD(path.left(path.lastIndexOf('/')).toStdString(), nullptr, nullptr);
 }
 
@@ -188,7 +189,8 @@ void sampleDownloadDiskBusy(const FilePtr& task, DownloadHddAdmission& decision)
             GetPathDiskBusyPercent(path.toStdString(), &decision.diskNumber, &decision.diskQueueDepth);
 }
 
-// Only the first of its size always gets room, so that neither has to wait for all of the other.
+// The first download of its size class may always start. Otherwise small files would have to wait for large ones, or
+// large files for small ones. A file above limits::LargestFreeFile is large.
 DownloadHddAdmission evaluateDownloadHddAdmission(const FilePtr& task, unsigned activeLimited, unsigned activeTotal) {
     DownloadHddAdmission result;
     const qint64 start = nowMs();
@@ -222,7 +224,8 @@ DownloadHddAdmission evaluateDownloadHddAdmission(const FilePtr& task, unsigned 
     result.diskBusyHighMs = adaptive.diskBusyHighMs;
     result.limitReason = adaptive.reason;
 
-    result.baseLimit = adaptive.limit < base;  // a file of this size always counts against the limit
+    // If the disk's limit isn't lower than the user's, the user's limit is enough: it counts every file of this size.
+    result.baseLimit = adaptive.limit < base;
     result.throttleAll = adaptive.diskHighProtection || adaptive.writerCritical || adaptive.fallbackPressure;
     if (!result.throttleAll && !result.baseLimit) return result;
     result.limit = adaptive.limit;
@@ -233,14 +236,15 @@ DownloadHddAdmission evaluateDownloadHddAdmission(const FilePtr& task, unsigned 
 
 namespace {
 
-// The downloads that have room on hard disks.
+// Counts the running downloads to hard disks. `limited` counts those above limits::LargestFreeFile.
 struct Active {
     unsigned limited = 0, total = 0;
     bool operator==(const Active& other) const { return limited == other.limited && total == other.total; }
 };
 Guarded<Active>& active() { return lasting<active>(); }
 
-// Null: somebody else has got some since these were counted.
+// Counts one more running download until the returned object is released. Returns null if the counts have changed since
+// the caller read them.
 std::shared_ptr<void> takeRoom(const Active& counted, bool isLimited) {
     {
         const auto all = active().hold();
@@ -256,7 +260,9 @@ std::shared_ptr<void> takeRoom(const Active& counted, bool isLimited) {
         }
         DownloadQueues::current().bell().ring();
     };
-    return {&active(), giveBack};  // without the lock: for want of memory this gives it back at once
+    // The lock must be free here: if there is no memory for the pointer, giveBack() is called at once and takes the
+    // lock.
+    return {&active(), giveBack};
 }
 
 }  // namespace

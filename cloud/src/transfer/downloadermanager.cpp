@@ -37,7 +37,8 @@ int DownloaderManager::begin() {
                            << ", m_finishedDownloads = " << countSlices(SliceFinished) << ", isOnSSD = " << m_isOnSSD
                            << ", mediaType = " << m_mediaType << ", busType = " << m_busType
                            << ", hddConfiguredThreadCount = " << m_hddConfiguredThreadCount;
-    // Whoever prepared the slices made it. If it is gone, a stop has removed it, and nobody would remove another.
+    // The partial file was created together with the slices. If it is missing, a stop may have deleted it. We mustn't
+    // create it again, because nobody would delete the new one.
     if (!openDirectly(m_file, QIODevice::ReadWrite | QIODevice::Unbuffered | QIODevice::ExistingOnly))
         return REFUSED(TransferResult::Failed)
                << filePath() << ", can't open the file to download: " << systemErrorText(lastSystemError());
@@ -47,8 +48,9 @@ int DownloaderManager::begin() {
     return TransferResult::Success;
 }
 
-// On a hard disk several slices make its heads run to and fro: few at a time, and only one while its writes
-// are slow. A full queue alone only says that the network is the faster one.
+// Returns how many slices may run at a time. On a hard disk several slices make its heads move back and forth. So there
+// are few, and only one while writes are slow. The length of the writer's queue doesn't count: it is also full when the
+// network is faster than the disk.
 int DownloaderManager::parallelLimit(int granted) {
     const int backlog = SingleThreadFileTaskProcessor::hddWriteBacklogPercent();
     const int pressure = SingleThreadFileTaskProcessor::hddWritePressurePercent();
@@ -124,7 +126,8 @@ void DownloaderManager::onTerminated(int code) {
         case TransferResult::NetworkFailure:
             if (++m_networkErrorCount == networkFailuresAllowed) stop(code);
             break;
-        case TransferResult::DiskWriteFailed:  // what would meet every other slice too
+        // Every other slice would fail with these two codes, too.
+        case TransferResult::DiskWriteFailed:
         case TransferResult::NotFound: stop(code); break;
     }
 }
@@ -143,7 +146,7 @@ int DownloaderManager::renewAddresses() {
     return TransferResult::Success;
 }
 
-void DownloaderManager::stopping(int) { abandonRunningSlices(); }  // what they have is kept
+void DownloaderManager::stopping(int) { abandonRunningSlices(); }  // their bytes so far are kept
 
 int DownloaderManager::confirm() {
     if (queue().slices.isEmpty()) return TransferResult::Success;
@@ -157,7 +160,8 @@ bool DownloaderManager::makeDurable() { return writeThrough(m_file); }
 
 bool DownloaderManager::canLast() const { return !m_remoteLength->isShorter(); }
 
-// Bytes in a file that is gone, or of a version that is, are no progress.
+// Corrects the records after the run. No byte counts as done if the partial file was deleted or replaced, or if bytes
+// of another version of the remote file may be in it.
 void DownloaderManager::end(int result) {
     const bool isProgress = isInPlace(m_file) && !m_hasForeignBytes;
     const qint64 length = isProgress && (canLast() || result == TransferResult::Success) ? m_file.size() : 0;

@@ -17,7 +17,9 @@
 
 namespace {
 constexpr char sourceNote[] = "download.source";
-constexpr qint64 hashAlwaysUpTo = 100 << 20;  // larger ones that came in slices take too long to read again
+// Reading a larger file again for its hash takes too long. So this is left out after a download in slices, unless some
+// of the bytes may be wrong.
+constexpr qint64 hashAlwaysUpTo = 100 << 20;
 constexpr int openTries = 5;
 
 QByteArray noteOf(const DownloadSource& source) {
@@ -27,7 +29,7 @@ QByteArray noteOf(const DownloadSource& source) {
 
 QString folderOf(const QString& path) { return path.left(path.lastIndexOf('/') + 1); }
 
-// Nothing for a name that says none of them.
+// Returns the algorithm of the source's hash, or nothing if we don't know it.
 std::optional<QCryptographicHash::Algorithm> knownAlgorithm(const DownloadSource& source) {
     const QString name = source.contentHashAlgorithm.toLower();
     if (name == "sha256") return QCryptographicHash::Sha256;
@@ -41,7 +43,7 @@ QCryptographicHash::Algorithm algorithmOf(const DownloadSource& source) {
     return knownAlgorithm(source).value_or(QCryptographicHash::Sha256);
 }
 
-// With its name it has changed, too.
+// Returns the file's stamp without the time changedNs, because renaming the file has changed that, too.
 FileStamp stampWithoutName(const QFile& file) {
     FileStamp stamp = fileStamp(file.handle());
     stamp.changedNs = 0;
@@ -67,8 +69,8 @@ DownloadInProgress::DownloadInProgress(const QString& partialPath, const QString
     : sid(sid),
       lsid(lsid),
       source(source),
-      // A text of its own: another thread may close the file, and the thread sanitizer can't see how Qt counts
-      // who shares one.
+      // Copies the characters instead of sharing them. Another thread may close the file, and the thread sanitizer
+      // doesn't understand how Qt counts the users of a shared text.
       partialPath(partialPath.constData(), partialPath.size()) {
     file.setFileName(this->partialPath);
 }
@@ -83,12 +85,13 @@ int DownloadInProgress::prepareSlices(SliceDownloadQueue& queue, qint64 sliceSiz
     isSliced = true;
     if (file.size() == source.size && mayResume()) {
         QVector<SliceDownloadInfo> rows;
-        // A busy database is no reason to throw away what has come.
+        // The database may only be busy. That is no reason to throw away the bytes that have arrived.
         if (!SliceCheckpoints::store().fetch(lsid, rows)) return TransferResult::Failed;
         if (restoreSlices(rows, queue)) return TransferResult::Success;
     }
 
-    // The rows go first: rows that claim bytes must never stand beside a file without them.
+    // The rows are deleted first. If the process is killed in between, no row may count bytes that the file doesn't
+    // have.
     if (!SliceCheckpoints::store().removeDownload(lsid)) return TransferResult::DiskWriteFailed;
     code = beginAnew(source.size);
     if (code != TransferResult::Success) return code;
@@ -105,7 +108,8 @@ int DownloadInProgress::prepareStream(qint64 knownBytes, qint64& offset) {
     const bool isResumed = mayResume();
     const qint64 gap = firstGap(file, 0), there = qMin(gap, source.size);
     offset = !isResumed ? 0 : hasUsableHash(source) ? there : qBound<qint64>(0, knownBytes, there);
-    // After a kill it has more than was noted, after a loss of power perhaps less: then the hash has to say so.
+    // After a kill the file may have more bytes than the task has stored. After a loss of power some may be missing. In
+    // both cases check() has to read the file again for its hash.
     if (offset > knownBytes || gap < file.size()) isVouchedFor = false;
     if (offset == 0) return beginAnew(0);
     return setSparseLength(file, offset) ? TransferResult::Success : TransferResult::NoRoomForFile;
@@ -116,7 +120,7 @@ void DownloadInProgress::read(qint64 offset, const FileBytes& bytes) {
         streamHash.reset(hasUsableHash(source) ? new ChainedHash(algorithmOf(source)) : nullptr);
         streamed = 0;
     }
-    if (offset != streamed) streamHash.reset();  // some of what came before was lost, or is of an earlier run
+    if (offset != streamed) streamHash.reset();  // some earlier bytes weren't hashed
     if (streamHash) streamHash->add(bytes.data, bytes.size);
     streamed = offset + bytes.size;
 }
@@ -126,15 +130,19 @@ int DownloadInProgress::open() {
         if (file.isOpen()) return TransferResult::Success;
         const QIODevice::OpenMode mode = QIODevice::ReadWrite | QIODevice::Unbuffered;
         file.setFileName(partialPath);
-        const bool isNew = openDirectly(file, mode | QIODevice::NewOnly);  // nearly always
+        // Usually the file doesn't exist yet, so we first try to create it.
+        const bool isNew = openDirectly(file, mode | QIODevice::NewOnly);
         if (!isNew) file.setFileName(ownFileName(partialPath));
         if (!isNew && !openDirectly(file, mode))
             return REFUSED(TransferResult::NoRoomForFile) << " can't open the partial file, path = " << file.fileName()
                                                           << ", error = " << systemErrorText(lastSystemError());
-        // Whoever had it may have finished just now: then this is the finished file, and not ours to touch.
+        // Another download may have had this file open and finished it just now. Then the file has its final name
+        // already, isn't in its old place, and we mustn't touch it.
         isUnlocked = isOnWindowsShare(file);
         const bool isTaken = isUnlocked || takeForMyself(file), isOurs = isTaken && isInPlace(file);
-        // Somebody was killed while he replaced it: it may have other names, whose content stays as it is.
+        // This can be an old file of the user that was to be replaced: the process was killed when the new file had
+        // just got its name. Only this name is deleted. We don't write into the file, because it may have other names
+        // (hard links).
         if (isOurs && !isNew && mayReplace({}, stampWithoutName(file))) {
             QFile::remove(file.fileName());
             file.close();
@@ -147,7 +155,7 @@ int DownloadInProgress::open() {
             return TransferResult::NoRoomForFile;
         }
         if (isOurs) {
-            makePrivate(file);  // an older version left it open to others
+            makePrivate(file);  // older versions let other users read it
             return TransferResult::Success;
         }
         file.close();
@@ -157,29 +165,31 @@ int DownloadInProgress::open() {
     return TransferResult::FileInUse;
 }
 
-// What the bytes are of, and whether there may be gaps between them: only the rows of the task that began the
-// file know where.
+// Returns the note that is kept with the partial file: which remote file its bytes come from, and whether it is filled
+// in slices. Between slices there may be gaps, and only the rows of the same task tell where.
 QByteArray DownloadInProgress::note() const {
     return (isSliced ? "slices of " + lsid.toUtf8() : QByteArray("stream")) + '\n' + noteOf(source);
 }
 
-// Where the file system keeps no notes, or an older version left the file, only the content's hash can tell
-// whether the earlier bytes belong to this source; check() then asks it, however large the file.
+// Returns true if the bytes of an earlier run can be used. The note tells whether they come from this source. There is
+// no note if the file system can't keep one, or if an older version of the library created the file. Then only the hash
+// can tell, so check() compares it, however large the file is.
 bool DownloadInProgress::mayResume() {
     const QByteArray found = readNote(file, sourceNote);
     isVouchedFor = !found.isEmpty();
     const bool isUnknown = source.contentHash.isEmpty() && source.revision.isEmpty();
     if (isVouchedFor) return found == note() && !(isUnknown && isSliced);
-    return hasUsableHash(source) || (isUnknown && !isSliced);  // a stream has no gaps at least
+    // If hash and revision are unknown, only a stream may continue, because it has no gaps.
+    return hasUsableHash(source) || (isUnknown && !isSliced);
 }
 
 bool DownloadInProgress::restoreSlices(const QVector<SliceDownloadInfo>& rows, SliceDownloadQueue& queue) {
     if (rows.isEmpty()) return false;
     const qint64 sliceSize = rows.first().partUint > 0 ? rows.first().partUint : defaultDownloadSliceSize;
     QVector<SliceDownloadInfo> slices = planDownloadSlices(source.size, sliceSize, sid, lsid);
-    if (slices.size() != rows.size()) return false;  // of another plan
-    // A loss of power may have taken the last rows back to those of an earlier start. What was begun anew
-    // since has gaps where they claim bytes.
+    if (slices.size() != rows.size()) return false;  // the rows are from another plan
+    // After a loss of power the rows may be older than the file, and may count bytes that it no longer has: the
+    // download was begun again in between. The file has gaps there. So a slice's progress ends at the first gap.
     qint64 gap = 0;
     for (int index = 0; index < rows.size(); ++index) {
         SliceDownloadInfo& slice = slices[index];
@@ -217,7 +227,7 @@ int DownloadInProgress::takeWhole(const QByteArray& content) {
     return TransferResult::Success;
 }
 
-// What came whole gets its file only now. As a rule that needs no name until it is complete.
+// Writes a file whose content has arrived as a whole. Usually it needs no name until it is complete.
 int DownloadInProgress::write(const QString& wanted) {
     if (!unwritten) return TransferResult::Success;
     const FileBytes bytes{unwritten->constData(), unwritten->size()};
@@ -236,7 +246,7 @@ int DownloadInProgress::writeNamed() {
     if (!writeFileAt(file.handle(), &bytes, 1, 0)) return TransferResult::NoRoomForFile;
     unwritten.reset();
     if (!isGivenUp || !isGivenUp()) return TransferResult::Success;
-    discard();  // whoever has stopped it may have looked for the file before it was there
+    discard();  // the user's stop may have come before this file existed
     return TransferResult::StopRequested;
 }
 
@@ -251,10 +261,13 @@ int DownloadInProgress::keepNamed() {
 bool DownloadInProgress::takeName(const QString& wanted) {
     if (nameless) return nameless->takeName(wanted);
     if (file.fileName() == wanted) return true;
-    if (!isInPlace(file) || !isGone(wanted)) return false;  // another download may have begun one of its name
+    // If our file isn't in its place any more, another download may have created a new one there.
+    if (!isInPlace(file) || !isGone(wanted)) return false;
     makeUsual(file);
     if (moveFile(file.fileName(), wanted, false)) return true;
-    makePrivate(file);  // what has got the name meanwhile may be private
+    // Another file may have got the name just now. We may replace it later, and if it is private, other users mustn't
+    // read the new content either.
+    makePrivate(file);
     return false;
 }
 
@@ -304,7 +317,7 @@ int DownloadInProgress::compareHash(const std::function<bool()>& isStopped) {
         digest = digestFile(request);
     }
     if (digest.outcome == FileDigest::Stopped) return TransferResult::StopRequested;
-    if (digest.outcome != FileDigest::Made) return TransferResult::Failed;  // that says nothing of the bytes
+    if (digest.outcome != FileDigest::Made) return TransferResult::Failed;  // the bytes may still be right
     if (hasHash(source, digest.text)) return TransferResult::Success;
     CLOUD_LOG(level::critical) << file.fileName() << ",downloadFile hash not match. local hash = " << digest.text
                                << ", cloud hash = " << source.contentHash;
@@ -314,7 +327,8 @@ int DownloadInProgress::compareHash(const std::function<bool()>& isStopped) {
 void DownloadInProgress::discard() {
     nameless.reset();
     if (isSliced) SliceCheckpoints::store().removeDownload(lsid);
-    // While it's still taken. A stop may have removed it before, and another download begun one of that name.
+    // Delete the file before it is closed, because closing ends its lock. If a stop has deleted it already, the path
+    // may belong to a new file of another download.
     if (isInPlace(file)) QFile::remove(file.fileName());
     file.close();
 }

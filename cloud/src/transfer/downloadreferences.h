@@ -1,14 +1,15 @@
 #pragma once
-// Who still needs a download. Apart from the downloader, because whoever gives the last reference back still
-// has its hands on the lock when the downloader may already be gone.
+// Counts who still needs a FileDownloader. This is an object of its own, because it must live longer than the
+// downloader: when the last reference is released, the downloader may be deleted while the mutex is still locked.
 #include <condition_variable>
 #include <mutex>
 
 #include "transfer/filedownloader.h"
 
 struct FileDownloader::References {
-    std::mutex mutex;                 // guards the rest
-    std::condition_variable changed;  // the count
+    std::mutex mutex;                 // guards the members below
+    std::condition_variable changed;  // notified when `count` changes
     int count = 0;
-    bool isAwaited = false;  // by the downloader's own thread, which then deletes it
+    // True once waitForComplete() waits. It then deletes the downloader.
+    bool isAwaited = false;
 };

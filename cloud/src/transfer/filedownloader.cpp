@@ -1,4 +1,4 @@
-// The exchange: what is asked for, and whether the answer is just that.
+// The network side of FileDownloader: its request, and the check whether the answer fits.
 #include "transfer/filedownloader.h"
 
 #include <limits>
@@ -11,7 +11,8 @@
 #include "filewriterunnable.h"
 #include "transferrequest.h"
 
-constexpr qint64 mostAtOnce = 8 * 1024 * 1024;  // then others on this thread have their turn
+// After this many bytes, other exchanges on this thread get their turn.
+constexpr qint64 mostAtOnce = 8 * 1024 * 1024;
 constexpr qint64 worthReserving = 1024 * 1024;
 constexpr qint64 worthWakingFor = 128 * 1024;
 
@@ -76,9 +77,11 @@ QString FileDownloader::describe() const {
 ByteRange FileDownloader::missingRange() const { return {begin + received, isRange ? begin + partSize - 1 : -1}; }
 
 int FileDownloader::openLocalFile() {
-    if (file) return file->isInPlace() ? TransferResult::Success : TransferResult::Failed;  // kept open
+    // The file stays open between two attempts.
+    if (file) return file->isInPlace() ? TransferResult::Success : TransferResult::Failed;
     if (begin < 0 || partSize < 0 || received < 0 || (isRange && received > partSize)) return TransferResult::Failed;
-    // Where there is none, a stop may have removed it, and nobody would remove another.
+    // Only a new download of a whole file creates the local file. If the file is missing in any other case, a stop may
+    // have deleted it, and nobody would delete a new one.
     const bool isNew = !isRange && begin == 0 && !QFile::exists(filePath) && !shouldStop();
     int result = TransferResult::Failed;
     file = TargetFile::open(filePath, isNew ? TargetFile::Make : TargetFile::Refuse, result);
@@ -102,7 +105,7 @@ void FileDownloader::fillpartDownloadHttpHead(QMap<QString, QString>& all, quint
     const QString range = isOpen && start == 0
                               ? QString()
                               : "bytes=" + QString::number(start) + "-" + (isOpen ? QString() : QString::number(end));
-    // The given headers may hold the range of an earlier attempt, some of them a second time for old servers.
+    // The headers may have the range of an earlier attempt, also as x-Range for old servers.
     for (auto it = all.begin(); it != all.end(); ++it)
         if (it.key().compare("Range", Qt::CaseInsensitive) == 0 ||
             it.key().compare("x-Range", Qt::CaseInsensitive) == 0)
@@ -114,7 +117,8 @@ void FileDownloader::fillpartDownloadHttpHead(QMap<QString, QString>& all, quint
 
 QString FileDownloader::setHeaderSocket(const QMap<QString, QString>& all) const { return downloadHead(url(), all); }
 
-// An empty remote file, or one of which everything is here: no server has a range for that.
+// Returns true if nothing is left to download: the remote file is empty, or all its bytes are here. Servers refuse a
+// range that begins at the end.
 bool FileDownloader::isAtRemoteEnd() const {
     return answer().status() == 416 && lengthByRefusal(answer()) == missingRange().first;
 }
@@ -123,7 +127,7 @@ void FileDownloader::onHeader() {
     const int status = answer().status();
     if (status != 200 && status != 206 && !isAtRemoteEnd()) return closeSocket(End::Status, status);
     RangeMatch match = isAtRemoteEnd() ? RangeMatch{0, missingRange().first} : matchRange(answer(), missingRange());
-    // A server without ranges sends the file from its first byte again.
+    // A server that doesn't support ranges sends the file from its first byte again.
     const bool beginsAnew = match.size < 0 && status == 200 && !isRange && begin == 0;
     if (beginsAnew) match = matchRange(answer(), {});
     if (match.size >= 0 && totalSize >= 0 && match.totalSize >= 0 && match.totalSize != totalSize)
@@ -131,8 +135,8 @@ void FileDownloader::onHeader() {
     if (match.size < 0) {
         CLOUD_LOG(level::critical) << describe() << ", refused the answer: " << match.problem;
         const RangeMatch whole = status == 200 && !isRange ? matchRange(answer(), {}) : RangeMatch();
-        const bool isWhole =
-            whole.size > 0 && lengthTest && lengthTest(whole.totalSize);  // and not the page of some proxy
+        // The length test tells the whole file from an error page of a proxy.
+        const bool isWhole = whole.size > 0 && lengthTest && lengthTest(whole.totalSize);
         return isWhole ? closeSocket(End::Given, RangeIgnored) : closeSocket();
     }
     if (lengthTest && !lengthTest(match.totalSize)) {
@@ -140,7 +144,8 @@ void FileDownloader::onHeader() {
         totalSize = match.totalSize;
         return closeSocket(End::Given, TransferResult::SizeMismatch);
     }
-    if (beginsAnew && !startOver()) return closeSocket();  // not for the page of some proxy
+    // This comes after the length test: an error page of a proxy must not delete the bytes that we have.
+    if (beginsAnew && !startOver()) return closeSocket();
     if (match.totalSize >= 0) totalSize = match.totalSize;
     if (isRange && received + match.size < partSize)
         CLOUD_LOG(level::info) << "[syncdisk-download-diag] adjust range tail by content-range|path=" << filePath
@@ -148,8 +153,8 @@ void FileDownloader::onHeader() {
                                << "|responseTotal=" << totalSize;
     partSize = received + match.size;
     if (match.size == answer().bodySize()) keepConnection();
-    // Not before, as there may be nothing to take the place of what was there. From now on the file's length is what tells a
-    // later attempt where to go on.
+    // Older bytes are cut off only now, when the answer is known to have new ones. From here on the file's length tells
+    // a later attempt where to continue.
     const bool isCut = isRange || received > 0 || file->size() <= begin || file->cutTo(begin);
     if (!isCut || (match.size >= worthReserving && !file->reserve(begin + received, match.size))) {
         diskFailed = true;
@@ -158,8 +163,8 @@ void FileDownloader::onHeader() {
     if (received == partSize) closeSocket(End::Complete);
 }
 
-// What is still on its way to the disk would land behind a hole, and the file's length would tell a later attempt to
-// go on behind it.
+// Begins again at the first byte of the file. Queued writes must end before that. Otherwise they would write behind a
+// gap, and a later attempt would continue behind it, because it goes by the file's length.
 bool FileDownloader::startOver() {
     if (!awaitQueuedWrites()) return false;
     noteActivity();
@@ -173,7 +178,8 @@ void FileDownloader::downloadNextChunk() {
     for (qint64 taken = 0; taken < mostAtOnce;) {
         if (shouldStop()) return closeAfterStop();
         const qint64 count = readToBuffer();
-        if (count == 0 && onSSD) writeBufferToFile();  // a slow server's bytes count as they come
+        // If the server is slow, the buffer is written before it is full, so that its bytes count as progress.
+        if (count == 0 && onSSD) writeBufferToFile();
         if (diskFailed) return closeSocket(End::Given, TransferResult::DiskWriteFailed);
         if (count == 0) return connection().setWakeSize(int(qMin(worthWakingFor, partSize - received)));
         if (count == Connection::Ended) return onDisconnected();

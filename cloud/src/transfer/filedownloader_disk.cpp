@@ -1,4 +1,4 @@
-// The way of the bytes to the disk, and the downloader's life around it.
+// The disk side of FileDownloader: writing the received bytes, counting references and reporting progress.
 #include <QDir>
 #include <QMultiHash>
 #include <QMutex>
@@ -14,12 +14,13 @@
 #include "transfer/singlethreadfiletaskprocessor.h"
 
 namespace {
-constexpr qint64 bufferSizeOnSSD = 256 * 1024;  // stays in the processor's cache
+constexpr qint64 bufferSizeOnSSD = 256 * 1024;  // fits into the processor's cache
 constexpr int reportEveryMs = 100;
 constexpr std::chrono::milliseconds askToStopEvery{50};
 
 struct ActiveDownloads {
-    QMutex mutex;  // a downloader that is listed can't be deleted while this is held
+    // While this mutex is held, no downloader in the list can be deleted.
+    QMutex mutex;
     QMultiHash<QString, FileDownloader*> byPath;
 };
 ActiveDownloads& activeDownloads() { return lasting<activeDownloads>(); }
@@ -33,7 +34,7 @@ void FileDownloader::makeRoom() {
     buffer->begin(file, begin + received);
 }
 
-// Bytes that the connection gives, or what became of it, as Connection says it.
+// Returns the number of bytes read, or 0 or Connection::Ended, as Connection::read() does.
 qint64 FileDownloader::readToBuffer() {
     if (!buffer) makeRoom();
     const qint64 count = connection().read(buffer->free(), qMin(buffer->room(), partSize - received));
@@ -44,7 +45,8 @@ qint64 FileDownloader::readToBuffer() {
     return count;
 }
 
-// On a solid-state disk when it returns, else on its way there; false when the disk has refused something.
+// Writes the buffer. On a solid-state disk its bytes are in the file afterwards; for a hard disk they are queued.
+// Returns false if any write of this download has failed.
 bool FileDownloader::writeBufferToFile() {
     if (!buffer || buffer->size == 0) return !diskFailed;
     if (readBytes) readBytes(buffer->offset, buffer->bytes());
@@ -63,7 +65,8 @@ bool FileDownloader::writeBufferToFile() {
     addRef();
     ++queuedWrites;
     SingleThreadFileTaskProcessor::getInstance()->push(std::move(buffer));
-    noteActivity();  // a disk that holds the reading back isn't the server's silence
+    // push() may have waited for a slow disk. This time must not count as silence of the server.
+    noteActivity();
     return !diskFailed;
 }
 
@@ -79,7 +82,7 @@ void FileDownloader::complete() {
     settle();
 }
 
-// The outcome of a part that has arrived as a whole, once no write of it is queued any more.
+// Reports the outcome after all bytes have arrived. Does nothing while writes are still queued.
 void FileDownloader::settle() {
     if (queuedWrites > 0 || !isSettling) return;
     if (shouldStop()) return closeAfterStop();
@@ -90,10 +93,11 @@ void FileDownloader::settle() {
 }
 
 void FileDownloader::onTick() {
-    downloadNextChunk();  // a slow server's bytes are too few to wake for
+    // The socket reports only larger amounts, so the few bytes of a slow server are fetched here.
+    downloadNextChunk();
     reportProgress(false);
     if (!isSettling || !sinceSettling.hasExpired(pauses().diskWaitMs)) return;
-    requestStop();  // what is still queued isn't written any more
+    requestStop();  // drops the writes that are still queued
     finish(TransferResult::TimedOut);
 }
 
@@ -147,12 +151,12 @@ void FileDownloader::release() {
     held->changed.notify_all();
 }
 
-// False after a stop.
+// Waits until no write is queued. Returns false after a stop.
 bool FileDownloader::awaitQueuedWrites() {
     std::unique_lock lock(references->mutex);
     while (queuedWrites > 0) {
         references->changed.wait_for(lock, askToStopEvery);
-        lock.unlock();  // the stop test is the user's
+        lock.unlock();  // shouldStop() calls a function of the caller
         if (shouldStop()) return false;
         lock.lock();
     }

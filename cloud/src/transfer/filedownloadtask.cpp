@@ -11,7 +11,8 @@
 
 constexpr qint64 slowWaitMs = 1000;
 
-// The exchange deletes itself through its thread's event loop, and a pool thread has none between its jobs.
+// Deletes the downloader now. It has called deleteLater(), which needs an event loop, and a pool thread has none
+// between two jobs.
 static void deleteWhatIsDue() { QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete); }
 
 FileDownloadTask::FileDownloadTask(const QString& filePath, SliceDownloadInfo& slice, QMutex* mutex,

@@ -17,11 +17,12 @@
 namespace {
 
 constexpr int MostTries = 3;
-constexpr std::chrono::milliseconds LocksMayBeOld{100};  // the system's list of them is long
+// The system's list of locked files is long. So it is read again only after this time.
+constexpr std::chrono::milliseconds LocksMayBeOld{100};
 
 QString folderOf(const QString& path) { return path.left(path.lastIndexOf('/') + 1); }
 
-// One try to find a place, with the wanted name first.
+// Tries once to give a file its final name: the wanted one or, if that is taken, one with a number.
 class Placing {
 public:
     Placing(DownloadInProgress& file, const QString& wanted) : m_file(file), m_wanted(wanted) {}
@@ -35,7 +36,8 @@ public:
         if (m_file.takeName(m_wanted)) return take(m_wanted);
         if (const int code = m_file.keepNamed()) return {code, {}, {}};
         m_arrived = fileStamp(m_file.handle());
-        // A stop may have removed it meanwhile, and another download begun one of its name.
+        // A stop may have deleted the partial file meanwhile, and another download may have created a new one at its
+        // path.
         if (!isInPlace(m_file.partial())) return {TransferResult::Failed, {}, {}};
         const QString folder = folderOf(m_wanted);
         FilePlace place{TransferResult::MoveFailed, {}, {}};
@@ -45,7 +47,7 @@ public:
     }
 
 private:
-    // False: what has the name keeps it, and the next one is to be tried.
+    // Tries one name. Returns false if an existing file keeps it, so that the next name has to be tried.
     bool tryName(const QString& path, FilePlace& place) {
         if (m_file.takeName(path)) {
             place = take(path);
@@ -58,10 +60,12 @@ private:
             return true;
         }
         const FileStamp old = fileStamp(path);
-        const bool isFile = old.exists() && there.isFile();  // and no pipe, in which programs may wait for each other
+        // A pipe is never replaced: programs may use it to talk to each other.
+        const bool isFile = old.exists() && there.isFile();
         if (!isFile || !hasSameOwner(m_file.partial(), path)) return false;
         if (m_file.mayReplace(path, old)) {
-            if (!lockedByOthers({path}, LocksMayBeOld).isEmpty()) {  // he would go on in a file without a name
+            // Another program is using the old file. If we replaced it, this program would write into a deleted file.
+            if (!lockedByOthers({path}, LocksMayBeOld).isEmpty()) {
                 place = refuse(path, 0);
                 return true;
             }
@@ -76,14 +80,16 @@ private:
         return true;
     }
 
-    // It goes only if nobody has saved it since: where it is looked at last, its last change is that of its name.
+    // Replaces the old file, unless somebody has changed it since `old` was read. The test usually runs after the old
+    // file was renamed. That doesn't matter, because comparing stamps leaves out the time of the last renaming.
     bool replace(const QString& path, const FileStamp& old) {
         makeLike(m_file.partial(), path);
         return isInPlace(m_file.partial()) &&
                replaceFile(m_file.path(), path, [&old](const QString& now) { return fileStamp(now) == old; });
     }
 
-    // As an earlier run or another download may have put it there. Then it isn't touched: a person may have it open.
+    // Returns true if the existing file has the same content. An earlier run or another download may have put it there.
+    // It isn't touched then, because the user may have it open.
     bool isSameContent(const QString& path, const FileStamp& there) {
         const auto digestOf = [](const QString& path) {
             FileDigestRequest request;
@@ -96,7 +102,8 @@ private:
         return !m_digest.isEmpty() && digestOf(path) == m_digest && fileStamp(path) == there;
     }
 
-    // The name has changed the stamp, too. But whoever has written since has another file.
+    // Returns the final place. The file gets a new stamp with its name. But if somebody has changed the file since, the
+    // older stamp is returned, so that the change is noticed later.
     FilePlace take(const QString& path) {
         m_file.hasPlace();
         const FileStamp now = fileStamp(path);
@@ -112,7 +119,7 @@ private:
     DownloadInProgress& m_file;
     const QString m_wanted;
     FileStamp m_arrived;
-    QString m_digest;  // to compare it with what has its name
+    QString m_digest;  // of the new file, to compare it with existing ones
 };
 
 }  // namespace
@@ -126,18 +133,19 @@ QVector<FilePlace> placeAll(const QVector<CheckedFile>& files) {
         written.append(file->handle());
         beginWriteThrough(written.last());
     }
-    // All of them before the first gets its name: a folder that has changed may be written again with each file in it.
+    // Waits for the bytes of all files before the first file gets its name. Otherwise the disk might write the changed
+    // folder again for each file.
     QVector<bool> onDisk = writeThrough(written);
     for (int i = 0; i < files.size(); i++) {
         if (places[i].code != TransferResult::Success) continue;
         if (onDisk.takeFirst()) {
             places[i] = Placing(*files[i].file, files[i].wanted).run();
         } else {
-            files[i].file->discard();  // some of it is lost, and a later call wouldn't say so
+            files[i].file->discard();  // some bytes are lost, and the disk reports this only once
             places[i].code = TransferResult::DiskWriteFailed;
         }
     }
-    // A file without a name would be gone after a loss of power, although its task says that it has come.
+    // The names must be on the disk, too. Otherwise a loss of power could remove a file whose task is finished.
     QHash<QString, bool> hasNames;
     for (FilePlace& place : places) {
         if (place.code != TransferResult::Success) continue;

@@ -15,10 +15,11 @@
 #include "transferrequest.h"
 
 namespace {
-constexpr qint64 mostAtOnce = 8 * 1024 * 1024;  // then others on this thread have their turn
-constexpr int longestAnswer = 64 * 1024;        // of which the beginning says enough
+// After this many bytes, other exchanges on this thread get their turn.
+constexpr qint64 mostAtOnce = 8 * 1024 * 1024;
+constexpr int longestAnswer = 64 * 1024;  // the rest of a longer answer isn't read
 
-// The CDN tells uploads apart by this mark.
+// Adds a mark to the address, by which the CDN tells uploads apart.
 QString withUploadSid(const QString& cdnUrl) {
     if (cdnUrl.isEmpty()) return {};
     return cdnUrl + "&yun-sid=" + Singleton<AccountManager>::instance()->getUserDomainId() + '-' +
@@ -95,7 +96,8 @@ int FileUploader::openLocalFile() {
         return IsFileInUse(filePath) ? TransferResult::FileInUse : TransferResult::Failed;
     }
     const FileStamp now = stampByOwnLinks(filePath);
-    if (!now.exists() && fileStamp(filePath).exists()) return TransferResult::Failed;  // maybe no file is free to look
+    // The file is there but can't be looked at: this process may have too many files open.
+    if (!now.exists() && fileStamp(filePath).exists()) return TransferResult::Failed;
     const bool isSameAsBefore = now.exists() && fileStamp(file.handle()) == now && (!stamp || *stamp == now);
     if (!isSameAsBefore || (!part.isRange && now.size != part.size)) return TransferResult::LocalFileChanged;
     stamp = std::make_unique<FileStamp>(now);
@@ -105,8 +107,9 @@ int FileUploader::openLocalFile() {
 QByteArray FileUploader::makeRequest() {
     Headers others = headers;
     for (auto it = others.begin(); it != others.end();) {
-        const QString name = it.key().toLower();          // the body's frame is settled here
-        if (name == "accept-encoding") *it = "identity";  // what the answer says is read
+        // Leaves out the headers that describe the body's length. setHeaderSocket() adds the right one.
+        const QString name = it.key().toLower();
+        if (name == "accept-encoding") *it = "identity";  // we can't read a compressed answer
         it = name == "content-length" || name == "transfer-encoding" ? others.erase(it) : ++it;
     }
     return setHeaderSocket(others, quint64(part.size)).toUtf8();
@@ -155,8 +158,8 @@ void FileUploader::onHeader() {
     if (status != 200 && status != 206) closeSocket(End::Status, status);
 }
 
-// The body may take back what the status says; and once it has been read, the connection can serve the next
-// part.
+// Reads the body of the answer. It may contain an error even if the status is good. When all of it has been read, the
+// connection can be used for the next part.
 void FileUploader::receive() {
     char bytes[4096];
     std::optional<QByteArray> body = answer().body(answerText, false);

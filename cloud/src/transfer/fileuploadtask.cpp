@@ -48,7 +48,8 @@ void FileUploadTask::run() {
         onBytesWritten(bytes);
     });
 
-    // The uploader gives up by itself when nothing moves. Should it ever fail to, it is nudged and then left.
+    // The uploader itself gives up when no byte moves. If that ever fails, this timer first forces a time-out, and
+    // later stops waiting for the uploader.
     const qint64 patienceMs = 2 * qint64(SocketExchange::timing().inactivityMs);
     QTimer watchdog;
     connect(&watchdog, &QTimer::timeout, &loop, [&, nudged = false]() mutable {

@@ -1,8 +1,8 @@
 #pragma once
-// A buffer of received bytes and where they belong.
+// A buffer with received bytes and their place in the local file.
 //
-// The exchange fills it straight from the connection and hands it on as a whole, so nothing is copied on the
-// way to the disk. In the disk writer's queue it holds a reference on its download.
+// FileDownloader reads from the connection directly into it and passes it on as a whole, so nothing is copied on the
+// way to the disk. While it is in the disk writer's queue, it holds a reference to its download.
 #include <algorithm>
 #include <memory>
 
@@ -30,15 +30,16 @@ public:
     qint64 offset = 0;
     qint64 size = 0;
     FileDownloader* downloader = nullptr;
-    bool isAwaited = false;     // the last of its download, whose user waits for it
-    QRunnable* task = nullptr;  // a job in place of bytes; then all else is empty
+    bool isAwaited = false;     // True: the writer shouldn't wait for more buffers
+    QRunnable* task = nullptr;  // a job to run instead of writing bytes
 
 private:
-    const std::unique_ptr<char[]> data;  // uninitialised
+    const std::unique_ptr<char[]> data;  // not filled with zeros, which would take time
     const qint64 capacity;
 };
 
-// Buffers for hard disks, used again: their memory is warm. Empty while nothing is downloaded.
+// Keeps used buffers for further downloads to hard disks, because new memory would be slower. It is emptied when the
+// disk writer has had nothing to do for a while.
 class FileWriteRunnablePool {
 public:
     static constexpr qint64 BufferSize = 1024 * 1024;

@@ -13,7 +13,7 @@ namespace idleconnections {
 namespace {
 using Clock = std::chrono::steady_clock;
 
-// Most servers wait longer before they close on their side.
+// Most servers close an unused connection later than this.
 std::atomic<std::chrono::milliseconds> keepTime{std::chrono::seconds(10)};
 
 struct Kept {
@@ -22,12 +22,13 @@ struct Kept {
 };
 
 struct Store {
-    std::mutex mutex;        // guards all below; connections are closed outside it
-    std::vector<Kept> kept;  // the longest unused first
+    // Guards the members below. It isn't held while a connection is closed.
+    std::mutex mutex;
+    std::vector<Kept> kept;  // the one that has been unused for longest comes first
     bool sweepIsDue = false;
 };
 
-// Never destroyed: a transfer may still end while the process does.
+// Never destroyed, because transfers may still be ending when the process exits.
 Store& store() { return lasting<store>(); }
 
 void sweepLater();
@@ -65,7 +66,7 @@ std::unique_ptr<Connection> take(const Origin& origin) {
             found = std::move(last->connection);
             kept.erase(std::next(last).base());
         }
-        if (found->isIdle()) return found;  // else the server has closed it meanwhile
+        if (found->isIdle()) return found;  // otherwise the server has closed it, so the next one is tried
     }
 }
 

@@ -1,6 +1,6 @@
 #pragma once
-// Connections between two exchanges, kept for whichever thread next wants the same server. One that nobody
-// wanted for a while is closed, so nothing stays open after the last transfer.
+// Keeps open connections between two exchanges. Any thread can take one that leads to the server it needs. If nobody
+// takes a connection for a while, it is closed, so none stays open after the last transfer.
 #include <chrono>
 #include <memory>
 
@@ -8,12 +8,12 @@
 
 namespace idleconnections {
 
-constexpr int MaxKept = 64;  // as many slices as one file may have under way
+constexpr int MaxKept = 64;  // if there are more, the one that was unused for longest is closed
 
-std::unique_ptr<Connection> take(const Origin& origin);  // null when there is none
-void give(std::unique_ptr<Connection> connection);       // closes it when it isn't fit for another exchange
+std::unique_ptr<Connection> take(const Origin& origin);  // returns null if there is none
+void give(std::unique_ptr<Connection> connection);       // closes it if it can't be used again
 int count();
 void closeAll();
-void setKeepTime(std::chrono::milliseconds time);  // holds for those that are kept already, too
+void setKeepTime(std::chrono::milliseconds time);  // also for connections that are kept already
 
 }  // namespace idleconnections

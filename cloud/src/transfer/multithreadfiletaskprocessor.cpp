@@ -16,7 +16,8 @@ MultiThreadFileTaskProcessor::MultiThreadFileTaskProcessor(int writers) {
 }
 
 std::shared_ptr<MultiThreadFileTaskProcessor> MultiThreadFileTaskProcessor::getInstance() {
-    static const auto* const instance = [] {  // never destroyed: downloads may end after the statics
+    // Never destroyed, because downloads may still be ending when the process exits.
+    static const auto* const instance = [] {
         auto* made = new auto(std::make_shared<MultiThreadFileTaskProcessor>(processWriters));
         ProcessEnd::atEnd(ProcessEnd::FinishWrites, [writers = *made] { writers->stop(); });
         return made;

@@ -10,7 +10,7 @@ namespace {
 
 constexpr int FilesInOneJob = 500;
 
-using Options = std::shared_ptr<const ScanOptions>;  // one copy for all jobs of a scan
+using Options = std::shared_ptr<const ScanOptions>;  // all jobs of a scan share one copy
 
 bool mustStop(const ScanOptions& options, const CXFileInfo& entry) { return options.stop && options.stop(entry); }
 
@@ -32,8 +32,8 @@ void visitFolder(const QString& path, const Options& options) {
     if (options->recursive && !mustStop(*options, folder)) walk(path, options);
 }
 
-// An entry whose name can't be decoded is visited with what can be read of
-// it, so that the visitor finds no such file and says so.
+// Lists a folder, and queues jobs for what is in it. On old disks a name may contain bytes that are no valid text. In
+// the visited path they are replaced by U+FFFD. So the visitor finds no file there and can report that.
 void walk(const QString& folder, const Options& options) {
     std::vector<DirectoryEntry> entries;
     if (!listUploadable(folder, entries, options->links)) {
@@ -48,7 +48,8 @@ void walk(const QString& folder, const Options& options) {
         files.clear();
     };
     QString here = QDir::cleanPath(folder);
-    if (!here.endsWith('/')) here += '/';  // a QDir takes a name that begins with a colon for something of its own
+    // The paths are put together by hand: QDir would take a name that begins with a colon for something else.
+    if (!here.endsWith('/')) here += '/';
     for (const DirectoryEntry& entry : entries) {
         if (!(options->filters & (entry.isFolder ? QDir::Dirs : QDir::Files))) continue;
         const QString path = here + entry.name;

@@ -16,7 +16,7 @@ namespace {
 constexpr int askEveryMs = 100;
 constexpr int usualHeadSize = 4 * 1024;
 
-// The answer's bytes as they come: its head, and in the same buffer its body.
+// An answer while it is received. One buffer holds its head and its body.
 class WholeAnswer {
 public:
     WholeAnswer(Connection& connection, const QuickExchange& exchange)
@@ -31,12 +31,12 @@ public:
         const char* const begin = bytes.constData() + bodyBegin;
         const auto whole = head.body(QByteArray::fromRawData(begin, int(received())), false);
         if (!whole) return {};
-        if (whole->constData() != begin) return QByteArray(whole->constData(), whole->size());  // it came in pieces
+        if (whole->constData() != begin) return QByteArray(whole->constData(), whole->size());  // it was sent in chunks
         bytes.truncate(bodyBegin + whole->size());
         return std::move(bytes.remove(0, bodyBegin));
     }
 
-    // False: this isn't the answer that was hoped for, or the connection has ended.
+    // Returns false if the answer isn't the expected one, or if the connection has ended.
     bool read() {
         if (count == bytes.size()) return false;
         const qint64 more = connection.read(bytes.data() + count, bytes.size() - count);
@@ -45,7 +45,9 @@ public:
         isWaiting = more == 0;
         return bodyBegin >= 0 || readHead();
     }
-    bool isWaiting = true;  // for the server, which has only just got the request
+    // True while no byte has arrived since the last look. It begins as true, because the request has only just been
+    // sent.
+    bool isWaiting = true;
 
 private:
     bool readHead() {
@@ -63,7 +65,7 @@ private:
     AnswerHead head;
 };
 
-// One that is under way.
+// An exchange that is running.
 class Running {
 public:
     Running(QuickExchange made, std::unique_ptr<Connection> taken)
@@ -80,7 +82,7 @@ public:
 
     tcpstream::Wait wait() const { return {connection->socket(), flushed == 0}; }
 
-    // As far as it comes without waiting. False: it has ended.
+    // Sends and receives as much as possible without waiting. Returns false if the exchange has ended.
     bool goesOn() {
         do {
             flushed = connection->flush();
@@ -91,14 +93,15 @@ public:
         } while (!answer.isWaiting);
         if (sinceBytes.hasExpired(askEveryMs)) {
             const qint64 unsentBefore = std::exchange(unsent, connection->unsentBytes());
-            if (unsent < unsentBefore) sinceBytes.start();  // the server has taken some
+            if (unsent < unsentBefore) sinceBytes.start();  // the server has received some bytes
         }
         return exchange.goesOn(answer.received()) && !sinceBytes.hasExpired(exchange.patienceMs);
     }
 
-    // Null: it was in vain.
+    // Ends the exchange. Returns the body of the answer, or nothing if the exchange has failed.
     std::optional<QByteArray> end() {
-        if (flushed != 1) body.reset();  // an answer to what the server hasn't got yet
+        // An answer doesn't count if the server sent it before it had the whole request.
+        if (flushed != 1) body.reset();
         if (!body) {
             CLOUD_LOG(level::info) << " not exchanged at once, url = " << exchange.target.path();
         } else {
@@ -133,13 +136,13 @@ void exchangeTogether(int count, int atATime, int msToBegin,
     QElapsedTimer timer;
     timer.start();
     std::map<int, Running> running;
-    std::optional<QuickExchange> made;  // of the next one
+    std::optional<QuickExchange> made;  // the next one, while it waits for a connection
     int next = 0;
     const auto beginSome = [&] {
         while (next < count && int(running.size()) < atATime) {
             if (!made) made = make(next);
             std::unique_ptr<Connection> connection = made ? idleconnections::take(originOf(made->target)) : nullptr;
-            if (made && !connection) return;  // one may come back
+            if (made && !connection) return;  // a running exchange may give one back
             if (made)
                 running.try_emplace(next++, std::move(*made), std::move(connection));
             else

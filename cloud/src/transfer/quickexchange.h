@@ -1,7 +1,7 @@
 #pragma once
-// Small exchanges over connections that earlier transfers have left open, on the calling thread: no event loop, no
-// retries. One ends in vain when there is no such connection, when the head isn't wanted, or when the connection breaks
-// or falls silent.
+// Small exchanges with a server over connections that earlier transfers have left open. They run on the calling thread,
+// without an event loop and without retries. An exchange fails if there is no open connection, if isWanted() refuses
+// the head of the answer, or if the connection breaks or stays silent.
 #include <QByteArray>
 #include <QUrl>
 #include <functional>
@@ -12,17 +12,21 @@
 struct QuickExchange {
     QUrl target;
     QByteArray request;
-    qint64 mostBody;  // of the answer
+    qint64 mostBody;  // maximum size of the answer's body
     std::function<bool(const AnswerHead&)> isWanted;
-    std::function<bool(qint64 received)> goesOn;  // asked whenever there is something to wait for; a few times a second
-    int patienceMs;                               // without a byte in either direction
+    // Called several times a second with the size of the body so far. If it returns false, the exchange ends.
+    std::function<bool(qint64 received)> goesOn;
+    int patienceMs;  // longest time without a byte sent or received
 
-    std::optional<QByteArray> run() const;  // gives the answer's body
+    std::optional<QByteArray> run() const;  // returns the answer's body, or nothing after a failure
 };
 
-// Several at the same time. Each is made when its turn comes, or not, and its end is told once, as soon as it is known: with
-// the answer's body or, in vain, without. In vain are also those that haven't begun after the given time, or when another one
-// was in vain: nobody waits behind a slow server.
+// Runs several exchanges, at most atATime at the same time. make() is called when an exchange can begin; it returns
+// nothing to leave the exchange out. tellEnd() is called once for each exchange, as soon as its result is known. It
+// gets the answer's body, or nothing if the exchange has failed or was left out.
+//
+// After msToBegin milliseconds, or after the first failure, no further exchange begins, and the remaining ones count as
+// failed. So they needn't wait for a slow server.
 void exchangeTogether(int count, int atATime, int msToBegin,
                       const std::function<std::optional<QuickExchange>(int index)>& make,
                       const std::function<void(int index, const std::optional<QByteArray>& body)>& tellEnd);

@@ -13,15 +13,16 @@
 
 namespace {
 
-constexpr int MsToBeginAhead = 100;    // others send the rest at the same time
-constexpr int PatienceAheadMs = 5000;  // the next files wait for this thread
+// Other threads are sending files, too. After this time they get the files that this thread hasn't begun to send.
+constexpr int MsToBeginAhead = 100;
+constexpr int PatienceAheadMs = 5000;  // shorter than usual, because the next files wait for this thread
 
-// Null when the file can't be read, or has another size.
+// Returns nothing if the file can't be read or is too short.
 std::optional<QuickExchange> requestFor(const char* method, const QuickFile& file, QMap<QString, QString> headers,
                                         int patienceMs) {
     constexpr qint64 mostToSay = 16 * 1024;
     const QUrl target = transferUrl(file.url);
-    if (!headers.isEmpty()) headers["Accept-Encoding"] = "identity";  // what the answer says is read
+    if (!headers.isEmpty()) headers["Accept-Encoding"] = "identity";  // we can't read a compressed answer
     QByteArray request = uploadHead(method, target, quint64(file.size), headers).toUtf8();
     const int headSize = request.size();
     request.resize(headSize + int(file.size));
@@ -32,8 +33,8 @@ std::optional<QuickExchange> requestFor(const char* method, const QuickFile& fil
 }
 
 bool saysTaken(const std::optional<QByteArray>& answer) {
-    return answer &&
-           net::refusalIn(QString::fromUtf8(*answer)) == net::Success;  // the body may take back what the status says
+    // Even if the status is good, the body may contain an error.
+    return answer && net::refusalIn(QString::fromUtf8(*answer)) == net::Success;
 }
 
 bool sendWhole(const char* method, const QuickFile& file, const QMap<QString, QString>& headers) {
@@ -41,7 +42,7 @@ bool sendWhole(const char* method, const QuickFile& file, const QMap<QString, QS
     return exchange && saysTaken(exchange->run());
 }
 
-// What has just gone ahead, as the local file was before it was read.
+// A file that quickSendAhead() has just sent, with its stamp from before it was read.
 struct Ahead {
     const QuickFile& file;
     const FileStamp stamp;

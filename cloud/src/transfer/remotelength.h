@@ -1,22 +1,24 @@
 #pragma once
-// How long the remote file is, by the answers of one run. Every slice asks here before it writes its first
-// byte, and every outcome is compared once more, so that bytes of two versions never make a file.
+// RemoteLength holds the length of the remote file during one run of a download. Every slice compares it with the
+// server's answer before it writes a byte, and it is compared again when the slice has ended. So a file gets no bytes
+// of two versions with different lengths, if the server tells the length.
 //
-// A file that ends earlier than planned may be taken as it is, as long as all of it comes from this run. Its
-// bytes are no progress: the next run plans anew and may find the longer file back in its place. Any thread
-// may call any member.
+// A file may turn out shorter than planned. Then it is accepted if all its bytes come from this run. These bytes don't
+// count as progress for a later run, which may find the longer file again. Any thread may call any member.
 #include <QtGlobal>
 #include <atomic>
 
 class RemoteLength {
 public:
-    // Before the first slice. Earlier bytes: of another run, which had the planned length.
+    // Call it before the first slice. If the partial file has bytes of an earlier run, only the planned length is
+    // accepted.
     void plan(qint64 length, bool hasEarlierBytes) {
         planned = length;
         mustFit = hasEarlierBytes;
     }
 
-    bool accepts(qint64 length) {  // -1: the answer doesn't tell it
+    // Returns true if the download can use an answer that tells this length. -1 means that the answer tells none.
+    bool accepts(qint64 length) {
         if (length < 0) return true;
         if (length != planned && (mustFit || length > planned)) return false;
         qint64 before = -1;
@@ -27,5 +29,5 @@ public:
 private:
     std::atomic<qint64> planned{0};
     std::atomic<bool> mustFit{false};
-    std::atomic<qint64> told{-1};  // by the first answer
+    std::atomic<qint64> told{-1};  // by the first answer that tells a length; -1: none yet
 };

@@ -1,5 +1,6 @@
 #pragma once
-// A request's code as the result of a transfer. One that is too long for it must not be cut to a success.
+// Converts the code of a request into the result of a transfer. A code that is too large for an int becomes Failed. If
+// it were simply cut off, it could become 0, which means success.
 #include "transfer/transferresult.h"
 
 constexpr int resultOf(qint64 requestCode) {

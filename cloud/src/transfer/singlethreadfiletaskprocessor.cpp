@@ -30,7 +30,7 @@ qint64 nowMs() {
 }
 
 std::mutex instanceMutex;
-// Stopped at the process's end.
+// Never destroyed. Its thread is stopped when the process ends.
 std::shared_ptr<SingleThreadFileTaskProcessor>& processWriter() { return lasting<processWriter>(); }
 std::shared_ptr<SingleThreadFileTaskProcessor> existingWriter() {
     std::lock_guard lock(instanceMutex);
@@ -38,12 +38,12 @@ std::shared_ptr<SingleThreadFileTaskProcessor> existingWriter() {
 }
 
 std::mutex poolMutex;
-// The writer ends after main().
+// Never destroyed, because the writer's thread may still run after main().
 std::vector<std::unique_ptr<FileWriteRunnable>>& idleBuffers() { return lasting<idleBuffers>(); }
 
 using Write = std::unique_ptr<FileWriteRunnable>;
 
-// Gives everything back that the write holds.
+// Ends a write: gives its buffer back and tells the download the result. A job is deleted if it wants that.
 void settle(Write write, FileDownloader::Written result) {
     if (QRunnable* const task = write->task) {
         if (task->autoDelete()) delete task;
@@ -51,7 +51,8 @@ void settle(Write write, FileDownloader::Written result) {
     }
     FileDownloader* const downloader = write->downloader;
     const qint64 end = write->end();
-    FileWriteRunnablePool::release(std::move(write));  // lets go of the file before the download learns of it
+    // This releases the local file, before the download learns that the write has ended.
+    FileWriteRunnablePool::release(std::move(write));
     downloader->onWritten(result, end);
     downloader->release();
 }
@@ -104,7 +105,7 @@ void SingleThreadFileTaskProcessor::push(QRunnable* task) {
     push(std::move(write));
 }
 
-// Asked without the lock, as the answer comes from the download's user.
+// Call it without the mutex, because shouldStop() calls a function of the download's user.
 bool SingleThreadFileTaskProcessor::isWanted(const Write& write) {
     return write->task || !write->downloader->shouldStop();
 }
@@ -152,7 +153,8 @@ SingleThreadFileTaskProcessor::Batch SingleThreadFileTaskProcessor::takeBatch(Lo
     }
     changed.wait(lock, [this] { return stopped || !queue.empty(); });
     const qint64 mostBytes = diskpacing::batchBytes(windowPressure());
-    // More of them go out with one call, unless a download waits for its end.
+    // Waits a moment for more buffers, because several can be written with one call. It doesn't wait if a download
+    // needs only this write to end.
     changed.wait_for(lock, waitForMore, [&] {
         return stopped || queue.size() >= enoughForBatch || queuedBytes >= diskpacing::batchBytes(0) ||
                std::any_of(queue.begin(), queue.end(), [](const Write& write) { return write->isAwaited; });
@@ -161,7 +163,7 @@ SingleThreadFileTaskProcessor::Batch SingleThreadFileTaskProcessor::takeBatch(Lo
     Batch batch;
     qint64 bytes = 0;
     while (!queue.empty() && batch.size() < mostInBatch) {
-        if (!batch.empty() && (batch.back()->task || queue.front()->task)) break;  // a job keeps its place in the order
+        if (!batch.empty() && (batch.back()->task || queue.front()->task)) break;  // a job runs alone and in its turn
         const qint64 size = queue.front()->size;
         if (!batch.empty() && bytes + size > mostBytes && !stopped) break;
         bytes += size;
@@ -170,13 +172,14 @@ SingleThreadFileTaskProcessor::Batch SingleThreadFileTaskProcessor::takeBatch(Lo
         queue.pop_front();
     }
     changed.notify_all();
-    // Those of one download together, in their order, so that they go out with one call.
+    // Puts the buffers of each download side by side, without changing their order. Neighbouring bytes are then written
+    // with one call.
     std::stable_sort(batch.begin(), batch.end(),
                      [](const Write& a, const Write& b) { return std::less<>()(a->downloader, b->downloader); });
     return batch;
 }
 
-// Gives the time that the disk took.
+// Returns how many milliseconds the disk took.
 qint64 SingleThreadFileTaskProcessor::writeBatch(Batch& batch) {
     qint64 costMs = 0;
     if (batch.front()->task) {

@@ -24,7 +24,8 @@ std::atomic<SliceCheckpoints*> chosenStore{nullptr};
 }  // namespace
 
 SliceCheckpoints& SliceCheckpoints::store() {
-    static auto* const database = new TaskDatabase;  // a transfer may still end while the process does
+    // Never destroyed, because transfers may still be ending when the process exits.
+    static auto* const database = new TaskDatabase;
     SliceCheckpoints* const chosen = chosenStore;
     return chosen ? *chosen : *database;
 }

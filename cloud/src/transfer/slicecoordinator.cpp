@@ -40,7 +40,8 @@ int SliceCoordinator<Slice>::start() {
     for (const Slice& slice : queue().slices) m_saved.push_back({slice.state, doneBytes(slice)});
     const int code = prepareEventLoop() ? begin() : int(TransferResult::NoFreeFile);
     if (code != TransferResult::Success) return code;
-    // Whatever an earlier run left: a slice is done with all its bytes, or it is still to do.
+    // A slice stays finished only if it has all its bytes. Every other slice waits, whatever state an earlier run has
+    // left.
     changeSlices([](QVector<Slice>& slices) {
         for (Slice& slice : slices)
             if (slice.state != SliceFinished || doneBytes(slice) < slice.partSize) slice.state = SliceWaiting;
@@ -56,7 +57,7 @@ int SliceCoordinator<Slice>::start() {
     return result != TransferResult::Success ? result : int(TransferResult::DiskWriteFailed);
 }
 
-// The only place that makes a success.
+// Decides the result of the run. Only this function can make it a success.
 template <class Slice>
 int SliceCoordinator<Slice>::judge() {
     if (m_stopCode != TransferResult::Success) return m_stopCode;
@@ -73,7 +74,8 @@ void SliceCoordinator<Slice>::run() {
     m_isRunning = true;
     m_scheduler.registerTask(this);
     while (handleInbox(), !isOver()) {
-        // A callback that ran the event loop itself may have used up the wake-up of what has come meanwhile.
+        // If there are messages already, the loop must not wait. A callback may have run an event loop of its own, and
+        // that one has used up the signal for them.
         if (m_inbox->isEmpty()) loop.processEvents(QEventLoop::WaitForMoreEvents);
     }
     m_scheduler.unregisterTask(this);
@@ -100,7 +102,7 @@ void SliceCoordinator<Slice>::stop(int code) {
     if (m_stopped) return;
     m_stopped = true;
     m_stopCode = code;
-    if (!m_checkpointTimer.isActive()) return;  // it doesn't run
+    if (!m_checkpointTimer.isActive()) return;  // start() isn't running the slices
     stopping(code);
     endDispatch();
     save(Save::Changed);
@@ -153,8 +155,8 @@ bool SliceCoordinator<Slice>::hasFailed(int code) {
     return false;
 }
 
-// Every way that leads on ends here. So a run can't come to rest: it has slices under way, a pause that ends,
-// or a result.
+// Everything that lets the run continue ends with a call of this function. So the run can't get stuck. Afterwards
+// slices are running, a pause will end, the scheduler will call when a connection is free, or there is a result.
 template <class Slice>
 void SliceCoordinator<Slice>::dispatchSlices() {
     if (!m_isRunning) return;
@@ -205,7 +207,7 @@ void SliceCoordinator<Slice>::startSlice(int index) {
     };
     m_running.push_back(running);
     runAside([inbox = m_inbox, running, job = makeJob(running, stopTest)] {
-        SliceOutcome outcome{TransferResult::Failed, doneBytes(running->slice)};  // should it throw
+        SliceOutcome outcome{TransferResult::Failed, doneBytes(running->slice)};  // in case the job throws
         const auto report = qScopeGuard([&] {
             inbox->write([&](SliceInbox::Mail& mail) { mail.outcomes.emplace_back(running->index, outcome); });
         });
@@ -216,7 +218,8 @@ void SliceCoordinator<Slice>::startSlice(int index) {
     });
 }
 
-// While the process ends there are no threads any more: the job is done here, where somebody waits for its result.
+// Runs a job on a pool thread. While the process ends, the pool runs no more jobs. Then the job runs on this thread,
+// because the coordinator waits for its result.
 template <class Slice>
 void SliceCoordinator<Slice>::runAside(std::function<void()> job) {
     const auto isTaken = std::make_shared<std::atomic<bool>>(false);
@@ -227,7 +230,7 @@ void SliceCoordinator<Slice>::runAside(std::function<void()> job) {
     if (sliceThreads().isStopped()) once();
 }
 
-// With new addresses every slice that isn't finished gets another chance.
+// Gets new addresses. After that every unfinished slice is tried again.
 template <class Slice>
 void SliceCoordinator<Slice>::renew() {
     save(Save::All);
@@ -239,7 +242,7 @@ void SliceCoordinator<Slice>::renew() {
     if (m_idleRenewals > idleRenewalsAllowed) return stop(TransferResult::UrlExpired);
 
     const int code = renewAddresses();
-    if (m_stopped) return;  // somebody did while we asked
+    if (m_stopped) return;  // stop() was called meanwhile
     if (code != TransferResult::Success) return stop(code);
     if (isStopWanted()) return stop(TransferResult::StopRequested);
     m_renewalPending = false;
@@ -271,7 +274,7 @@ int SliceCoordinator<Slice>::countSlices(SliceState state) const {
                              [state](const Slice& slice) { return slice.state == state; }));
 }
 
-// What running slices have reported goes into the records here, and nowhere else.
+// Copies the progress of the running slices to their records.
 template <class Slice>
 void SliceCoordinator<Slice>::collectProgress() {
     changeSlices([this](QVector<Slice>& slices) {
@@ -296,12 +299,12 @@ int SliceCoordinator<Slice>::unsavedFinishedSlices() const {
     return count;
 }
 
-// Waiting for the disk is done on a pool thread while slices run: the next ones must not wait for it.
+// Stores a checkpoint. While slices run, a pool thread waits for the disk, so that the next slices needn't wait.
 template <class Slice>
 void SliceCoordinator<Slice>::save(Save what) {
     while (m_saveResult.valid()) {
-        if (what == Save::Changed && !isSaveDone()) return;  // the timer comes again
-        takeSaved();                                         // which may lead to another one
+        if (what == Save::Changed && !isSaveDone()) return;  // the timer will call again
+        takeSaved();                                         // this may begin another one, so the loop looks again
     }
     collectProgress();
     m_savingIndexes.clear();
@@ -340,13 +343,13 @@ template <class Slice>
 void SliceCoordinator<Slice>::takeSaved() {
     const bool isSaved = m_saveResult.get();
     if (m_hasLostBytes) stop(TransferResult::DiskWriteFailed);
-    if (!isSaved) return;  // those slices stay due
+    if (!isSaved) return;  // the same slices are stored next time
     for (int i = 0; i < m_saving.size(); ++i)
         m_saved[size_t(m_savingIndexes[size_t(i)])] = {m_saving.at(i).state, doneBytes(m_saving.at(i))};
     if (m_checkpointCallback && canLast()) m_checkpointCallback(lastingBytes());
 }
 
-// Which of the bytes since the last checkpoint are lost, nobody knows.
+// Sets the records back to the last checkpoint. Some bytes written since then are lost, and nobody knows which.
 template <class Slice>
 void SliceCoordinator<Slice>::forgetUnsaved() {
     changeSlices([this](QVector<Slice>& slices) {

@@ -8,7 +8,7 @@
 #include "transfer/transferresult.h"
 
 namespace {
-constexpr int beginAgain = 522;  // ends a request that has stalled
+constexpr int beginAgain = 522;  // a request ends with this code if it has stalled
 }
 
 void SliceDownloadWorker::run() {
@@ -18,7 +18,8 @@ void SliceDownloadWorker::run() {
     CLOUD_LOG(level::critical) << " m_sliceQueue.getSliceDownloadInfo() return =" << index << " exit";
 }
 
-// Until the slice is complete, or nobody wants it any more.
+// Downloads a slice, with as many requests as that takes. It gives up if the disk refuses bytes, if the transfer is
+// stopped, or if too many requests have failed.
 void SliceDownloadWorker::fetchSlice(int index, SpeedWatch& speeds) {
     for (bool hasArrived = false;;) {
         const bool isLast = hasArrived || isOver();
@@ -32,7 +33,8 @@ void SliceDownloadWorker::fetchSlice(int index, SpeedWatch& speeds) {
         if (isComplete || isLast) return;
 
         const qint64 code = fetchRest(index, slice, speeds);
-        hasArrived = code == TransferResult::Success;  // what the disk didn't take, the queue has noted
+        // The slice may still be incomplete, if the disk has refused bytes. writeData() has noted that failure.
+        hasArrived = code == TransferResult::Success;
         if (!hasArrived) noteFailure(index, code);
     }
 }
@@ -63,7 +65,8 @@ qint64 SliceDownloadWorker::fetchRest(int index, const SliceDownloadInfo& slice,
     return code;
 }
 
-// An address counts as bad when not a byte has come from it.
+// Notes a failed request. It counts against the transfer only if it hasn't brought a single byte. The worker's first
+// failure of this kind isn't counted, because the next request may use another address.
 void SliceDownloadWorker::noteFailure(int index, qint64 code) {
     QMutexLocker lock(&m_queue->mutex);
     SliceDownloadInfo& slice = m_queue->slices[index];

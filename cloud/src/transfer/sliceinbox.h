@@ -1,9 +1,10 @@
 #pragma once
-// What other threads tell a coordinator: outcomes of slices, and reasons to look at its work again.
+// SliceInbox takes messages from other threads to a coordinator: the outcomes of slices, and reasons to continue or to
+// stop.
 //
-// Held jointly by the coordinator and its slices. A message is written and the coordinator's event loop woken
-// in one step under the mutex, so whoever has read the last message knows that its writer has let go of the
-// loop.
+// The coordinator and its slices own it together. A thread that writes a message also wakes the coordinator's event
+// loop, while the mutex is still held. So when the coordinator has read the last message, no other thread is using its
+// event loop, and the loop may be destroyed.
 #include <QAbstractEventDispatcher>
 #include <mutex>
 #include <optional>
@@ -14,15 +15,15 @@
 class SliceInbox {
 public:
     struct Mail {
-        std::vector<std::pair<int, SliceOutcome>> outcomes;  // by slice index
-        std::optional<int> stop;                             // the code to stop with
-        std::optional<int> granted;                          // slices that may run at a time
-        bool saved = false;                                  // a checkpoint is written, or has failed
+        std::vector<std::pair<int, SliceOutcome>> outcomes;  // with the index of each slice
+        std::optional<int> stop;                             // the code for stop()
+        std::optional<int> granted;                          // how many slices may run at a time
+        bool saved = false;                                  // True: a checkpoint has been stored, or has failed
 
         bool isEmpty() const { return outcomes.empty() && !stop && !granted && !saved; }
     };
 
-    // On the coordinator's thread, whose event loop is woken between these two.
+    // The coordinator calls open() and close() on its own thread. In between, each message wakes the event loop there.
     void open() {
         std::lock_guard lock(mutex);
         loop = QAbstractEventDispatcher::instance();
@@ -49,7 +50,7 @@ public:
     }
 
 private:
-    std::mutex mutex;  // guards everything below
+    std::mutex mutex;  // guards the members below
     Mail mail;
     QAbstractEventDispatcher* loop = nullptr;
 };

@@ -50,7 +50,7 @@ void SliceQueue<Slice>::save(int index) {
 template class SliceQueue<SliceDownloadInfo>;
 template class SliceQueue<SliceUploadInfo>;
 
-// Bytes for different places of a file don't wait for each other.
+// Writes to a real file without a lock, so that slices don't wait for each other.
 qint64 SliceDownloadQueue::put(const char* data, qint64 length, qint64 offset, QString& problem) {
     const auto* file = qobject_cast<QFileDevice*>(&device);
     const int handle = file ? file->handle() : -1;
@@ -74,7 +74,8 @@ void SliceDownloadQueue::writeData(int index, const char* data, qint64 length, q
     QString problem;
     const qint64 written = put(data, length, offset, problem);
     QMutexLocker lock(&mutex);
-    // Bytes that lie behind a gap can't count: a slice goes on from its start plus what is done.
+    // Only bytes that directly follow the earlier ones are counted. The next attempt continues after the counted bytes,
+    // so it fills any gap.
     SliceDownloadInfo& slice = slices[index];
     if (written > 0 && offset == slice.rangeBegin + slice.writeBytes) slice.writeBytes += written;
     if (written == length) return;

@@ -8,9 +8,9 @@ namespace {
 std::atomic<bool> ending{false};
 }
 
-// Never destroyed: a slice may still run when the process ends. It then has a moment to finish.
+// Never destroyed, because slices may still run when the process ends. They have a moment to finish then.
 ThreadPool& sliceThreads() {
-    constexpr unsigned most = 256;  // out of reach: the slice scheduler sets the limit
+    constexpr unsigned most = 256;  // never reached, because the slice scheduler allows fewer
     constexpr int idleMs = 10000;
     static ThreadPool& pool = [=]() -> ThreadPool& {
         ProcessEnd::atEnd(ProcessEnd::StopWork, [] { ending = true; });

@@ -1,7 +1,8 @@
 #pragma once
-// The threads that slices of all files run on. Kept for a while when idle, so that the next slice starts at
-// once and can use the connection that the last one left open.
+// The thread pool that transfers the slices of all files. An idle thread is kept for a while, so that the next slice
+// can start at once.
 #include "base/async/threadpool.h"
 
 ThreadPool& sliceThreads();
-bool isProcessEnding();  // slices are to stop, so that what they have is stored in time
+// True when the process is ending. Slices have to stop then, so that their progress can still be stored.
+bool isProcessEnding();

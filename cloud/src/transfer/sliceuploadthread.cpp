@@ -6,7 +6,7 @@
 #include "transfer/transferresult.h"
 
 namespace {
-constexpr int failuresAllowed = 3;  // of one part, by each of its addresses
+constexpr int failuresAllowed = 3;  // for one part, counted separately for each of its two addresses
 }
 
 SliceUploadThread::SliceUploadThread(const QString& localPath, const CloudNetUploadFilePDSRequest& request,
@@ -19,7 +19,7 @@ void SliceUploadThread::run() {
     CLOUD_LOG(level::critical) << " m_sliceQueue.getSliceUploadInfo() return =" << index << " exit";
 }
 
-// Until the service has the part, or nobody wants it any more.
+// Sends a part until the service has it, the transfer is stopped, or too many requests have failed.
 void SliceUploadThread::sendPart(int index) {
     const auto isOver = [this] { return m_queue->isOver() || isProcessEnding(); };
     const auto progress = [&](qint64 done, qint64, qint64 speed) -> int {

@@ -85,7 +85,7 @@ void SocketExchange::beginAttempt() {
         const bool lacksFiles = result == TransferResult::Failed && !hasFreeFiles();
         return closeSocket(End::Given, lacksFiles ? int(TransferResult::NoFreeFile) : result);
     }
-    if (stage != Stage::Connecting) return;  // nothing was left to do
+    if (stage != Stage::Connecting) return;  // openLocalFile() has found that nothing is left to do
 
     CLOUD_LOG(level::info) << describe() << ", socket start, url = " << target.path();
     initSocket();
@@ -96,7 +96,9 @@ void SocketExchange::beginAttempt() {
 void SocketExchange::initSocket() {
     if (isExchanging()) return;
     const Origin origin = originOf(target);
-    if (connector) {  // it may be what is calling
+    // This function may run inside a signal of the old connector. So the connector is only disconnected here, and
+    // deleted later.
+    if (connector) {
         connector->disconnect(this);
         connector.release()->deleteLater();
     }
@@ -139,7 +141,7 @@ void SocketExchange::notifyWhenWritable(bool wanted) {
 }
 
 void SocketExchange::continueSoon() {
-    if (!link->hasMoreInside()) return;  // the socket itself will say so
+    if (!link->hasMoreInside()) return;  // the socket will report new bytes
     QMetaObject::invokeMethod(this, &SocketExchange::onReadyRead, Qt::QueuedConnection);
 }
 
@@ -155,7 +157,7 @@ int SocketExchange::getHeader(const QByteArray& response) {
     return 0;
 }
 
-// True when the head is there and the exchange goes on.
+// Reads the head of the answer. Returns true if it is complete and the exchange goes on.
 bool SocketExchange::readHead() {
     char bytes[headReadSize];
     const qint64 count = link->read(bytes, headReadSize);
@@ -178,7 +180,7 @@ bool SocketExchange::readHead() {
             return false;
         }
         headText.remove(0, end + 4);
-    } while (head->status() / 100 == 1);  // only says that an answer will come
+    } while (head->status() / 100 == 1);  // a status 1xx only announces the real answer
 
     CLOUD_LOG(level::info) << describe() << ", socket get header, status = " << head->status();
     StdSingleton<NetworkMonitor>::getInstance().reportRequestFinished(sinceRequest.elapsed());
@@ -203,7 +205,8 @@ void SocketExchange::onErrorOccurred(QAbstractSocket::SocketError error) {
     closeSocket(End::Socket, error);
 }
 
-// A kept connection that the server closed just when it was wanted again.
+// Returns true if this is a kept connection on which no byte of the answer has arrived. If it fails now, the server has
+// probably closed it just when we wanted to use it again.
 bool SocketExchange::isStale() const { return isReused && !isHeadRead && headText.isEmpty(); }
 
 void SocketExchange::closeSocket() { closeSocket(End::Given, TransferResult::Failed); }
@@ -215,7 +218,7 @@ void SocketExchange::closeSocket(End end, int code) {
     endKind = end;
     endCode = code;
     retryTimer.stop();
-    // They may be what is calling, so they only go silent here.
+    // This function may run inside a signal of these notifiers. So they are only disabled here, and deleted later.
     if (readable) readable->setEnabled(false);
     if (writable) writable->setEnabled(false);
     if (wasExchanging) {
@@ -299,7 +302,7 @@ void SocketExchange::diagnose(int code, const QString& text) {
 void SocketExchange::checkActivity() {
     if (isExchanging()) {
         const qint64 unsent = link->unsentBytes();
-        if (unsent < unsentAtTick) noteActivity();  // the server has taken some
+        if (unsent < unsentAtTick) noteActivity();  // the server has received some bytes
         unsentAtTick = unsent;
     }
     if (sinceActivity.hasExpired(ownTiming.inactivityMs)) onTimeoutTimer();

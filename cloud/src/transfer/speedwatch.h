@@ -1,21 +1,22 @@
 #pragma once
-// Finds requests that have all but stopped, by what the same worker's requests have reached before. A request that is
-// slow from the start is let be: another one wouldn't be faster.
+// SpeedWatch finds requests that have almost stopped, compared with the earlier speed of the same worker. If the worker
+// has been slow from the start, its requests may continue, because new ones wouldn't be faster.
 #include <QElapsedTimer>
 #include <QRandomGenerator>
 
 class SpeedWatch {
 public:
-    // Workers side by side have different patience, so that they don't all begin anew at once.
+    // Each worker waits for a different time, so that they don't all begin new requests at once.
     static qint64 somePatience() { return 8000 + QRandomGenerator::global()->bounded(4096); }
     explicit SpeedWatch(qint64 patienceMs = somePatience()) : patienceMs(patienceMs) {}
 
-    void begin() { sinceBegin.start(); }  // a request
+    void begin() { sinceBegin.start(); }  // call it when a request begins
 
-    // Bytes, and bytes a second.
+    // done and total are in bytes, speed in bytes per second.
     bool isStalled(qint64 done, qint64 total, qint64 speed) {
         const bool isSettling = ++reports < settlingReports;
-        const bool isLikely = speed > highest && speed < highest + highest / 5;  // more is a measuring error
+        // A speed that is more than a fifth above the highest one is taken for a measuring error.
+        const bool isLikely = speed > highest && speed < highest + highest / 5;
         if (isSettling || isLikely) highest = speed;
         return sinceBegin.elapsed() >= patienceMs && speed < highest / 6 && done != total;
     }

@@ -1,5 +1,6 @@
 #pragma once
-// The local file that a download fills. Whoever still has bytes for it holds it; the last one closes it.
+// TargetFile is the local file that a download fills. The downloader and every buffer that isn't written yet share it.
+// The last one to release it closes the file.
 #include <QFile>
 #include <memory>
 
@@ -7,16 +8,17 @@ struct FileBytes;
 
 class TargetFile {
 public:
-    enum Missing { Make, Refuse };  // what a file that isn't there leads to
+    enum Missing { Make, Refuse };  // what to do if the file doesn't exist
 
-    // Null when the file can't be opened; result then says why, as a TransferResult code.
+    // Returns null if the file can't be opened. `result` then gets the reason, as a TransferResult::Code.
     static std::shared_ptr<TargetFile> open(const QString& path, Missing missing, int& result);
 
-    bool write(const FileBytes* pieces, int count, qint64 offset);  // one behind the other; any thread
-    bool reserve(qint64 offset, qint64 size);                       // false: the disk is too full
+    // Writes the pieces one after the other, beginning at the offset. Any thread may call it.
+    bool write(const FileBytes* pieces, int count, qint64 offset);
+    bool reserve(qint64 offset, qint64 size);  // false: the disk hasn't enough space
     bool cutTo(qint64 size) { return file.resize(size); }
     qint64 size() const { return file.size(); }
-    bool isInPlace() const;  // the path still leads to it
+    bool isInPlace() const;  // True if the path still leads to this open file
 
 private:
     QFile file;

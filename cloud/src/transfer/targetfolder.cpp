@@ -15,9 +15,11 @@ static constexpr int rememberedMs = 1000;
 static constexpr int mostRemembered = 100;
 static constexpr quint64 spareMiB = 64;
 
-static constexpr char disksKey[] = "DownloadDisks";  // the folders at which disks were mounted
+// This setting lists the chosen folders at which a disk was mounted.
+static constexpr char disksKey[] = "DownloadDisks";
 
-// Of the disks that were mounted at the folder or above it, those that aren't now.
+// Returns the disks that were mounted at this path or above it, but aren't now. Each disk is named by the folder where
+// it was mounted.
 static QStringList missingDisks(const QStringList& disks, const QString& path) {
     QStringList missing;
     for (const QString& disk : disks)
@@ -46,7 +48,7 @@ bool isWithoutItsDisk(const QString& folder) {
 }
 
 bool takesSmallFiles(const QString& folder) {
-    static QBasicMutex mutex;  // guards the folders; no disk is asked under it
+    static QBasicMutex mutex;  // guards `known`; not held while a disk is asked
     static auto& known = *new QHash<QString, QElapsedTimer>;
     if (!CXDir::exists(folder) || isWithoutItsDisk(folder)) return false;
     {

@@ -9,7 +9,7 @@
 #include "base/http/trust.h"
 #include "base/log.h"
 
-constexpr int readAheadSize = 64 * 1024;  // several records a call to the system
+constexpr int readAheadSize = 64 * 1024;  // one system call can read several TLS records
 
 static SSL_CTX* newContext(const QString& extraCa) {
     SSL_CTX* context = SSL_CTX_new(TLS_client_method());
@@ -24,10 +24,11 @@ static SSL_CTX* newContext(const QString& extraCa) {
     return context;
 }
 
-// What new connections trust, by the settings of this moment. Null when the library has no memory for it.
+// Returns the TLS settings for new connections, with the certificates that are trusted now. Returns null if there is no
+// memory.
 static std::shared_ptr<SSL_CTX> tlsContext() {
-    // Never destroyed: a transfer may still run when the statics go.
-    static QBasicMutex mutex;  // guards the rest
+    // Never destroyed, because transfers may still run while the process ends.
+    static QBasicMutex mutex;  // guards `context` and `madeFrom`
     static auto& context = *new std::shared_ptr<SSL_CTX>;
     static auto& madeFrom = *new QString;
 
@@ -47,7 +48,7 @@ static std::shared_ptr<SSL_CTX> tlsContext() {
 void SocketOutput::take(int count) {
     sent += count;
     if (!isEmpty()) return;
-    bytes.resize(0);  // keeps its memory, as it was reserved
+    bytes.resize(0);  // keeps the memory for the next bytes
     sent = 0;
 }
 
@@ -73,7 +74,7 @@ int SocketOutput::write(BIO* bio, const char* data, int size) {
 
 SslPointer newTlsClient(int socket, const QString& host, SocketOutput& output) {
     const std::shared_ptr<SSL_CTX> context = tlsContext();
-    SslPointer ssl(context ? SSL_new(context.get()) : nullptr);  // keeps the context alive
+    SslPointer ssl(context ? SSL_new(context.get()) : nullptr);  // holds a reference to the context
     BIO* input = ssl ? BIO_new_socket(socket, BIO_NOCLOSE) : nullptr;
     BIO* out = input ? output.makeBio() : nullptr;
     if (!out) {
@@ -86,7 +87,7 @@ SslPointer newTlsClient(int socket, const QString& host, SocketOutput& output) {
     if (!QHostAddress(host).isNull()) {
         X509_VERIFY_PARAM_set1_ip_asc(SSL_get0_param(ssl.get()), host.toLatin1().constData());
     } else {
-        // No name to check against would mean no check.
+        // Without a host name to compare, TLS would accept the certificate of any server.
         if (name.isEmpty() || !SSL_set1_host(ssl.get(), name.constData())) return nullptr;
         SSL_set_tlsext_host_name(ssl.get(), name.constData());
     }

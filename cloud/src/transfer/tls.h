@@ -1,6 +1,6 @@
 #pragma once
-// TLS for the transfer engine's sockets: version 1.2 or later, the server's certificate and host name
-// checked.
+// TLS for the sockets of transfers. It uses version 1.2 or later, and always checks the server's certificate and host
+// name.
 #include <QString>
 #include <memory>
 
@@ -12,8 +12,7 @@ struct SslDeleter {
 };
 using SslPointer = std::unique_ptr<SSL, SslDeleter>;
 
-// What is on its way to the socket. Collects the records that TLS makes, so that many of them leave with one
-// call to the system.
+// Bytes that are waiting for the socket. TLS writes its records here, so that one system call can send many of them.
 class SocketOutput {
 public:
     void add(const char* data, int size) { bytes.append(data, size); }
@@ -22,7 +21,8 @@ public:
     int size() const { return bytes.size() - sent; }
     void take(int count);
 
-    BIO* makeBio();  // owned by the SSL object it is given to, which must not outlive this one
+    // The SSL object that gets it also deletes it. That must happen before this SocketOutput is destroyed.
+    BIO* makeBio();
 
 private:
     static int write(BIO* bio, const char* data, int size);
@@ -32,7 +32,7 @@ private:
     int sent = 0;
 };
 
-// For a connection to this host over an open socket. Null on failure.
+// Prepares TLS with this host over an open socket. Returns null after a failure.
 SslPointer newTlsClient(int socket, const QString& host, SocketOutput& output);
 
-QString tlsErrorText(const SSL* ssl);  // also empties this thread's queue of errors
+QString tlsErrorText(const SSL* ssl);  // also clears the list of TLS errors of this thread

@@ -5,7 +5,7 @@
 
 #include "base/http/cproxywrapper.h"
 
-// A value from outside must not be able to start a field of its own.
+// Replaces line ends. Otherwise a value from outside could add headers to the request.
 static QString oneLine(QString text) {
     for (const char c : {'\r', '\n', '\0'}) text.replace(QChar(c), QChar(' '));
     return text;
@@ -14,7 +14,7 @@ static QString oneLine(QString text) {
 QUrl transferUrl(const QString& address) {
     const QString text = address.trimmed();
     QUrl target(text);
-    // Only what stands before the path names a scheme; an address inside a query doesn't.
+    // The scheme must stand at the beginning. The query may contain another address, whose scheme doesn't count.
     const int scheme = text.indexOf("://");
     if (scheme > 0 && scheme == target.scheme().size()) return target;
     target = QUrl("http://" + text);

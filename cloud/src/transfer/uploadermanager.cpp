@@ -5,10 +5,11 @@
 #include "transfer/fileuploadtask.h"
 
 constexpr int failuresInARowAllowed = 3;
-constexpr int readyPartsWanted = 20;  // more addresses are fetched when no more parts than these have one
+// If no more than this many waiting parts have an address, further addresses are fetched.
+constexpr int readyPartsWanted = 20;
 
 static bool isRecoverable(int code) {
-    constexpr int socketResource = 4, socketTimeout = 5;  // of QAbstractSocket
+    constexpr int socketResource = 4, socketTimeout = 5;  // values of QAbstractSocket::SocketError
     return code == socketResource || code == socketTimeout || code == TransferResult::NetworkFailure ||
            code == TransferResult::ProxyFailure || code == TransferResult::TimedOut;
 }
@@ -46,19 +47,19 @@ UploaderManager::Job UploaderManager::makeJob(const std::shared_ptr<Running>& ru
         }).run();
         outcome.partSize = part.partSize;
         outcome.doneBytes =
-            outcome.code == TransferResult::Success ? part.partSize : 0;  // what was only sent may be lost
+            outcome.code == TransferResult::Success ? part.partSize : 0;  // bytes without a confirmation may be lost
         return outcome;
     };
 }
 
-// The part has been read by now: an unchanged stamp vouches for the bytes that were sent.
+// Checks the local file after a part was read. If the stamp is unchanged, the right bytes were sent.
 int UploaderManager::checkFile(const SliceOutcome&) {
     const FileStamp now = fileStamp(filePath());
     if (!now.exists()) return TransferResult::LocalFileUnreadable;
     return now == m_stamp ? TransferResult::Success : TransferResult::LocalFileChanged;
 }
 
-// Also when every part was confirmed in earlier runs, and none has been read in this one.
+// Checks the file once more. If all parts were confirmed in earlier runs, nothing else has checked it in this run.
 int UploaderManager::confirm() { return checkFile({}); }
 
 void UploaderManager::settle(SliceUploadInfo& part, const SliceOutcome&) {
@@ -97,7 +98,7 @@ int UploaderManager::renewAddresses() {
     return resultOf(m_fetchUrlCallback ? m_fetchUrlCallback(true) : m_refreshUrlCallback());
 }
 
-// Parts under way are let finish, so that they needn't be sent again; unless the file has changed under them.
+// Running parts may finish, so that they needn't be sent again. But they stop at once if the file has changed.
 void UploaderManager::stopping(int code) {
     if (code == TransferResult::LocalFileChanged || code == TransferResult::LocalFileUnreadable) abandonRunningSlices();
 }

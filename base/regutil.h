@@ -6,8 +6,8 @@
 #include "base/api.h"
 
 namespace regUtil {
-CLOUD_API QString clientKey();                           // has the values of the whole client, such as currentSyncDir
-CLOUD_API QString accountKey(const QString& account);    // has the values of one account, such as bLogin
+CLOUD_API QString clientKey();                           // the key with the client's values, such as currentSyncDir
+CLOUD_API QString accountKey(const QString& account);    // the key with an account's values, such as bLogin
 CLOUD_API QString calculateBase64(const QString& text);  // encodes the text's UTF-8; accountKey() ends with it
 
 CLOUD_API bool CheckRegistryKeyExist(const QString& key);

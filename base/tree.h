@@ -1,5 +1,5 @@
 #pragma once
-// A tree whose nodes are known by integer ids. Views show it, and the caches derive from it.
+// A tree whose nodes are known by integer ids. CloudCache, which holds the classic tree, derives from it.
 //
 // A subclass tells about single nodes: children, parent, name. This class builds searches and walks from that. It has
 // no lock. If several threads change the tree, the subclass overrides childrenOf() and locks its own mutex there.

@@ -58,9 +58,10 @@ struct ThreadEnd {
     ~ThreadEnd() { comes.set_value(); }
 };
 
-// A job may call a hook of the host, and the hook may call ProcessEnd::begin(). This can't wait for the job that it was
-// called by. So the job goes on afterwards, and the exit waits for its thread, as long as time is left. If the job's
-// own thread exits the process, there is nothing to wait for, because exit() doesn't return.
+// Called if a job of the pool ends the process, for example because it calls a hook and the host calls
+// ProcessEnd::begin() there. The pool can't wait for this job, which goes on afterwards. So the job is reported as left
+// running, and the exit waits for its thread as long as time is left. If this thread itself calls exit(), there is
+// nothing to wait for.
 void leaveThisJobRunning() {
     thread_local const ThreadEnd end;
     ProcessEnd::leaveRunning([job = currentThreadId(), end = end.isHere] {
@@ -172,7 +173,8 @@ milliseconds ThreadPool::creationDelay(int failStreak) {
 }
 
 void ThreadPool::startWorker(Kind kind) {
-    // Not in the constructor: some pools are created while the library loads, which is too early to start a thread.
+    // Starts the thread of ThreadRetries. The constructor of the pool would be too early, because some pools are
+    // created while the library loads.
     ThreadRetries::instance().prepare();
     workers.emplace_back();
     const auto self = std::prev(workers.end());
@@ -213,6 +215,7 @@ void ThreadPool::runNextJob(Lock& lock) {
     runCaught(std::move(job));
     lock.lock();
     --running;
+    // Also with one job left: if a job of this pool ends the process, it waits for all others in endWithProcess().
     if (running <= 1) becameIdle.notify_all();
 }
 
@@ -286,7 +289,8 @@ void ThreadPool::endWithProcess() {
             const int own = poolOfThisThread == this ? 1 : 0;
             becameIdle.wait_for(lock, ProcessEnd::timeLeft(),
                                 [&] { return stopping || (running == own && queue.empty()); });
-            stopping = true;  // in the same hold: a job that comes now finds a stopped pool, none is lost
+            // Before the unlock: otherwise the pool could still accept a job, and stop() would then discard it.
+            stopping = true;
         }
         if (stop(ProcessEnd::timeLeft())) return;
         CLOUD_LOG(level::warning) << " background jobs still run while the process ends, threadName=" << name;
@@ -329,7 +333,7 @@ void ThreadPool::setMaxThreads(int number) {
         std::lock_guard lock(mutex);
         if (number < 0 || unsigned(number) < minNumThreads) return;
         maxNumThreads = unsigned(number);
-        jobQueued.notify_all();  // for those that are too many
+        jobQueued.notify_all();  // surplus workers wake up and end
     }
     addWorkers();
 }

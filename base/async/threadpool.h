@@ -39,14 +39,15 @@ public:
     int enqueue(std::function<void()> task);
 
     // Discards the waiting jobs and returns when all running jobs have ended. If a job calls this, it doesn't wait for
-    // itself. It also doesn't wait for jobs that are stopping its own pool, because they wait for it.
+    // itself. Nor does it wait for a job that is stopping the caller's own pool: both would wait for each other for
+    // ever.
     void stop();
     bool isStopped() const;  // true: new jobs are dropped
     // The same, but waits no longer than the limit. Returns false if a job still runs that stop() would wait for.
     bool stop(std::chrono::milliseconds limit);
 
-    // Has the pool stopped when the process ends, within the time limit of ProcessEnd. For pools that are never
-    // destroyed.
+    // For a pool that is never destroyed. When the process ends, the pool's jobs get the time that ProcessEnd allows.
+    // Then the pool is stopped.
     void endWithProcess();
     // Creates a pool that is never destroyed and ends with the process. Callers keep it in a static reference.
     static ThreadPool& ofProcess(unsigned minNumThreads, unsigned maxNumThreads, int idleWaitMs, const char* name);

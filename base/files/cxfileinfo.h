@@ -10,7 +10,7 @@
 #include <QStringList>
 
 #include "base/api.h"
-#include "platform/placeholders.h"  // IsCloudFile
+#include "platform/placeholders.h"  // for callers that need IsCloudFile(), too
 
 class CLOUD_API CXFileInfo : public QFileInfo {
 public:

@@ -11,6 +11,6 @@ public:
 
     QString captureTime;  // in the camera's local time, like 2024-05-01T12:30:00; empty if unknown
     bool hasPlace = false;
-    double longitude = 0;  // both in degrees; negative in the west and in the south
-    double latitude = 0;
+    double longitude = 0;  // in degrees; negative in the west
+    double latitude = 0;   // in degrees; negative in the south
 };

@@ -25,9 +25,11 @@ struct CLOUD_API FileDigestRequest {
     // ChainedHash::BlockSize.
     qint64 partSize = 0;
     bool withMd5 = false;
-    bool isOwnFile = false;  // only the caller writes to the file, and doesn't do so now: no need to wait
-    // The file isn't uploaded. Then it may be read through links of other users, which otherwise fails: such a link
-    // could lead to a private file.
+    // True: only the caller writes to the file, and doesn't do so now. Then digestFile() doesn't wait if the file was
+    // changed a moment ago.
+    bool isOwnFile = false;
+    // True: the file isn't uploaded. Then it may be read through links of other users. For uploads such links are
+    // refused, because they could lead to a private file.
     bool staysHere = false;
     // Both are called on the caller's thread, after each block of 1 MiB. While the disk is slow, stop() is also called
     // every 200 ms. If it returns true, there is no digest.

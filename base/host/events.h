@@ -33,27 +33,30 @@ enum HostEvent : int {
     // QString: a word, a line break and JSON with the new session of the safe box
     EventSafeBoxSession = 199,
 
-    // The payload of these four is a NotifyRecord.
-    EventCompanionNotice = 138,  // news from a companion program
-    EventTransferNotice = 172,   // the transfer of a large file has ended, or a folder has failed
-    EventContentNeeded = 173,    // a file to upload has no local content: the host has to fetch it, or no longer has to
-    EventNetworkLost = 176,      // a transfer has failed because the network failed
-    // The payload of these two is a QString with JSON.
-    EventTransferListError = 201,  // files can't be added to the list of transfers
-    EventUploadRefused = 202,      // the service has refused the name or size of a file
+    // NotifyRecord: news from a companion program
+    EventCompanionNotice = 138,
+    // NotifyRecord: the transfer of a large file has ended, or a folder has failed
+    EventTransferNotice = 172,
+    // NotifyRecord: a file to upload has no content on this machine. The host has to fetch it, or no longer has to.
+    EventContentNeeded = 173,
+    // NotifyRecord: a transfer has failed because the network failed
+    EventNetworkLost = 176,
+    // QString with JSON: files couldn't be added to the list of transfers
+    EventTransferListError = 201,
+    // QString with JSON: the service has refused the name or size of a file
+    EventUploadRefused = 202,
 
     EventGreyStatus = 189,    // int: 1 if the grey mode was switched on or off, else 0
     EventSkinsChanged = 190,  // QVector<ChangeSkinInfo>: the skins that have changed
 
-    // News from the companion program for the sync folder. Each comment names the payload.
+    // These events come from the companion program for the sync folder.
     EventSyncTransfers = 177,     // H5TransferInfoNSDRes
     EventSyncDone = 178,          // H5NSDBase: the sync was switched on or off
     EventSyncStatus = 179,        // H5MacroStatusVar: the answer to a request
     EventSyncGuide = 180,         // H5OpenGuidNSDRes
     EventSyncErrors = 183,        // H5SyncErrorInfoNSDRes
     EventSyncStatusPushed = 184,  // H5MacroStatusVar: sent by the companion without a request
-    // The payload of these three is a QString: the companion's message, unchanged.
-    EventSyncConfig = 181,  // with notify type NotifySyncConfig
-    EventSyncLocalDir = 182,
-    EventSyncTaskStatus = 185,
+    EventSyncConfig = 181,        // QString: the companion's message, with notify type NotifySyncConfig
+    EventSyncLocalDir = 182,      // QString: the companion's message
+    EventSyncTaskStatus = 185,    // QString: the companion's message
 };

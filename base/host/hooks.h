@@ -37,8 +37,8 @@ struct CLOUD_API HostHooks {
 // The old hooks must not wait for the calling thread meanwhile. If a hook calls this, it returns without waiting.
 CLOUD_API void installHostHooks(HostHooks hooks);
 
-// Returns whether the thread is running a hook. The library doesn't wait for such a thread for long, because the hook
-// may be waiting for the thread that would wait.
+// Returns whether the thread is running a hook. A thread that has to wait for others doesn't wait long for such a
+// thread: the hook may be waiting for it in turn, and both would wait for ever.
 bool isInHook(Qt::HANDLE thread);
 
 CLOUD_API void ExecNotify(NotifyType type, int eventId, void* payload);

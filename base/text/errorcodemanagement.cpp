@@ -30,7 +30,7 @@ enum class Kind {
     TooLarge,
     Unknown,          // the service doesn't know the folder, file or upload that the request named
     ForgottenUpload,  // after a request to continue an upload: the service no longer knows it
-    LoginEnded,       // the library may log in again by itself between two tries
+    LoginEnded,       // the login has ended; the library may be able to log in again by itself
     LoginMissing,     // the user has to log in or open the safe box
     Unreachable,      // no connection or no answer
     OfMachine,        // comes from this library, although its number looks like one of the service

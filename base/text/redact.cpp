@@ -173,7 +173,8 @@ QString beginningOf(const QString& text) {
     const auto secrets = HeldSecrets::instance().texts();
     const int longest = secrets->empty() ? 0 : static_cast<int>(secrets->front().size());
     QString beginning = withoutHeldSecrets(text.left(MaxLoggedLength + longest));
-    beginning.truncate(qMin(MaxLoggedLength, beginning.size() - longest));  // half a secret may end the text
+    // left() may have cut a secret in half, which was then not masked. So the end of the text is dropped.
+    beginning.truncate(qMin(MaxLoggedLength, beginning.size() - longest));
     int wordStart = beginning.size();
     while (wordStart > 0 && !separators.contains(beginning.at(wordStart - 1))) --wordStart;
     return beginning.size() - wordStart < LongestAccount ? beginning.left(wordStart) : beginning;

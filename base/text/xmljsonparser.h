@@ -13,8 +13,8 @@
 
 class CLOUD_API XmlJsonParser {
 public:
-    // Returns 0. Returns 1, and an invalid `json`, if the text isn't valid XML, has a document type declaration (DTD),
-    // or has 200 or more levels.
+    // Returns 0 on success. Returns 1 if the text isn't valid XML, has a document type declaration (DTD), or has 200 or
+    // more levels. Then `json` is an invalid value.
     static int convertXmltoJson(const QString& xml, QVariant& json);
     static void writeJsontostring(QString& text, const QVariant& json);  // empty for an invalid value
 };

@@ -114,7 +114,7 @@ struct SpdlogBridge::Sinks {
         next->set_pattern("%Y-%m-%d %H:%M:%S.%e %L %t %v");
         next->set_level(level);
         next->flush_on(spdlog::level::err);
-        // Without this, spdlog would report each failed write to the host's standard error, for example on a full disk.
+        // Without this, spdlog would write to the host's standard error when a write fails, for example on a full disk.
         next->set_error_handler([](const std::string&) {});
         std::lock_guard lock(mutex);
         logger = std::move(next);

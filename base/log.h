@@ -113,9 +113,11 @@ public:
     SpdlogStream stream(level::Level lineLevel) { return SpdlogStream(lineLevel, isWritten(lineLevel)); }
     bool isWritten(level::Level lineLevel) const;  // false: lines of this level are dropped
 
-    // These choose where lines go. Until the host calls one of them, nothing is written: standard error belongs to the
-    // host. If the file can't be opened, logToFile() returns false, and lines go where they went before.
-    // When "cloud.log" reaches 32 MiB, it is renamed to "cloud.1.log" and replaces the older file of that name.
+    // logToFile() and logToConsole() choose where lines go. Until the host calls one of them, nothing is written:
+    // standard error belongs to the host. If the file can't be opened, logToFile() returns false, and lines go where
+    // they went before.
+    // When a log file "cloud.log" reaches 32 MiB, it is renamed to "cloud.1.log" and replaces the older file of that
+    // name.
     bool logToFile(const QString& path, level::Level lowest);
     void logToConsole(level::Level lowest);
     void flush();
@@ -129,7 +131,8 @@ private:
     std::unique_ptr<Sinks> sinks;
 };
 
-// Returns the stream itself, for a line that several statements write. Its values are evaluated at every level.
+// Returns the stream itself, for a line that several statements write. Its values are evaluated even if the level is
+// disabled.
 #define CLOUD_LOG_LINE(lineLevel) SpdlogBridge::getInstance().stream(lineLevel).at(__FILE__, __LINE__)
 
 // Turns a whole log statement into a void expression, as the "?:" below needs it: & is evaluated after all the <<.

@@ -3,7 +3,7 @@
 // specially. The service's other codes have no name here and are passed on unchanged.
 //
 // Never change a number: the host, its pages and the stored tasks use them. The table in
-// base/text/errorcodemanagement.cpp says what each code means to the user and whether another try can help.
+// base/text/errorcodemanagement.cpp says what a code means to the user and whether another try can help.
 
 #include <QtGlobal>
 
@@ -13,7 +13,7 @@ enum Code : qint64 {
     Success = 0,
     Failed = 1,         // no other code fits, or this space doesn't offer the operation
     NoFreeFile = 4,     // this process has too many files or connections open
-    ScanBrokenOff = 8,  // the scan of a folder was interrupted and goes on later
+    ScanBrokenOff = 8,  // the scan of a folder was interrupted, for example by a pause; this is no failure
     FileInUse = 30,     // another program has locked the local file, or another download is writing it
     ListFull = 500,
     TooManyTasks = 502,
@@ -21,12 +21,12 @@ enum Code : qint64 {
     NotUploadableHere = 504,  // the host's page shows no folder that takes files
     StopRequested = 506,
     TooManyFiles = 507,
-    FileChanged = 509,     // the local file changed during its upload
+    FileChanged = 509,     // the file changed during its upload, on this machine or at the service
     FileUnreadable = 511,  // the local file or folder can't be read, for example on a damaged disk
     MoveFailed = 514,      // a finished download can't be renamed to its final name
-    LoginNeeded = 516,     // there is no token, and no password to get one
+    LoginNeeded = 516,     // there is no valid login, and the library couldn't log in by itself
     UrlExpired = 521,      // the service no longer accepts the address of a transfer
-    UploadStopped = 522,   // the task was deleted before its bytes were sent
+    UploadStopped = 522,   // the task was deleted before the upload was complete
     NameTooLong = 527,
     FamilyUnknown = 529,
     GroupUnknown = 530,
@@ -35,7 +35,7 @@ enum Code : qint64 {
     FileEmpty = 9153,
     LocalFileMissing = 9508,
     PreparationFailed = 9509,
-    RapidUpload = 9510,    // the service had the content already, so no bytes were sent
+    RapidUpload = 9510,    // the service had the content already, so nothing had to be sent
     NoRoomForFile = 9512,  // a download's local file can't be created or set to its length
     DiskWriteFailed = 9513,
     FileNameTooLong = 200001400,
@@ -62,8 +62,8 @@ enum Code : qint64 {
     UnknownFile = 2010105,
     ParameterRefused = 4000002,
     SafeBoxClosed = 4050009,  // also if the user hasn't opened it since the login
-    // After a request to create something: the parent folder is gone. After other requests it may also mean that the
-    // service no longer knows the upload.
+    // The service doesn't know the folder, file or upload that the request named. After a request to create something,
+    // this is the parent folder.
     ParentMissing = 4000010,
     NothingToDownload = 4010316,
     NameRefusedByDrive = 11000002,

@@ -45,8 +45,8 @@ public:
     int find(int parentId, int type, bool recursive) const;
     int findIf(int parentId, bool recursive, const std::function<bool(int)>& fits) const;
 
-    // Call visit() for each child, or for each folder above, until it returns true. foreachParent() begins with the
-    // node's parent and ends with the root.
+    // Call visit() for each node until it returns true. foreachChild() visits the children, or all descendants if
+    // `recursive` is true. foreachParent() begins with the node's parent and ends with the root.
     void foreachChild(int parentId, bool recursive, const std::function<bool(int)>& visit) const;
     void foreachParent(int id, const std::function<bool(int)>& visit) const;
 

@@ -3,8 +3,8 @@
 //
 //     bell.await([&] { return !queue.isEmpty() || isStopped; });   // queue.put(...); bell.ring();
 //
-// await() runs the test on the waiting thread, without a lock: once at the start and again after each ring. Any thread
-// may call any member.
+// await() runs the test on the waiting thread, without a lock: first at the start, and again when another thread has
+// called ring(). Any thread may call any member.
 #include <chrono>
 #include <condition_variable>
 #include <functional>

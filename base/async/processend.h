@@ -7,14 +7,15 @@
 // - Then the steps run that were registered by atEnd(), stage by stage.
 //
 // An endless job looks like this:
-//     while (ProcessEnd::sleep(std::chrono::seconds(5))) releaseIdlePools();
+//     while (ProcessEnd::sleep(std::chrono::seconds(5))) doOneRound();
 //
-// All background work together has a time limit. If some of it still runs after that, the process exits without
-// destroying its static objects, because the work may be using them. The exit code is kept, and C streams are flushed.
-// But the remaining exit handlers and destructors don't run.
+// All background work together has a time limit. Only the last writes may take longer. If some work still runs after
+// that, the process exits without destroying its static objects, because the work may be using them. The exit code is
+// kept, and C streams are flushed. But the remaining exit handlers and destructors don't run.
 //
-// Any thread may call these functions at any time. Each step is called once, without a lock. The objects that a step
-// uses must live as long as the process, or the step must hold weak pointers to them.
+// Any thread may call these functions at any time. Each step is called once. A step must not call begin(), which would
+// wait for this step. The objects that a step uses must live as long as the process, or the step must hold weak
+// pointers to them.
 #include <chrono>
 #include <functional>
 
@@ -30,8 +31,8 @@ public:
         TidyUp,             // end what the last writes needed
     };
     static void atEnd(Stage stage, std::function<void()> step);
-    // A step calls this when it gives up waiting for some work. hasEnded() is called once more when the process exits.
-    // If the work still runs then, static objects aren't destroyed.
+    // A step calls this when it gives up waiting for some work. hasEnded() is called when the process exits. If it
+    // returns false, static objects aren't destroyed.
     static void leaveRunning(std::function<bool()> hasEnded);
 
     static bool hasBegun();

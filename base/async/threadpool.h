@@ -1,14 +1,14 @@
 #pragma once
 // Runs jobs on a pool of worker threads.
 //
-// A pool always has its minimum number of workers. It adds workers while there are more jobs than workers, up to its
+// A pool starts with its minimum number of workers. It adds workers while there are more jobs than workers, up to its
 // maximum. An added worker ends when it has had no job for a while. If the system refuses a thread, the pool asks again
 // by itself as long as jobs need it.
 //
 // stop() and the destructor discard the waiting jobs and wait for the running ones.
 //
 // Any thread may call any member. A job of the pool may do so, too, but it must not wait for the pool to become idle
-// and must not destroy the pool. The pool's mutex is never locked while a job runs or is destroyed.
+// and must not destroy the pool. A worker doesn't hold the pool's mutex while it runs or destroys a job.
 #include <chrono>
 #include <condition_variable>
 #include <deque>
@@ -43,7 +43,7 @@ public:
     // ever.
     void stop();
     bool isStopped() const;  // true: new jobs are dropped
-    // The same, but waits no longer than the limit. Returns false if a job still runs that stop() would wait for.
+    // Like stop(), but waits no longer than the limit. Returns false if a job still runs that stop() would wait for.
     bool stop(std::chrono::milliseconds limit);
 
     // For a pool that is never destroyed. When the process ends, the pool's jobs get the time that ProcessEnd allows.

@@ -14,7 +14,7 @@ std::thread startThread(std::function<void()> work) {
         try {
             return std::thread(work);
         } catch (const std::system_error&) {
-            // While the process ends, sleep() returns at once. But then other threads end soon, and the next try
+            // While the process ends, sleep() returns at once. But then other threads end soon, so that a later try
             // succeeds.
             if (!ProcessEnd::sleep(ThreadPool::creationDelay(failures))) std::this_thread::yield();
         }
@@ -24,13 +24,14 @@ std::thread startThread(std::function<void()> work) {
 void startThread(QThread& thread) {
     const auto start = [&thread] {
         thread.start();
-        // The new thread opens a file for its event loop. Until then, no other thread may take the free files.
+        // The new thread opens a file for its event loop. useFreeFiles() keeps other new threads from the free files
+        // only until this function returns, so it waits for that.
         while (thread.isRunning() && !thread.eventDispatcher()) std::this_thread::yield();
     };
     for (int failures = 1;; failures++) {
         // A process may have only so many files open. Qt ends the process if a new thread finds no free one. So the
-        // first tries wait until many files are free. Later tries are content with a few, because some processes never
-        // have more.
+        // first tries start the thread only if many files are free. Later tries are content with a few, because some
+        // processes never have more.
         constexpr int Patient = 5;
         useFreeFiles(failures < Patient ? SomeFreeFiles : FewestFreeFiles, start);
         if (thread.isRunning() || thread.isFinished()) return;

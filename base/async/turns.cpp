@@ -20,8 +20,8 @@ Turns::Turns(const char* threads, Places places, KindOf kindOf, Work work)
 
 // ---- the line ----
 
-// Returns the group in which a key waits. Keys that are put back in front have a group of their own, before all
-// folders: their files were already due, but their folder may no longer be the current one.
+// Returns the group in which a key waits. Files in folders that are put back in front have a group of their own, before
+// all folders: these files were already due, but their folder may no longer be the current one.
 qint64 Turns::groupOf(const Kind& kind, At at) {
     if (kind.isToOpen) return ToOpen;
     if (kind.folder == NoFolder) return Alone;

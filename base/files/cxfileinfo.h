@@ -1,8 +1,9 @@
 #pragma once
 // Tells facts about local files, and moves, removes and names them.
 //
-// Like QFileInfo, CXFileInfo reads the facts when they are first asked for, and then keeps them until refresh(). If an
-// operation fails, lastSystemError() (platform/systemerror.h) says why, but only until the next operation.
+// Like QFileInfo, CXFileInfo reads the facts when they are first asked for, and then keeps them until refresh(). Only
+// lastModified() reads the time again at each call. If an operation fails, lastSystemError() (platform/systemerror.h)
+// says why, but only until the next operation.
 #include <QDateTime>
 #include <QFile>
 #include <QFileInfo>

@@ -18,15 +18,16 @@ public:
 // the log and may be null.
 CLOUD_API bool IsPathOnSSD(const std::string& path, int* mediaType, int* busType);
 
-// Returns how busy the path's disk was since an earlier call, in percent. Returns -1 if there was no call for this disk
-// shortly before, or if the disk's load can't be measured. In the second case, queueDepth becomes -1, too.
+// Returns how busy the path's disk was between two calls, in percent. The calls must be at least half a second and at
+// most ten seconds apart. Returns -1 as long as there haven't been two such calls, or if the disk's load can't be
+// measured. In the second case, queueDepth becomes -1, too.
 CLOUD_API int GetPathDiskBusyPercent(const std::string& path, int* diskNumber, int* queueDepth);
 
-// Returns the volumes on which this user can keep files. Each is a folder that ends with a slash. The volume with the
-// operating system comes first.
+// Returns the volumes on which this user can keep files. Each is a folder that ends with a slash. The first one is the
+// user's home folder, which counts as the volume with the operating system.
 CLOUD_API QStringList getVolumeIds();
-CLOUD_API bool isSystemDrives(const QString& volume);  // true for the volume with the operating system
+CLOUD_API bool isSystemDrives(const QString& volume);  // true for the first one of getVolumeIds()
 
-// Returns true on a certain type of notebook, known by the machine's product name. It has one large volume for both
-// system and files, and sends a channel number of its own to the service.
+// Returns true on a certain type of computer, known by its product name. It has one large volume for both system and
+// files. On such computers, the client sends the service another channel number.
 CLOUD_API bool isVorDunaCloudBook();

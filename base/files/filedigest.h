@@ -5,8 +5,8 @@
 // There is no digest if the file can't be read completely or changes meanwhile: the digest could belong to other
 // content than the upload.
 //
-// If the file was changed a moment ago, digestFile() first waits, at most two seconds. Before that, a further change
-// could leave the same change time and go unnoticed.
+// If the file was changed a moment ago, digestFile() first waits, at most two seconds. Otherwise a further change could
+// leave the same change time and go unnoticed.
 #include <functional>
 #include <vector>
 

@@ -20,9 +20,9 @@ enum HostEvent : int {
     EventListPage = 161,
     // H5PushUpdataList: these cloud folders have changed
     EventListingsChanged = 162,
-    // H5ResponseCommon: a folder was created, or something was moved or deleted
+    // H5ResponseCommon: the result of creating a folder, or of moving or deleting files and folders
     EventOperationDone = 163,
-    // H5ResponseGetDiskInfo: the size of a space
+    // H5ResponseGetDiskInfo: the size of the account's family space
     EventDiskSize = 165,
     // H5ResponseGeneral: the answer to any other request of a page
     EventAnswer = 166,
@@ -46,12 +46,12 @@ enum HostEvent : int {
     // QString with JSON: the service has refused the name or size of a file
     EventUploadRefused = 202,
 
-    EventGreyStatus = 189,    // int: 1 if the grey mode was switched on or off, else 0
+    EventGreyStatus = 189,    // int: the grey mode is on. 1 if it has just been switched on, else 0.
     EventSkinsChanged = 190,  // QVector<ChangeSkinInfo>: the skins that have changed
 
     // These events come from the companion program for the sync folder.
     EventSyncTransfers = 177,     // H5TransferInfoNSDRes
-    EventSyncDone = 178,          // H5NSDBase: the sync was switched on or off
+    EventSyncDone = 178,          // H5NSDBase: the result of switching the sync on or off
     EventSyncStatus = 179,        // H5MacroStatusVar: the answer to a request
     EventSyncGuide = 180,         // H5OpenGuidNSDRes
     EventSyncErrors = 183,        // H5SyncErrorInfoNSDRes

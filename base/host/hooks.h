@@ -26,7 +26,8 @@ struct CLOUD_API HostHooks {
     std::function<void(const QString& sid, const QString& localPath, qint64 code, const QString& text)>
         notifyDownloadResult;
     std::function<void(int kind, int id, int state, int error, bool flag)> objectEventUI;
-    std::function<int(const QString& title, int kind, int nodeId, const QString& text)> newWorkUI;  // its id, or -1
+    // Returns the id of the new work, or -1.
+    std::function<int(const QString& title, int kind, int nodeId, const QString& text)> newWorkUI;
     std::function<void(int workId, const QString& text, int state, int error)> updateWorkUI;
     std::function<void(int kind, void* context, const QString& text)> startWaitingUI;
     std::function<void(int kind, void* context, const QString& text)> stopWaitingUI;

@@ -2,8 +2,8 @@
 // Decides which file may start its next slice. All uploads in slices share a fixed number of slots, and so do all
 // downloads. Each running slice uses one slot.
 //
-// A file without a running slice may always start one, so that every file makes progress. Further slots go to the file
-// that has the fewest, among those that want more.
+// A file without a running slice may always start one, even if all slots are taken, so that every file makes progress.
+// Further slots go to the file that has the fewest, among those that want more.
 //
 // Any thread may call any member. The scheduler has no thread of its own: most members call updateConcurrency() of the
 // tasks that may start slices. So don't hold a lock that updateConcurrency() needs when you call them.

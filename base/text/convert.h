@@ -17,4 +17,4 @@ CLOUD_API QDateTime localTime(qint64 msSinceEpoch = QDateTime::currentMSecsSince
 // Empty if the time is invalid.
 CLOUD_API QString DateTimeToUtcString(const QDateTime& time);      // 2024-05-01T12:30:00.000Z
 CLOUD_API QString DateTimeToCompactString(const QDateTime& time);  // 20240501143000, in the time's own zone
-CLOUD_API QDateTime fromCompactString(const QString& text);        // reads the compact form as local time
+CLOUD_API QDateTime fromCompactString(const QString& text);        // the compact form, read as local time

@@ -26,15 +26,17 @@ bool isUnknown(qint64 code);
 bool isLasting(qint64 code);
 // For the answer to a request that continues an upload: true if the service no longer knows this upload.
 bool isForgottenUpload(qint64 code);
-// True if the service itself has refused the request. False if the network, this machine or the login is the reason.
-// Also false for codes below 1000000, although the classic API has some of them.
+// True if the service itself has refused the request. False if the network, the login or the local disk is the reason.
+// Also false for codes below 1000000, although the classic API has some of them. Some codes of this library for names
+// and paths count as the service's, such as LocalPathTooLong.
 bool isOfService(qint64 code);
 
 // True if the login has ended or the safe box is closed. Tasks that have failed with such a code go on after the next
 // login.
 CLOUD_API bool isOfLogin(qint64 code);
 
-// True if there was no connection or no answer. The same request may succeed later.
+// True if there was no connection or no answer, or if this process has too many files open. The same request may
+// succeed later.
 CLOUD_API bool isUnreachable(qint64 code);
 
 // These tell whether an error keeps a task from being tried again automatically. They differ in whose error it is:
@@ -64,8 +66,8 @@ CLOUD_API QString CloudErrorDescription(qint64 code, ErrOpType kind, int nodeTyp
 // CloudErrorDescription() shows this message to the user.
 CLOUD_API void rememberServiceReason(qint64 code, const QString& reason);
 
-// Returns the code for a reason that the service gives as text: the number in it, the code of a known message, or else
-// 1. Returns 0 only if the reason is empty.
+// Returns the code for a reason that the service gives as text. If the text is a number, this is the code. Otherwise it
+// is the code of a known message, or else 1. Returns 0 only if the reason is empty.
 CLOUD_API qint64 getErrCode(const QString& reason);
 
 // Searches an answer for a known message and returns its code, or 0. isCatalog: the request was about a folder.

@@ -6,7 +6,8 @@
 // - Everything after the "?" of a URL is hidden.
 //
 // The functions find these values by the names before them, in JSON, XML, headers and forms, also if one contains
-// another. If a name is doubtful, its value is masked.
+// another. If a name is doubtful, its value is masked. The results are only for reading, because percent codes are
+// decoded, too.
 //
 // In addition, every log line masks the secrets that holdSecret() has registered, also where no name stands before
 // them. The service may repeat a token in a message, for example. Code that gets a new secret must register it.
@@ -17,7 +18,7 @@
 #include "base/api.h"
 
 CLOUD_API QString AccountDesensitization(const QString& account);  // 13800001234 -> 138****1234
-CLOUD_API QString replacePhoneNumber(const QString& text);         // masks every phone number in a text like this
+CLOUD_API QString replacePhoneNumber(const QString& text);         // masks all phone numbers in a text in this way
 
 CLOUD_API QString headersForLog(const QMap<QString, QString>& headers);
 CLOUD_API QString bodyForLog(const QString& body);  // for any text from outside; also shortens long ones

@@ -3,8 +3,10 @@
 // parallel and in no fixed order.
 //
 // A job may take minutes or never end, and doesn't delay the others. A job with an endless loop waits with
-// ProcessEnd::sleep() and returns when that returns false. When the process ends, all jobs together have a few seconds
-// to return. The process doesn't wait longer for them, and no further job is started. Exceptions of a job are logged.
+// ProcessEnd::sleep() and returns when that returns false. Exceptions of a job are logged.
+//
+// When the process ends, all jobs together have a few seconds to return. After that, no job is started, and the process
+// exits even if some still run.
 #include <functional>
 
 #include "base/api.h"

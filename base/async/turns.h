@@ -1,6 +1,6 @@
 #pragma once
 // Decides which file is transferred next. Turns has a waiting line of task keys, and threads that work on them. The
-// number of places limits how many keys are in work at the same time.
+// number of places limits how many threads work at the same time.
 //
 // The order is:
 // - First come files that the user wants to open and is waiting for.
@@ -31,7 +31,7 @@ class CLOUD_API Turns {
 public:
     struct Places {
         int large, small;               // small files can also use free places of large files
-        int gathering = large + small;  // how many of all places files with isGathering can use
+        int gathering = large + small;  // how many places files with isGathering can use at most
         int all() const { return large + small; }
     };
     static constexpr qint64 NoFolder = 0;
@@ -57,8 +57,8 @@ public:
     bool contains(const QString& key) const;
     int size() const;
     QStringList keys() const;         // in any order
-    QStringList takeSmall(int most);  // takes small files that the calling thread transfers along; they need no places
-    QString takeNow();                // takes the first key, whatever its file's size; empty if there is none
+    QStringList takeSmall(int most);  // takes small files that the calling thread transfers, too; they need no places
+    QString takeNow();                // takes the first key, even if no place is free; empty if there is none
     QString take();                   // the same, but waits for a key; empty after stop()
 
     // ---- who works ----

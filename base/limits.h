@@ -1,21 +1,23 @@
 #pragma once
-// How many and how large. Whoever tells a full list, or a small file from a large one, asks here.
+// Limits for numbers, sizes and lengths that several parts of the library share.
 #include <QtGlobal>
 
 namespace limits {
 
-// Transfers of one direction in an account's lists.
+// How many downloads an account's list takes, and how many uploads. The highest VIP level may upload twice as many.
 constexpr int MostTransfers = 50000;
 constexpr int HighestVipLevel = 3;
 constexpr int mostUploads(int vipLevel) { return vipLevel == HighestVipLevel ? 2 * MostTransfers : MostTransfers; }
 
-// From here on a file goes in slices. Smaller uploads may be announced together with others.
+// Files of at least these sizes can be transferred in slices. Smaller uploads can be created at the service many at a
+// time, with one request.
 constexpr qint64 SmallestSlicedUpload = 5 << 20;
 constexpr qint64 SmallestSlicedDownload = 34 << 20;
-constexpr qint64 LargestFreeFile = 5 << 20;  // larger ones count against how many a person may transfer at a time
+// Larger files count as large. How many large files are transferred at the same time has a limit of its own.
+constexpr qint64 LargestFreeFile = 5 << 20;
 
-constexpr int MostFolderLevels = 17;  // one below the other at the service
-constexpr int LongestName = 255;      // of the service, in characters
+constexpr int MostFolderLevels = 17;  // how deep folders can be nested at the service
+constexpr int LongestName = 255;      // of a file or folder at the service, in characters
 constexpr int LongestLocalPath = 32766;
 
 }  // namespace limits

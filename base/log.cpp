@@ -48,7 +48,7 @@ namespace {
 constexpr std::size_t longestFile = 32 << 20;
 constexpr std::size_t olderFiles = 1;
 
-// "virtual int ns::Class::method(int) const" -> "ns::Class::method". Only runs for lines that are written.
+// Shortens "virtual int ns::Class::method(int) const" to "ns::Class::method". Only called for lines that are written.
 std::string functionName(const char* prettyFunction) {
     std::string name(prettyFunction);
     name = name.substr(0, name.find(" [with "));
@@ -81,7 +81,7 @@ static_assert(level::debug == spdlog::level::debug && level::off == spdlog::leve
 SpdlogStream::SpdlogStream(level::Level lineLevel, bool isEnabled) : lineLevel(lineLevel), enabled(isEnabled) {
     if (!enabled) return;
     buffer = std::make_unique<std::ostringstream>();
-    buffer->imbue(std::locale::classic());  // numbers without the separators of the host's language
+    buffer->imbue(std::locale::classic());  // no thousands separators of the host's language
 }
 
 SpdlogStream::~SpdlogStream() {
@@ -105,7 +105,7 @@ SpdlogStream&& SpdlogStream::bar(const char* prettyFunction, const char* categor
 }
 
 struct SpdlogBridge::Sinks {
-    std::mutex mutex;  // guards the pointer only; spdlog's own sinks are thread-safe
+    std::mutex mutex;  // guards the pointer `logger` only; the logger itself is thread-safe
     std::shared_ptr<spdlog::logger> logger = std::make_shared<spdlog::logger>("cloud");
     std::atomic<int> lowest{level::off};
 
@@ -114,7 +114,8 @@ struct SpdlogBridge::Sinks {
         next->set_pattern("%Y-%m-%d %H:%M:%S.%e %L %t %v");
         next->set_level(level);
         next->flush_on(spdlog::level::err);
-        next->set_error_handler([](const std::string&) {});  // else a full disk fills the host's standard error
+        // Without this, spdlog would write to the host's standard error when a write fails, for example on a full disk.
+        next->set_error_handler([](const std::string&) {});
         std::lock_guard lock(mutex);
         logger = std::move(next);
         lowest = level;
@@ -164,7 +165,7 @@ void SpdlogBridge::write(level::Level lineLevel, std::string text) {
         sinks->current()->log(lineLevel, spdlog::string_view_t(text));
         return;
     }
-    // A value from outside must not be able to start a line of its own.
+    // A value from outside may contain line breaks. Written as they are, they could forge a line of the log.
     std::string oneLine;
     for (const char c : text) oneLine += c == '\n' ? "\\n" : c == '\r' ? "" : std::string(1, c);
     sinks->current()->log(lineLevel, spdlog::string_view_t(oneLine));

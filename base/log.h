@@ -1,12 +1,13 @@
 #pragma once
-// The log: one statement, one line.
+// Writes the log. Each statement writes one line:
 //
 //     CLOUD_LOG(level::info) << " account = " << AccountDesensitization(account);
 //     CLOUD_LOG_BAR(level::critical, "CLOUD", "Upload") << "|lsid=" << lsid;
 //
-// A line is collected in a stream object and written when that object dies at the end of the statement.
-// At a disabled level the values aren't even looked at. Any thread may log at any time; a stream belongs to one thread.
-// Never pass a token, password, session or key; see base/text/redact.h for what masks them.
+// The values are collected in an SpdlogStream, which writes the line when it is destroyed at the end of the statement.
+// If the level is disabled, these macros don't evaluate the values.
+// Any thread may log at any time, but each stream belongs to one thread.
+// Never log a token, password, session or secret. The functions in base/text/redact.h mask them.
 #include <QAtomicInteger>
 #include <QByteArray>
 #include <QMap>
@@ -25,8 +26,8 @@ class QDir;
 class QUrl;
 class QVariant;
 
-// The log library's own levels, so that a host which uses it can pass its constants. Only announced here: nobody else
-// needs the library's headers.
+// The levels are those of the log library spdlog, so that a host that uses spdlog can pass its constants. They are only
+// declared here. So a host that doesn't use spdlog needn't have its headers.
 namespace spdlog {
 namespace level {
 enum level_enum : int;
@@ -81,7 +82,7 @@ public:
     SpdlogStream(level::Level lineLevel, bool isEnabled);
     SpdlogStream(SpdlogStream&&) noexcept = default;
     SpdlogStream& operator=(SpdlogStream&&) = delete;
-    ~SpdlogStream();  // writes the line, once, whichever object holds the buffer by then
+    ~SpdlogStream();  // writes the line, unless it was moved to another stream
 
     template <class T>
     SpdlogStream& operator<<(const T& value) {
@@ -94,7 +95,8 @@ public:
         return *this;
     }
 
-    // "[file:line] " and the function that logs, "Class::method".
+    // Each adds the beginning of a line: at() "[file:line] ", cloud() "[CLOUD]Class::method", and bar()
+    // "|Class::method|category|module".
     SpdlogStream&& at(const char* file, int line) &&;
     SpdlogStream&& cloud(const char* prettyFunction) &&;
     SpdlogStream&& bar(const char* prettyFunction, const char* category, const char* module) &&;
@@ -109,11 +111,13 @@ class CLOUD_API SpdlogBridge {
 public:
     static SpdlogBridge& getInstance();
     SpdlogStream stream(level::Level lineLevel) { return SpdlogStream(lineLevel, isWritten(lineLevel)); }
-    bool isWritten(level::Level lineLevel) const;  // for lines whose pieces are costly to make
+    bool isWritten(level::Level lineLevel) const;  // false: lines of this level are dropped
 
-    // Where lines go: nowhere until the host says it, since the standard error is the host's own.
-    // A file that can't be opened leaves the old target in place and gives false. One that has grown to
-    // 32 MiB goes on under a name with ".1", in the place of the one before it.
+    // logToFile() and logToConsole() choose where lines go. Until the host calls one of them, nothing is written:
+    // standard error belongs to the host. If the file can't be opened, logToFile() returns false, and lines go where
+    // they went before.
+    // When a log file "cloud.log" reaches 32 MiB, it is renamed to "cloud.1.log" and replaces the older file of that
+    // name.
     bool logToFile(const QString& path, level::Level lowest);
     void logToConsole(level::Level lowest);
     void flush();
@@ -121,16 +125,18 @@ public:
 private:
     friend class SpdlogStream;
     SpdlogBridge();
-    ~SpdlogBridge() = delete;  // lines may still come while the process ends
+    ~SpdlogBridge() = delete;  // never destroyed: threads may still log while the process ends
     void write(level::Level lineLevel, std::string text);
     struct Sinks;
     std::unique_ptr<Sinks> sinks;
 };
 
-// A line that is put together in several steps, or elsewhere.
+// Returns the stream itself, for a line that several statements write. Its values are evaluated even if the level is
+// disabled.
 #define CLOUD_LOG_LINE(lineLevel) SpdlogBridge::getInstance().stream(lineLevel).at(__FILE__, __LINE__)
 
-struct LogStatement {  // its operator takes all that is shifted into the stream
+// Turns a whole log statement into a void expression, as the "?:" below needs it: & is evaluated after all the <<.
+struct LogStatement {
     void operator&(const SpdlogStream&) const {}
 };
 #define CLOUD_LOG_PLAIN(lineLevel) \

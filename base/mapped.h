@@ -1,8 +1,9 @@
 #pragma once
-// A list of what a function gives for each element of another one:
+// mapped() calls a function for each element of a list, and returns the results as a new list. gathered() does the
+// same, but leaves out results that are null, empty or 0:
 //
 //     const QStringList names = mapped<QStringList>(tasks, &CloudFileBase::getname);
-//     const Tasks known = gathered<Tasks>(ids, [](int id) { return cache().at(id); });  // without what is null or empty
+//     const Tasks known = gathered<Tasks>(ids, [](int id) { return cache().at(id); });
 #include <functional>
 
 template <class List, class Elements, class Make>

@@ -1,5 +1,6 @@
 #pragma once
-// Says in the log why something can't be done, and is the result that tells the caller so. Brings the log with it.
+// REFUSED(code) writes a log line that says why an operation fails, and is the result code to return. This header
+// includes base/log.h.
 //
 //     if (!folder) return REFUSED(net::Failed) << " cache not found, id = " << id;
 #include <utility>

@@ -3,7 +3,8 @@
 #include "base/log.h"
 #include "platform/registry.h"
 
-// Keys name accounts, so they stay out of the log.
+// Logs what went wrong when the registry was changed, and returns whether it was changed. The log lines don't name the
+// registry key, because it may contain the account.
 static bool logged(bool changed, const QString& setAside) {
     if (!setAside.isEmpty()) CLOUD_LOG(level::error) << " the registry was damaged, kept as " << setAside;
     if (!changed) CLOUD_LOG(level::error) << " the registry is in use or can't be written";

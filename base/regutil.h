@@ -1,17 +1,18 @@
 #pragma once
-// What this client and its companion programs tell each other through the user's registry.
+// Reads and writes the values that the client and its companion programs share in the user's registry
+// (platform/registry.h).
 #include <QString>
 
 #include "base/api.h"
 
 namespace regUtil {
-CLOUD_API QString clientKey();                           // facts of the client, such as currentSyncDir
-CLOUD_API QString accountKey(const QString& account);    // facts of one account, such as bLogin
-CLOUD_API QString calculateBase64(const QString& text);  // of its UTF-8; the last part of an account's key
+CLOUD_API QString clientKey();                           // the key with the client's values, such as currentSyncDir
+CLOUD_API QString accountKey(const QString& account);    // the key with an account's values, such as bLogin
+CLOUD_API QString calculateBase64(const QString& text);  // encodes the text's UTF-8; accountKey() ends with it
 
 CLOUD_API bool CheckRegistryKeyExist(const QString& key);
-// False, and a line in the log, when the registry can't be changed.
+// These two return false and log an error if the registry can't be changed.
 CLOUD_API bool CreateRegPathIfNotExists(const QString& key);
 CLOUD_API bool WriteRegistryValue(const QString& key, const QString& name, const QString& text);
-CLOUD_API QString ReadRegistryValue(const QString& key, const QString& name);  // empty when missing
+CLOUD_API QString ReadRegistryValue(const QString& key, const QString& name);  // empty if it is missing
 }  // namespace regUtil

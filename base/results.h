@@ -1,7 +1,9 @@
 #pragma once
-// The numbers with which an operation ends, each named once: those that this library gives itself, and those of the service
-// that something hangs on. The host, its pages and the stored tasks know them. All others pass unchanged. What a code means to the
-// user and for further tries stands in the one table of base/text/errorcodemanagement.cpp.
+// The result codes of operations: first those of this library, then those of the service that the library treats
+// specially. The service's other codes have no name here and are passed on unchanged.
+//
+// Never change a number: the host, its pages and the stored tasks use them. The table in
+// base/text/errorcodemanagement.cpp says what a code means to the user and whether another try can help.
 
 #include <QtGlobal>
 
@@ -9,32 +11,32 @@ namespace result {
 
 enum Code : qint64 {
     Success = 0,
-    Failed = 1,         // no more specific code, or an operation that this space doesn't offer
+    Failed = 1,         // no other code fits, or this space doesn't offer the operation
     NoFreeFile = 4,     // this process has too many files or connections open
-    ScanBrokenOff = 8,  // of a folder
-    FileInUse = 30,     // another program holds the local file for itself
+    ScanBrokenOff = 8,  // the scan of a folder was interrupted, for example by a pause; this is no failure
+    FileInUse = 30,     // another program has locked the local file, or another download is writing it
     ListFull = 500,
     TooManyTasks = 502,
     FileMissing = 503,
-    NotUploadableHere = 504,  // the page shows no folder
+    NotUploadableHere = 504,  // the host's page shows no folder that takes files
     StopRequested = 506,
     TooManyFiles = 507,
-    FileChanged = 509,     // the local file, while it was sent
-    FileUnreadable = 511,  // the local file, or a folder, on a damaged disk for example
-    MoveFailed = 514,      // a finished download can't take its name
-    LoginNeeded = 516,     // there is no token, and no password to get one
-    UrlExpired = 521,      // of a transfer's address
-    UploadStopped = 522,   // before its transfer: the task was deleted
+    FileChanged = 509,     // the file changed during its upload, on this machine or at the service
+    FileUnreadable = 511,  // the local file or folder can't be read, for example on a damaged disk
+    MoveFailed = 514,      // a finished download can't be renamed to its final name
+    LoginNeeded = 516,     // there is no valid login, and the library couldn't log in by itself
+    UrlExpired = 521,      // the service no longer accepts the address of a transfer
+    UploadStopped = 522,   // the task was deleted before the upload was complete
     NameTooLong = 527,
     FamilyUnknown = 529,
     GroupUnknown = 530,
     NotInCloud = 531,
-    ListingStopped = 9152,  // because all downloads are to end, or the one that it is for
+    ListingStopped = 9152,  // the listing of a cloud folder broke off, because its transfer has to pause or end
     FileEmpty = 9153,
     LocalFileMissing = 9508,
     PreparationFailed = 9509,
-    RapidUpload = 9510,    // the service had the content
-    NoRoomForFile = 9512,  // a download's file can't be made or given its length
+    RapidUpload = 9510,    // the service had the content already, so nothing had to be sent
+    NoRoomForFile = 9512,  // a download's local file can't be created or set to its length
     DiskWriteFailed = 9513,
     FileNameTooLong = 200001400,
     LocalPathTooLong = 200003400,
@@ -46,25 +48,29 @@ enum Code : qint64 {
     FilesFailedDown = 300000003,
     FolderNotDownloaded = 300000004,
     FolderNameTooLong = 300000005,
-    NoPermission = 300000008,  // for the local file or folder
+    NoPermission = 300000008,  // to read or write the local file or folder
     LocalParentMissing = 300000009,
     StaleParent = 300000011,
 
-    // The service's
+    // These codes come from the service.
     BadRequest = 400,
-    UnknownToClassic = 9149,  // the folder or the upload
+    UnknownToClassic = 9149,  // the classic API doesn't know the file, folder or upload
     LoginEnded = 4006,
     SomeLeftOut = 9424,
     UnknownSpace = 2010001,
     FolderNameRefused = 2010003,
     UnknownFile = 2010105,
     ParameterRefused = 4000002,
-    SafeBoxClosed = 4050009,  // or nobody has opened it since the login
-    ParentMissing = 4000010,  // or, of anything but a creation, perhaps only a forgotten upload
+    SafeBoxClosed = 4050009,  // also if the user hasn't opened it since the login
+    // The service doesn't know the folder, file or upload that the request named. After a request to create something,
+    // this is the parent folder.
+    ParentMissing = 4000010,
     NothingToDownload = 4010316,
     NameRefusedByDrive = 11000002,
-    TooManyBatchTasks = 11000005,  // only of a request for one; of any other the login has ended
-    DriveChanged = 11000012,       // the page has to be read anew
+    // Has this meaning only after a request to start a batch task. After other requests it means that the login has
+    // ended.
+    TooManyBatchTasks = 11000005,
+    DriveChanged = 11000012,  // the mounted drive has changed, and the host's page has to list the folder again
     DriveSwitchedOff = 11020010,
     TooDeep = 200000650,
     NameInvalid = 200000400,

@@ -1,8 +1,8 @@
 #pragma once
-// The client's settings: one JSON file, read once, written atomically after each change.
+// Keeps the client's settings in one JSON file. open() reads the file, and each change writes it atomically.
 //
-// getValue and setValue may be called from any thread. A damaged file is kept beside the new one under a
-// name of its own and logged; the defaults then hold. Without open() the settings live in memory only.
+// Any thread may read and change settings. If the file is damaged, it is renamed and logged, and all settings have
+// their default values again. Without open(), the settings exist only in memory.
 #include <QMutex>
 #include <QVariant>
 #include <functional>
@@ -14,17 +14,18 @@ class CLOUD_API SettingsSingleton : public Singleton<SettingsSingleton> {
     friend class Singleton<SettingsSingleton>;
 
 public:
-    // False when the file can't be used; it is then left alone, and the settings live in memory.
+    // Returns false if the file can't be used. Then it stays as it is, and the settings exist only in memory.
     bool open(const QString& path);
 
-    // With two arguments the second one is the default, whatever its type.
+    // Return the value, or defaultValue if the setting is missing. The bool of the second form has no effect. Careful:
+    // in getValue(key, false), false is the default value.
     QVariant getValue(const QString& key, const QVariant& defaultValue = {}) const;
     QVariant getValue(const QString& key, bool, const QVariant& defaultValue) const;
 
-    // False when the value couldn't be stored; it still holds until the process ends.
+    // Returns false if the file can't be written. The new value then exists only in memory. The bool has no effect.
     bool setValue(const QString& key, const QVariant& value, bool = false);
-    // For a value that others may change at the same time: gets the present one, gives the new one, and calls
-    // nothing here meanwhile.
+    // Replaces a value by what change(old value) returns, in one step: no change by another thread gets lost. The
+    // function must not use the settings, because the mutex is locked while it runs.
     bool changeValue(const QString& key, const std::function<QVariant(const QVariant&)>& change);
 
 protected:
@@ -34,8 +35,8 @@ protected:
 private:
     bool save();
 
-    mutable QMutex mutex;  // guards path and values; the file is written outside it
-    QMutex writing;        // one writer at a time, each writing the newest values; taken before the other
+    mutable QMutex mutex;  // guards path and values; unlocked while the file is written
+    QMutex writing;        // held by the thread that writes the file; locked before `mutex`
     QString path;
     QVariantMap values;
 };

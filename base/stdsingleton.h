@@ -1,6 +1,6 @@
 #pragma once
-// The one object of a class that other code may still use while the process ends: made on first use, never
-// destroyed.
+// A singleton that is created on first use and never destroyed, because other code may use it until the process has
+// ended.
 #include "base/api.h"
 
 template <class T>

@@ -46,7 +46,7 @@ QVector<int> Tree::childrenOf(int id) const {
 }
 
 void Tree::foreachChild(int parentId, bool recursive, const std::function<bool(int)>& visit) const {
-    QVector<int> toVisit;  // the next one last
+    QVector<int> toVisit;  // a stack: the last element is visited next
     const auto addInFront = [&](const QVector<int>& children) {
         std::copy(children.rbegin(), children.rend(), std::back_inserter(toVisit));
     };

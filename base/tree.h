@@ -1,10 +1,11 @@
 #pragma once
-// A tree of nodes known by integer ids, as a view shows it and the caches keep it.
+// A tree whose nodes are known by integer ids. CloudCache, which holds the classic tree, derives from it.
 //
-// A subclass answers for single nodes; the walks here are made of those answers. -1 means no node. The class
-// holds no data but its root's id and takes no lock: a walk lists a node's children before it visits them, so
-// a visitor may change the tree, and walks end even if stored parents form a ring. A subclass that several
-// threads change gives that list under its own lock.
+// A subclass tells about single nodes: children, parent, name. This class builds searches and walks from that. It has
+// no lock. If several threads change the tree, the subclass overrides childrenOf() and locks its own mutex there.
+//
+// A visitor may change the tree during a walk, because the children of a node are listed before the node is visited. A
+// walk ends even if wrong parent ids form a ring.
 #include <QList>
 #include <QSet>
 #include <QString>
@@ -24,27 +25,28 @@ public:
     virtual int childNumber(int id) const = 0;
     virtual int childAt(int id, int row) const = 0;
     virtual int parent(int id) const = 0;
-    virtual int index(int id) const = 0;            // the row among its parent's children
-    virtual QVariant data(int id, int role) const;  // the name for the display role, else invalid
+    virtual int index(int id) const = 0;            // the node's row among its parent's children
+    virtual QVariant data(int id, int role) const;  // the name for Qt::DisplayRole, otherwise an invalid value
     virtual QString name(int id) const;
     virtual int type(int) const { return NoType; }
 
-    // A copy of the list at one moment.
+    // Returns the ids of the node's children, as a copy that later changes of the tree don't touch.
     virtual QVector<int> childrenOf(int id) const;
 
     int rootId() const { return root; }
 
-    // The child of the root that the node is or lies below.
+    // Accounts are the nodes directly below the root. Returns the account that contains the node, or the node itself if
+    // it is an account.
     int accountId(int id) const;
 
-    // The first child that fits, in the tree's order; recursive: the first descendant, parents before
-    // children.
+    // Return the first child that fits, or NoNode. If `recursive` is true, they search all descendants, each before its
+    // own children.
     int find(int parentId, const QString& name, bool recursive) const;
     int find(int parentId, int type, bool recursive) const;
     int findIf(int parentId, bool recursive, const std::function<bool(int)>& fits) const;
 
-    // A visitor ends the walk by returning true. The upward walk begins at the node's parent and reaches the
-    // root.
+    // Call visit() for each node until it returns true. foreachChild() visits the children, or all descendants if
+    // `recursive` is true. foreachParent() begins with the node's parent and ends with the root.
     void foreachChild(int parentId, bool recursive, const std::function<bool(int)>& visit) const;
     void foreachParent(int id, const std::function<bool(int)>& visit) const;
 

@@ -27,7 +27,8 @@ bool AsyncTaskQueue::addTask(std::function<void()> job) {
     return false;
 }
 
-// A job counts as done however it ends, and after everything it holds is freed.
+// Runs the job and then counts it as done, also if it throws. Everything that the job holds is freed before it is
+// counted.
 void AsyncTaskQueue::runAndCount(std::function<void()> job) {
     const auto count = qScopeGuard([this] {
         std::lock_guard lock(mutex);

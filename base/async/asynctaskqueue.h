@@ -1,8 +1,8 @@
 #pragma once
-// The writer's queue: jobs run one at a time, in the order in which they were added, on one thread.
+// Runs jobs that write to the databases, one at a time on one thread, in the order in which they were added.
 //
-// Any thread may add a job, also a job. Nothing that was accepted is lost: at the end of the process, and
-// when the queue is destroyed, what still waits is run first.
+// Any thread may add a job, and a job may add others. No accepted job is lost: the process ends, and the queue is
+// destroyed, only after the waiting jobs have run. The exception is a job that hangs, see finish().
 #include <chrono>
 #include <condition_variable>
 #include <functional>
@@ -16,14 +16,15 @@ class CLOUD_API AsyncTaskQueue : public Singleton<AsyncTaskQueue> {
     friend class Singleton<AsyncTaskQueue>;
 
 public:
-    // Returns at once. False only after finish(): the job was not taken.
+    // Adds a job and returns at once. After finish() it returns false, and the job will not run.
     bool addTask(std::function<void()> job);
 
-    // Until every job has run that was added before this call; false when the time ran out. Not for a job.
+    // Waits until all jobs have run that were added before this call. Returns false if the time runs out. A job must
+    // not call this, because it would wait for itself.
     bool waitUntilDone(std::chrono::milliseconds limit);
 
-    // Takes no more jobs and runs the waiting ones to the end. Gives up, with a line in the log and false,
-    // only when one job alone takes longer than the limit.
+    // Accepts no more jobs and waits until all have run. If a single job takes longer than the limit, it gives up, logs
+    // an error and returns false.
     bool finish(std::chrono::milliseconds limitPerJob = std::chrono::seconds(30));
 
 protected:
@@ -33,10 +34,10 @@ protected:
 private:
     void runAndCount(std::function<void()> job);
 
-    std::mutex mutex;  // held while a job is added, so that jobs are counted in their order
+    std::mutex mutex;  // guards the members below; also held while `worker` gets a job, so that jobs keep their order
     std::condition_variable jobDone;
     quint64 added = 0;
     quint64 done = 0;
     bool closed = false;
-    ThreadPool worker;  // the last member: it ends before what its jobs count with
+    ThreadPool worker;  // must be the last member: it is destroyed first, and its jobs use the others
 };

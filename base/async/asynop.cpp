@@ -2,11 +2,12 @@
 
 #include "base/async/threadpool.h"
 
-// Far more than there are endless jobs; it only keeps a burst of jobs from taking every thread of the system.
+// Some jobs never end, and each keeps a thread. So the limit is far above their number. It only prevents that very many
+// jobs at once use up all threads of the system.
 constexpr unsigned mostThreads = 1024;
 constexpr int idleWaitMs = 60000;
 
-// Never destroyed: a job that doesn't listen may outlive every static object.
+// Never destroyed: a job that ignores the end of the process may run longer than all static objects exist.
 static ThreadPool& pool() {
     static ThreadPool& only = ThreadPool::ofProcess(0, mostThreads, idleWaitMs, "AsynOp");
     return only;

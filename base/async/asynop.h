@@ -1,11 +1,12 @@
 #pragma once
-// Background jobs that need no thread of their own to be managed: run() returns at once, the job starts soon
-// and runs side by side with all others, in no fixed order.
+// Runs jobs in the background. run() returns at once. The job starts soon, on a thread of a shared pool. Jobs run in
+// parallel and in no fixed order.
 //
-// A job may take minutes or never end; it holds back no other. A job that loops sleeps with
-// ProcessEnd::sleep() and returns when that gives false. When the process ends, running jobs get a few
-// seconds; one that doesn't listen is then left to die with the process, and later ones never start. What a
-// job throws is logged.
+// A job may take minutes or never end, and doesn't delay the others. A job with an endless loop waits with
+// ProcessEnd::sleep() and returns when that returns false. Exceptions of a job are logged.
+//
+// When the process ends, all jobs together have a few seconds to return. After that, no job is started, and the process
+// exits even if some still run.
 #include <functional>
 
 #include "base/api.h"

@@ -1,10 +1,10 @@
 #pragma once
-// Wakes threads that wait for something of others: whoever has changed it rings.
+// Lets threads wait until a condition is true. Each thread that may have changed the condition calls ring():
 //
 //     bell.await([&] { return !queue.isEmpty() || isStopped; });   // queue.put(...); bell.ring();
 //
-// The test runs on the waiting thread, without a lock, before it sleeps and after every ring. Any thread may
-// call any member.
+// await() runs the test on the waiting thread, without a lock: first at the start, and again when another thread has
+// called ring(). Any thread may call any member.
 #include <chrono>
 #include <condition_variable>
 #include <functional>
@@ -26,7 +26,7 @@ public:
         while (!awaitOnce(test, wait)) {
         }
     }
-    bool await(const Test& test, std::chrono::milliseconds limit) {  // false: the time is over
+    bool await(const Test& test, std::chrono::milliseconds limit) {  // false: the time ran out
         const auto end = std::chrono::steady_clock::now() + limit;
         bool isInTime = true;
         const auto wait = [&](Lock& lock, const auto& hasRung) { isInTime = m_rung.wait_until(lock, end, hasRung); };
@@ -49,7 +49,7 @@ private:
         return false;
     }
 
-    std::mutex m_mutex;  // guards the number
+    std::mutex m_mutex;  // guards m_rings
     std::condition_variable m_rung;
     unsigned long long m_rings = 0;
 };

@@ -1,8 +1,8 @@
 #pragma once
-// A thread that works on one task id at a time, taken from a shared queue. Each id reaches one consumer.
+// A thread that takes task ids from a shared queue and works on one at a time. Each id goes to only one consumer.
 //
-// Begun by startThread() (base/async/threadretries.h). The destructor waits for the id in work, takes no further one and
-// joins the thread. At the end of the process every consumer's queue is closed.
+// Start the thread with startThread() (base/async/threadretries.h). The destructor waits until the work on the current
+// id has ended, and joins the thread. When the process ends, the consumers' queues are closed.
 #include <QSharedPointer>
 #include <QThread>
 #include <atomic>
@@ -16,8 +16,9 @@ public:
     Consumer(QSharedPointer<ProduceQueue> queue, std::function<void(int)> work);
     ~Consumer() override;
 
-    int consuming() const { return current; }  // the id in work, -1 while idle
-    void stop();  // takes no further id and returns at once; wait(limit) says whether the one in work has ended
+    int consuming() const { return current; }  // the id that it is working on, or -1
+    // Returns at once. The thread ends after its current id; QThread::wait(limit) tells whether it has ended.
+    void stop();
 
 protected:
     void run() override;
@@ -27,6 +28,7 @@ private:
     const QSharedPointer<ProduceQueue> queue;
     const std::function<void(int)> work;
     std::atomic<int> current{-1};
-    QString turn;  // in the queue's line; like the next one guarded by the queue's mutex
+    // The queue's mutex guards these two.
+    QString turn;  // the current id as a key of the queue's Turns; empty if the consumer has no place there
     bool stopped = false;
 };

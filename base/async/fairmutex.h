@@ -1,9 +1,11 @@
 #pragma once
-// A recursive mutex for what many threads use all the time: mostly for microseconds, some for a long list, a part at a time.
+// A recursive mutex for data that many threads use all the time. Most threads lock it for microseconds. Work on a long
+// list locks it again and again, for one part of the list at a time.
 //
-// Whoever finds it taken looks again for a moment before he sleeps: being sent to sleep and woken costs more than most
-// waits. And a plain one mostly goes to the thread that has just let go of it, so that work on a long list would keep the
-// others out until its end. Here nobody passes one who has waited for longer.
+// If the mutex is locked, a thread first tries again for a moment, because falling asleep and waking up take longer
+// than most waits. If that isn't enough, the thread waits in a line. The first thread in the line gets the mutex before
+// all threads that call lock() later. A plain mutex mostly goes to the thread that has just unlocked it. Then work on a
+// long list would keep all others waiting until its end.
 #include <pthread.h>
 
 #include <atomic>
@@ -33,7 +35,7 @@ public:
         pthread_mutex_unlock(&m_mutex);
     }
     bool isHeldHere() const { return m_owner == std::this_thread::get_id(); }
-    bool isWaitedFor() const { return m_isWaitedFor; }  // for longer than a moment
+    bool isWaitedFor() const { return m_isWaitedFor; }  // true while a thread waits in the line for it
 
 private:
     bool lockSoon() {
@@ -50,9 +52,9 @@ private:
         m_holds++;
     }
 
-    pthread_mutex_t m_mutex = PTHREAD_ADAPTIVE_MUTEX_INITIALIZER_NP;  // adaptive: looks again before it sleeps
-    std::mutex m_line;  // held by the thread that waits for m_mutex until it has it
+    pthread_mutex_t m_mutex = PTHREAD_ADAPTIVE_MUTEX_INITIALIZER_NP;  // adaptive: tries again before it sleeps
+    std::mutex m_line;  // held by the first thread in the line until it has m_mutex; the others wait for m_line
     std::atomic<bool> m_isWaitedFor{false};
     std::atomic<std::thread::id> m_owner{};
-    int m_holds = 0;  // of the owner
+    int m_holds = 0;  // how many times the owner has locked it
 };

@@ -1,9 +1,10 @@
 #pragma once
-// A value with a lock of its own, which each use holds for one statement:
+// A value with a mutex of its own. Each access by -> locks the mutex until the end of the statement. hold() locks it
+// for as long as its result exists, so that several accesses are one step:
 //
 //     Guarded<QStringList> m_keys;
 //     m_keys->append(key);
-//     if (const auto keys = m_keys.hold(); !keys->contains(key)) keys->append(key);  // or longer, in one step
+//     if (const auto keys = m_keys.hold(); !keys->contains(key)) keys->append(key);
 #include <mutex>
 #include <utility>
 
@@ -24,7 +25,7 @@ public:
     Hold<T> operator->() { return hold(); }
     Hold<const T> operator->() const { return hold(); }
     T get() const { return hold().value; }
-    void set(T value) { std::swap(hold().value, value); }  // the old one goes after the lock
+    void set(T value) { std::swap(hold().value, value); }  // destroys the old value after the unlock
     T take() { return std::exchange(hold().value, {}); }
 
 private:

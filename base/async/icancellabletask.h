@@ -4,7 +4,8 @@
 
 class CLOUD_API ICancellableTask {
 public:
-    // Called by any thread, with locks held: returns at once and doesn't wait for the task to end.
+    // Asks the task to stop. Any thread may call this, also with locks held. So it must return at once, without waiting
+    // for the task to end.
     virtual void cancel() = 0;
     virtual ~ICancellableTask() = default;
 };

@@ -23,20 +23,21 @@ struct Step {
 };
 
 struct State {
-    std::mutex mutex;  // guards what stands below it
+    std::mutex mutex;  // guards the members from here to `left`
     std::condition_variable begun;
     bool hasBegun = false;
     steady_clock::time_point deadline;
     std::vector<Step> steps;
-    std::vector<std::function<bool()>> left;  // each says whether that work has ended after all
+    std::vector<std::function<bool()>> left;  // from leaveRunning(): each tells whether its work has ended
 
     std::mutex running;  // held by the thread that runs the steps
 };
 
-// Never destroyed: threads that don't listen may ask until the process is gone.
+// Never destroyed: threads that are left running may call ProcessEnd until the process is gone.
 State& state() { return lasting<state>(); }
 
-// The first step of the earliest stage that has any. A step may add further ones.
+// Takes the first step of the earliest stage off the list. Returns false if there is none left. A step may register
+// others, so the list is searched again for each step.
 bool takeStep(Step& next) {
     std::lock_guard lock(state().mutex);
     auto& steps = state().steps;
@@ -58,11 +59,12 @@ bool isWorkLeft() {
 }
 
 void leaveAtOnce(int exitCode, void*) {
-    fcloseall();  // as exit() would do it in the end: without waiting for a thread that reads from one
+    fcloseall();  // flushes the C streams like exit(), without waiting for a thread that reads from a stream
     _exit(exitCode);
 }
 
-// What carries out commands tells the host of it, whose hooks may use what has gone by now.
+// The steps of LastCommands call hooks of the host. When the process already exits, these hooks may use objects of the
+// host that are destroyed. So the steps are dropped.
 void forgetLastCommands() {
     std::lock_guard lock(state().mutex);
     auto& steps = state().steps;
@@ -70,15 +72,18 @@ void forgetLastCommands() {
     steps.erase(std::remove_if(steps.begin(), steps.end(), isCommand), steps.end());
 }
 
-// The exit handler that is registered last runs next, before any static object goes.
+// Ends the background work when the process exits. If some of it still runs, leaveAtOnce() is registered as an exit
+// handler. The handler that was registered last runs next, so it ends the process before more static objects are
+// destroyed.
 void endBeforeStatics() {
     forgetLastCommands();
     ProcessEnd::begin();
     if (isWorkLeft()) on_exit(leaveAtOnce, nullptr);
 }
 
-// Static objects are destroyed between the exit handlers, the latest made first, so a handler comes too late
-// for many that jobs still use. What belongs to the main thread goes before all of them.
+// When the process exits, exit handlers and destructors of static objects run in one sequence, the newest first. So an
+// exit handler may run after the destruction of newer objects that jobs still use. Thread-local objects of the main
+// thread are destroyed before all of these. So this object begins the end in time.
 struct MainThreadEnd {
     ~MainThreadEnd() { endBeforeStatics(); }
 };
@@ -94,8 +99,9 @@ void ProcessEnd::atEnd(Stage stage, std::function<void()> step) {
         std::lock_guard lock(state().mutex);
         state().steps.push_back({stage, std::move(step)});
     }
-    // For an exit that another thread asks for. Registering again makes the end begin before at least the
-    // static objects that exist by now are destroyed. Every call after the first finds nothing left to do.
+    // If another thread than the main one calls exit(), `end` of the main thread isn't destroyed, and this exit handler
+    // begins the end instead. It is registered again for each step: so it runs before the destruction of all static
+    // objects that exist now. Its later calls find nothing left to do.
     std::atexit(endBeforeStatics);
 }
 

@@ -1,19 +1,21 @@
 #pragma once
-// The end of the process, for everything that works in the background.
+// Ends all background work in a fixed order when the process ends.
 //
-// Background work may run for the life of the process, yet it must neither keep the process alive nor be cut
-// off in the middle of a write. So the end has an order: whoever sleeps or asks learns of it first, then the
-// steps run, stage by stage. It begins when the host calls begin(), or else when the process exits.
+// Background work may run as long as the process. But it must not keep the process alive, and it must not be cut off in
+// the middle of a write. The end begins when the host calls begin(), or else when the process exits:
+// - First, sleep() and hasBegun() tell all background work that the process is ending.
+// - Then the steps run that were registered by atEnd(), stage by stage.
 //
 // An endless job looks like this:
-//     while (ProcessEnd::sleep(std::chrono::seconds(5))) releaseIdlePools();
+//     while (ProcessEnd::sleep(std::chrono::seconds(5))) doOneRound();
 //
-// Work that doesn't listen gets a limit. When it still runs after that, the process exits without destroying
-// its static objects, which the work may be using: with its exit code and with everything written that went
-// to C streams, but without the exit handlers and destructors that would have come next.
+// All background work together has a time limit. Only the last writes may take longer. If some work still runs after
+// that, the process exits without destroying its static objects, because the work may be using them. The exit code is
+// kept, and C streams are flushed. But the remaining exit handlers and destructors don't run.
 //
-// Any thread may call any of these at any time. A step is called once, without a lock; what it uses must live
-// as long as the process, or be held weakly.
+// Any thread may call these functions at any time. Each step is called once. A step must not call begin(), which would
+// wait for this step. The objects that a step uses must live as long as the process, or the step must hold weak
+// pointers to them.
 #include <chrono>
 #include <functional>
 
@@ -22,24 +24,26 @@
 class CLOUD_API ProcessEnd {
 public:
     enum Stage {
-        LastCommands = -1,  // what a person has just asked for is done; left out unless the host calls begin()
-        StopWork,           // take on nothing new; returns at once
-        AwaitWork,          // wait for what still runs, no longer than timeLeft()
-        FinishWrites,       // what was accepted for writing is written
-        TidyUp,             // nothing is written any more
+        LastCommands = -1,  // carry out what the user has just asked for; skipped unless the host calls begin()
+        StopWork,           // accept no new work; these steps return at once
+        AwaitWork,          // wait for running work, but no longer than timeLeft()
+        FinishWrites,       // write everything that was accepted for writing
+        TidyUp,             // end what the last writes needed
     };
     static void atEnd(Stage stage, std::function<void()> step);
-    // For a step that gives up waiting. The answer is asked for once more when the process exits.
+    // A step calls this when it gives up waiting for some work. hasEnded() is called when the process exits. If it
+    // returns false, static objects aren't destroyed.
     static void leaveRunning(std::function<bool()> hasEnded);
 
     static bool hasBegun();
-    // Sleeps that long and gives true; false, at once, when the process is ending.
+    // Sleeps and returns true. As soon as the process is ending, it wakes up and returns false.
     static bool sleep(std::chrono::milliseconds time);
 
-    // Runs the steps; returns when background work has ended or had its time. For a host that wants the end
-    // to happen at a place of its choice; there is no way back.
+    // Begins the end and runs all steps. Returns when the background work has ended or its time is over. A host calls
+    // this to choose the moment; otherwise it happens when the process exits. Background work can't be started again
+    // afterwards.
     static void begin(std::chrono::milliseconds workLimit = std::chrono::seconds(5));
 
-    // What remains of the limit, which all running work shares.
+    // Returns what is left of begin()'s time limit, which all running work shares.
     static std::chrono::milliseconds timeLeft();
 };

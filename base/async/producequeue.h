@@ -1,6 +1,8 @@
 #pragma once
-// Task ids on their way from one Producer to its Consumers: a line that says who begins next (base/async/turns.h). Unbounded;
-// an id that waits already keeps its place. Shared by QSharedPointer; any thread may call any member.
+// The queue of task ids between a Producer and its Consumers. The Turns inside (base/async/turns.h) decide which id is
+// next. The queue has no maximum length. If an id is added that already waits, it keeps its place.
+//
+// Any thread may call any member. The Producer and the Consumers share the queue by QSharedPointer.
 #include <QList>
 #include <QVector>
 #include <chrono>
@@ -15,32 +17,32 @@ class Consumer;
 
 class CLOUD_API ProduceQueue {
 public:
-    ProduceQueue();  // first in first out, whatever they are
+    ProduceQueue();  // first in, first out, for any number of consumers
     ProduceQueue(Turns::Places places, const std::function<Turns::Kind(int id)>& kindOf);
 
-    // The ids that still wait, in any order. Read it before Consumer::consuming() to miss none: an id that has left the
-    // queue is already reported there.
+    // Returns the ids that still wait, in any order. To see the ids in work as well, call Consumer::consuming()
+    // afterwards. In this order no id is missed, because an id that has left the queue is already reported there.
     QList<int> getBufferList() const;
 
     void append(const QList<int>& ids);
     void remove(const QVector<int>& ids);
     void removeAll() { turns.clear(); }
-    int places() const { return turns.places().all(); }  // no more consumers than these get an id
+    int places() const { return turns.places().all(); }  // how many consumers can work at the same time
 
-    // No consumer gets another id; what they work on runs to its end.
+    // From now on no consumer gets another id. The work on their current ids goes on to its end.
     void close();
     bool waitUntilIdle(std::chrono::milliseconds limit) const;
 
 private:
     friend class Consumer;
     bool isFirstConsumer();
-    bool take(Consumer& consumer);  // waits; false when the consumer or the queue was stopped
+    bool take(Consumer& consumer);  // waits for an id; false if the consumer was stopped or the queue closed
     void finished(Consumer& consumer);
     void stop(Consumer& consumer);
-    void endTurn(Consumer& consumer);  // with the mutex held
+    void endTurn(Consumer& consumer);  // The caller holds `mutex`.
 
     Turns turns;
-    mutable std::mutex mutex;  // guards what follows, and who has which id
+    mutable std::mutex mutex;  // guards the members below, and `turn` and `stopped` of the consumers
     mutable std::condition_variable idle;
     int working = 0;
     bool hasConsumer = false;

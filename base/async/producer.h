@@ -1,5 +1,6 @@
 #pragma once
-// The front of a queue of task ids. Never blocks; any thread may call it.
+// Adds task ids to a ProduceQueue and removes them again. No member waits for a consumer. Any thread may call any
+// member.
 #include <QSharedPointer>
 
 #include "base/api.h"
@@ -11,7 +12,7 @@ public:
 
     void produce(int id);
     void produce(const QList<int>& list) { ids->append(list); }
-    void remove(const QVector<int>& list) { ids->remove(list); }  // those that no consumer has taken yet
+    void remove(const QVector<int>& list) { ids->remove(list); }  // has no effect on ids that a consumer has taken
     void removeAll() { ids->removeAll(); }
     QSharedPointer<ProduceQueue> queue() const { return ids; }
 

@@ -16,20 +16,22 @@ using std::chrono::milliseconds;
 using std::chrono::steady_clock;
 
 namespace {
-// Who stops a pool at the moment. A job that does so waits for another pool's jobs, and they may be waiting
-// for it in the same way.
+// The calls of ThreadPool::stop() that are running now. If a job stops another pool, it waits for the jobs there. One
+// of them may be stopping the first job's pool at the same time. This list shows that, so that they don't wait for each
+// other for ever.
 class StopCalls {
 public:
     struct Call {
         boost::thread::id caller;
-        const ThreadPool* callersPool;  // null for a thread of none
+        const ThreadPool* callersPool;  // null if the caller isn't a worker of a pool
         const ThreadPool* stopped;
     };
-    std::mutex mutex;                 // guards the calls; taken before a pool's
-    std::condition_variable changed;  // a call came, or a worker has left its pool
+    std::mutex mutex;                 // guards `calls`; locked before the mutex of a pool
+    std::condition_variable changed;  // notified when a call is added or a worker ends
     std::list<Call> calls;
 
-    // Whether the worker stops the pool, or one with a job that does, and so on.
+    // Returns true if the worker is stopping this pool. Also true if it is stopping another pool with a job that is
+    // stopping this one, and so on.
     bool leadsTo(const ThreadPool* pool, boost::thread::id worker) const {
         std::vector<const ThreadPool*> reached;
         const auto follow = [&](const Call& call) {
@@ -45,7 +47,7 @@ public:
     }
 };
 
-// Never destroyed: pools may end with the process.
+// Never destroyed: pools may use it until the process is gone.
 StopCalls& stopCalls() { return lasting<stopCalls>(); }
 
 thread_local const ThreadPool* poolOfThisThread = nullptr;
@@ -56,8 +58,10 @@ struct ThreadEnd {
     ~ThreadEnd() { comes.set_value(); }
 };
 
-// A hook may end the process. The job that has called it goes on after that, for which it has what remains of the time; unless
-// it is the one that calls exit(), which doesn't return.
+// Called if a job of the pool ends the process, for example because it calls a hook and the host calls
+// ProcessEnd::begin() there. The pool can't wait for this job, which goes on afterwards. So the job is reported as left
+// running, and the exit waits for its thread as long as time is left. If this thread itself calls exit(), there is
+// nothing to wait for.
 void leaveThisJobRunning() {
     thread_local const ThreadEnd end;
     ProcessEnd::leaveRunning([job = currentThreadId(), end = end.isHere] {
@@ -105,7 +109,7 @@ int ThreadPool::enqueue(std::function<void()> task) {
         if (stopping) return NoWorkerNeeded;
         queue.push_back(std::move(task));
         if (needsWorker()) result = addWorker(failure);
-        // Under the lock: once the job has run, the pool's owner may destroy it.
+        // The mutex must still be locked: as soon as the job has run, the owner may destroy the pool.
         jobQueued.notify_one();
     }
     if (!failure.empty()) CLOUD_LOG_PLAIN(level::error) << failure;
@@ -124,7 +128,7 @@ bool ThreadPool::needsWorker() const {
 
 int ThreadPool::addWorker(std::string& failure) {
     if (failStreak > 0 && steady_clock::now() - lastFailure < creationDelay(failStreak))
-        return CreationBacksOff;  // the next try is on its way
+        return CreationBacksOff;  // ThreadRetries will ask again
 
     const auto failed = [&](const char* how) -> std::ostringstream {
         ++failStreak;
@@ -169,7 +173,9 @@ milliseconds ThreadPool::creationDelay(int failStreak) {
 }
 
 void ThreadPool::startWorker(Kind kind) {
-    ThreadRetries::instance().prepare();  // not before: some pools are made when the library loads
+    // Starts the thread of ThreadRetries. The constructor of the pool would be too early, because some pools are
+    // created while the library loads.
+    ThreadRetries::instance().prepare();
     workers.emplace_back();
     const auto self = std::prev(workers.end());
     try {
@@ -209,11 +215,15 @@ void ThreadPool::runNextJob(Lock& lock) {
     runCaught(std::move(job));
     lock.lock();
     --running;
-    if (running <= 1) becameIdle.notify_all();  // the last one may be waiting for the others
+    // Also with one job left: if a job of this pool ends the process, it waits for all others in endWithProcess().
+    if (running <= 1) becameIdle.notify_all();
 }
 
-// What a job holds is freed before it counts as done, so that an owner who waited may go on to destroy it. If it throws, that
-// is freed while the exception is on its way: the tasks that it held have failed.
+// Runs the job and frees what it holds before it counts as done. So the pool's owner can wait for the job and then
+// destroy what it used.
+//
+// `last` is a local variable of the try block, so that it is destroyed before an exception is caught. A TaskRun that
+// the job holds then notices the exception, and its task fails.
 void ThreadPool::runCaught(std::function<void()> job) const {
     try {
         const auto last = std::move(job);
@@ -225,8 +235,8 @@ void ThreadPool::runCaught(std::function<void()> job) const {
     }
 }
 
-// Each leaving worker joins the one that left before it, so at most one ended thread is kept. Once the lock
-// is released the pool may be gone.
+// Ends a worker. It joins the worker that ended before it, so at most one ended thread is left to join. After the
+// unlock, the owner may already have destroyed the pool. So nothing below uses the pool's members.
 void ThreadPool::leave(Lock& lock, Workers::iterator self) {
     Workers previous;
     previous.swap(left);
@@ -245,7 +255,8 @@ bool ThreadPool::stop(milliseconds limit) { return stopUntil(steady_clock::now()
 
 bool ThreadPool::stopUntil(steady_clock::time_point deadline, WaitFor whom) {
     {
-        std::deque<std::function<void()>> discarded;  // outlives the lock: what the jobs hold is foreign code
+        // Destroyed after the unlock, because the destructors of what these jobs hold may call the pool.
+        std::deque<std::function<void()>> discarded;
         std::lock_guard lock(mutex);
         stopping = true;
         discarded.swap(queue);
@@ -278,7 +289,8 @@ void ThreadPool::endWithProcess() {
             const int own = poolOfThisThread == this ? 1 : 0;
             becameIdle.wait_for(lock, ProcessEnd::timeLeft(),
                                 [&] { return stopping || (running == own && queue.empty()); });
-            stopping = true;  // in the same hold: a job that comes now finds a stopped pool, none is lost
+            // Before the unlock: otherwise the pool could still accept a job, and stop() would then discard it.
+            stopping = true;
         }
         if (stop(ProcessEnd::timeLeft())) return;
         CLOUD_LOG(level::warning) << " background jobs still run while the process ends, threadName=" << name;
@@ -321,7 +333,7 @@ void ThreadPool::setMaxThreads(int number) {
         std::lock_guard lock(mutex);
         if (number < 0 || unsigned(number) < minNumThreads) return;
         maxNumThreads = unsigned(number);
-        jobQueued.notify_all();  // for those that are too many
+        jobQueued.notify_all();  // surplus workers wake up and end
     }
     addWorkers();
 }

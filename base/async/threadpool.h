@@ -1,13 +1,14 @@
 #pragma once
-// The worker pool for jobs that nobody waits for one by one.
+// Runs jobs on a pool of worker threads.
 //
-// A pool keeps its minimum of workers alive, adds one whenever more jobs run or wait than workers exist, up
-// to its maximum, and lets the added ones go again after the idle wait. It owns its threads and joins every
-// one: stop() and the destructor wait for the jobs that run and discard those that still wait. When the system refuses
-// a thread, the pool asks again by itself as long as jobs need it.
+// A pool starts with its minimum number of workers. It adds workers while there are more jobs than workers, up to its
+// maximum. An added worker ends when it has had no job for a while. If the system refuses a thread, the pool asks again
+// by itself as long as jobs need it.
 //
-// Any thread may call any member, also a job of the pool, with two exceptions: a job may not wait for the
-// pool to become idle, and may not destroy it. No job runs, and none is destroyed, under the mutex.
+// stop() and the destructor discard the waiting jobs and wait for the running ones.
+//
+// Any thread may call any member. A job of the pool may do so, too, but it must not wait for the pool to become idle
+// and must not destroy the pool. A worker doesn't hold the pool's mutex while it runs or destroys a job.
 #include <chrono>
 #include <condition_variable>
 #include <deque>
@@ -24,47 +25,51 @@ class thread;
 
 class CLOUD_API ThreadPool {
 public:
-    // idleWaitMs: how long an added worker waits for its next job before it leaves; 0 stands for 500 ms. A
-    // maximum below the minimum is raised to it. The name, "boostThreadPool" when null, begins every
-    // worker's.
+    // idleWaitMs: how long an added worker waits for its next job before it ends; 0 means 500 ms. A maximum below the
+    // minimum is raised to the minimum. The workers' thread names begin with `name`, or with "boostThreadPool" if it is
+    // null.
     ThreadPool(unsigned minNumThreads, unsigned maxNumThreads, int idleWaitMs, const char* name = nullptr);
     virtual ~ThreadPool();
     ThreadPool(const ThreadPool&) = delete;
     ThreadPool& operator=(const ThreadPool&) = delete;
 
-    // The job is queued unless the pool has stopped; the result only tells what became of the workers.
+    // Queues the job, unless the pool is stopped. The result only tells whether a worker was started for it.
+    // CreationBacksOff: the system has refused a thread, and the pool will ask again.
     enum Enqueued { WorkerStarted = 0, NoWorkerNeeded = 1, CreationBacksOff = 2 };
     int enqueue(std::function<void()> task);
 
-    // Returns when every running job has ended, whoever stopped the pool first. Called by a job, it doesn't
-    // wait for that one, nor for others that wait for it by stopping its pool.
+    // Discards the waiting jobs and returns when all running jobs have ended. If a job calls this, it doesn't wait for
+    // itself. Nor does it wait for a job that is stopping the caller's own pool: both would wait for each other for
+    // ever.
     void stop();
-    bool isStopped() const;  // a job that is queued from now on will not run
-    // The same for no longer than the limit. False when a job still runs, apart from the caller's own.
+    bool isStopped() const;  // true: new jobs are dropped
+    // Like stop(), but waits no longer than the limit. Returns false if a job still runs that stop() would wait for.
     bool stop(std::chrono::milliseconds limit);
 
-    // For a pool that is never destroyed: when the process ends, its jobs get their time, then its threads
-    // end.
+    // For a pool that is never destroyed. When the process ends, the pool's jobs get the time that ProcessEnd allows.
+    // Then the pool is stopped.
     void endWithProcess();
-    // Makes such a pool. Whoever shares it keeps it in a static reference.
+    // Creates a pool that is never destroyed and ends with the process. Callers keep it in a static reference.
     static ThreadPool& ofProcess(unsigned minNumThreads, unsigned maxNumThreads, int idleWaitMs, const char* name);
 
-    // Until no job waits or runs; on a stopped pool, until none runs. With a limit, false when time ran out.
+    // Wait until no job waits or runs. The second one returns false if the time runs out.
     void waitForIdle();
     bool waitForIdle(std::chrono::milliseconds limit);
 
     unsigned maxThreads() const;
-    // Nothing changes for a number below the minimum. With a higher one, jobs that wait get their workers at
-    // once; with a lower one, as many workers as are too many leave after the job in work.
+    // Changes the maximum; a number below the minimum is ignored. If the maximum grows, waiting jobs get workers at
+    // once. If it shrinks, surplus workers end after their current job.
     void setMaxThreads(int number);
     int threadCount() const;   // the workers that exist
     int waitingCount() const;  // the jobs that no worker has taken yet
 
-    // How long the next worker has to wait after so many failed creations in a row.
+    // Returns how long to wait before asking for a thread again, after the system has refused it failStreak times in a
+    // row.
     static std::chrono::milliseconds creationDelay(int failStreak);
 
 protected:
-    // How a thread comes into being; whatever it throws counts as a failed creation. For tests.
+    // Creates a thread. Tests pass a function of their own; if it throws, that counts as a thread refused by the
+    // system.
     using StartThread = std::function<boost::thread(std::function<void()>)>;
     ThreadPool(unsigned minNumThreads, unsigned maxNumThreads, int idleWaitMs, const char* name, StartThread start);
 
@@ -74,18 +79,18 @@ private:
     using Workers = std::list<boost::thread>;
     using Lock = std::unique_lock<std::mutex>;
 
-    // All of these are called with the mutex held.
-    void startWorker(Kind kind);  // throws what the creation throws
+    // The caller of these holds `mutex`.
+    void startWorker(Kind kind);  // throws if the thread can't be created
     bool needsWorker() const;
-    int addWorker(std::string& failure);  // one that backs off is asked for again
+    int addWorker(std::string& failure);  // if the thread is refused, has ThreadRetries ask again
     bool hasTooManyWorkers() const { return workers.size() > maxNumThreads; }
-    bool waitForJob(Lock& lock, Kind kind);  // false: the worker's time is over
+    bool waitForJob(Lock& lock, Kind kind);  // false: the worker has to end
     void runNextJob(Lock& lock);
     void leave(Lock& lock, Workers::iterator self);
     bool isIdle() const { return running == 0 && (queue.empty() || stopping); }
 
     void addWorkers();                             // as many as the jobs need
-    void work(Kind kind, Workers::iterator self);  // a worker's life
+    void work(Kind kind, Workers::iterator self);  // what each worker thread runs
     void runCaught(std::function<void()> job) const;
     enum class WaitFor { WhomItMay, Everyone };
     bool stopUntil(std::chrono::steady_clock::time_point deadline, WaitFor whom = WaitFor::WhomItMay);
@@ -98,10 +103,10 @@ private:
 
     mutable std::mutex mutex;  // guards everything below
     unsigned maxNumThreads;
-    std::condition_variable jobQueued;  // or the pool stops
+    std::condition_variable jobQueued;  // notified also if workers have to end
     std::condition_variable becameIdle;
     Workers workers;
-    Workers left;  // the worker that left last, until somebody joins it; it joins those before it
+    Workers left;  // the worker that ended last, until another thread joins it
     std::deque<std::function<void()>> queue;
     int running = 0;
     bool stopping = false;

@@ -13,7 +13,9 @@ std::thread startThread(std::function<void()> work) {
     for (int failures = 1;; failures++) {
         try {
             return std::thread(work);
-        } catch (const std::system_error&) {  // while the process ends, others leave soon
+        } catch (const std::system_error&) {
+            // While the process ends, sleep() returns at once. But then other threads end soon, so that a later try
+            // succeeds.
             if (!ProcessEnd::sleep(ThreadPool::creationDelay(failures))) std::this_thread::yield();
         }
     }
@@ -22,10 +24,14 @@ std::thread startThread(std::function<void()> work) {
 void startThread(QThread& thread) {
     const auto start = [&thread] {
         thread.start();
-        while (thread.isRunning() && !thread.eventDispatcher()) std::this_thread::yield();  // it opens one for itself
+        // The new thread opens a file for its event loop. useFreeFiles() keeps other new threads from the free files
+        // only until this function returns, so it waits for that.
+        while (thread.isRunning() && !thread.eventDispatcher()) std::this_thread::yield();
     };
     for (int failures = 1;; failures++) {
-        // Without a free file Qt would end the process. One that never has more than a few may use them.
+        // A process may have only so many files open. Qt ends the process if a new thread finds no free one. So the
+        // first tries start the thread only if many files are free. Later tries are content with a few, because some
+        // processes never have more.
         constexpr int Patient = 5;
         useFreeFiles(failures < Patient ? SomeFreeFiles : FewestFreeFiles, start);
         if (thread.isRunning() || thread.isFinished()) return;
@@ -33,11 +39,12 @@ void startThread(QThread& thread) {
     }
 }
 
-// Never destroyed: pools may end with the process.
+// Never destroyed: pools may use it until the process is gone.
 ThreadRetries& ThreadRetries::instance() {
     static ThreadRetries* const only = [] {
         auto* made = new ThreadRetries;
-        ProcessEnd::atEnd(ProcessEnd::TidyUp, [made] { made->end(); });  // the last writes may need a thread
+        // In the last stage, because the writes before it may still need a new thread.
+        ProcessEnd::atEnd(ProcessEnd::TidyUp, [made] { made->end(); });
         return made;
     }();
     return *only;
@@ -49,7 +56,7 @@ void ThreadRetries::prepare() {
     try {
         thread = std::thread([this] { run(); });
     } catch (const std::system_error&) {
-        // The next pool or failure tries again.
+        // The next call of prepare() tries again.
     }
 }
 

@@ -1,8 +1,9 @@
 #pragma once
-// Asks for the threads that the system has refused, so that a job doesn't wait for a thread until somebody comes with
-// another job. Its own thread is there before it is needed: there may be none to have then.
+// The system may refuse to create a thread, for example because there are too many. Then this class asks again a little
+// later for each pool that needs the thread. Otherwise the pool's waiting jobs would have to wait until another job is
+// added. ThreadRetries has a thread of its own, which is created early: later the system might refuse that one, too.
 //
-// Any thread may call; a pool calls with its mutex held, except forget().
+// Any thread may call any member. A pool holds its mutex during these calls, except during forget().
 #include <chrono>
 #include <condition_variable>
 #include <functional>
@@ -15,7 +16,8 @@
 class QThread;
 class ThreadPool;
 
-// For threads that are no pool's. They return when the system has granted it; for the latter also when the process ends.
+// These start a thread that belongs to no pool. They try until the system grants the thread. The one for a QThread
+// gives up when the process ends.
 CLOUD_API std::thread startThread(std::function<void()> work);
 void startThread(QThread& thread);
 
@@ -26,13 +28,13 @@ public:
 
     void prepare();
     void askAt(Clock::time_point time, ThreadPool& pool);
-    void forget(const ThreadPool& pool);  // which isn't asked any more when this returns
+    void forget(const ThreadPool& pool);  // when this returns, the pool may be destroyed
 
 private:
     void run();
     void end();
 
-    std::mutex mutex;  // guards everything below; not held while a pool is asked
+    std::mutex mutex;  // guards everything below; unlocked during ThreadPool::addWorkers()
     std::condition_variable changed;
     std::map<ThreadPool*, Clock::time_point> due;
     const ThreadPool* asked = nullptr;

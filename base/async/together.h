@@ -1,9 +1,13 @@
 #pragma once
-// What costs little more for many than for one, such as a transaction, done for several threads at once.
+// Does work for several threads at once, if that costs little more than for one thread. A database transaction is an
+// example.
 //
-// Who comes while others are served is served next, with all that have come by then, by one of them. When several came the
-// last time, that one waits a moment for as many: threads that work alike come in step, and each would else find himself
-// just behind the others.
+// Each thread adds an item. One of the threads does the work for all items that wait, and the others wait for it. Items
+// that are added meanwhile belong to the next round, which one of their threads serves.
+//
+// If the last round had several items, the next round first waits until it has as many, but at most a millisecond. The
+// reason is that threads with similar work add their items at almost the same time. Without the wait, the first item
+// would often be served alone.
 #include <QtGlobal>
 #include <chrono>
 #include <condition_variable>
@@ -15,8 +19,8 @@
 template <class Item>
 class Together {
 public:
-    // Returns when a serve(items) has returned that had this item among them, here or on another thread, and throws what
-    // that has thrown. No lock is held meanwhile.
+    // Returns when serve(items) has returned for a list that contains this item, on this thread or on another one.
+    // Throws what that call has thrown. No lock is held during serve().
     template <class Serve>
     void add(Item item, Serve serve) {
         std::exception_ptr thrown;
@@ -44,7 +48,8 @@ public:
         m_isServing = false;
         lock.unlock();
         m_isServed[mine % 2].notify_all();
-        m_isServed[(mine + 1) % 2].notify_one();  // who serves the next; the others would only go to sleep again
+        // Only one thread has to wake up for the next round: it serves the others, which go on sleeping.
+        m_isServed[(mine + 1) % 2].notify_one();
         throwOn(thrown);
     }
 
@@ -59,8 +64,9 @@ private:
 
     static constexpr std::chrono::milliseconds LongestWait{1};
 
-    std::mutex m_mutex;                                // guards the rest
-    std::condition_variable m_isServed[2], m_hasCome;  // the first: of the round under way, and of the next
+    std::mutex m_mutex;  // guards everything below
+    // m_isServed has one condition for the current round and one for the next: that of round n is at n % 2.
+    std::condition_variable m_isServed[2], m_hasCome;
     std::vector<Waiting> m_next;
     size_t m_lastSize = 1;
     quint64 m_begun = 0, m_ended = 0;

@@ -7,8 +7,10 @@
 
 constexpr unsigned AnySize = 7, UpToSmall = 3;
 constexpr int IdleMs = 60'000;
-constexpr std::chrono::milliseconds PauseAfterThrow{1000};  // there may be memory again
-constexpr std::chrono::seconds TimeForMore{5};  // until the next files of a folder come, while its sub-folders are made
+constexpr std::chrono::milliseconds PauseAfterThrow{1000};  // if memory ran out, some may be free again after this time
+// A folder without waiting files stays the current one for this time. More of its files come when its sub-folders are
+// made.
+constexpr std::chrono::seconds TimeForMore{5};
 
 Turns::Turns(const char* threads, Places places, KindOf kindOf, Work work)
     : m_kindOf(std::move(kindOf)),
@@ -18,7 +20,8 @@ Turns::Turns(const char* threads, Places places, KindOf kindOf, Work work)
 
 // ---- the line ----
 
-// What comes back in front has been prepared for its turn, and its folder may not be the next one any more.
+// Returns the group in which a key waits. Files in folders that are put back in front have a group of their own, before
+// all folders: these files were already due, but their folder may no longer be the current one.
 qint64 Turns::groupOf(const Kind& kind, At at) {
     if (kind.isToOpen) return ToOpen;
     if (kind.folder == NoFolder) return Alone;
@@ -109,7 +112,8 @@ QString Turns::take(const Sizes& sizes, bool hasTurn) {
     const QString key = next->second;
     const Kind kind = m_waiting[key].kind;
     const bool isAlone = kind.folder == NoFolder;
-    // Whoever begins because no other one may doesn't lose his turn.
+    // Single files and files in folders alternate only if both could begin now. If only one kind could, the other kind
+    // keeps its turn.
     const bool isChosen = !kind.isToOpen && (isAlone ? nextInFolders(sizes) : first(sizes, Alone, Alone));
     if (isChosen) m_isFoldersTurn = isAlone;
     if (!isAlone) goOnWith(kind.folder);
@@ -187,11 +191,11 @@ void Turns::callThread() {
         Lock lock(m_mutex);
         if (m_openers == 0 || !m_work || !next(sizesThatMay())) return;
     }
-    if (m_threads.waitingCount() == 0) m_threads.enqueue([this] { work(); });  // else one is on its way
+    if (m_threads.waitingCount() == 0) m_threads.enqueue([this] { work(); });  // otherwise a thread is already starting
 }
 
 void Turns::work() {
-    const auto callOther = qScopeGuard([this] { callThread(); });  // after a throw there may be more
+    const auto callOther = qScopeGuard([this] { callThread(); });  // if m_work throws, other keys may still wait
     const auto next = [this] {
         Lock lock(m_mutex);
         return m_openers > 0 ? takeTurn() : QString();
@@ -201,7 +205,8 @@ void Turns::work() {
         callThread();
         try {
             m_work(key);
-        } catch (...) {  // maybe before it was in anybody's hands
+        } catch (...) {
+            // Maybe m_work has thrown before it took the task. Without this, nobody would work on the task any more.
             ProcessEnd::sleep(PauseAfterThrow);
             put({key});
             throw;

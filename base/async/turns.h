@@ -1,14 +1,18 @@
 #pragma once
-// Who begins next: a line of keys, and threads that work on them, as many at a time as there are places.
+// Decides which file is transferred next. Turns has a waiting line of task keys, and threads that work on them. The
+// number of places limits how many threads work at the same time.
 //
-// First comes what somebody waits for to open it. Then files by themselves and those in folders take turns, so that no
-// document waits until a whole folder is through. Folders go one after the other: the one that has begun, then the oldest.
-// Large files have only some of the places. Whoever may not begin holds up nobody: the next one that may does.
+// The order is:
+// - First come files that the user wants to open and is waiting for.
+// - Then single files and files in folders alternate, so that a document doesn't wait until a whole folder is done.
+// - Folders follow one after the other: the one that has begun comes first, then the oldest.
+// - Large files can use only some of the places. While these are taken, smaller files overtake them.
 //
-// A key is a hint: whoever gets it finds out whether there is anything to do. Who has taken small ones along and doesn't get
-// to them puts them back in front. Threads come when something may begin, and end when nothing has for a minute.
+// A key only says that there may be work, so the thread that gets it has to check. A thread can take more small files
+// along (takeSmall()). Those that it doesn't work on, it puts back in front of the line. Threads are started when a key
+// may begin, and end after a minute without work.
 //
-// Any thread may call any member. Nothing foreign is called under the lock.
+// Any thread may call any member. The lock is never held during a call of KindOf or Work.
 #include <QHash>
 #include <QStringList>
 #include <array>
@@ -26,57 +30,61 @@
 class CLOUD_API Turns {
 public:
     struct Places {
-        int large, small;               // small ones also take what large ones leave free
-        int gathering = large + small;  // of these, for files of which one takes others along
+        int large, small;               // small files can also use free places of large files
+        int gathering = large + small;  // how many places files with isGathering can use at most
         int all() const { return large + small; }
     };
     static constexpr qint64 NoFolder = 0;
     struct Kind {
         bool isLarge = false;
-        qint64 folder = NoFolder;  // that was asked for with this file in it; older ones have lower numbers, from 1
-        bool isGathering = false;
-        bool isToOpen = false;
+        // The number of the requested folder that contains the file. Older requests have lower numbers, from 1.
+        qint64 folder = NoFolder;
+        bool isGathering = false;  // the thread that works on the file takes more small files along
+        bool isToOpen = false;     // the user wants to open the file and is waiting for it
     };
-    using KindOf = std::function<Kind(const QString& key)>;  // asked when a key comes
+    using KindOf = std::function<Kind(const QString& key)>;  // called when a key is added
     using Work = std::function<void(const QString& key)>;
 
-    // Without work of its own the line gives turns to other threads alone.
+    // Without `work`, this object starts no threads: the caller's own threads take keys by take() or begin().
     Turns(const char* threads, Places places, KindOf kindOf, Work work = {});
 
     // ---- the line ----
     enum At { Back, Front };
-    void put(const QStringList& keys, At at = Back);  // one that waits keeps its place, unless it is to be opened now
+    // Adds keys. A key that already waits keeps its place, unless the user now wants to open its file.
+    void put(const QStringList& keys, At at = Back);
     void remove(const QStringList& keys);
     void clear();
     bool contains(const QString& key) const;
     int size() const;
     QStringList keys() const;         // in any order
-    QStringList takeSmall(int most);  // to go along with a small one, without places of their own
-    QString takeNow();                // the first, whatever its size; empty: none
-    QString take();                   // waits for it; empty once the line is stopped
+    QStringList takeSmall(int most);  // takes small files that the calling thread transfers, too; they need no places
+    QString takeNow();                // takes the first key, even if no place is free; empty if there is none
+    QString take();                   // the same, but waits for a key; empty after stop()
 
     // ---- who works ----
-    void open();   // the work is done until this has been closed as often
-    void close();  // what has begun goes on; the line stays
+    // The threads of this object work while open() has been called more often than close(). After the last close(),
+    // work that has begun goes on, and the other keys keep waiting.
+    void open();
+    void close();
     Places places() const;
     void setPlaces(Places places);
     QStringList inWork() const;
-    Places atWork() const;  // how many of each size
+    Places atWork() const;  // how many large and small files are in work
     bool waitForIdle(std::chrono::milliseconds limit) { return m_threads.waitForIdle(limit); }
-    bool stop(std::chrono::milliseconds limit);  // for the end of the process; false: somebody still works
+    bool stop(std::chrono::milliseconds limit);  // for the end of the process; false: work still runs
 
-    // For threads of one's own: the next one that may begin, or nothing.
+    // For threads of the caller: begin() returns the next key that may begin, or an empty text. end() frees its place.
     QString begin();
     void end(const QString& key);
 
-    Bell bell;  // rung when keys come or go, a turn has ended, or there are other places
+    Bell bell;  // rings when keys are added or removed, when work has ended, and when the places change
 
 private:
     using Lock = std::lock_guard<std::mutex>;
-    using Place = std::pair<qint64, qint64>;  // group and number in it
+    using Place = std::pair<qint64, qint64>;  // the group, and a number that orders the keys in the group
     using Line = std::map<Place, QString>;
-    using Next = const Line::value_type*;                         // null: none
-    enum Group : qint64 { ToOpen, Alone, BackInFront, Folders };  // from the last one on one for each folder
+    using Next = const Line::value_type*;                         // null if there is none
+    enum Group : qint64 { ToOpen, Alone, BackInFront, Folders };  // Folders + n is the group of folder n
     using Sizes = std::bitset<3>;
     enum Size { Gathering, Small, Large };
     static Size sizeOf(const Kind& kind) { return kind.isLarge ? Large : kind.isGathering ? Gathering : Small; }
@@ -91,34 +99,34 @@ private:
         qint64 folder;
     };
 
-    // With the lock held.
+    // The caller of these holds m_mutex.
     Next first(const Sizes& sizes, qint64 group, qint64 lastGroup) const;
     Next firstOf(qint64 folder, const Sizes& sizes) const { return first(sizes, Folders + folder, Folders + folder); }
     Next nextInFolders(const Sizes& sizes) const;
     Next next(const Sizes& sizes) const;
     Sizes sizesThatMay() const;
-    QString take(const Sizes& sizes, bool hasTurn = false);  // empty: none
+    QString take(const Sizes& sizes, bool hasTurn = false);  // empty if no key fits
     QString takeTurn();
     void goOnWith(qint64 folder);
     void leave(const QString& key);
     int atWork(Size size) const;
 
-    void callThread();  // if anything may begin
+    void callThread();  // starts a thread if a key may begin
     void work();
     void ended(const QString& key);
 
     const KindOf m_kindOf;
     const Work m_work;
     mutable std::mutex m_mutex;   // guards all below
-    std::array<Line, 3> m_lines;  // by size
+    std::array<Line, 3> m_lines;  // one for each Size
     QHash<QString, Waiting> m_waiting;
     qint64 m_front = 0, m_back = 0;
     Places m_places;
     std::vector<Turn> m_turns;     // the oldest first
-    bool m_isFoldersTurn = false;  // when files by themselves may begin, too
-    qint64 m_folder = NoFolder;    // whose files go before those of others
-    std::chrono::steady_clock::time_point m_folderSeen;
+    bool m_isFoldersTurn = false;  // true: a file in a folder is next, even if single files wait
+    qint64 m_folder = NoFolder;    // the current folder: its files go before those of other folders
+    std::chrono::steady_clock::time_point m_folderSeen;  // when a file of the current folder last began or ended
     int m_openers = 0;
     bool m_isStopped = false;
-    ThreadPool m_threads;  // last: they end before the rest goes
+    ThreadPool m_threads;  // must be the last member: it is destroyed first, and its threads use the others
 };

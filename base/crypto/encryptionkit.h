@@ -1,22 +1,24 @@
 #pragma once
-// Encrypts a sign-in for the service: the message with AES, the AES key with the service's public RSA key.
-// All texts out are Base64; one that couldn't be made is empty, never what went in. Stateless: any thread may
-// use it.
+// Encrypts logins and passwords for the service with AES. For a login, the AES key is sent, too, encrypted with the
+// service's public RSA key. The encrypted texts are Base64. If the encryption fails, the result is empty.
+//
+// Any thread may use this class.
 #include <QString>
 
 #include "base/api.h"
 
 class CLOUD_API EncryptionKit {
 public:
-    // Without a vector blocks stand for themselves (ECB), with one they are chained (CBC); the number is the
-    // key's length in bits.
+    // The number in each name is the length of the AES key in bits. ECB encrypts each block by itself. CBC chains the
+    // blocks and needs an initialization vector (`iv`).
     enum AES_Mode { Ecb128 = 0, Ecb192 = 1, Ecb256 = 2, Cbc128 = 3, Cbc192 = 4, Cbc256 = 5 };
 
-    // From the key as the service sends it, Base64 with or without its frame, to the form that
-    // public_encrypt_rsa takes. Empty when it is no key.
+    // Changes the public RSA key from the service's form into the PEM text that public_encrypt_rsa() needs. The service
+    // sends Base64, with or without the "BEGIN" and "END" lines. If that isn't a valid key, `key` becomes empty. The
+    // int has no effect.
     void makeNetKey(QString& key, int = 1) const;
 
-    // 0 on success. A text longer than the key allows is refused.
+    // Returns 0, or 1 on failure, for example if the text is too long for the RSA key.
     int public_encrypt_rsa(const QString& text, const QString& key, QString& out) const;
 
     int aes_encrypt(int mode, const QString& text, QString& out, const QString& key, const QString& iv = {}) const;

@@ -1,6 +1,6 @@
 #pragma once
-// AES with the last block filled up as PKCS #7 says. The key's length, 16, 24 or 32 bytes, chooses the
-// strength. Stateless: any thread may call it.
+// Encrypts with AES and PKCS #7 padding. A `key` of 16, 24 or 32 bytes chooses AES-128, AES-192 or AES-256. Any thread
+// may call these functions.
 #include <QByteArray>
 
 #include "base/api.h"
@@ -9,8 +9,8 @@ class CLOUD_API QAESEncryption {
 public:
     enum Error { None = 0, KeyRefused = 1, VectorRefused = 2, CipherFailed = 3 };
 
-    // The first 16 bytes of iv are used; a shorter one is refused. out is untouched unless the result is
-    // None.
+    // Return None, or an error and leave `out` as it was. Only the first 16 bytes of `iv` are used; a shorter one is
+    // refused.
     static int aes_cbc_ecrypt(const QByteArray& in, const QByteArray& key, const QByteArray& iv, QByteArray& out);
     static int aes_ecb_ecrypt(const QByteArray& in, const QByteArray& key, QByteArray& out);
 };

@@ -6,7 +6,7 @@
 
 QString randomText(int characters, const char* alphabet) {
     const int letters = static_cast<int>(std::strlen(alphabet));
-    const int fair = 256 / letters * letters;  // a byte above it would favour the first letters
+    const int fair = 256 / letters * letters;  // bytes from here on are skipped: they would favour the first letters
     QString text;
     while (text.size() < characters) {
         unsigned char byte = 0;

@@ -1,4 +1,5 @@
-// libcrypto's newer interface keeps a digest's chaining words to itself. Only this file uses the older one.
+// words() reads the inner state of a digest. Only the older, deprecated interface of libcrypto shows that state, so
+// this file uses it.
 #define OPENSSL_SUPPRESS_DEPRECATED
 
 #include "base/files/chainedhash.h"

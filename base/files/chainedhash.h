@@ -1,8 +1,9 @@
 #pragma once
-// A running SHA-1, SHA-256 or MD5 whose inner state can be read between two blocks.
+// Computes a SHA-1, SHA-256 or MD5 digest step by step. Between two blocks, words() returns the inner state of SHA-1
+// and SHA-256.
 //
-// The upload of a file in parts sends that state with each part, so that the service can check every part by
-// itself. An object belongs to one thread at a time.
+// An upload in parts sends this state with each part, so that the service can check each part by itself. An object
+// belongs to one thread at a time.
 #include <QCryptographicHash>
 #include <QString>
 #include <array>
@@ -12,18 +13,18 @@
 
 class CLOUD_API ChainedHash {
 public:
-    using Words = std::array<quint32, 8>;  // SHA-1 fills five of them, MD5 none
+    using Words = std::array<quint32, 8>;  // the inner state; SHA-1 uses five of the words, MD5 none
     static constexpr qint64 BlockSize = 64;
 
-    explicit ChainedHash(QCryptographicHash::Algorithm algorithm);  // one of the three named above
+    explicit ChainedHash(QCryptographicHash::Algorithm algorithm);  // SHA-1, SHA-256 or MD5
     ~ChainedHash();
     Q_DISABLE_COPY(ChainedHash)
 
     static bool supports(QCryptographicHash::Algorithm algorithm);
 
     void add(const char* data, qint64 size);
-    Words words() const;  // whole only when the bytes so far are a multiple of BlockSize
-    QString finish();     // upper-case hexadecimal; ends the object's work
+    Words words() const;  // correct only if the number of bytes so far is a multiple of BlockSize
+    QString finish();     // returns the digest as upper-case hexadecimal; the object can't be used afterwards
 
 private:
     struct State;

@@ -1,8 +1,9 @@
 #pragma once
-// Facts about one local path, and the file operations that the library does with paths.
+// Tells facts about local files, and moves, removes and names them.
 //
-// The facts are read when first asked for and then kept; refresh() forgets them. After a failed operation
-// lastSystemError() says why, if read at once.
+// Like QFileInfo, CXFileInfo reads the facts when they are first asked for, and then keeps them until refresh(). Only
+// lastModified() reads the time again at each call. If an operation fails, lastSystemError() (platform/systemerror.h)
+// says why, but only until the next operation.
 #include <QDateTime>
 #include <QFile>
 #include <QFileInfo>
@@ -10,19 +11,19 @@
 #include <QStringList>
 
 #include "base/api.h"
-#include "platform/placeholders.h"  // IsCloudFile
+#include "platform/placeholders.h"  // for callers that need IsCloudFile(), too
 
 class CLOUD_API CXFileInfo : public QFileInfo {
 public:
     explicit CXFileInfo(const QString& path) : QFileInfo(path) {}
 
-    QString cxAbsoluteDir() const { return absolutePath(); }  // the folder that holds the path
-    QDateTime lastModified() const;                           // valid for every file that exists
+    QString cxAbsoluteDir() const { return absolutePath(); }  // the folder in which the file lies
+    QDateTime lastModified() const;                           // invalid only if the file doesn't exist
 
     static bool CXOpenFile(QFile& file, QIODevice::OpenMode mode) { return file.open(mode); }
     static bool CXOpenFile(QFile& file, const QString& path, QIODevice::OpenMode mode);
-    // Moves a file, also to another disk; replaces an existing target only when asked, then in one step.
-    // After false the source is still there.
+    // Moves a file, also to another local disk. An existing target is replaced only if `replace` is true, and then in
+    // one step. If this returns false, the source is still there.
     static bool CXMoveFile(const QString& from, const QString& to, bool replace = false);
     static bool CXRemoveFile(const QString& path) { return QFile::remove(path); }
 };
@@ -30,36 +31,40 @@ public:
 class CLOUD_API CXDir {
 public:
     static bool exists(const QString& path) { return QFileInfo(path).isDir(); }
-    static bool mkpath(const QString& path);  // true also when the folder was there
+    static bool mkpath(const QString& path);  // true also if the folder exists already
 };
 
 CLOUD_API bool CreateDir(const QString& parent, const QString& name);
-CLOUD_API qint64 getFileSize(const QString& path);  // bytes, -1 when it can't be read
-CLOUD_API bool IsFileInUse(const QString& path);    // another process holds it for itself
-CLOUD_API bool HideFile(const QString& path);       // false where the file system has no such mark
+CLOUD_API qint64 getFileSize(const QString& path);  // in bytes; -1 if there is no such file
+CLOUD_API bool IsFileInUse(const QString& path);    // another process has locked it
+CLOUD_API bool HideFile(const QString& path);       // always false on Linux, which hides files only by their names
 
-// Whether a file or folder may be read, and whether a download may write at a path that needn't exist yet.
+// The first tells whether this user may read the file or folder. The second tells whether a download may write to a
+// path, which needn't exist yet.
 CLOUD_API bool isUploadPathReadable(const QString& path);
 CLOUD_API bool isDownloadPathWritable(const QString& path);
 
-// Longer than the service takes as one name.
+// True if the name is longer than the service allows.
 CLOUD_API bool isNameExceedMaxLength(const QString& name);
 CLOUD_API bool isFileNameExceedMaxLength(const QString& name);
 
-CLOUD_API QString GetAppPath();     // folder of the running executable, no closing slash
-CLOUD_API QString GetAppDataDir();  // where programs of this user keep their data, no closing slash
-CLOUD_API QString StorageDir();     // this program's own folder in there
+// Folders, each without a slash at its end:
+CLOUD_API QString GetAppPath();     // the folder of the running executable
+CLOUD_API QString GetAppDataDir();  // where this user's programs keep their data
+CLOUD_API QString StorageDir();     // the folder below GetAppDataDir() for this library's data
 
-// The folder names from root down to path, root's own name first. Empty when path lies elsewhere.
+// Returns the names on the way from root to path: first root's own name, last the name of path itself. Empty if path
+// isn't inside root.
 CLOUD_API QStringList RelativePath(const QString& root, const QString& path);
 
-// The form in which the system takes paths of any length. Here every path has it.
+// Returns the path unchanged: only Windows needs a special form for long paths.
 inline std::wstring NormalizeWindowsLongPath(const std::wstring& path) { return path; }
 
-// A file name from outside made safe to use inside a local folder: one path component, never empty, "." or
-// "..". Names from the service and the host reach a local path through this function only.
+// Makes a name from outside safe for use in a local path. The result is the name of one file or folder. It is never
+// empty, "." or "..", and has no slash. Every name from the service or the host must go through this function before it
+// becomes part of a local path.
 //
-// Only what this system can't store, or what would leave the folder, is replaced, by a character that looks
-// like it: a folder comes back with the names that it went with, and different names stay different. A name
-// too long for the file system loses its middle to a short digest.
+// Only characters that Linux can't store or that would lead out of the folder are replaced, each by one that looks
+// similar. So an uploaded folder comes back with the same names, and different names stay different. If a name is too
+// long for the file system, a short digest replaces a part of it.
 CLOUD_API QString safeLocalName(const QString& name);

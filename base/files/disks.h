@@ -1,5 +1,6 @@
 #pragma once
-// Where files can be kept, and how their disks are doing. All of it may be asked by any thread, often.
+// Tells facts about local disks: free space, kind, load and mount points. Any thread may call these functions, and
+// often.
 #include <QString>
 #include <QStringList>
 #include <string>
@@ -8,22 +9,25 @@
 
 class CLOUD_API CheckClass {
 public:
-    // Free space in whole MiB on the volume that holds the path, which may not exist yet. Space that can't be
-    // measured counts as endless, so that it never passes for a full disk.
+    // Returns the free space in MiB on the volume of this path, which needn't exist yet. If the space can't be
+    // measured, returns the largest number, so that the disk doesn't look full.
     static quint64 getDiskFreeSpace(const QString& path);
 };
 
-// Paths in UTF-8. The two numbers are for the log.
+// Returns true for solid state disks, and for file systems in memory. The path is UTF-8. mediaType and busType are for
+// the log and may be null.
 CLOUD_API bool IsPathOnSSD(const std::string& path, int* mediaType, int* busType);
 
-// Busy percent of the path's disk, negative while there is no figure. With a queue depth of 0 or more the
-// first sample is taken and a later call will know.
+// Returns how busy the path's disk was between two calls, in percent. The calls must be at least half a second and at
+// most ten seconds apart. Returns -1 as long as there haven't been two such calls, or if the disk's load can't be
+// measured. In the second case, queueDepth becomes -1, too.
 CLOUD_API int GetPathDiskBusyPercent(const std::string& path, int* diskNumber, int* queueDepth);
 
-// The volumes that a user may keep files on, as folders with a closing slash, in the order to try.
+// Returns the volumes on which this user can keep files. Each is a folder that ends with a slash. The first one is the
+// user's home folder, which counts as the volume with the operating system.
 CLOUD_API QStringList getVolumeIds();
-CLOUD_API bool isSystemDrives(const QString& volume);  // the one that holds the operating system
+CLOUD_API bool isSystemDrives(const QString& volume);  // true for the first one of getVolumeIds()
 
-// One type of machine has a single large system volume and is told apart by its channel numbers. The type
-// comes from the machine's product name.
+// Returns true on a certain type of computer, known by its product name. It has one large volume for both system and
+// files. On such computers, the client sends the service another channel number.
 CLOUD_API bool isVorDunaCloudBook();

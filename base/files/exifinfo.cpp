@@ -8,7 +8,8 @@
 #include <memory>
 
 namespace {
-// The tags of the place have numbers that mean something else outside their own part of the notes.
+// libexif defines the GPS tags as plain numbers, not as ExifTag, because the same numbers mean other tags in other
+// sections.
 constexpr auto LatitudeSide = static_cast<ExifTag>(EXIF_TAG_GPS_LATITUDE_REF);
 constexpr auto Latitude = static_cast<ExifTag>(EXIF_TAG_GPS_LATITUDE);
 constexpr auto LongitudeSide = static_cast<ExifTag>(EXIF_TAG_GPS_LONGITUDE_REF);
@@ -21,7 +22,8 @@ QString textOf(const ExifData& notes, ExifIfd part, ExifTag tag) {
     return QString::fromLatin1(text, static_cast<int>(qstrnlen(text, entry->size)));
 }
 
-// Degrees, minutes and seconds, each as a fraction; below 0 on the far side.
+// Reads an angle that is stored as three fractions: degrees, minutes and seconds. The angle becomes negative if its
+// side tag is farSide, which is "S" or "W".
 bool readAngle(ExifData& notes, ExifTag tag, ExifTag sideTag, const char* farSide, double& angle) {
     const ExifEntry* entry = exif_content_get_entry(notes.ifd[EXIF_IFD_GPS], tag);
     constexpr unsigned pieces = 3, pieceSize = 8;
@@ -32,7 +34,7 @@ bool readAngle(ExifData& notes, ExifTag tag, ExifTag sideTag, const char* farSid
         if (value.denominator != 0)
             sum += double(value.numerator) / value.denominator / unit;
         else if (piece == 0)
-            return false;  // how cameras write that they don't know where they are
+            return false;  // cameras write 0/0 if they don't know the place
     }
     angle = textOf(notes, EXIF_IFD_GPS, sideTag) == farSide ? -sum : sum;
     return sum <= 180;
@@ -41,7 +43,7 @@ bool readAngle(ExifData& notes, ExifTag tag, ExifTag sideTag, const char* farSid
 
 int EXIFInfo::getEXIFInfo(const QString& path) {
     *this = {};
-    if (!QFileInfo(path).isFile()) return 1;  // a pipe would be waited for
+    if (!QFileInfo(path).isFile()) return 1;  // reading a pipe could block for ever
     const std::unique_ptr<ExifData, decltype(&exif_data_unref)> notes(
         exif_data_new_from_file(QFile::encodeName(path).constData()), &exif_data_unref);
     if (!notes) return 1;

@@ -1,16 +1,16 @@
 #pragma once
-// What a camera wrote into a picture: when and where it was taken. Any file may be given, also a damaged one
-// or no picture at all.
+// Reads when and where a picture was taken, from the EXIF data that cameras write. Damaged files and files of other
+// kinds do no harm.
 #include <QString>
 
 #include "base/api.h"
 
 class CLOUD_API EXIFInfo {
 public:
-    int getEXIFInfo(const QString& path);  // 0: the picture holds such notes, whichever they are
+    int getEXIFInfo(const QString& path);  // 0 if the file has EXIF data, even without time and place
 
-    QString captureTime;  // the camera's local time, 2024-05-01T12:30:00; empty when it isn't noted
+    QString captureTime;  // in the camera's local time, like 2024-05-01T12:30:00; empty if unknown
     bool hasPlace = false;
-    double longitude = 0;  // degrees, west and south below 0
-    double latitude = 0;
+    double longitude = 0;  // in degrees; negative in the west
+    double latitude = 0;   // in degrees; negative in the south
 };

@@ -15,10 +15,10 @@
 
 namespace {
 constexpr int StopPatienceMs = 200;
-constexpr qint64 SmallFile = 1024 * 1024;  // not worth a thread
+constexpr qint64 SmallFile = 1024 * 1024;  // up to this size, files are hashed without an extra thread
 
-// File systems know the time of a change only to the tick of a clock, and some of them only to two seconds:
-// until that is past, another change may leave the same stamp.
+// File systems round the time of a change, mostly to some milliseconds, and some of them to two seconds. A second
+// change within that time may leave the same stamp. Returns for how many milliseconds this can still happen.
 qint64 mayChangeUnseenForMs(const FileStamp& stamp) {
     constexpr qint64 Second = 1000 * 1000 * 1000;
     const qint64 tickMs = stamp.modifiedNs % Second == 0 ? 2000 : 10;
@@ -37,7 +37,7 @@ auto timed(qint64& sum, Step&& step) {
     return step();
 }
 
-// The main digest, with its words at the parts' starts.
+// Computes the main digest, and notes the hash's inner state at the start of each part.
 class PartedHash {
 public:
     PartedHash(QCryptographicHash::Algorithm algorithm, qint64 partSize) : hash(algorithm), partSize(partSize) {}
@@ -65,7 +65,8 @@ private:
     const qint64 partSize;
 };
 
-// MD5 on a thread of its own, over the same blocks. Ends the reading when it goes before its time.
+// Computes MD5 on a thread of its own, from the blocks that the main digest uses, too. The destructor stops the
+// reading, so that this thread ends.
 class Md5Beside {
 public:
     Md5Beside(ReadAhead& source, int consumer)
@@ -78,7 +79,7 @@ public:
         thread.join();
         return isWhole ? hash.finish() : QString();
     }
-    qint64 time = 0;  // after finish()
+    qint64 time = 0;  // how long the hashing took, in nanoseconds; read it after finish()
 
 private:
     void run(int consumer) {
@@ -155,7 +156,7 @@ private:
     }
 
     FileDigest::Outcome hashLarge() {
-        // A pipe or a device would be opened, and wait for ever.
+        // isFile() is asked first, because opening a pipe or a device could block for ever.
         const bool isOpen = timed(result.times.open, [&] {
             return QFileInfo(request.path).isFile() && file.open(QIODevice::ReadOnly | QIODevice::Unbuffered) &&
                    (request.staysHere || fileStamp(file.handle()) == stampByOwnLinks(request.path));

@@ -1,10 +1,12 @@
 #pragma once
-// Digests of one file in one pass: the file is read ahead on a thread of its own while the caller's thread
-// hashes, and a second digest (MD5) runs beside it on another.
+// digestFile() reads a file once and computes one or two digests of it. It returns when they are complete. For large
+// files, one thread reads ahead while the caller's thread hashes, and another thread computes the MD5.
 //
-// Blocks until done. A file that can't be read whole, or that changes meanwhile, gives no digest: a digest of
-// other bytes would bind the name to wrong content. One that was written a moment ago is read a moment later,
-// when a further change would show; unless nobody but the caller writes to it.
+// There is no digest if the file can't be read completely or changes meanwhile: the digest could belong to other
+// content than the upload.
+//
+// If the file was changed a moment ago, digestFile() first waits, at most two seconds. Otherwise a further change could
+// leave the same change time and go unnoticed.
 #include <functional>
 #include <vector>
 
@@ -17,13 +19,20 @@ struct CLOUD_API FileDigestRequest {
 
     QString path;
     QCryptographicHash::Algorithm algorithm = QCryptographicHash::Sha256;  // or Sha1, Md5
-    qint64 size = WholeFile;                                               // the first bytes only; a shorter file fails
-    qint64 partSize = 0;  // keeps the hash's words at each part's start; a multiple of ChainedHash::BlockSize
+    // How many bytes to hash, from the start of the file. If the file is shorter, there is no digest.
+    qint64 size = WholeFile;
+    // Not 0: FileDigest::partStarts gets the hash's inner state at the start of each part. Must be a multiple of
+    // ChainedHash::BlockSize.
+    qint64 partSize = 0;
     bool withMd5 = false;
-    bool isOwnFile = false;  // only the caller writes to it, and doesn't now
-    bool staysHere = false;  // nothing of it is sent: then it may lie behind somebody else's link
-    // Both are called on the calling thread, after each block of 1 MiB. Stop is also asked while the disk is
-    // slow.
+    // True: only the caller writes to the file, and doesn't do so now. Then digestFile() doesn't wait if the file was
+    // changed a moment ago.
+    bool isOwnFile = false;
+    // True: the file isn't uploaded. Then it may be read through links of other users. For uploads such links are
+    // refused, because they could lead to a private file.
+    bool staysHere = false;
+    // Both are called on the caller's thread, after each block of 1 MiB. While the disk is slow, stop() is also called
+    // every 200 ms. If it returns true, there is no digest.
     std::function<bool()> stop{};
     std::function<void(qint64 done)> progress{};
 };
@@ -31,12 +40,14 @@ struct CLOUD_API FileDigestRequest {
 struct CLOUD_API FileDigest {
     enum Outcome { Made, Stopped, Failed };
     Outcome outcome = Failed;
-    QString text;  // upper-case hexadecimal; like all that follows empty unless made
+    // These four are empty unless the outcome is Made. The digests are upper-case hexadecimal.
+    QString text;
     QString md5;
     std::vector<ChainedHash::Words> partStarts;
-    FileStamp source;  // the file's, before and after it was read
+    FileStamp source;  // the file's stamp, which was the same before and after the reading
 
-    // Where the time went, in nanoseconds, for the log. Reading and MD5 run beside the rest.
+    // How long each step took, in nanoseconds, for the log. For large files, `read` and `md5` ran in parallel with the
+    // others.
     struct Times {
         qint64 open = 0, prepare = 0, read = 0, wait = 0, hash = 0, md5 = 0, report = 0;
     } times;

@@ -1,17 +1,18 @@
 #pragma once
-// Digests of whole files in upper-case hexadecimal, read once. Both block while they read.
-// For a stop, parts or the first bytes only see base/files/filedigest.h.
+// Computes digests of whole files, as upper-case hexadecimal text. Both functions return when the file is read. For
+// digests of parts or of the first bytes, see base/files/filedigest.h.
 #include <QCryptographicHash>
 #include <QString>
 #include <functional>
 
 #include "base/api.h"
 
-// SHA-1, SHA-256 or MD5 of the whole file, whatever size says; empty when it can't be read or changed
-// meanwhile. With md5 given, that digest is made in the same pass.
+// Returns the SHA-1, SHA-256 or MD5 of the file. Empty if the file can't be read or changes meanwhile. If `md5` isn't
+// null, it gets the MD5 from the same pass. `size` has no effect.
 CLOUD_API QString FileHash(const QString& path, QCryptographicHash::Algorithm algorithm, qint64 size = 0,
                            QString* md5 = nullptr);
 
-// Progress in percent, every 4 MiB and once at the end of a file that could be read.
+// Returns the MD5 of the file. Calls progress() with the percentage every 4 MiB, and with 100 after a success. If
+// stop() returns true, the result is empty.
 QString FileMd5(const QString& path, const std::function<void(int)>& progress = {},
                 const std::function<bool()>& stop = {});

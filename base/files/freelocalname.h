@@ -1,6 +1,6 @@
 #pragma once
-// What becomes of a name that is taken: "a.txt" -> "a (1).txt". A folder has no extension: "v1.2" -> "v1.2 (1)". The node
-// type is that of the record (NodeFile, NodeFolder).
+// Finds another name if a local name is taken: "a.txt" becomes "a (1).txt". In a folder's name, a dot doesn't begin an
+// extension: "v1.2" becomes "v1.2 (1)".
 #include <QHash>
 #include <QSet>
 #include <QString>
@@ -8,12 +8,15 @@
 
 #include "base/api.h"
 
-// The name, or else the first one with a number that is free on this disk.
+// Returns the wanted name if it is free, otherwise the first free one with a number. isTaken() gets each name as
+// safeLocalName() writes it on the local disk. nodeType is NodeFile or NodeFolder.
 CLOUD_API QString freeLocalName(const QString& wanted, int nodeType,
                                 const std::function<bool(const QString& localName)>& isTaken);
 
-// Whether what the path leads to has just this name: where the case of letters is ignored, as on FAT, it may have another.
+// Returns whether the file at this path has exactly this name. Some file systems, such as FAT, ignore the case of
+// letters: there the path "a.txt" also leads to a file "A.txt", and the result is false.
 CLOUD_API bool hasThisName(const QString& path);
-// Many at once: to know that there, a whole folder has to be read, and each is only once.
+// The same for many paths. On such file systems the names in a folder have to be read; `known` keeps them, so that each
+// folder is read only once.
 using NamesInFolders = QHash<QString, QSet<QString>>;
 CLOUD_API bool hasThisName(const QString& path, NamesInFolders& known);

@@ -6,7 +6,7 @@
 #include <algorithm>
 
 namespace {
-constexpr qint64 BlockSize = 1024 * 1024;  // small enough to be hashed while it is still in the processor's cache
+constexpr qint64 BlockSize = 1024 * 1024;  // small enough to stay in the processor's cache until it is hashed
 }
 
 ReadAhead::ReadAhead(QFile& file, qint64 size, int consumers)
@@ -46,8 +46,8 @@ void ReadAhead::stop() {
 
 qint64 ReadAhead::waiting() const { return filled - *std::min_element(consumed.begin(), consumed.end()); }
 
-// A full ring is refilled from half on: the reader then wakes seldom and doesn't disturb the threads that
-// hash.
+// When the ring is full, the reader sleeps until half of it is free. So it wakes up rarely and hardly disturbs the
+// threads that hash.
 bool ReadAhead::waitForRoom() {
     std::unique_lock lock(mutex);
     if (waiting() == RingSize) room.wait(lock, [this] { return hasFailed || waiting() <= RingSize / 2; });

@@ -1,8 +1,9 @@
 #pragma once
-// The bytes of one file, in order, for one or two threads that work on them at the same time.
+// Reads a file on a thread of its own, ahead of one or two other threads that work on the bytes. These threads are
+// called consumers.
 //
-// A thread of its own reads into a small ring of blocks; a block is filled again when every consumer has done
-// with it. Nothing is copied. The reader starts at once and is joined when the object goes.
+// The reader fills a small ring of blocks, and consumers use the blocks without copying them. A block is filled again
+// when all consumers have called done() for it. The constructor starts the reader, and the destructor ends it.
 #include <QFile>
 #include <atomic>
 #include <condition_variable>
@@ -23,14 +24,14 @@ public:
     };
     enum class Next { Block, End, Failed, NotYet };
 
-    // The file is open and stands at the first wanted byte; it is this object's alone until it goes. Throws
-    // when memory or threads run out.
+    // The file must be open at the first wanted byte. The caller must not use it while this object exists. Throws if
+    // there isn't enough memory.
     ReadAhead(QFile& file, qint64 size, int consumers);
     ~ReadAhead();
     Q_DISABLE_COPY(ReadAhead)
 
-    // The consumer's next block; its last one ends with done(). NotYet after patienceMs without one. Failed
-    // when the file gave fewer bytes than wanted, and after stop().
+    // Waits for the consumer's next block. The consumer must have called done() for the block before. NotYet: there was
+    // no block within patienceMs. Failed: the file had fewer bytes than wanted, or stop() was called.
     Next next(int consumer, Block& block, int patienceMs);
     void done(int consumer);
     void stop();
@@ -41,18 +42,18 @@ private:
     void read();
     bool fill(int slot, qint64 wanted);
     bool waitForRoom();
-    qint64 waiting() const;  // blocks that somebody still needs; the mutex is held
+    qint64 waiting() const;  // how many blocks a consumer still needs. The caller holds `mutex`.
 
     QFile& file;
     const qint64 size;
     std::vector<std::unique_ptr<char[]>> ring;
     std::atomic<qint64> readTime{0};
 
-    // Guards what follows. A block's bytes are the reader's until it is counted as filled, then its
-    // consumers'.
+    // Guards the members below. The bytes in the blocks need no lock: only the reader uses a block until it is counted
+    // in `filled`, and then only the consumers.
     std::mutex mutex;
-    std::condition_variable news;  // a block, the end or a failure
-    std::condition_variable room;
+    std::condition_variable news;  // notified of a new block, the file's end or a failure
+    std::condition_variable room;  // notified when half of the ring is free
     std::vector<Block> blocks;
     qint64 filled = 0;
     std::vector<qint64> consumed;

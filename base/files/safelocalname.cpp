@@ -1,14 +1,14 @@
-// safeLocalName: the one way from a name out of a request, an answer or the page to a local file.
+// safeLocalName() makes a name from the service or the host safe for a local file (see base/files/cxfileinfo.h).
 #include <QCryptographicHash>
 
 #include "base/files/cxfileinfo.h"
 #include "base/text/wellformed.h"
 
 namespace {
-constexpr int longestNameBytes = 255;  // of the usual file systems, in UTF-8
+constexpr int longestNameBytes = 255;  // the limit of the usual file systems, in UTF-8
 constexpr int longestSuffix = 16;
 
-// They look like the separator, the end of a text and a dot, and mean nothing to the file system.
+// These look like a slash, a NUL character and a dot, but have no special meaning for the file system.
 constexpr QChar WideSlash(0xFF0F), PictureOfNul(0x2400), WideDot(0xFF0E);
 
 QString cutToBytes(QString text, int bytes) {
@@ -18,7 +18,8 @@ QString cutToBytes(QString text, int bytes) {
     return text;
 }
 
-// Names that differ anywhere still differ, and the suffix still says what the file is.
+// Shortens a name that is too long. A digest of the whole name keeps different names different. The file's extension
+// stays.
 QString shortened(const QString& name) {
     const int dot = name.lastIndexOf('.');
     const QString suffix = dot > 0 && name.size() - dot <= longestSuffix ? name.mid(dot) : QString();

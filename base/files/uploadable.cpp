@@ -14,7 +14,8 @@ static bool leadsBack(const QString& folder) {
 
 bool listUploadable(const QString& folder, std::vector<DirectoryEntry>& entries, Links links) {
     const bool isWhole = listDirectory(folder, entries, links) && QFileInfo(folder).isExecutable();
-    // By name, so that tasks that are written together are neighbours in the indexes of their table, too.
+    // Sorted by name, the new tasks are also neighbours in the indexes of their database table. That makes writing them
+    // faster.
     std::sort(entries.begin(), entries.end(), [](const auto& a, const auto& b) { return a.name < b.name; });
     if (links == Links::LeftOut) return isWhole;
     const auto isLoop = [&](const DirectoryEntry& entry) {

@@ -1,18 +1,20 @@
 #pragma once
-// Which local files and folders go up, and how many they are. Every road asks here, and so do the counts before it.
+// Decides which local files and folders are uploaded. All uploads of folders use these functions, and so do the checks
+// that count the files first.
 //
-// All that has a content goes, also if its name begins with a dot. What can't be read or described is told like the rest:
-// its task fails, and nobody takes what has gone up for everything. Pipes, sockets and devices have nothing to send.
+// Files and folders whose names begin with a dot are uploaded, too. Pipes, sockets and devices are left out. Files that
+// can't be read are listed like the others. Then their tasks fail, and the user sees that something is missing.
 #include <functional>
 #include <vector>
 
 #include "base/api.h"
 #include "platform/directory.h"
 
-// What lies directly in a folder. One that a link leads back to from below is left out: it would contain itself without an
-// end. False: the folder can't be read to its end.
+// Lists the files and folders directly in a folder. Leaves out a link that leads to a folder above it, because the
+// folder would then contain itself again and again. Returns false if the folder can't be read completely.
 CLOUD_API bool listUploadable(const QString& folder, std::vector<DirectoryEntry>& entries, Links links);
 
-// Each file at a path and below it until see() answers false. True: all have been seen.
+// Calls see() for the file at a path, or for each file below the folder at this path. Stops and returns false as soon
+// as see() returns false.
 CLOUD_API bool forEachUploadable(const QString& path, const std::function<bool(const QString& file)>& see,
                                  Links links = Links::LeftOut);

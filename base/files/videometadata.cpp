@@ -6,10 +6,10 @@
 #include <QtEndian>
 
 namespace {
-// The file is made of boxes: a size that counts its own bytes, four letters, then the content, which may be
-// boxes again.
+// The file consists of boxes. A box begins with its size, which includes these first bytes, and with a name of four
+// letters. The content follows, and may consist of boxes again.
 struct Box {
-    qint64 begin = 0;  // of the content
+    qint64 begin = 0;  // where the content begins in the file
     qint64 end = 0;
 };
 
@@ -29,7 +29,7 @@ bool findBox(QFile& file, const Box& outer, const char* wanted, Box& found) {
         qint64 size = number<quint32>(bytes, 0);
         const bool isLong = size == 1;
         if (isLong && bytes.size() == longHead) size = number<qint64>(bytes, head);
-        if (size == 0) size = outer.end - position;  // the rest
+        if (size == 0) size = outer.end - position;  // 0 means that the box reaches to the end
         const int headSize = isLong ? longHead : head;
         if (size < headSize || size > outer.end - position) return false;
         if (bytes.mid(4, 4) == wanted) {
@@ -41,8 +41,8 @@ bool findBox(QFile& file, const Box& outer, const char* wanted, Box& found) {
     return false;
 }
 
-// The movie header begins with its version, which tells how long its times are, and the time of creation in
-// seconds since 1904.
+// Reads when the video was made, from its movie header. The header begins with a version, which tells whether its times
+// have 4 or 8 bytes. Then comes the time of creation, in seconds since 1904.
 QDateTime creationTime(QFile& file) {
     Box movie, header;
     if (!findBox(file, {0, file.size()}, "moov", movie) || !findBox(file, movie, "mvhd", header)) return {};
@@ -52,7 +52,7 @@ QDateTime creationTime(QFile& file) {
     if (bytes.size() < 12) return {};
     const qint64 seconds = bytes[0] == 1 ? number<qint64>(bytes, timeOffset) : number<quint32>(bytes, timeOffset);
     static const QDateTime start(QDate(1904, 1, 1), QTime(0, 0), Qt::UTC);
-    constexpr qint64 latest = 1LL << 33;  // what lies beyond is no time
+    constexpr qint64 latest = 1LL << 33;  // in the year 2176; larger numbers are errors
     return seconds > 0 && seconds < latest ? start.addSecs(seconds).toLocalTime() : QDateTime();
 }
 }  // namespace

@@ -1,6 +1,6 @@
 #pragma once
-// What a video file says about itself. Known are the files that phones and cameras write: MP4, MOV and their
-// kin. Reads a few bytes, wherever they stand; a damaged file does no harm.
+// Reads when a video was taken. Supports MP4, MOV and similar formats, which phones and cameras write. Reads only a few
+// bytes of the file. Damaged files do no harm.
 #include <QMap>
 #include <QString>
 
@@ -8,7 +8,7 @@
 
 class CLOUD_API VideoMetaData {
 public:
-    // "Date": when it was taken, in local time, 2024-05-01T12:30:00. False, and nothing added, when the file
-    // doesn't say.
+    // Adds "Date" to `out`: the local time when the video was taken, like 2024-05-01T12:30:00. If the file doesn't
+    // tell, adds nothing and returns false.
     static bool getMetaDataInfo(const QString& path, QMap<QString, QString>& out);
 };

@@ -1,60 +1,62 @@
 #pragma once
-// What the host is told through ExecNotify: the event's number and what its payload points to. Without a
-// remark the notify type is NotifyGeneral. The host knows the numbers: never change one.
+// The events that the library sends to the host through ExecNotify(). Each comment names the type of the payload. Most
+// of these types are in base/records/notify.h. The notify type is NotifyGeneral, unless the comment names another one.
+//
+// Never change a number, because hosts use them.
 
 enum HostEvent : int {
-    // QString, the local path of a finished download
+    // QString: the local path of a downloaded file to open. The request for the file chose between the two events.
     EventOpenFile = 4,
     EventOpenFileSecondWay = 5,
 
-    // LoginExpiredNotice; of NotifyLogin
+    // LoginExpiredNotice, with notify type NotifyLogin: the login has ended, and the user has to log in again
     EventLoginExpired = 63,
-    // none; each time the service refuses a token
+    // no payload: the service has refused the token of a login
     EventTokenInvalid = 194,
 
-    // QString for the pages: JSON, or a word, a line break and JSON
+    // QString: a message for the host's pages. It is JSON, or a word, a line break and JSON.
     EventPageMessage = 160,
-    // H5ResponseGetFileList
+    // H5ResponseGetFileList: files and folders in a cloud folder
     EventListPage = 161,
-    // H5PushUpdataList
+    // H5PushUpdataList: these cloud folders have changed
     EventListingsChanged = 162,
-    // H5ResponseCommon
+    // H5ResponseCommon: the result of creating a folder, or of moving or deleting files and folders
     EventOperationDone = 163,
-    // H5ResponseGetDiskInfo
+    // H5ResponseGetDiskInfo: the size of the account's family space
     EventDiskSize = 165,
-    // H5ResponseGeneral
+    // H5ResponseGeneral: the answer to any other request of a page
     EventAnswer = 166,
-    // int, the number of a short message to show
+    // int: the number of a short message to show to the user
     EventToast = 193,
-    // none; the browser didn't take an address
+    // no payload: a web page couldn't be opened in the browser
     EventPageNotOpened = 187,
-    // QString: a word, a line break and JSON with the new session
+    // QString: a word, a line break and JSON with the new session of the safe box
     EventSafeBoxSession = 199,
 
-    // NotifyRecord: of the companions; of a large file or a failed one; of a placeholder whose content is
-    // needed; of a transfer that lost the network
+    // NotifyRecord: news from a companion program
     EventCompanionNotice = 138,
+    // NotifyRecord: the transfer of a large file has ended, or a folder has failed
     EventTransferNotice = 172,
+    // NotifyRecord: a file to upload has no content on this machine. The host has to fetch it, or no longer has to.
     EventContentNeeded = 173,
+    // NotifyRecord: a transfer has failed because the network failed
     EventNetworkLost = 176,
-    // QString, JSON
+    // QString with JSON: files couldn't be added to the list of transfers
     EventTransferListError = 201,
+    // QString with JSON: the service has refused the name or size of a file
     EventUploadRefused = 202,
 
-    // int, 1 when it has changed; QVector<ChangeSkinInfo>
-    EventGreyStatus = 189,
-    EventSkinsChanged = 190,
+    EventGreyStatus = 189,    // int: the grey mode is on. 1 if it has just been switched on, else 0.
+    EventSkinsChanged = 190,  // QVector<ChangeSkinInfo>: the skins that have changed
 
-    // Answers and pushes of the synchronised folder: H5TransferInfoNSDRes, H5NSDBase, H5MacroStatusVar,
-    // H5OpenGuidNSDRes, H5SyncErrorInfoNSDRes, H5MacroStatusVar
-    EventSyncTransfers = 177,
-    EventSyncDone = 178,
-    EventSyncStatus = 179,
-    EventSyncGuide = 180,
-    EventSyncErrors = 183,
-    EventSyncStatusPushed = 184,
-    // QString, its message as it came; the first one of NotifySyncConfig
-    EventSyncConfig = 181,
-    EventSyncLocalDir = 182,
-    EventSyncTaskStatus = 185,
+    // These events come from the companion program for the sync folder.
+    EventSyncTransfers = 177,     // H5TransferInfoNSDRes
+    EventSyncDone = 178,          // H5NSDBase: the result of switching the sync on or off
+    EventSyncStatus = 179,        // H5MacroStatusVar: the answer to a request
+    EventSyncGuide = 180,         // H5OpenGuidNSDRes
+    EventSyncErrors = 183,        // H5SyncErrorInfoNSDRes
+    EventSyncStatusPushed = 184,  // H5MacroStatusVar: sent by the companion without a request
+    EventSyncConfig = 181,        // QString: the companion's message, with notify type NotifySyncConfig
+    EventSyncLocalDir = 182,      // QString: the companion's message
+    EventSyncTaskStatus = 185,    // QString: the companion's message
 };

@@ -12,20 +12,21 @@
 
 namespace {
 struct Installed {
-    std::mutex mutex;  // guards what follows; a call holds its own reference to the hooks
+    std::mutex mutex;  // guards the members below; unlocked while a hook runs
     std::condition_variable callEnded;
     std::shared_ptr<const HostHooks> hooks = std::make_shared<HostHooks>();
-    quint64 version = 0;              // grows with every change of the hooks
-    std::map<quint64, int> underWay;  // calls, by the version whose hooks they are in
-    QHash<Qt::HANDLE, int> threads;   // the same by their threads
+    quint64 version = 0;              // increases each time the host installs hooks
+    std::map<quint64, int> underWay;  // how many hooks are running, by their version
+    QHash<Qt::HANDLE, int> threads;   // how many hooks are running, by thread
 };
 
-// Never destroyed: threads may still have something to tell while the process ends.
+// Never destroyed: threads may still call hooks while the process ends.
 Installed& installed() { return lasting<installed>(); }
 
 thread_local int callsOfThisThread = 0;
 
-// One call of a hook, from the choice of the function to its return.
+// Exists while a hook runs. It counts the call in Installed, and keeps the hooks alive if the host installs others
+// meanwhile.
 class Call {
 public:
     Call() {
@@ -38,7 +39,8 @@ public:
     }
     ~Call() {
         --callsOfThisThread;
-        hooks.reset();  // maybe the last reference: what the functions hold is the host's
+        // Before the lock: this may be the last reference, which destroys objects of the host.
+        hooks.reset();
         std::lock_guard lock(installed().mutex);
         auto& threads = installed().threads;
         if (const auto own = threads.find(QThread::currentThreadId()); --*own == 0) threads.erase(own);
@@ -55,7 +57,8 @@ private:
     quint64 version;
 };
 
-// Runs use(function) when the host has installed that hook. What the host throws stays out of the library.
+// Calls use(function) if the host has installed this hook. If the host's function throws, the exception is logged and
+// ends here.
 template <class Function, class Use>
 void withHook(Function HostHooks::*hook, Use&& use) {
     const Call call;
@@ -82,7 +85,7 @@ Answer ask(Function HostHooks::*hook, Answer answer, const Arguments&... argumen
 }  // namespace
 
 void installHostHooks(HostHooks hooks) {
-    auto next = std::make_shared<const HostHooks>(std::move(hooks));  // freed after the lock
+    auto next = std::make_shared<const HostHooks>(std::move(hooks));  // gets the old hooks; frees them after the unlock
     std::unique_lock lock(installed().mutex);
     installed().hooks.swap(next);
     const quint64 version = ++installed().version;

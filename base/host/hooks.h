@@ -1,8 +1,10 @@
 #pragma once
-// The way back to the host. A host installs the functions it wants; one that is missing does nothing.
+// Hooks are functions of the host that the library calls. The host installs those that it needs. The library skips the
+// others.
 //
-// Calls are synchronous, on whatever thread has something to tell, never under a lock of the library. A
-// payload is valid during the call only. The host may call back into the library from inside a hook.
+// The library may call a hook on any of its threads, and on the host's thread during a call of the library. It waits
+// until the hook returns, and holds no lock meanwhile. A payload is valid only during the call. A hook may call the
+// library.
 #include <QString>
 #include <functional>
 
@@ -17,24 +19,27 @@ struct CLOUD_API HostHooks {
     std::function<void(int list, int kind)> resetListUI;
     std::function<void()> resetCloudListUI;
     std::function<void()> refreshCloudFolderUI;
-    // Of tasks that were asked for with a notifyFlag. A folder's success says that it has been made; its files follow.
+    // These two tell how a task has ended, if the host has requested it with a notifyFlag above 0. For a folder,
+    // success means that the folder exists; its files may still be on their way.
     std::function<void(const QString& sid, const QString& localPath, qint64 code, const QString& text)>
         notifyUploadResult;
     std::function<void(const QString& sid, const QString& localPath, qint64 code, const QString& text)>
         notifyDownloadResult;
     std::function<void(int kind, int id, int state, int error, bool flag)> objectEventUI;
-    std::function<int(const QString& title, int kind, int nodeId, const QString& text)> newWorkUI;  // -1 none
+    // Returns the id of the new work, or -1.
+    std::function<int(const QString& title, int kind, int nodeId, const QString& text)> newWorkUI;
     std::function<void(int workId, const QString& text, int state, int error)> updateWorkUI;
     std::function<void(int kind, void* context, const QString& text)> startWaitingUI;
     std::function<void(int kind, void* context, const QString& text)> stopWaitingUI;
     std::function<bool(const QString& address)> openUrlByDeskEnv;
 };
 
-// Replaces all hooks. When it returns, no call is inside the old ones any more, so that what they use may go;
-// a hook mustn't need the calling thread meanwhile. Called by a hook it doesn't wait.
+// Replaces all hooks. Waits until none of the old hooks is running, so that the host can then destroy what they use.
+// The old hooks must not wait for the calling thread meanwhile. If a hook calls this, it returns without waiting.
 CLOUD_API void installHostHooks(HostHooks hooks);
 
-// Who waits for a thread doesn't wait while it is in a hook: the host may be waiting for him there.
+// Returns whether the thread is running a hook. A thread that has to wait for others doesn't wait long for such a
+// thread: the hook may be waiting for it in turn, and both would wait for ever.
 bool isInHook(Qt::HANDLE thread);
 
 CLOUD_API void ExecNotify(NotifyType type, int eventId, void* payload);
@@ -49,6 +54,7 @@ CLOUD_API int NewWorkUI(const QString& title, int kind, int nodeId, const QStrin
 CLOUD_API void UpdateWorkUI(int workId, const QString& text, int state, int error);
 CLOUD_API void StartWaitingUI(int kind, void* context, const QString& text);
 CLOUD_API void StopWaitingUI(int kind, void* context, const QString& text);
-// Only pages of the web: a file or a program would be started by the desktop.
+// Has the host open a web page, and returns whether it did. Refuses all addresses but http and https, because the
+// desktop might start a program for them.
 CLOUD_API bool OpenUrlByDeskEnv(const QString& address);
 bool isWebAddress(const QString& address);

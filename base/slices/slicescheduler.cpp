@@ -2,10 +2,11 @@
 
 #include <algorithm>
 
-// Enough to fill a fast line from a service that limits each connection, few enough to be a fair guest.
+// How many slots uploads have, and how many downloads have. The service limits the speed of each connection, so a fast
+// network needs many slots. More would burden the service.
 constexpr int slotsOfADirection = 16;
 
-// Never destroyed: transfers may still be ending when the process exits.
+// Never destroyed: transfers may still be running while the process exits.
 SliceScheduler& SliceScheduler::download() {
     static SliceScheduler* const scheduler = new SliceScheduler(slotsOfADirection);
     return *scheduler;

@@ -1,26 +1,26 @@
 #pragma once
-// Shares the connections of one direction among all files that are transferred in slices.
+// Decides which file may start its next slice. All uploads in slices share a fixed number of slots, and so do all
+// downloads. Each running slice uses one slot.
 //
-// A file with no slice under way may always start one, so nobody starves. Beyond that a slot goes to whoever
-// wants it, and while several files want one, to the file that has the fewest. What one file doesn't use is
-// left to the others.
+// A file without a running slice may always start one, even if all slots are taken, so that every file makes progress.
+// Further slots go to the file that has the fewest, among those that want more.
 //
-// Any thread may call any member. The scheduler has no thread of its own: it calls updateConcurrency() from
-// within the members that admit a task or may free a slot, never with its lock held. tryAcquireSlice() never
-// calls out, so it may be asked with a lock held; the others may not.
+// Any thread may call any member. The scheduler has no thread of its own: most members call updateConcurrency() of the
+// tasks that may start slices. So don't hold a lock that updateConcurrency() needs when you call them.
+// tryAcquireSlice() doesn't do this and may be called with any lock held.
 #include <condition_variable>
 #include <mutex>
 #include <vector>
 
 #include "base/api.h"
 
-// A file's transfer, as far as the scheduler knows it.
+// The transfer of one file in slices.
 class CLOUD_API ISliceTask {
 public:
     virtual ~ISliceTask() = default;
 
-    // Start slices if there are any left; n may run at a time. From any thread, also from several at once.
-    // Returns soon, and doesn't unregister the task.
+    // The scheduler calls this when the task may start slices. n is the number of slots for all files together. Any
+    // thread may call it, also several at the same time. It must return soon, and must not unregister the task.
     virtual void updateConcurrency(int n) = 0;
 };
 
@@ -32,31 +32,32 @@ public:
     explicit SliceScheduler(int capacity) : capacity(capacity) {}
 
     void registerTask(ISliceTask* task);
-    // Gives back every slot that the task still holds. No call reaches the task once this has returned.
+    // Frees all slots of the task. Waits for running calls of its updateConcurrency(); afterwards there are no more.
     void unregisterTask(ISliceTask* task);
 
     bool tryAcquireSlice(ISliceTask* task);
     void releaseSlice(ISliceTask* task);
-    // The task has started what it could. Refused: it wants more, and is called when there is a slot for it.
+    // The task calls this when it has started as many slices as it could. refused: tryAcquireSlice() has returned
+    // false, so the scheduler calls updateConcurrency() as soon as there is a slot.
     void finishSliceDispatch(ISliceTask* task, bool refused);
 
 private:
     struct Member {
         ISliceTask* task;
         int running = 0;
-        bool waiting = false;  // refused, and not served since
-        bool offered = false;  // called since it was refused
-        int calls = 0;         // of updateConcurrency() that are due or run; it stays registered until then
+        bool waiting = false;  // was refused a slot and still wants one
+        bool offered = false;  // updateConcurrency() was called after the refusal
+        int calls = 0;         // running and due calls of updateConcurrency(); unregisterTask() waits for them
     };
     using Lock = std::unique_lock<std::mutex>;
 
-    // All of these are called with the mutex held.
+    // The caller of these holds `mutex`.
     Member* find(ISliceTask* task);
     bool mayStart(const Member& member) const;
-    void offerSlots(Lock& lock);              // to every task that waits and may start
-    void call(Lock& lock, ISliceTask* task);  // one that is due; lets go of the mutex meanwhile
+    void offerSlots(Lock& lock);              // to every task that waits for a slot and may have one
+    void call(Lock& lock, ISliceTask* task);  // calls updateConcurrency(), and unlocks the mutex meanwhile
 
-    const int capacity;  // slots
+    const int capacity;  // the number of slots
     std::mutex mutex;    // guards everything below
     std::condition_variable callEnded;
     std::vector<Member> members;

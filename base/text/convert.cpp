@@ -6,9 +6,9 @@
 #include <cmath>
 #include <ctime>
 
-// Qt makes its calendar when the first date becomes a text, and shows it to other threads before it is whole:
-// one that writes a date in that moment ends the process with a pure virtual call. So it is made while the
-// library loads.
+// Qt creates its calendar object when a date is first converted to text. If another thread converts a date at the same
+// moment, it may find the object half constructed, and the process crashes with a pure virtual call. So the calendar is
+// created here, while the library loads.
 [[maybe_unused]] static const QCalendar madeBeforeThreads;
 
 std::string U2Utf(const std::wstring& text) { return QString::fromStdWString(text).toStdString(); }
@@ -26,7 +26,8 @@ QString DateTimeToUtcString(const QDateTime& time) { return time.toUTC().toStrin
 
 QString DateTimeToCompactString(const QDateTime& time) { return QLocale::c().toString(time, "yyyyMMddHHmmss"); }
 
-// Lists hold several for each file, for which Qt's own way takes longer than for all the rest.
+// Lists from the service have several times for each file. Qt's own parser would take longer for them than everything
+// else takes for the list. So this parses by hand.
 QDateTime fromCompactString(const QString& text) {
     const auto isDigit = [](QChar c) { return c >= '0' && c <= '9'; };
     if (text.size() != 14 || !std::all_of(text.begin(), text.end(), isDigit)) return {};
@@ -35,7 +36,8 @@ QDateTime fromCompactString(const QString& text) {
     const QTime time(part(8, 2), part(10, 2), part(12, 2));
     if (!day.isValid() || !time.isValid()) return {};
     const qint64 asUtc = QDateTime(day, time, Qt::UTC).toMSecsSinceEpoch();
-    // As Qt has it: of a time that the clocks show twice the first is meant, and one that they leave out is invalid.
+    // When the clocks change, some local times exist twice, and others don't exist. Like Qt, this takes the first of
+    // two, and returns an invalid time for one that doesn't exist.
     for (const qint64 dayBeside : {-86'400'000, 86'400'000}) {
         const int offset = localTime(asUtc + dayBeside).offsetFromUtc();
         const QDateTime found = localTime(asUtc - offset * qint64(1000));

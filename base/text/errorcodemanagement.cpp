@@ -13,13 +13,13 @@
 namespace {
 using namespace result;
 
-// What a failure ends, from the mildest to the hardest. Each includes those before it.
+// What an error makes impossible, from the mildest to the hardest. Each value includes those before it.
 enum Ends {
-    Nothing,  // the next try may go better
-    Tries,    // another one can't help until the name, the place, the file or the person's wish has changed
-    Upload,   // a file that has failed with it isn't sent again by itself
-    Task,     // nor is a folder made
-    Below,    // nor does anything go into that folder
+    Nothing,  // the next try may succeed
+    Tries,    // another try fails, too, until the name, the place, the file or the user's wish changes
+    Upload,   // a file with this error isn't uploaded again automatically
+    Task,     // a folder with this error isn't created again automatically
+    Below,    // nothing is uploaded into a folder with this error
 };
 
 enum class Kind {
@@ -28,16 +28,16 @@ enum class Kind {
     ForbiddenWords,
     InvalidName,
     TooLarge,
-    Unknown,          // to the service: the folder, the file or the upload that it was asked about
-    ForgottenUpload,  // where an upload was to go on
-    LoginEnded,       // a new one may come between two tries
-    LoginMissing,     // only a person can log in
-    Unreachable,      // no answer has come
-    OfMachine,        // nothing that the service has said, in spite of its number
+    Unknown,          // the service doesn't know the folder, file or upload that the request named
+    ForgottenUpload,  // after a request to continue an upload: the service no longer knows it
+    LoginEnded,       // the login has ended; the library may be able to log in again by itself
+    LoginMissing,     // the user has to log in or open the safe box
+    Unreachable,      // no connection or no answer
+    OfMachine,        // comes from this library, although its number looks like one of the service
 };
 
 struct Meaning {
-    const char* text;  // null: the service's own reason, which the user gets as a number
+    const char* text;  // null: the user gets a general text with the code, and the service's message
     Ends ends;
     Kind kind;
     std::initializer_list<qint64> codes;
@@ -69,7 +69,8 @@ const Meaning meanings[] = {
      Task,
      Kind::Other,
      {ParentNameInvalid}},
-    // The request has been sent once more without the file that it was to replace.
+    // If the file to replace is gone, the request is sent again without it. So an upload that fails with this code has
+    // lost its target folder.
     {textOfGoneTarget, Upload, Kind::Unknown, {UnknownFile}},
     {nullptr, Upload, Kind::Other, {1000001}},
 
@@ -130,7 +131,7 @@ const Meaning meanings[] = {
      Nothing,
      Kind::LoginMissing,
      {SafeBoxClosed, 200000414}},
-    // The callers make a missing parent again and go on with the same task.
+    // ParentMissing ends nothing: the callers create the parent folder again and go on with the same task.
     {textOfGoneTarget, Nothing, Kind::Unknown, {ParentMissing}},
     {textOfGoneTarget, Nothing, Kind::Other, {ParentNotRepaired}},
     {textOfGoneTarget, Nothing, Kind::OfMachine, {StaleParent}},
@@ -258,7 +259,7 @@ qint64 overSizeCode(int vipLevel) { return TooLargeForLowestVip + (hasOverSizeCo
 
 QString CloudErrorDescription(qint64 code, ErrOpType kind, int nodeType) {
     if (code == 0) return {};
-    // A download misses the file itself, not the folder that it goes to.
+    // For a download, an "unknown" code means the file itself. For an upload, it means the target folder.
     const bool isSourceGone = kind == ErrOpDownload && result::isUnknown(code);
     const Meaning* const meaning = meaningOf(isSourceGone ? qint64(NotInCloud) : code);
     if (meaning && meaning->text) return QCoreApplication::translate("CloudError", meaning->text);

@@ -1,69 +1,74 @@
 #pragma once
-// What the result codes of the service and of transfers mean: to the user, to whoever may try again, and for a task that has
-// failed. One table has all of it (errorcodemanagement.cpp). Any thread may call these.
+// Tells what a result code means: the text for the user, whether another try can help, and what happens to the task.
+// All of this comes from one table in errorcodemanagement.cpp. Any thread may call these functions.
 #include <QString>
 
 #include "base/api.h"
 #include "base/results.h"
 
-// Which list an error is told in: the same code reads differently for uploads and downloads.
+// What has failed. The text for a code can differ between uploads and downloads.
 enum ErrOpType { ErrOpNone = 0, ErrOpUpload = 1, ErrOpDownload = 2 };
 
 class CLOUD_API ErrorCodeManagement {
 public:
-    // Another try can't help until the file, its folder or the account has changed.
+    // True if another try can't help until the file, its folder or the account has changed.
     static bool isNoRetryErrorCode(qint64 code);
-    // The service no longer takes the login token.
+    // True if the service no longer accepts the login token.
     static bool isInvalidLoginCode(qint64 code);
 };
 
 namespace result {
 
-// The service doesn't know the folder, the file or the upload that it was asked about.
+// True if the service doesn't know the folder, file or upload that the request named.
 bool isUnknown(qint64 code);
-// Whoever sends the same request again hears the same. For the task there may be a way on: what is unknown can be made anew.
+// True if the same request would fail again. The task may still go on with another request: for example, a folder that
+// the service doesn't know can be created again.
 bool isLasting(qint64 code);
-// Where an upload was to go on: there is nothing to go on with.
+// For the answer to a request that continues an upload: true if the service no longer knows this upload.
 bool isForgottenUpload(qint64 code);
-// Whether the service has answered what it was asked. False: what the network, this machine or an ended login has to say.
+// True if the service itself has refused the request. False if the network, the login or the local disk is the reason.
+// Also false for codes below 1000000, although the classic API has some of them. Some codes of this library for names
+// and paths count as the service's, such as LocalPathTooLong.
 bool isOfService(qint64 code);
 
-// For want of a login: whatever has failed with it goes on after the next one.
+// True if the login has ended or the safe box is closed. Tasks that have failed with such a code go on after the next
+// login.
 CLOUD_API bool isOfLogin(qint64 code);
 
-// No answer, or no connection: asked again later, it may go well.
+// True if there was no connection or no answer, or if this process has too many files open. The same request may
+// succeed later.
 CLOUD_API bool isUnreachable(qint64 code);
 
-// What a task has failed with says whether it is tried again by itself.
-bool isFinalUploadError(qint64 code);  // of a file that is about to go up
-bool isFinalOwnError(qint64 code);     // of any task
-bool isFinalParentError(qint64 code);  // of the folder that it belongs to
+// These tell whether an error keeps a task from being tried again automatically. They differ in whose error it is:
+bool isFinalUploadError(qint64 code);  // the error of a file that is to be uploaded
+bool isFinalOwnError(qint64 code);     // the error of any task, file or folder
+bool isFinalParentError(qint64 code);  // the error of the folder above the task
 
 bool isTooDeep(qint64 code);
 CLOUD_API bool isForbiddenName(qint64 code);
 CLOUD_API bool isInvalidName(qint64 code);
-// With what a file of the mounted drive fails whose folder has failed with the code.
+// On the mounted drive, a file fails if its folder has failed. Returns the file's code for the folder's code.
 qint64 ofFileBelow(qint64 code);
 
-// The service has two codes for a file above the account's limit: the user gets the one that tells the limit of his VIP
-// level. Levels without one have that of the lowest.
+// The service has two codes for a file above the account's size limit. isOverSizeCode() is true for them. The task then
+// shows another code, which depends on the user's VIP level: overSizeCode(). Levels without a code of their own get
+// that of the lowest level.
 bool isOverSizeCode(qint64 code);
 bool hasOverSizeCode(int vipLevel);
 qint64 overSizeCode(int vipLevel);
 
 }  // namespace result
 
-// The text for the user, empty for code 0. nodeType is a NodeType. The texts of FilesFailedUp and
-// FilesFailedDown hold a %1 for the number of files.
+// Returns the error text for the user, empty for code 0. nodeType is NodeFile or NodeFolder. The texts of FilesFailedUp
+// and FilesFailedDown contain "%1", which the caller replaces by the number of files.
 CLOUD_API QString CloudErrorDescription(qint64 code, ErrOpType kind, int nodeType);
-// What the service said when it last refused something with this code. Its words stand in the text for the
-// user where there are none of our own.
+// Keeps the message that the service sent with this code. If the library has no text of its own for the code,
+// CloudErrorDescription() shows this message to the user.
 CLOUD_API void rememberServiceReason(qint64 code, const QString& reason);
 
-// The code for a reason that the service gives as text: its number, or that of a known message, or 1. Only an
-// empty reason gives 0.
+// Returns the code for a reason that the service gives as text. If the text is a number, this is the code. Otherwise it
+// is the code of a known message, or else 1. Returns 0 only if the reason is empty.
 CLOUD_API qint64 getErrCode(const QString& reason);
 
-// The code that a known message inside an answer stands for, 0 when there is none. isCatalog: it is about the
-// name of a folder.
+// Searches an answer for a known message and returns its code, or 0. isCatalog: the request was about a folder.
 CLOUD_API qint64 errorCodeInText(const QString& answer, bool isCatalog);

@@ -14,7 +14,7 @@
 namespace {
 constexpr int MaxLoggedLength = 4096;
 constexpr int LongestAccount = 256;
-constexpr int MaxWrappings = 3;  // of percent encoding
+constexpr int MaxWrappings = 3;  // how many times percent encoding is decoded
 const QString Masked = "***";
 
 enum class Kind { Plain, Secret, Account };
@@ -37,7 +37,7 @@ Kind kindOf(const QString& name) {
 }
 
 QString maskedAs(Kind kind, const QString& value) {
-    if (value.isEmpty()) return value;  // worth knowing, and no secret
+    if (value.isEmpty()) return value;  // the log may show that a value is missing
     return kind == Kind::Secret ? Masked : AccountDesensitization(value);
 }
 
@@ -45,7 +45,7 @@ struct Span {
     int begin, end;
 };
 
-// The value behind "name:" or "name=": a quoted text, a list, the rest of a header line, or one word.
+// Finds the value after "name:" or "name=". It is a quoted text, a list, the rest of a header line, or one word.
 Span valueAt(const QString& text, int from, bool isHeaderLine) {
     static const QRegularExpression openingQuote(R"(\\*["'])");
     static const QRegularExpression endOfWord(R"([\s"'&,;<>{}\[\]\\])");
@@ -53,7 +53,8 @@ Span valueAt(const QString& text, int from, bool isHeaderLine) {
     const auto quote =
         openingQuote.match(text, from, QRegularExpression::NormalMatch, QRegularExpression::AnchoredMatchOption);
     if (quote.hasMatch()) {
-        // JSON inside a JSON text: the value ends at a quote that is wrapped as deeply as its first one.
+        // If JSON is contained in a JSON string, its quotes are escaped. So the value ends at a quote with as many
+        // backslashes as its first quote.
         const int begin = quote.capturedEnd();
         int end = text.indexOf(quote.captured(), begin);
         while (end > begin && text.at(end - 1) == '\\') end = text.indexOf(quote.captured(), end + 1);
@@ -64,7 +65,7 @@ Span valueAt(const QString& text, int from, bool isHeaderLine) {
     return {from, endAt(text.indexOf(endOfWord, from))};
 }
 
-// Masks what belongs to a telling name; valueOf finds it behind the name.
+// Masks each value whose name says that it is a secret or an account. valueOf() finds the value after the name.
 template <class ValueOf>
 QString maskValues(const QString& text, const QRegularExpression& name, ValueOf valueOf) {
     QString result;
@@ -109,18 +110,19 @@ QString maskAddressesAndLogins(QString text) {
     return text.replace(mail, "\\1****@");
 }
 
-// Everybody who writes a line reads them, so readers get a list that nobody changes any more.
+// The secrets that every log line masks. All threads that log read the list at the same time. So a new secret makes a
+// new list, and the old one isn't changed.
 class HeldSecrets {
 public:
     using Texts = std::vector<std::string>;
 
-    static HeldSecrets& instance() {  // lines may still come while the process ends
+    static HeldSecrets& instance() {  // never destroyed: threads may still log while the process ends
         static auto* secrets = new HeldSecrets;
         return *secrets;
     }
 
     void hold(SecretOf owner, const QString& secret) {
-        constexpr int ShortestSecret = 6;  // a shorter one stands in every other line by chance
+        constexpr int ShortestSecret = 6;  // shorter ones would match harmless words in many lines
         constexpr size_t MostOfLogins = 128;
         if (secret.size() < ShortestSecret) return;
         std::lock_guard lock(mutex);
@@ -131,7 +133,7 @@ public:
         if (ofLogins.size() > MostOfLogins) ofLogins.erase(ofLogins.begin(), ofLogins.end() - MostOfLogins);
         auto all = std::make_shared<Texts>(ofSettings);
         all->insert(all->end(), ofLogins.begin(), ofLogins.end());
-        // One may be the beginning of another.
+        // The longest first: if a secret begins with a shorter one, masking the shorter one first would leave the rest.
         std::sort(all->begin(), all->end(), [](const auto& a, const auto& b) { return a.size() > b.size(); });
         current = all;
     }
@@ -142,7 +144,7 @@ public:
     }
 
 private:
-    // As it is, in an address or a form, and in JSON.
+    // Returns the ways in which a text can contain the secret: as it is, percent-encoded, and escaped for JSON.
     static Texts formsOf(const QString& secret) {
         const QByteArray json = QJsonDocument(QJsonArray{secret}).toJson(QJsonDocument::Compact);
         const QByteArray inJson = json.mid(2, json.size() - 4);
@@ -164,19 +166,22 @@ QString withoutHeldSecrets(const QString& text) {
     return QString::fromStdString(line);
 }
 
-// The beginning of a text, up to the end of a word: half an account couldn't be told from any other number.
+// Returns the beginning of a long text, cut at the end of a word. If an account were cut in half, it would no longer be
+// recognised and masked.
 QString beginningOf(const QString& text) {
     static const QString separators = " \t\r\n\"',;&<>{}[]%";
     const auto secrets = HeldSecrets::instance().texts();
     const int longest = secrets->empty() ? 0 : static_cast<int>(secrets->front().size());
     QString beginning = withoutHeldSecrets(text.left(MaxLoggedLength + longest));
-    beginning.truncate(qMin(MaxLoggedLength, beginning.size() - longest));  // half a secret may be at the end
+    // left() may have cut a secret in half, which was then not masked. So the end of the text is dropped.
+    beginning.truncate(qMin(MaxLoggedLength, beginning.size() - longest));
     int wordStart = beginning.size();
     while (wordStart > 0 && !separators.contains(beginning.at(wordStart - 1))) --wordStart;
     return beginning.size() - wordStart < LongestAccount ? beginning.left(wordStart) : beginning;
 }
 
-// Values are masked before each unwrapping, so that no encoded quote or "&" inside one ends it early.
+// Masks a text, then decodes its percent encoding and masks it again, up to three times. Masking comes first: after the
+// decoding, a quote or "&" inside a value would look like the value's end.
 QString redacted(QString text) {
     for (int round = 0;; ++round) {
         text = withoutHeldSecrets(text);
@@ -199,7 +204,7 @@ QString AccountDesensitization(const QString& account) {
 }
 
 QString replacePhoneNumber(const QString& text) {
-    // Digits of a percent code in front are no part of the number.
+    // A percent code such as "%20" may stand right before the number. Its digits don't belong to the number.
     static const QRegularExpression number(R"(((?:(?<!\d)|(?<=%[0-9A-Fa-f]{2}))(?:86)?1[3-9]\d)\d{4}(\d{4})(?!\d))");
     return QString(text).replace(number, "\\1****\\2");
 }
@@ -227,7 +232,7 @@ void holdSecret(SecretOf owner, const QString& secret) { HeldSecrets::instance()
 
 void maskHeldSecrets(std::string& line) {
     static constexpr char mask[] = "***";
-    const auto secrets = HeldSecrets::instance().texts();  // kept: another thread may hold a new one meanwhile
+    const auto secrets = HeldSecrets::instance().texts();  // keeps this list while another thread replaces it
     for (const std::string& secret : *secrets)
         for (size_t at = line.find(secret); at != std::string::npos; at = line.find(secret, at + strlen(mask)))
             line.replace(at, secret.size(), mask);

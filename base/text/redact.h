@@ -1,12 +1,16 @@
 #pragma once
-// What may stand in a log line. Everything that comes from a request, an answer or an account goes through
-// one of these: tokens, sessions, tickets, keys, passwords and signatures become "***", accounts keep their
-// first and last characters, addresses end at "?". Names decide, in JSON, XML, header and form text, also
-// when one is wrapped into another; in doubt a value is masked. Masked texts are for reading, not for
-// sending.
+// Masks private data in texts for the log. Every text from a request, an answer or an account must go through one of
+// these functions before it is logged:
+// - Passwords, tokens, sessions, signatures and other secrets become "***".
+// - Accounts keep only their first and last characters.
+// - Everything after the "?" of a URL is hidden.
 //
-// Secrets that are known by heart are masked in every line of the log besides, whatever stands around them: a
-// service may repeat a token in a message of its own. Whoever gets to hold one says so.
+// The functions find these values by the names before them, in JSON, XML, headers and forms, also if one contains
+// another. If a name is doubtful, its value is masked. The results are only for reading, because percent codes are
+// decoded, too.
+//
+// In addition, every log line masks the secrets that holdSecret() has registered, also where no name stands before
+// them. The service may repeat a token in a message, for example. Code that gets a new secret must register it.
 #include <QMap>
 #include <QString>
 #include <string>
@@ -14,12 +18,12 @@
 #include "base/api.h"
 
 CLOUD_API QString AccountDesensitization(const QString& account);  // 13800001234 -> 138****1234
-CLOUD_API QString replacePhoneNumber(const QString& text);         // the same for every phone number inside a text
+CLOUD_API QString replacePhoneNumber(const QString& text);         // masks all phone numbers in a text in this way
 
 CLOUD_API QString headersForLog(const QMap<QString, QString>& headers);
-CLOUD_API QString bodyForLog(const QString& body);  // any text from outside; also cut to a readable length
+CLOUD_API QString bodyForLog(const QString& body);  // for any text from outside; also shortens long ones
 CLOUD_API QString urlForLog(const QString& url);
 
-enum class SecretOf { Login, Settings };  // those of former logins are forgotten, the oldest first
+enum class SecretOf { Login, Settings };  // if there are very many secrets of logins, the oldest are forgotten
 CLOUD_API void holdSecret(SecretOf owner, const QString& secret);
-CLOUD_API void maskHeldSecrets(std::string& line);  // in UTF-8; the log does it
+CLOUD_API void maskHeldSecrets(std::string& line);  // takes UTF-8; the log calls this for each line

@@ -1,8 +1,9 @@
 #pragma once
-// Whether the service could do anything with a request's JSON body.
+// Checks the JSON body of a request before it is sent.
 #include <QString>
 
 #include "base/api.h"
 
-// 0, or the code with which the service would refuse it: it takes no blank name.
+// Returns 0, or ParameterRefused if the service would refuse the body. This is so if it isn't a JSON object, is empty,
+// or has a blank "name".
 CLOUD_API int isRequestParamGood(const QString& body);

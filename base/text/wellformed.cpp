@@ -21,7 +21,8 @@ QString replaceUnits(QString text, IsFit isFit) {
 
 bool fitsXml(ushort unit) { return unit >= 0x20 ? unit < 0xfffe : unit == '\t' || unit == '\n' || unit == '\r'; }
 
-// What the reader of XML would stumble over stands for itself afterwards, and can be looked at like the rest.
+// The XML reader fails on references to characters that XML doesn't allow, such as "&#0;". Replaces these references by
+// the characters, so that replaceUnits() can then treat them like all others.
 QString withoutOddReferences(const QString& xml) {
     static const QRegularExpression sectionOrReference("<!\\[CDATA\\[.*?\\]\\]>|&#(?:x([0-9a-fA-F]+)|([0-9]+));",
                                                        QRegularExpression::DotMatchesEverythingOption);
@@ -49,15 +50,16 @@ QString wellFormed(const QString& text) {
 
 QByteArray wellFormedJson(QByteArray json) {
     constexpr int EscapeLength = 6;
-    json.replace("\"\xEF\xBB\xBF", "\"\\ufeff");  // in front of a text Qt's reader drops the mark itself
-    // The unit that "\uXXXX" stands for, or 0.
+    // At the start of a string, Qt's JSON reader drops the character U+FEFF, unless it is escaped.
+    json.replace("\"\xEF\xBB\xBF", "\"\\ufeff");
+    // Returns the UTF-16 unit of the escape "\uXXXX" at this position, or 0 if there is none.
     const auto unitAt = [&json](int at) {
         return json.mid(at, 2) == "\\u" ? json.mid(at + 2, 4).toUShort(nullptr, 16) : ushort(0);
     };
     for (int at = json.indexOf('\\'); at >= 0; at = json.indexOf('\\', at)) {
         const ushort unit = unitAt(at);
         if (!QChar::isSurrogate(unit)) {
-            at += 2;  // a second backslash escapes nothing
+            at += 2;  // also skips the escaped character, which may be a backslash
         } else if (QChar::isHighSurrogate(unit) && QChar::isLowSurrogate(unitAt(at + EscapeLength))) {
             at += 2 * EscapeLength;
         } else {

@@ -21,7 +21,7 @@ struct Element {
             return;
         }
         QVariantList list = place.type() == QVariant::List ? place.toList() : QVariantList{place};
-        place.clear();  // or the list would be copied for each element
+        place.clear();  // otherwise it would share the list, and appending would copy the whole list each time
         list << value;
         place = list;
     }
@@ -37,7 +37,7 @@ struct Element {
 
 int XmlJsonParser::convertXmltoJson(const QString& xml, QVariant& json) {
     json = {};
-    std::vector<Element> open(1);  // the first is the document itself
+    std::vector<Element> open(1);  // the first stands for the document itself
     QXmlStreamReader reader(wellFormedXml(xml));
     reader.setNamespaceProcessing(false);
     while (!reader.atEnd() && open.size() <= MaxDepth) {
@@ -57,7 +57,7 @@ int XmlJsonParser::convertXmltoJson(const QString& xml, QVariant& json) {
                 break;
             }
             case QXmlStreamReader::Characters: open.back().text += reader.text(); break;
-            case QXmlStreamReader::DTD: return 1;  // its entities could unfold into any amount of text
+            case QXmlStreamReader::DTD: return 1;  // its entities could expand to gigabytes of text
             default: break;
         }
     }

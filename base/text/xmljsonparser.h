@@ -1,9 +1,11 @@
 #pragma once
-// XML as JSON, for pages that read only the latter.
+// Converts XML to JSON, because the host's pages only read JSON.
 //
-// An element becomes a member, its attributes and child elements the members of its object; one with neither
-// is its text. Elements of one name beside each other become a list. Text beside members is the member
-// "text".
+// Each element becomes a member with the element's name:
+// - An element with only text becomes a string.
+// - Otherwise it becomes an object. Its attributes and child elements are the members, and its text is the member
+//   "text".
+// - Several elements with the same name and parent become a list.
 #include <QString>
 #include <QVariant>
 
@@ -11,8 +13,8 @@
 
 class CLOUD_API XmlJsonParser {
 public:
-    // 0, or 1 for a text that is no XML, declares a document type or is nested beyond reason; json is then
-    // invalid.
+    // Returns 0 on success. Returns 1 if the text isn't valid XML, has a document type declaration (DTD), or has 200 or
+    // more levels. Then `json` is an invalid value.
     static int convertXmltoJson(const QString& xml, QVariant& json);
     static void writeJsontostring(QString& text, const QVariant& json);  // empty for an invalid value
 };

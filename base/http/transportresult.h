@@ -1,9 +1,9 @@
 #pragma once
-// What an HTTP exchange of this library can end with, beside 0 for "an answer arrived".
+// The results of an HTTP exchange.
 //
-// The numbers are libcurl's own: the transfer layer and the host test for them (4, 5, 6, 7 and 28 may be
-// tried again, 6 and 28 are shown as a lost network). All lie below 100, where the service has no code of its
-// own that ends a login. libcurl's 2 is never given, because list requests use it for "more pages follow".
+// The numbers are those of libcurl, and other code tests them: 4, 5, 6, 7 and 28 may be tried again, and the host shows
+// 6 and 28 as a lost network. All are below 100, where the service has no code that ends a login. libcurl's 2 never
+// occurs, because list requests use it for "more pages follow".
 namespace transport {
 enum Result : int {
     AnswerArrived = 0,
@@ -12,13 +12,13 @@ enum Result : int {
     NotSupported = 4,
     ProxyNotResolved = 5,
     HostNotResolved = 6,
-    NotConnected = 7,  // also a proxy that refused
+    NotConnected = 7,  // or a proxy has refused
     AnswerCut = 18,
-    AnswerNotStored = 23,  // the device or the memory didn't take it
+    AnswerNotStored = 23,  // it was too large
     OutOfMemory = 27,
     TimedOut = 28,
     SecureConnectionFailed = 35,
-    Ended = 42,  // by whoever had asked
+    Ended = 42,  // the caller wanted no more of it
     AnswerEmpty = 52,
     SendFailed = 55,
     ReceiveFailed = 56,

@@ -74,13 +74,13 @@ void emptyLogs();
 Registry& registry() {
     static auto* const only = [] {
         ProcessEnd::atEnd(ProcessEnd::TidyUp, emptyLogs);
-        return new Registry;  // not static itself: stores may live longer than static objects
+        return new Registry;  // never deleted: stores may live longer than static objects
     }();
     return *only;
 }
 
-// Runs at the end of the process. Stores are never closed, so SQLite wouldn't empty their logs by itself. If another
-// thread is using a database, its log stays.
+// Runs at the end of the process. The databases are still open then, and nobody closes them, so SQLite wouldn't empty
+// their logs by itself. If another thread is using a database, its log stays.
 void emptyLogs() {
     std::vector<std::shared_ptr<DbConnection>> open;
     {
@@ -121,7 +121,7 @@ bool isErased(const QString& path) {
 
 // `code` is the result of the first read. A large file is checked page by page only if reading it has failed before.
 bool isDamaged(const QString& path, sqlite3* handle, int code) {
-    if ((code & 0xFF) == SQLITE_CORRUPT) return true;  // a later page than the first: the password fits
+    if ((code & 0xFF) == SQLITE_CORRUPT) return true;  // a page behind the first: the password fits
     if (code == SQLITE_NOTADB) return isErased(path);
     if (code != SQLITE_OK) return false;
     const bool isDoubtful = QFile::remove(path + doubtSuffix);
@@ -155,7 +155,7 @@ bool isOnDisk(const QString& path) {
 }
 
 bool hasFoundNoRoom(int code) {
-    return code == SQLITE_FULL || code == SQLITE_IOERR_WRITE;  // the latter: the user's disk quota is used up
+    return code == SQLITE_FULL || code == SQLITE_IOERR_WRITE;  // IOERR_WRITE: the user's disk quota is used up
 }
 }  // namespace
 
@@ -226,12 +226,14 @@ bool DbConnection::openLocked(const QString& password) {
     sqlite3_exec(handle, isSafe ? "PRAGMA synchronous=NORMAL" : "PRAGMA synchronous=FULL", nullptr, nullptr, nullptr);
     int growth = growthBytes;
     sqlite3_file_control(handle, "main", SQLITE_FCNTL_CHUNK_SIZE, &growth);
-    code = sqlite3_exec(handle, readFirstPage, nullptr, nullptr, nullptr);  // this creates a new file's log
+    // Reading creates the log of a new file.
+    code = sqlite3_exec(handle, readFirstPage, nullptr, nullptr, nullptr);
     // Without a free file descriptor, SQLite has no log file. It would crash when it has to empty that log.
     lacksRoom = (code & 0xFF) == SQLITE_CANTOPEN;
     if (lacksRoom) return fails("open", code);
     reserve(path + "-wal", reservedLogBytes);
-    // Files of older versions can have any length. SQLite would only round that up, without reserving the room.
+    // Files of older versions can have any length. SQLite would only round the length up, without reserving disk space
+    // for it.
     if (!isNew) letFileGrow(handle);
     return true;
 }

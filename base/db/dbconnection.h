@@ -79,10 +79,12 @@ private:
     // Moves all of the log into the file. Later changes overwrite the log from its start, so it needs no more disk
     // space.
     bool endLog(int checkpointMode);
-    bool makeRoom();  // on a full disk, for the next write
+    // Frees disk space for the next write, on a full disk.
+    bool makeRoom();
     // SQLite calls this after each commit.
     static int logHasGrown(void* self, sqlite3* handle, const char* database, int pages);
-    bool execute(const char* statement);  // runs only the first statement of a text, and keeps it prepared
+    // Runs only the first statement of a text, and keeps it prepared.
+    bool execute(const char* statement);
     // True if the open transaction can't be committed any more. On a full or failing disk, SQLite undoes either the
     // whole transaction or only the statement that failed. Later statements of the transaction must then fail, too.
     // Otherwise they would be written without the lost part.
@@ -105,8 +107,9 @@ private:
     sqlite3* handle = nullptr;
     QCache<QString, Statement> idle;  // prepared statements that nobody uses at the moment
     int levels = 0;
-    bool doomed = false;       // the open transaction can only be undone
-    bool foundNoRoom = false;  // a write has found the disk full; false again after each transaction
+    bool doomed = false;  // the open transaction can only be undone
+    // A write has found the disk full. False again after each transaction.
+    bool foundNoRoom = false;
     // Pages in the log. The highest number means "unknown": an earlier process may have left some.
     int logPages = std::numeric_limits<int>::max();
     QElapsedTimer lookedForRoom;

@@ -111,7 +111,7 @@ bool SqlQuery::blockExec(const QString& newText) {
     if (!statement) return false;
 
     std::lock_guard lock(*connection);
-    if (connection->isLost()) return false;  // this was logged when the transaction was lost
+    if (connection->isLost()) return false;  // already logged when the transaction was lost
     valuesWereUsed = true;
     if (!bindValues()) return fails(SQLITE_RANGE);
 

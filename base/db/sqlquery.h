@@ -19,7 +19,7 @@
 #include "base/text/wellformed.h"
 
 // Times are stored as seconds since 1970, in 32 bits without a sign. The highest number stands for a time that isn't
-// set or doesn't fit. fromDbSeconds() returns local times.
+// set or doesn't fit. fromDbSeconds() returns local times, and for that number a valid one in the year 2106.
 quint32 toDbSeconds(const QDateTime& time);
 QDateTime fromDbSeconds(qint64 seconds);
 
@@ -43,7 +43,7 @@ public:
     SqlQuery(const SqlQuery&) = delete;
     SqlQuery& operator=(const SqlQuery&) = delete;
 
-    // Drops earlier values and rows. If SQLite refuses the text, running the query fails, too.
+    // Prepares a statement, and drops earlier values and rows. If this fails, running the query fails, too.
     bool prepare(const QString& text);
 
     void addBindValue(int value) { nextValue() = qint64(value); }
@@ -54,7 +54,8 @@ public:
     void addBindValue(const QString& value) { nextValue() = wellFormed(value); }  // a null string becomes an empty text
     void addBindValue(const char* value) { nextValue() = QString::fromUtf8(value); }
     void addBindValue(const QDateTime& value) { addBindValue(toDbSeconds(value)); }
-    void addBindValue(const QVariant& value);  // an invalid one becomes NULL
+    // An invalid QVariant becomes NULL.
+    void addBindValue(const QVariant& value);
     // Binds the value that `other` has bound at this place, counted from 0.
     void addValueOf(const SqlQuery& other, int place) { nextValue() = other.values.at(std::size_t(place)); }
 

@@ -50,7 +50,7 @@ QVector<int> TableSchema::worthWriting(DbBase& db, const QVector<int>& places, c
     QVector<int> found, indexed;
     QString text = "SELECT ";
     for (int i = 0; i < places.size(); ++i) {
-        if (places.lastIndexOf(places[i]) > i) continue;  // the same column comes again, and its last value counts
+        if (places.lastIndexOf(places[i]) > i) continue;  // if a column is given twice, its last value counts
         (indexedPlaces.contains(places[i]) ? indexed : found).append(i);
         if (indexedPlaces.contains(places[i])) text += names[places[i]] + ',';
     }

@@ -60,7 +60,8 @@ public:
                 const QVariant& key) const;
 
 protected:
-    int placeOfSelector(int selector) const;  // or -1
+    // Returns the position of the column with this selector in select(), or -1.
+    int placeOfSelector(int selector) const;
     // Writes new values into rows. `values` is a query that only carries them and isn't run: it has one value for each
     // place, then the value of keyColumn.
     bool update(DbBase& db, const QVector<int>& places, const SqlQuery& values, const QString& keyColumn) const;

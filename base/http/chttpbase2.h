@@ -39,7 +39,8 @@ public:
     // may begin with a scheme; otherwise https is used.
     int checkNet(const QString& host, int port, bool = true);
 
-    QString GetNetWorkErr() const { return networkError; }  // empty after a success
+    // Returns what went wrong in the last exchange; empty after a success.
+    QString GetNetWorkErr() const { return networkError; }
     // Returns the time in the answer's "Date" header, in seconds since 1970; 0 if there is none.
     qint64 answeredAt() const { return answerTime; }
 

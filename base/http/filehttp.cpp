@@ -203,7 +203,7 @@ private:
     bool isRead = false;
     bool isFile = false;
     bool isShortened = false;
-    qint64 expected = 0;  // how many bytes the answer announces, at most those asked for
+    qint64 expected = 0;  // the bytes that should arrive; 0 if the answer doesn't tell
 };
 
 class Upload : public Transfer {
@@ -306,7 +306,7 @@ int FileHttp::getFile(const Headers& headers, QIODevice& device, const Progress&
     const int code = receive(
         headers, [&](const char* data, qint64 size) { return device.write(data, size) == size ? 0 : DeviceNotWritten; },
         progress);
-    // The last bytes may still be in the buffer. Only when they are written does a full disk show.
+    // The last bytes may still be in the buffer. flush() tells whether the disk has room for them.
     auto* file = qobject_cast<QFileDevice*>(&device);
     return code == 0 && file && !file->flush() ? DeviceNotWritten : code;
 }

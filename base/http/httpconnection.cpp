@@ -51,7 +51,7 @@ public:
                 idle.erase(idle.begin());
             }
         }
-        for (CURL* handle : old) curl_easy_cleanup(handle);  // may send a farewell to the server, so not under the lock
+        for (CURL* handle : old) curl_easy_cleanup(handle);  // may write to the server, so not under the lock
     }
 
 private:

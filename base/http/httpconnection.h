@@ -61,8 +61,8 @@ private:
     bool usesProxy = false;
     bool mayRepeat = false;
     bool isConnected = false;   // to the service itself, not only to a proxy
-    long bytesSentBefore = -1;  // when the request began that waits for an answer; -1 if none waits
-    bool wasLost = false;       // the request was sent, but the connection broke before an answer
+    long bytesSentBefore = -1;  // all bytes before the request that waits for an answer; -1: none waits
+    bool wasLost = false;       // the request was sent, but the connection broke before an answer came
     QString error;
     char errorBuffer[CURL_ERROR_SIZE] = {};
 };

@@ -4,7 +4,7 @@
 #include <algorithm>
 
 void NetworkMonitor::reportRequestFinished(qint64 ms) {
-    constexpr qint64 Memory = 16;  // about so many of the latest samples count
+    constexpr qint64 Memory = 16;  // the average covers about this many samples
     const qint64 sample = std::max<qint64>(ms, 0) * 1000;
     // If two threads report at once, one sample may get lost. That hardly changes the average, and a lock for each
     // report would cost more than it helps.

@@ -12,13 +12,13 @@ enum Result : int {
     NotSupported = 4,
     ProxyNotResolved = 5,
     HostNotResolved = 6,
-    NotConnected = 7,  // or a proxy has refused
+    NotConnected = 7,  // also if a proxy has refused
     AnswerCut = 18,
-    AnswerNotStored = 23,  // it was too large
+    AnswerNotStored = 23,  // the answer was too large
     OutOfMemory = 27,
     TimedOut = 28,
     SecureConnectionFailed = 35,
-    Ended = 42,  // the caller wanted no more of it
+    Ended = 42,  // the caller has ended the exchange
     AnswerEmpty = 52,
     SendFailed = 55,
     ReceiveFailed = 56,

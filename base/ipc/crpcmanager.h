@@ -35,8 +35,9 @@ protected:
     // closeLink() before it destroys what requests need: afterwards no request is received or sent.
     void openListener();
     void closeLink();
-    ushort listeningPort() const;  // 0: it isn't listening
-    // Requests that are waiting now get this lower limit, except those that have more than UsualLimit.
+    // Returns 0 if the listener isn't open.
+    ushort listeningPort() const;
+    // Shortens the time limit of requests that are waiting now, except those with more than UsualLimit.
     void hurry(std::chrono::milliseconds limit);
 
     bool recvRequire(void* socketHandle, QByteArray& data);

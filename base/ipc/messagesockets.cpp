@@ -31,8 +31,8 @@ constexpr milliseconds WholeRequestLimit{10000}, FetchedAnswerLimit{5000}, After
 
 using Job = std::function<void()>;
 
-// The thread that owns all sockets. It starts with the first job. It ends with the process or its QCoreApplication,
-// because Qt delivers no events without that.
+// The thread that owns all sockets. It starts with the first job. It ends with the process or its QCoreApplication:
+// without one, Qt delivers no events.
 class SocketThread {
 public:
     static SocketThread& instance() {  // never destroyed: other threads may still need it while the process ends

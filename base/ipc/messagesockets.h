@@ -27,7 +27,8 @@ public:
     explicit MessageServer(Receive receive);
     ~MessageServer();  // calls close()
 
-    quint16 listen(quint16 port = 0);  // port 0: any free one. Returns the port, or 0 on failure
+    // Listens on this port, or on any free one if it is 0. Returns the port, or 0 on failure.
+    quint16 listen(quint16 port = 0);
     // Afterwards Receive isn't running any more, unless close() was called from it.
     void close();
 
@@ -54,7 +55,8 @@ public:
     // that has to receive the answer.
     transport::Result call(quint16 port, const QByteArray& request, QByteArray& answer,
                            std::chrono::milliseconds limit);
-    void breakOff();  // running calls fail at once, and so do later ones
+    // Ends running calls at once, with an error. Later calls fail, too.
+    void breakOff();
     // Gives running calls a lower limit, counted from their start. Those with a limit above `usual` keep theirs.
     void shorten(std::chrono::milliseconds usual, std::chrono::milliseconds limit);
 

@@ -6,7 +6,8 @@
 #include "base/records/cloudfilebase.h"
 
 struct CLOUD_API CloudFileTransferNumbers {
-    QAtomicInt calcMd5Progress{0};  // 0 to 100 while the file is hashed
+    // 0 to 100 while the file is hashed.
+    QAtomicInt calcMd5Progress{0};
     // 1 and 2: after the download, the host is asked to open the file. -1 and -2: the host has opened an older copy
     // instead. Not stored in the database.
     QAtomicInt openMode{0};

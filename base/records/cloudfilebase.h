@@ -28,7 +28,7 @@ struct CLOUD_API CloudFileNumbers {
     QAtomicInt h5CatalogType{0};
     QAtomicInt status{0};
     QAtomicInt status2{0};
-    QAtomicInt scanFinished{0};  // a folder's scan: 1 is complete, 2 ended without completing
+    QAtomicInt scanFinished{0};  // state of a folder's scan: 1 = complete, 2 = ended without completing
     QAtomicInt showInFinishList{0};
     QAtomicInt sourceId{-1};        // row id of the top folder above this task; -1: none
     QAtomicInt notifyFlag{0};       // above 0: the host is told the task's result
@@ -42,7 +42,8 @@ struct CLOUD_API CloudFileNumbers {
     AtomicInt64 fixedTotalSize{0};         // not stored in the database
     AtomicInt64 reportedFinishedBytes{0};  // not stored in the database
     AtomicInt64 speed{0};                  // bytes a second
-    AtomicInt64 error{0};                  // a code of the service or of the transfer; 0: none
+    // A code of the service or of the transfer; 0: none.
+    AtomicInt64 error{0};
     // Of an upload: when the service was asked to create it, in seconds by the service's clock. 0: unknown.
     AtomicInt64 askedAt{0};
 };

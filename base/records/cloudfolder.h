@@ -20,7 +20,8 @@ struct CLOUD_API CloudFolderNumbers {
     QAtomicInt pausedChildCount{0};
     QAtomicInt downloadingChildCount{0};
     QAtomicInt uploadingChildCount{0};
-    QAtomicInt preparingChildCount{0};  // files that are being hashed, or ask for an address
+    // Files that are being hashed, or that ask for an address.
+    QAtomicInt preparingChildCount{0};
     // For an upload: the folders below, and how many of them the service has.
     QAtomicInt dirCreateTotal{0};
     QAtomicInt dirCreateDone{0};

@@ -10,7 +10,7 @@
 
 using AtomicInt64 = QAtomicInteger<qint64>;
 
-// The values of one class of a record, with their lock. Copying it copies all values.
+// Holds the values of a record's fields under a lock. Copying it copies all values.
 template <class Values>
 class GuardedValues {
 public:

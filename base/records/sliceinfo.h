@@ -29,7 +29,7 @@ struct CLOUD_API DownloadBufferInfo {
 struct CLOUD_API SliceDownloadInfo {
     int Id = 0;  // id of the database row with its checkpoint
     QString sid;
-    QString lsid;  // the transfer task's; with partIndex it identifies the checkpoint
+    QString lsid;  // the transfer task's lsid; with partIndex it identifies the checkpoint
     int partIndex = 0;
     qint64 partUint = 0;  // the planned size of all slices but the last
     qint64 partSize = 0;

@@ -23,8 +23,8 @@ public:
     static QString dataFolder();
 
     bool isOpen() const { return connection->isOpen(); }
-    // True while the file or a table is missing, for example because the disk is full. Later uses of the store
-    // try again to create it.
+    // True while the file or a table is missing, for example because the disk is full. Later uses of the store try
+    // again to create it.
     bool isUnfinished() const { return !isReady; }
     SqlDatabase db() const {
         getReady();
@@ -51,8 +51,8 @@ public:
     // Moves all changes from SQLite's write-ahead log into the database file, and gives the log's disk space back.
     bool emptyLog();
 
-    // Returns how many rows this process has changed in the file so far. A caller can compare the number
-    // before and after a write, to see whether that has changed anything.
+    // Returns how many rows this process has changed in the file so far. A caller can compare the number before
+    // and after a write, to see whether that has changed anything.
     int totalChanges() const;
 
     // Locks the database for several statements that belong together. Other threads wait until the result is destroyed.

@@ -45,8 +45,8 @@ void DbBase::start() const {
     isStarting = false;
 }
 
-// Each use of the store comes here while a table is missing. So this tries again only if the disk may have room.
-// It doesn't try within a transaction: a rollback would remove the new tables, but isReady would stay true.
+// While a table is missing, each use of the store calls this. So it must be quick, and only tries again if the disk may
+// have room. It doesn't try within a transaction: a rollback would remove the new tables, but isReady would stay true.
 void DbBase::tryAgain() const {
     const auto lock = hold();
     if (!isReady && !isStarting && connection->level() == 0 && mayHaveRoom()) start();

@@ -23,8 +23,8 @@ public:
     static QString dataFolder();
 
     bool isOpen() const { return connection->isOpen(); }
-    // True while the file or a table is missing, for example because the disk is full. Later uses of the store try
-    // again to create it.
+    // True while the file can't be opened yet or a table isn't complete, for example because the disk is full. Later
+    // uses of the store try again. False if that is useless, as with a wrong password.
     bool isUnfinished() const { return !isReady; }
     SqlDatabase db() const {
         getReady();
@@ -36,7 +36,7 @@ public:
         return known.contains(name, Qt::CaseInsensitive);
     }
 
-    // From transaction() to commit() or rollback(), only the calling thread can use the database. Other threads wait.
+    // From transaction() to commit() or rollback(), other threads of this process that use the database have to wait.
     // So nobody may call a store while holding a lock that is also taken within transactions: that could be a deadlock.
     // Transactions nest. If transaction() returns false, call neither commit() nor rollback(). DbTransaction takes care
     // of that.
@@ -48,10 +48,11 @@ public:
 
     // Writes everything committed so far through to the disk. Until then a power cut may undo the latest transactions.
     bool flush();
-    // Moves all changes from SQLite's write-ahead log into the database file, and gives the log's disk space back.
+    // Moves all changes from SQLite's write-ahead log into the database file. Gives the log's disk space back, except a
+    // small reserve. Returns false if that fails, for example because another process uses the file.
     bool emptyLog();
 
-    // Returns how many rows this process has changed in the file so far. A caller can compare the number before
+    // Returns how many rows this process has changed since it opened the file. A caller can compare the number before
     // and after a write, to see whether that has changed anything.
     int totalChanges() const;
 

@@ -23,16 +23,17 @@ namespace {
 constexpr int keptStatements = 128;
 constexpr int cacheKiB = 16 * 1024;
 constexpr int pageBytes = 1024;
-// When the log has this many pages, it is moved into the file. Its own file is then cut to keptLogBytes.
+// When the log has this many pages, it is moved into the database file. If the log's own file is longer than
+// keptLogBytes, SQLite shortens it afterwards.
 constexpr int checkpointPages = 2 * 1024;
 constexpr int keptLogBytes = checkpointPages * pageBytes;
-// Existing rows can be changed even on a full disk. For that, the log always keeps reservedLogBytes on the disk, and
-// the database file grows by growthBytes at a time.
+// Existing rows can be changed even on a full disk. For that, reservedLogBytes are set aside for the log, and the
+// database file grows by growthBytes at a time.
 constexpr int reservedLogBytes = 512 * 1024;
 constexpr int growthBytes = 256 * 1024;
 constexpr qint64 scarceRoom = 16 << 20;
-// When disk space is scarce, begin() empties a log that is longer than this. So the next transaction fits into the
-// reserve.
+// When disk space is scarce, begin() moves a log that is longer than this into the file. Then the next transaction can
+// use nearly all of the reserve.
 constexpr int usedLogPages = reservedLogBytes / pageBytes / 8;
 constexpr int roomIsKnownMs = 100;
 // Up to this size, a file is checked for damage whenever it is opened. That takes some milliseconds.
@@ -155,7 +156,7 @@ bool isOnDisk(const QString& path) {
 }
 
 bool hasFoundNoRoom(int code) {
-    return code == SQLITE_FULL || code == SQLITE_IOERR_WRITE;  // IOERR_WRITE: the user's disk quota is used up
+    return code == SQLITE_FULL || code == SQLITE_IOERR_WRITE;  // IOERR_WRITE: maybe the user's disk quota is used up
 }
 }  // namespace
 
@@ -252,7 +253,8 @@ int DbConnection::unlockWithoutLog(const QString& password) {
 
 int DbConnection::unlockFile(const QString& password, const char* firstStep) {
     close();
-    // Other users of the machine could read these files, or lock them and so block this process.
+    // Makes the files private. Otherwise other users of the machine could read them, or lock them and so block this
+    // process.
     if (QFile file(path); !file.exists()) openDirectly(file);  // SQLite gives the log the same permissions
     for (const char* part : {"", "-wal", "-shm"}) makePrivate(path + part);
     // NOMUTEX: SQLite needs no lock of its own, as every use of the handle is under ours.
@@ -269,7 +271,7 @@ int DbConnection::unlockFile(const QString& password, const char* firstStep) {
 }
 
 bool DbConnection::fails(const char* what, int code) {
-    // Without a log, SQLite creates a journal file for each transaction. That needs a free file descriptor.
+    // Without a log, SQLite opens a journal file for each transaction. That needs a free file descriptor.
     const bool isOutOfFiles = (code & 0xFF) == SQLITE_CANTOPEN;
     if (levels > 0 && (code == SQLITE_FULL || isOutOfFiles)) doomed = true;
     if (hasFoundNoRoom(code)) foundNoRoom = true;
@@ -364,7 +366,7 @@ bool DbConnection::begin() {
         // When disk space is scarce, make room first: a transaction that finds none is lost, and its caller can't
         // always repeat it. A short log may stay, since emptying it each time would make everybody wait for the disk.
         if (isRoomScarce() && logPages > usedLogPages) makeRoom();
-        // IMMEDIATE: waits here if another process is writing. Otherwise the first write would be refused.
+        // IMMEDIATE: waits here if another process is writing. Otherwise a write after a read could be refused.
         if (!opened || !execute("BEGIN IMMEDIATE")) {
             unlock();
             return false;

@@ -7,9 +7,9 @@
 // - from the begin to the end of a transaction.
 // Transactions nest: the inner ones are savepoints, and only the outermost writes to the file.
 //
-// Other processes can read and write the file meanwhile. For that, all processes share SQLite's write-ahead log, which
-// is called "the log" below. On some disks that isn't safe or not possible (see takesMappedWrites()). There the file
-// has no log, and processes wait for each other's transactions.
+// Other processes can use the file, too. They can even read it while this process writes, because all of them share
+// SQLite's write-ahead log. It is called "the log" below. On some disks a shared log isn't safe or not possible (see
+// takesMappedWrites()). There the file has no log, and a read may have to wait for another process, too.
 //
 // A committed transaction survives if the process dies at any moment. A power cut may undo transactions that were
 // committed after the last flush(): always the latest ones, and each as a whole.
@@ -57,7 +57,7 @@ public:
     bool flush();
 
     // Moves the log into the file and gives its disk space back, except a reserve for times when the disk is full.
-    // Returns false if something is in the way: a transaction, a query with rows left, or another process.
+    // Returns false if that fails, for example because of a transaction, a query with rows left, or another process.
     bool emptyLog();
 
     // Sets how long a statement waits for another process that uses the file.
@@ -76,12 +76,11 @@ private:
     int unlockFile(const QString& password, const char* firstStep);  // returns SQLite's result code
     int unlockWithoutLog(const QString& password);
     void close();
-    // Moves all of the log into the file. Later changes overwrite the log from its start, so it needs no more disk
-    // space.
+    // Moves all of the log into the file. The next change is then written at the log's start, so the log doesn't grow.
     bool endLog(int checkpointMode);
-    // Frees disk space for the next write, on a full disk.
+    // Makes room for the next write if the disk is full, or nearly full.
     bool makeRoom();
-    // SQLite calls this after each commit.
+    // SQLite calls this after each commit to the log.
     static int logHasGrown(void* self, sqlite3* handle, const char* database, int pages);
     // Runs only the first statement of a text, and keeps it prepared.
     bool execute(const char* statement);
@@ -90,8 +89,8 @@ private:
     // Otherwise they would be written without the lost part.
     bool isLost() const;
     bool fails(const char* what, int code);
-    // Called when a write outside of transactions has failed. If the disk was full, frees the room that the log takes.
-    // Returns true if the write may be tried once more.
+    // Called with the result of a statement that has failed. If the disk was full and no transaction is open, makes
+    // room in the log. Returns true if the statement may be tried once more.
     bool hasMadeRoom(int code);
     bool isRoomScarce();
     void endLevel();

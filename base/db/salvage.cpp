@@ -117,7 +117,8 @@ bool canBeRead(File& from, const QString& table, sqlite3_int64 place) {
     return false;
 }
 
-// Moves `place` to the next row that can be read, or behind the last row. Returns false if it finds neither.
+// Moves `place` behind the damage, to a row that can be read or behind the last row. Returns false if it finds neither.
+// The search doubles its steps, so it may skip a few good rows between damaged ones.
 bool skipDamage(File& from, const QString& table, sqlite3_int64& place) {
     constexpr sqlite3_int64 Farthest = sqlite3_int64(1) << 40;
     if (canBeRead(from, table, place)) return true;  // the disk may succeed when it tries again

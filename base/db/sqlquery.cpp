@@ -81,7 +81,7 @@ bool SqlQuery::bindValues() {
     int place = 0;
     for (const Value& value : values) {
         ++place;
-        // SQLITE_STATIC: the values stay in memory until the next run, so SQLite needs no copy.
+        // SQLITE_STATIC: the values stay in memory until the statement is reset, so SQLite needs no copy.
         if (const auto* number = std::get_if<qint64>(&value)) {
             sqlite3_bind_int64(target, place, *number);
         } else if (const auto* string = std::get_if<QString>(&value)) {

@@ -26,7 +26,7 @@ QDateTime fromDbSeconds(qint64 seconds);
 // Returns as many "?" as there are values in a list: "?,?,?" for 3.
 QString placeholders(int count);
 
-// Refers to an open database, for creating queries. The file stays open as long as this object exists.
+// Refers to a store's database, for creating queries. The file stays open as long as this object exists.
 class SqlDatabase {
 public:
     explicit SqlDatabase(std::shared_ptr<DbConnection> connection) : connection(std::move(connection)) {}
@@ -72,7 +72,7 @@ public:
     // Goes to the next row. Returns false after the last row, and also if running the query or reading a row has
     // failed.
     bool next();
-    // True if next() has returned false because of a failure. Then rows may be missing.
+    // True if running the query or reading a row has failed. Then rows may be missing.
     bool hasFailed() const { return failed; }
     void finish();  // skips the remaining rows and releases the lock
 
@@ -85,7 +85,7 @@ public:
     QDateTime timeValue(int column) const { return fromDbSeconds(longLongValue(column)); }
     QVariant value(int column) const;
     QVariant value(const QString& column) const;
-    // True if the column has the value that `other` has bound at this place.
+    // True if the column has the value that `other` has bound at this place. Never true for a double or a QByteArray.
     bool hasValueOf(int column, const SqlQuery& other, int place) const;
 
     // About the last run: the id of the inserted row, and how many rows were inserted, changed or deleted. If an insert

@@ -65,8 +65,8 @@ QVector<int> TableSchema::worthWriting(DbBase& db, const QVector<int>& places, c
         if (!row.hasValueOf(column, values, indexed[column])) found.append(indexed[column]);
     const bool isAlone = isThere && !row.next() && !row.hasFailed();
     if (isAlone && !found.isEmpty()) return found;
-    // Writes all values if there isn't exactly one row, or if no value has changed. An update without values couldn't
-    // show that the file can't be written.
+    // Writes all values if there isn't exactly one row, or if nothing would be left to write: an update without values
+    // couldn't show that the file can't be written.
     found.resize(places.size());
     std::iota(found.begin(), found.end(), 0);
     return found;
@@ -165,8 +165,8 @@ void TableSchema::makeIndex(DbBase& db, const Index& index) const {
     db.run(isUnique ? "DROP INDEX IF EXISTS " + substitute : "CREATE INDEX IF NOT EXISTS " + substitute + place);
 }
 
-// Drops the index if it belongs to this table and lacks the condition `rows`. With empty `rows` it is dropped in any
-// case. The table is compared here, too, because freeName() may have failed to read the database.
+// Drops this table's index with this name. If `rows` isn't empty, an index that has this condition stays. The table is
+// compared here, too, because freeName() may have failed to read the database.
 void TableSchema::dropOlder(DbBase& db, const QString& index, const QString& rows) const {
     SqlQuery known(db.db());
     known.run("SELECT 1 FROM sqlite_master WHERE type='index' AND name=? AND tbl_name=? AND (? OR instr(sql,?)=0)",

@@ -43,10 +43,10 @@ public:
 
     // Call this at every start. It creates the table, or adds the columns and indexes that a table of an older version
     // lacks. Failures are logged. Returns false if a column is still missing, for example on a full disk: then the
-    // table can't be used yet. A missing index is tried again at the next start.
+    // table can't be used yet. An EveryStart index that is missing is tried again at the next start.
     bool bringUpToDate(DbBase& db) const;
     // The two steps of bringUpToDate(), for a store that has to do something in between. Without all its columns a
-    // table can't be read, but they need hardly any disk space. A missing index only makes queries slower, so a failure
+    // table can't be read, but they need hardly any disk space. Without an index it can still be used, so a failure
     // doesn't stop the other indexes.
     bool addColumns(DbBase& db) const;
     void makeIndexes(DbBase& db) const;

@@ -3,8 +3,8 @@
 // has set.
 //
 // Requests, file transfers and the transfer engine's sockets all ask this class. Any thread may call any member. What
-// the environment says for a target is remembered until ResetProxyCache(). Connections to this machine never use a
-// proxy. The proxy's password is kept in memory only.
+// the environment says for a target is remembered. After a proxy error, ResetProxyCache() forgets it. Connections to
+// localhost never use a proxy. The proxy's password is kept in memory only.
 #include <QHash>
 #include <QMutex>
 #include <QNetworkProxy>

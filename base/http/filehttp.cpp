@@ -193,7 +193,7 @@ private:
         const qint64 part = asked.length == ToTheEnd ? size : qMin(size, asked.length - done);
         if (const int answer = part > 0 ? sink(data, part) : 0) return endWith(answer);
         moved(part);
-        // The service sends the whole file, although only its beginning was asked for.
+        // The service sends more than was asked for, such as the whole file instead of its beginning.
         if (part < size) endWith(transport::AnswerArrived);
     }
 
@@ -229,7 +229,7 @@ public:
         return goesOn ? static_cast<size_t>(bytes) : CURL_READFUNC_ABORT;
     }
 
-    // libcurl calls this to send the file again from its start, if a kept connection turned out to be dead.
+    // libcurl calls this to send the file again from its start, for example if a kept connection turned out to be dead.
     static int seek(void* self, curl_off_t offset, int origin) {
         auto* upload = static_cast<Upload*>(self);
         if (origin != SEEK_SET || offset < 0 || offset > upload->size()) return CURL_SEEKFUNC_FAIL;
@@ -404,7 +404,7 @@ int FileHttp::send(Method method, const QString& target, const Headers& headers,
     const int transportResult = connection.perform();
     result = resultOf(connection, upload.answer);
     const int code = upload.outcome(transportResult);
-    // A service may refuse an upload before it has all bytes. But it can't confirm one.
+    // A service may refuse an upload before it has all bytes. But if it reports success that early, something is wrong.
     if (code == transport::AnswerArrived && result.status / 100 == 2 && upload.lacksBytes())
         return finish(transport::SendFailed, "the service confirmed what it hasn't got yet");
     return finish(code, connection.errorText());

@@ -12,7 +12,8 @@
 // - An empty file also arrives if a range from its beginning was asked for.
 //
 // The caller's functions run on the calling thread, one at a time. If one throws an exception, the transfer ends and
-// the caller gets the exception. A transfer that moves nothing for a minute ends with transport::TimedOut.
+// the caller gets the exception. A transfer that moves nothing for a minute ends with transport::TimedOut;
+// setStallTime() sets another limit.
 #include <QIODevice>
 #include <QMap>
 #include <QString>

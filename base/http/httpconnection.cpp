@@ -263,8 +263,8 @@ int HttpConnection::resultOf(CURLcode code) const {
         case CURLE_GOT_NOTHING:
         case CURLE_SEND_ERROR:
         case CURLE_RECV_ERROR:
-            // Before it reaches the service, libcurl talks only to a proxy. The proxy has refused or broken the
-            // connection.
+            // If the request couldn't be sent yet, libcurl was still talking to a proxy. The proxy has refused or
+            // broken the connection.
             return isConnected ? int(code) : transport::NotConnected;
         default: return code;
     }

@@ -6,8 +6,8 @@
 // the caller hasn't named.
 //
 // A request is sent once. If a kept connection turns out to be closed before anything was sent, libcurl opens a new
-// one. If the connection breaks later, the request is only sent again after allowRepeating(). If a proxy refuses the
-// connection, the result is transport::NotConnected: the service wasn't reached.
+// one. If the connection breaks later, the request is only sent again if allowRepeating() was called. If a proxy
+// refuses the connection, the result is transport::NotConnected: the service wasn't reached.
 #include <QByteArray>
 #include <QMap>
 #include <QString>
@@ -60,9 +60,9 @@ private:
     bool reusable = true;
     bool usesProxy = false;
     bool mayRepeat = false;
-    bool isConnected = false;   // to the service itself, not only to a proxy
-    long bytesSentBefore = -1;  // all bytes before the request that waits for an answer; -1: none waits
-    bool wasLost = false;       // the request was sent, but the connection broke before an answer came
+    bool isConnected = false;   // the request can be sent; false while a proxy still connects to the service
+    long bytesSentBefore = -1;  // bytes sent before the request that waits for an answer; -1: none waits
+    bool wasLost = false;       // the connection broke before an answer came, and the request mustn't be repeated
     QString error;
     char errorBuffer[CURL_ERROR_SIZE] = {};
 };

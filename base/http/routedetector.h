@@ -2,7 +2,7 @@
 // After a failed transfer, checks whether its host can be reached at all, and logs the result.
 //
 // AddDetectTask() returns at once, and the check runs in the background. Many slices of one file fail together, so a
-// host is checked only once a minute. The mutex guards `probed`.
+// host is checked at most once a minute. The mutex guards `probed`.
 #include <QElapsedTimer>
 #include <QHash>
 #include <QMutex>

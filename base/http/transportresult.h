@@ -14,7 +14,7 @@ enum Result : int {
     HostNotResolved = 6,
     NotConnected = 7,  // also if a proxy has refused
     AnswerCut = 18,
-    AnswerNotStored = 23,  // the answer was too large
+    AnswerNotStored = 23,  // the answer was too large, or there was no memory for it
     OutOfMemory = 27,
     TimedOut = 28,
     SecureConnectionFailed = 35,

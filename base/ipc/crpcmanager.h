@@ -16,7 +16,8 @@ public:
     explicit CRpcManager(QObject* parent = nullptr);
     ~CRpcManager() override;
 
-    // Sets where requests go. Until both are set, requests fail. Only the address 127.0.0.1 is allowed.
+    // Set where requests to the companion go. Until both are set, these requests fail. Only the address 127.0.0.1 is
+    // allowed.
     void setConnectAddress(QString address);
     void setConnectPort(int port);
 

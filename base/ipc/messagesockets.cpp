@@ -41,16 +41,16 @@ public:
     }
 
     bool isCurrent() const { return QThread::currentThread() == &m_thread; }
-    QObject* home() { return &m_home; }  // parent of all sockets and servers
+    QObject* home() { return &m_home; }  // parent of all listeners and outgoing sockets
 
-    // Runs the job on this thread, without waiting for it. Returns false if the thread has ended: then the job doesn't
-    // run.
+    // Runs the job on the thread "links", without waiting for it. Returns false if the thread has ended: then the job
+    // doesn't run.
     bool run(Job job) {
         const std::lock_guard lock(m_mutex);
         return accept(std::move(job));
     }
 
-    // Runs the job on this thread and waits until it is done. Returns false if the thread has ended.
+    // Runs the job on the thread "links" and waits until it is done. Returns false if the thread has ended.
     bool runAndWait(const Job& job) {
         if (isCurrent()) return job(), true;
         // Shared with the job: set_value() may still be using it when the waiting thread goes on.
@@ -172,7 +172,7 @@ public:
         connection.isAnswered = true;
         connection.socket->write(framed(message));
         connection.limit->start(FetchedAnswerLimit);
-        connection.socket->disconnectFromHost();  // this waits until all is written
+        connection.socket->disconnectFromHost();  // closes the connection when all is written
     }
 
     void drop(quint64 number) {
@@ -207,8 +207,8 @@ private:
         socket->deleteLater();
     }
 
-    // Accepts waiting callers, up to MostConnections. The others wait in the system's queue, because each connection
-    // takes one of the file descriptors that this process may have.
+    // Serves waiting callers, up to MostConnections at a time. The others have to wait, because each connection takes
+    // one of the file descriptors that this process may have.
     void admitNext() {
         while (m_connections.size() < MostConnections) {
             QTcpSocket* const socket = nextPendingConnection();

@@ -4,8 +4,8 @@
 
 #include "base/api.h"
 
-// Asks to repair the task of a local folder: uploads in it wait, but the folder doesn't exist at the service. Each
-// folder is repaired by one request.
+// Asks to repair the task of a local folder: uploads wait for this folder, but its task is missing, or doesn't know the
+// folder's id at the service. A request that is queued already isn't added again.
 struct CLOUD_API BlockData {
     QString folderPath;
     QString seqNo;

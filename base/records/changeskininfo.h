@@ -1,5 +1,5 @@
 #pragma once
-// A skin that the configuration service offers, and its state on this machine.
+// A skin of the host's pages, built in or offered by the service, and its state on this machine.
 #include <QString>
 
 #include "base/api.h"
@@ -7,7 +7,7 @@
 struct CLOUD_API ChangeSkinInfo {
     int Id = -1;  // id of its database row; -1: none yet
     int serviceState = 0;
-    int h5State = 0;  // 1: the user has chosen it
+    int h5State = 0;  // 1: the pages use it
     int isPush = 0;
     int isZipComplete = 0;
     QString skinId;

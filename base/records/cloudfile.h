@@ -8,8 +8,8 @@
 struct CLOUD_API CloudFileTransferNumbers {
     // 0 to 100 while the file is hashed.
     QAtomicInt calcMd5Progress{0};
-    // 1 and 2: after the download, the host is asked to open the file. -1 and -2: the host has opened an older copy
-    // instead. Not stored in the database.
+    // 1 and 2: after the download, the host is asked to open the file. -1 and -2: the host was already asked to open an
+    // older copy, and is only asked again if the download brings other content. Not stored in the database.
     QAtomicInt openMode{0};
     QAtomicInt uploadCompleteFailed{0};
     QAtomicInt transferUrlFromBatchCreateItf{0};
@@ -65,7 +65,7 @@ public:
     bool isTransferUrlFromBatchCreateItf() const { return transferUrlFromBatchCreateItf.loadAcquire() != 0; }
     void setTransferUrlFromBatchCreateItf(bool value) { transferUrlFromBatchCreateItf = value; }
 
-    // The download address and the time when it expires are kept only in memory.
+    // An address for the download, and the time when it expires. Both are kept only in memory.
     std::string getDownloadUrl() const { return downloadAddress.get(&DownloadAddress::url); }
     void setDownloadUrl(const std::string& url);  // an empty one clears it
     void setDownloadUrlExpiredAt(qint64 remainingSeconds);

@@ -30,7 +30,7 @@ struct CLOUD_API CloudFileNumbers {
     QAtomicInt status2{0};
     QAtomicInt scanFinished{0};  // state of a folder's scan: 1 = complete, 2 = ended without completing
     QAtomicInt showInFinishList{0};
-    QAtomicInt sourceId{-1};        // row id of the top folder above this task; -1: none
+    QAtomicInt sourceId{-1};        // set only by older versions, instead of sourceLsid: the top folder's row id
     QAtomicInt notifyFlag{0};       // above 0: the host is told the task's result
     QAtomicInt realDownloadId{-1};  // in the classic tree: the node that a transfer belongs to; -1: none
     QAtomicInt isShared{0};
@@ -44,7 +44,8 @@ struct CLOUD_API CloudFileNumbers {
     AtomicInt64 speed{0};                  // bytes a second
     // A code of the service or of the transfer; 0: none.
     AtomicInt64 error{0};
-    // Of an upload: when the service was asked to create it, in seconds by the service's clock. 0: unknown.
+    // Of an upload: when the service was asked to create it, in seconds by the service's clock. 0: it wasn't asked, or
+    // that is unknown.
     AtomicInt64 askedAt{0};
 };
 
@@ -62,7 +63,7 @@ class CLOUD_API CloudFileBase : public CloudFileNumbers {
     X(QString, serverParentPath)                                               \
     X(QString, upSrvFilePath)                                                  \
     X(QString, localPath)                                                      \
-    X(QString, localStamp) /* state of the local file, see cache/sameness.h */ \
+    X(QString, localStamp) /* what was found at localPath: cache/sameness.h */ \
     X(QString, downRootDir)                                                    \
     X(QString, sharer)                                                         \
     X(QString, modifier)                                                       \

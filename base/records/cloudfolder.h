@@ -13,14 +13,14 @@ struct CLOUD_API CloudFolderNumbers {
     QAtomicInt isFixedDir{0};  // 1: the service has made this folder, and nobody may change it
     QAtomicInt totalRecord{0};
 
-    // Only for top folders: how many file tasks are below, in total and in each state.
+    // Only for top folders: how many file tasks are below, in total and in each state. Stopped ones count as finished.
     QAtomicInt totalChildCount{0};
     QAtomicInt finishedChildCount{0};
     QAtomicInt errorChildCount{0};
     QAtomicInt pausedChildCount{0};
     QAtomicInt downloadingChildCount{0};
     QAtomicInt uploadingChildCount{0};
-    // Files that are being hashed, or that ask for an address.
+    // Uploads that are being hashed, or that ask for an address.
     QAtomicInt preparingChildCount{0};
     // For an upload: the folders below, and how many of them the service has.
     QAtomicInt dirCreateTotal{0};
@@ -30,7 +30,7 @@ struct CLOUD_API CloudFolderNumbers {
     QAtomicInt totalDirCount{0};
     QAtomicInt scanFileCount{0};
     QAtomicInt scanDirCount{0};
-    // While tasks are restored after a restart: the progress in percent, and how many tasks are loaded.
+    // While an account's tasks are loaded after a login: the progress in percent, and how many tasks are loaded.
     QAtomicInt restoreProgress{0};
     QAtomicInt loadedChildren{0};
 };

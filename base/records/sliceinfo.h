@@ -39,7 +39,7 @@ struct CLOUD_API SliceDownloadInfo {
     QString downloadUrl;
     QString cdnDownloadUrl;
     qint64 writeBytes = 0;      // bytes in the file, counted from the slice's start
-    qint64 lastWriteBytes = 0;  // writeBytes after the last failed request or restart
+    qint64 lastWriteBytes = 0;  // writeBytes when the last request failed, or when the transfer began
     QVector<DownloadBufferInfo> buffers;
     qint64 progressBytes = 0;  // received by the current request
     qint64 progressExtra = 0;  // speed of the current request in bytes a second

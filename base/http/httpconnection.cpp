@@ -192,7 +192,7 @@ HttpConnection::HttpConnection(const QString& url, quint16 port) {
     curl_easy_setopt(curl, CURLOPT_PORT, static_cast<long>(port));
     curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
     curl_easy_setopt(curl, CURLOPT_HTTP_VERSION,
-                     CURL_HTTP_VERSION_1_1);  // callers read "HTTP/1.1 200" in the head
+                     CURL_HTTP_VERSION_1_1);  // callers get a head that begins with "HTTP/1.1"
     curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
     curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT_MS, ConnectTimeoutMs);
     curl_easy_setopt(curl, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);

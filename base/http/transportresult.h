@@ -1,9 +1,10 @@
 #pragma once
 // The results of an HTTP exchange.
 //
-// The numbers are those of libcurl, and other code tests them: 4, 5, 6, 7 and 28 may be tried again, and the host shows
-// 6 and 28 as a lost network. All are below 100, where the service has no code that ends a login. libcurl's 2 never
-// occurs, because list requests use it for "more pages follow".
+// The numbers are those of libcurl, and other code relies on them: base/text/errorcodemanagement.cpp lists those that
+// mean "the service wasn't reached", and after 6 and 28 the host is told that the network was lost. All are below 100:
+// from 100 on, a code of the service may mean that the login has ended. libcurl's 2 never occurs, because list requests
+// use it for "more pages follow".
 namespace transport {
 enum Result : int {
     AnswerArrived = 0,

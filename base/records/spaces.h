@@ -9,7 +9,7 @@
 #include "base/records/cloudfolder.h"
 
 struct CLOUD_API CloudAccountNumbers {
-    // 1 after a successful request; 0 after the service has refused the account.
+    // 1 after a successful request. 0 before the first one, and after the service has refused the account.
     QAtomicInt currentStatus{0};
     // The host shows a message during a refresh. This is the message's id; -1: there is none.
     QAtomicInt refreshWorkId{-1};

@@ -64,8 +64,8 @@ public:
         std::unique_lock<DbConnection> lock;
     };
     [[nodiscard]] static FileLock holdFile(const QString& name, const QString& folder);
-    // True if the calling thread has locked the database: by hold(), a transaction or a query with rows left. It
-    // mustn't wait then for a thread that may need the database.
+    // True if the calling thread has locked the database: by hold(), a transaction or a query with rows left. Then it
+    // mustn't wait for another thread that may need the database.
     bool isHeldHere() const { return connection->isHeldHere(); }
 
     bool blockExec(const QString& statement);

@@ -139,7 +139,7 @@ struct Column {
 };
 
 enum class Assigned { Unknown, Same, Changed };
-enum class Repeated { Fails, IsIgnored };  // what an insert does that breaks a unique index
+enum class Repeated { Fails, IsIgnored };  // what happens to an insert that repeats a unique value
 
 // The columns that one operation writes or reads. Kind is the class of its records: Record or a derived one.
 template <class Record, class Kind>

@@ -5,8 +5,8 @@
 // transport::Result (base/http/transportresult.h), one of the numbers below, or what the progress function has
 // returned.
 //
-// Of a download, the device or collector gets only the bytes that were asked for:
-// - The page of an error goes to responseBody instead.
+// Downloads:
+// - The device or collector gets only the bytes that were asked for. The page of an error goes to responseBody.
 // - If the service sends another range, the result is RangeIgnored. If bytes are missing, it is transport::AnswerCut.
 // - Files are requested without compression.
 // - An empty file also arrives if a range from its beginning was asked for.

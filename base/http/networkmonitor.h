@@ -13,7 +13,7 @@ public:
     void reportSocketError() { ++errors; }
 
     qint64 averageLatencyMs() const;             // of the latest exchanges; -1 before the first
-    int socketErrors() const { return errors; }  // since the last exchange that worked
+    int socketErrors() const { return errors; }  // since the service last answered
 
 private:
     std::atomic<qint64> averageMicros{-1};

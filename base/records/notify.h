@@ -65,11 +65,11 @@ struct CLOUD_API H5ResponseCommon {
     QString name;
 };
 
-// The size of a space. The host may keep `diskInfo` after the call.
+// How large the account's family space is, and how much of it is free. The host may keep `diskInfo` after the call.
 struct CLOUD_API H5ResponseGetDiskInfo {
     QString requestTag;
     int requestSeq = 0;
-    int type = 0;  // business type
+    int type = 0;  // business type from the request; doesn't change which sizes are sent
     QSharedPointer<CloudDiskInfo> diskInfo;
     int result = 0;
 };

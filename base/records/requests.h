@@ -121,7 +121,7 @@ public:
 struct CLOUD_API CloudH5DownloadRequest {
     enum Kind { File = 0, Folder = 1 };
 
-    QString account;  // empty: the current one
+    QString account;  // empty: the current account
     QString sid;
     QString currentSid;
     int type = File;

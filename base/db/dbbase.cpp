@@ -7,7 +7,7 @@
 #include "platform/volumes.h"
 
 namespace {
-// A store may be made while the process ends.
+// Never destroyed, as another thread may still create a store while the process ends.
 Guarded<QString>& chosenFolder() { return lasting<chosenFolder>(); }
 
 std::shared_ptr<DbConnection> connectionOf(const QString& name, const QString& folder) {
@@ -45,8 +45,8 @@ void DbBase::start() const {
     isStarting = false;
 }
 
-// Every use comes here while one of the tables is missing, and those that are there may be in much use. Not within a
-// transaction: what is made would go with it if that is undone.
+// While a table is missing, each use of the store calls this. So it must be quick, and only tries again if the disk may
+// have room. It doesn't try within a transaction: a rollback would remove the new tables, but isReady would stay true.
 void DbBase::tryAgain() const {
     const auto lock = hold();
     if (!isReady && !isStarting && connection->level() == 0 && mayHaveRoom()) start();
@@ -88,7 +88,7 @@ bool DbTransaction::commit() {
     return store.commit();
 }
 
-// The levels are counted once: after the last of them the database belongs to whoever waited for it.
+// Reads level() only once: after the last rollback(), it may count another thread's transactions.
 void DbTransaction::endTo(int outerLevel) {
     if (!hasBegun()) return;
     for (int open = store.connection->level() - outerLevel; open > 0; --open) store.rollback();

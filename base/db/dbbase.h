@@ -1,9 +1,9 @@
 #pragma once
-// What every store is built on: an encrypted SQLite file, opened by name.
+// Base class of all stores. A store is an encrypted SQLite file, opened by name.
 //
-// Stores that open the same name share the file, its one recursive lock and its transactions, in this process
-// and with others. Any thread may call any member. No member throws: a file that can't be opened or written
-// gives false, with a line in the log.
+// Stores with the same name and folder share the file, its recursive lock and its transactions. Other processes may use
+// the file at the same time. Any thread may call any member. No member throws: if the file can't be opened or written,
+// statements return false, and the log says why.
 #include <functional>
 
 #include "base/api.h"
@@ -17,13 +17,14 @@ public:
     DbBase(const DbBase&) = delete;
     DbBase& operator=(const DbBase&) = delete;
 
-    // Where the library keeps its databases; for stores that are created afterwards. Until it is set, the
-    // place that the system gives the application for its data.
+    // Sets where the library keeps its databases, for stores that are created afterwards. Until it is called, that is
+    // the application's data folder (QStandardPaths::AppDataLocation).
     static void setDataFolder(const QString& path);
     static QString dataFolder();
 
     bool isOpen() const { return connection->isOpen(); }
-    // The file or its tables are still missing for want of room; whatever uses the store tries again to make them.
+    // True while the file can't be opened yet or a table isn't complete, for example because the disk is full. Later
+    // uses of the store try again. False if that is useless, as with a wrong password.
     bool isUnfinished() const { return !isReady; }
     SqlDatabase db() const {
         getReady();
@@ -35,47 +36,49 @@ public:
         return known.contains(name, Qt::CaseInsensitive);
     }
 
-    // From transaction() to commit() or rollback() the calling thread has the database to itself. Others
-    // wait, so nobody may call a store while holding a lock that is also taken within transactions.
-    // Transactions nest. After a transaction() that gave false there is nothing to end; DbTransaction takes
-    // care of that.
+    // From transaction() to commit() or rollback(), other threads of this process that use the database have to wait.
+    // So nobody may call a store while holding a lock that is also taken within transactions: that could be a deadlock.
+    // Transactions nest. If transaction() returns false, call neither commit() nor rollback(). DbTransaction takes care
+    // of that.
     bool transaction();
     [[nodiscard]] bool commit();
     bool rollback();
-    // The open transaction found no room, or a failing disk: nothing of it will be written.
+    // True if the open transaction can't be written any more, for example on a full disk. All of it will be undone.
     bool isTransactionLost() const;
 
-    // Carries what was committed to the disk itself; until then a power cut may take back the latest.
+    // Writes everything committed so far through to the disk. Until then a power cut may undo the latest transactions.
     bool flush();
-    // Carries it there and gives back the room that the log of the latest changes takes.
+    // Moves all changes from SQLite's write-ahead log into the database file. Gives the log's disk space back, except a
+    // small reserve. Returns false if that fails, for example because another process uses the file.
     bool emptyLog();
 
-    // Counts the rows that this process has changed in the file; for comparing before and after.
+    // Returns how many rows this process has changed since it opened the file. A caller can compare the number before
+    // and after a write, to see whether that has changed anything.
     int totalChanges() const;
 
-    // Keeps other threads out for several statements that belong together, until the result is destroyed.
+    // Locks the database for several statements that belong together. Other threads wait until the result is destroyed.
     [[nodiscard]] std::unique_lock<DbConnection> hold() const { return std::unique_lock(*connection); }
-    // The same for a file that maybe no store has opened yet.
+    // Locks a database file in the same way, even if no store has opened it yet.
     struct FileLock {
         std::shared_ptr<DbConnection> connection;
         std::unique_lock<DbConnection> lock;
     };
     [[nodiscard]] static FileLock holdFile(const QString& name, const QString& folder);
-    // Whether this thread keeps others out: by hold(), a transaction or a query with rows left. Then it mustn't
-    // wait for one of them that may need the database.
+    // True if the calling thread has locked the database: by hold(), a transaction or a query with rows left. Then it
+    // mustn't wait for another thread that may need the database.
     bool isHeldHere() const { return connection->isHeldHere(); }
 
     bool blockExec(const QString& statement);
     bool blockExec(SqlQuery& query, const QString& statement);
-    // One statement with a value for each "?".
+    // Runs one statement. Each "?" in it stands for one of the values.
     template <class... Values>
     bool run(const QString& statement, const Values&... values) {
         return SqlQuery(db()).run(statement, values...);
     }
 
 protected:
-    // For the constructor: makes the tables now, and anew before each later use for as long as that gives false. A disk
-    // that is full at the first start has no room for them.
+    // For constructors of stores: calls `make`, which creates the tables. If it returns false, later uses of the store
+    // call it again: at the first start, the disk may be too full for tables.
     void makeTables(std::function<bool()> make);
 
     friend class DbTransaction;
@@ -91,11 +94,12 @@ private:
     const QString password;
     std::function<bool()> make;
     mutable std::atomic<bool> isReady{false};
-    mutable bool isStarting = false;  // on the thread that holds the connection
+    // True while start() runs. `make` uses the store, too, and mustn't begin another start().
+    mutable bool isStarting = false;
 };
 
-// A transaction that is undone unless it gets to its commit(). Levels that were begun inside and never ended
-// are undone with it.
+// A transaction that is undone on destruction, unless commit() was called. Inner transactions that were begun but never
+// ended are undone in any case.
 class CLOUD_API DbTransaction {
 public:
     explicit DbTransaction(DbBase& store);
@@ -105,17 +109,18 @@ public:
 
     bool hasBegun() const { return level > 0; }
     [[nodiscard]] bool commit();
-    // Undoes the levels that were begun inside and never ended.
+    // Undoes inner transactions that were begun but never ended.
     void endInner() { endTo(level); }
 
 private:
     void endTo(int outerLevel);
 
     DbBase& store;
-    int level;  // 0 when it never began or has ended
+    int level;  // 1 for an outermost transaction; 0: it hasn't begun, or has ended
 };
 
-// One transaction for all records, which keeps those that could be written. False when one couldn't.
+// Writes all records in one transaction. Returns false if a record couldn't be written. The others are still committed,
+// unless the transaction itself fails.
 template <class Records, class Write>
 bool writeEach(DbBase& db, const Records& records, Write write) {
     DbTransaction transaction(db);

@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-#define SQLITE_HAS_CODEC  // the header hides the key functions without it
+#define SQLITE_HAS_CODEC  // without it, the header doesn't declare sqlite3_key_v2()
 #include <sqlcipher/sqlite3.h>
 
 #include "base/async/processend.h"
@@ -23,21 +23,27 @@ namespace {
 constexpr int keptStatements = 128;
 constexpr int cacheKiB = 16 * 1024;
 constexpr int pageBytes = 1024;
-// How far the log grows before it goes into the file, and how much of it stays on the disk.
+// When the log has this many pages, it is moved into the database file. If the log's own file is longer than
+// keptLogBytes, SQLite shortens it afterwards.
 constexpr int checkpointPages = 2 * 1024;
 constexpr int keptLogBytes = checkpointPages * pageBytes;
-// A full disk still takes changes of existing rows: the log has this much room whatever happens, and the file grows by
-// so much at a time.
+// Existing rows can be changed even on a full disk. For that, reservedLogBytes are set aside for the log, and the
+// database file grows by growthBytes at a time.
 constexpr int reservedLogBytes = 512 * 1024;
 constexpr int growthBytes = 256 * 1024;
 constexpr qint64 scarceRoom = 16 << 20;
-constexpr int usedLogPages = reservedLogBytes / pageBytes / 8;  // with room left for the next transaction
+// When disk space is scarce, begin() moves a log that is longer than this into the file. Then the next transaction can
+// use nearly all of the reserve.
+constexpr int usedLogPages = reservedLogBytes / pageBytes / 8;
 constexpr int roomIsKnownMs = 100;
-constexpr qint64 alwaysCheckedBytes = 2 << 20;  // for damage, in some milliseconds
-const char* const doubtSuffix = ".doubt";       // of a file that is there when the database couldn't be read somewhere
+// Up to this size, a file is checked for damage whenever it is opened. That takes some milliseconds.
+constexpr qint64 alwaysCheckedBytes = 2 << 20;
+// A file with this suffix says that the database couldn't be read somewhere: all of it is checked when it is next
+// opened.
+const char* const doubtSuffix = ".doubt";
 
-// The first read tells whether the password fits; nothing may be written before it. A new file gets its first
-// page, and with it the salt that every later process reads.
+// readFirstPage fails if the password doesn't fit, so it runs before anything is written. For a new file, makeFirstPage
+// writes the first page. That contains the salt, which every later process reads.
 const char* const readFirstPage = "SELECT count(*) FROM sqlite_master";
 const char* const makeFirstPage = "BEGIN IMMEDIATE; COMMIT";
 const char* const readAlone = "PRAGMA locking_mode=EXCLUSIVE; SELECT count(*) FROM sqlite_master";
@@ -48,7 +54,8 @@ const char* const readWithOthers = "PRAGMA locking_mode=NORMAL; SELECT count(*) 
 
 std::atomic<int> patienceMs{10'000};
 
-// Who writes one transaction after another leaves short gaps, which SQLite's own growing pauses may miss until patience ends.
+// Makes SQLite look every 2 ms whether another process has unlocked the file. A process that writes one transaction
+// after another leaves only short gaps. SQLite's own handler waits longer each time, and may miss them all.
 void waitForOthers(sqlite3* handle) {
     const auto wait = [](void*, int tries) {
         static thread_local QElapsedTimer waited;
@@ -68,12 +75,13 @@ void emptyLogs();
 Registry& registry() {
     static auto* const only = [] {
         ProcessEnd::atEnd(ProcessEnd::TidyUp, emptyLogs);
-        return new Registry;  // stores may outlive the statics
+        return new Registry;  // never deleted: stores may live longer than static objects
     }();
     return *only;
 }
 
-// Stores stay open until the process is gone, and so would their logs stay. Whoever still uses one keeps it.
+// Runs at the end of the process. The databases are still open then, and nobody closes them, so SQLite wouldn't empty
+// their logs by itself. If another thread is using a database, its log stays.
 void emptyLogs() {
     std::vector<std::shared_ptr<DbConnection>> open;
     {
@@ -92,7 +100,8 @@ void reserve(const QString& path, int bytes) {
     if (file.open(QIODevice::ReadWrite | QIODevice::ExistingOnly)) reserveFileSpace(file.handle(), 0, bytes);
 }
 
-// The rows that the log takes next have their room in the file, too. Without it the log could never begin anew.
+// Reserves room in the database file for the rows that come into the log next. Without it, a full disk would keep the
+// log from being moved into the file, and the log could only grow.
 void letFileGrow(sqlite3* handle) {
     sqlite3_int64 size = 0;
     const auto read = [](void* size, int, char** values, char**) {
@@ -103,17 +112,17 @@ void letFileGrow(sqlite3* handle) {
     sqlite3_file_control(handle, "main", SQLITE_FCNTL_SIZE_HINT, &size);
 }
 
-// What a loss of power leaves of a file whose bytes weren't on the disk yet. With any other first page a password that
-// doesn't fit is as likely.
+// True if the file begins with zeros. A power cut leaves such a file if its bytes weren't on the disk yet. With any
+// other content that can't be read, the password may just be wrong.
 bool isErased(const QString& path) {
     constexpr int saltBytes = 16;
     QFile file(path);
     return file.open(QIODevice::ReadOnly) && file.read(saltBytes) == QByteArray(saltBytes, 0);
 }
 
-// By what the first look at the file has given. A large one is looked through only if reading it has failed before.
+// `code` is the result of the first read. A large file is checked page by page only if reading it has failed before.
 bool isDamaged(const QString& path, sqlite3* handle, int code) {
-    if ((code & 0xFF) == SQLITE_CORRUPT) return true;  // behind the first page, with which the password is checked
+    if ((code & 0xFF) == SQLITE_CORRUPT) return true;  // a page behind the first: the password fits
     if (code == SQLITE_NOTADB) return isErased(path);
     if (code != SQLITE_OK) return false;
     const bool isDoubtful = QFile::remove(path + doubtSuffix);
@@ -121,10 +130,10 @@ bool isDamaged(const QString& path, sqlite3* handle, int code) {
 }
 
 struct Disk {
-    bool takesLog = true;  // what processes need to share one is mapped
+    bool takesLog = true;  // files can be mapped for writing, which a shared log needs
     bool keepsOldBytes = false;
 };
-// A file that can only be read tells nothing, and needs none.
+// If the file can't be opened for writing, the defaults are good enough: no log will be written.
 Disk diskOf(const QString& path) {
     QFile file(path);
     const bool isOpen = file.exists() ? file.open(QIODevice::ReadWrite) : openDirectly(file);
@@ -147,7 +156,7 @@ bool isOnDisk(const QString& path) {
 }
 
 bool hasFoundNoRoom(int code) {
-    return code == SQLITE_FULL || code == SQLITE_IOERR_WRITE;  // the latter at the end of a quota
+    return code == SQLITE_FULL || code == SQLITE_IOERR_WRITE;  // IOERR_WRITE: maybe the user's disk quota is used up
 }
 }  // namespace
 
@@ -192,17 +201,18 @@ bool DbConnection::openLocked(const QString& password) {
     const Disk disk = diskOf(path);
     int code = isNew || disk.takesLog ? unlockFile(password, isNew ? makeFirstPage : readFirstPage)
                                       : unlockWithoutLog(password);
-    // Another process made the file at the same moment, with a salt that ours doesn't match.
+    // Another process has created the file at the same moment, with another salt than ours. So open it again.
     if (code == SQLITE_NOTADB && isNew) code = unlockFile(password, readFirstPage);
-    // A full disk has no room for what processes need to share the log. Without it we have the file to
-    // ourselves.
+    // The processes that share a log also share a small file that is mapped into memory. If a full disk has no room for
+    // that, this process takes the database for itself alone.
     if (code == SQLITE_IOERR_SHMSIZE) code = unlockFile(password, readAlone);
     if (!isNew && isDamaged(path, handle, code)) {
         close();
         replaceDamaged(path, password);
         code = unlockFile(password, readFirstPage);
     }
-    lacksRoom = hasFoundNoRoom(code) || (code & 0xFF) == SQLITE_CANTOPEN;  // the latter without a folder, too
+    // SQLITE_CANTOPEN: a full disk may not even have had room for the folder.
+    lacksRoom = hasFoundNoRoom(code) || (code & 0xFF) == SQLITE_CANTOPEN;
     if (code != SQLITE_OK) return fails("open", code);
 
     const QByteArray settings = QByteArrayLiteral("PRAGMA cache_size=-") + QByteArray::number(cacheKiB) +
@@ -211,23 +221,27 @@ bool DbConnection::openLocked(const QString& password) {
     sqlite3_wal_hook(handle, &DbConnection::logHasGrown, this);
     const bool hasLog = hasLogAfter(handle, disk.takesLog ? "PRAGMA journal_mode=WAL" : "PRAGMA journal_mode");
     if (!hasLog) sqlite3_exec(handle, leaveLog, nullptr, nullptr, nullptr);
-    // A loss of power mustn't mix the old journal with the one before it.
+    // Without a log, SQLite overwrites an old journal with each new one. After a power cut, the journal could be a mix
+    // of both, unless the disk keeps old bytes until the new ones are complete. FULL prevents that.
     const bool isSafe = hasLog || disk.keepsOldBytes;
     sqlite3_exec(handle, isSafe ? "PRAGMA synchronous=NORMAL" : "PRAGMA synchronous=FULL", nullptr, nullptr, nullptr);
     int growth = growthBytes;
     sqlite3_file_control(handle, "main", SQLITE_FCNTL_CHUNK_SIZE, &growth);
-    code = sqlite3_exec(handle, readFirstPage, nullptr, nullptr, nullptr);  // a new file's log exists from here on
-    // SQLite crashes when it is to empty a log that it could find no free file for.
+    // Reading creates the log of a new file.
+    code = sqlite3_exec(handle, readFirstPage, nullptr, nullptr, nullptr);
+    // Without a free file descriptor, SQLite has no log file. It would crash when it has to empty that log.
     lacksRoom = (code & 0xFF) == SQLITE_CANTOPEN;
     if (lacksRoom) return fails("open", code);
     reserve(path + "-wal", reservedLogBytes);
-    // One of an older version ends anywhere: SQLite would round its size up without taking the room.
+    // Files of older versions can have any length. SQLite would only round the length up, without reserving disk space
+    // for it.
     if (!isNew) letFileGrow(handle);
     return true;
 }
 
-// A log from elsewhere, or of an older version, goes into the file. Only while another process uses it, or the file has no
-// room for it, it stays.
+// Opens a file on a disk where processes can't share a log. The file may still have a log, from another disk or an
+// older version: then that is moved into the file. The log only stays if another process uses it, or if the disk has no
+// room.
 int DbConnection::unlockWithoutLog(const QString& password) {
     const int code = unlockFile(password, readAloneAtOnce);
     if ((code & 0xFF) == SQLITE_BUSY) return unlockFile(password, readFirstPage);
@@ -239,15 +253,17 @@ int DbConnection::unlockWithoutLog(const QString& password) {
 
 int DbConnection::unlockFile(const QString& password, const char* firstStep) {
     close();
-    // Others would read what is in it, and hold it up by locking it.
-    if (QFile file(path); !file.exists()) openDirectly(file);  // which the log gets its permissions from
+    // Makes the files private. Otherwise other users of the machine could read them, or lock them and so block this
+    // process.
+    if (QFile file(path); !file.exists()) openDirectly(file);  // SQLite gives the log the same permissions
     for (const char* part : {"", "-wal", "-shm"}) makePrivate(path + part);
-    // Every use of the handle is under our lock, so SQLite needs none of its own.
+    // NOMUTEX: SQLite needs no lock of its own, as every use of the handle is under ours.
     const int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX;
     if (const int code = sqlite3_open_v2(QFile::encodeName(path).constData(), &handle, flags, nullptr)) return code;
     sqlite3_extended_result_codes(handle, 1);
     waitForOthers(handle);
-    // What is logged first has its room in the file, too. Only now: closing a file takes SQLite's locks of it away.
+    // A new file gets room for its first changes. This must come before the first statement: reserve() opens and closes
+    // the file, which would release the locks that SQLite has on it.
     if (firstStep == makeFirstPage) reserve(path, growthBytes);
     const QByteArray key = password.toUtf8();
     if (const int code = sqlite3_key_v2(handle, "main", key.constData(), key.size())) return code;
@@ -255,13 +271,13 @@ int DbConnection::unlockFile(const QString& password, const char* firstStep) {
 }
 
 bool DbConnection::fails(const char* what, int code) {
-    const bool isOutOfFiles = (code & 0xFF) == SQLITE_CANTOPEN;  // the old journal needs one for each transaction
+    // Without a log, SQLite opens a journal file for each transaction. That needs a free file descriptor.
+    const bool isOutOfFiles = (code & 0xFF) == SQLITE_CANTOPEN;
     if (levels > 0 && (code == SQLITE_FULL || isOutOfFiles)) doomed = true;
     if (hasFoundNoRoom(code)) foundNoRoom = true;
-    const bool isUnreadable =
-        (code & 0xFF) == SQLITE_CORRUPT || code == SQLITE_IOERR_READ;  // the latter from a bad sector
+    const bool isUnreadable = (code & 0xFF) == SQLITE_CORRUPT || code == SQLITE_IOERR_READ;  // IOERR_READ: a bad sector
     if (opened && isUnreadable) QFile(path + doubtSuffix).open(QIODevice::WriteOnly);
-    // Values are bound, never part of a statement, so SQLite's own words can't hold any.
+    // SQLite's message contains no private values: they are bound, and never part of the statement's text.
     const bool isLatest = handle && sqlite3_extended_errcode(handle) == code;
     CLOUD_LOG(level::warning) << " " << QFileInfo(path).fileName() << ": " << what << " failed, code = " << code << ", "
                               << (isLatest ? sqlite3_errmsg(handle) : sqlite3_errstr(code));
@@ -270,7 +286,8 @@ bool DbConnection::fails(const char* what, int code) {
 
 bool DbConnection::hasMadeRoom(int code) { return hasFoundNoRoom(code) && levels == 0 && makeRoom(); }
 
-// A log that has grown large gives its room back. One that a transaction has filled the disk with would else keep it.
+// Moves the log into the file, so that the next write can use the log's room. If the log is large, its file is also
+// shortened: a large transaction may have filled the disk with it.
 bool DbConnection::makeRoom() {
     const bool isLarge = QFileInfo(path + "-wal").size() > keptLogBytes;
     const bool hasRoom = isLarge ? emptyLog() : endLog(SQLITE_CHECKPOINT_RESTART);
@@ -306,7 +323,8 @@ bool DbConnection::isRoomScarce() {
     lookedForRoom.start();
     VolumeSpace space;
     const bool isScarce = readVolumeSpace(path, space) && space.free < scarceRoom;
-    if (isScarce && !roomIsScarce) logPages = std::numeric_limits<int>::max();  // into the file while there is room
+    // When space becomes scarce, begin() shall move the log into the file while there is still room.
+    if (isScarce && !roomIsScarce) logPages = std::numeric_limits<int>::max();
     return roomIsScarce = isScarce;
 }
 
@@ -345,16 +363,17 @@ bool DbConnection::execute(const char* statement) {
 bool DbConnection::begin() {
     lock();
     if (levels == 0) {
-        // A transaction that finds no room is lost, and its owner can't always repeat it. Nor can everybody wait for
-        // the disk each time.
+        // When disk space is scarce, make room first: a transaction that finds none is lost, and its caller can't
+        // always repeat it. A short log may stay, since emptying it each time would make everybody wait for the disk.
         if (isRoomScarce() && logPages > usedLogPages) makeRoom();
-        // Immediate: another process is waited for here, not refused at the first write.
+        // IMMEDIATE: waits here if another process is writing. Otherwise a write after a read could be refused.
         if (!opened || !execute("BEGIN IMMEDIATE")) {
             unlock();
             return false;
         }
     } else if (!isLost() && !execute("SAVEPOINT level")) {
-        doomed = true;  // an inner level always begins, so that its end never ends an outer one
+        // Without a savepoint, this level still counts as begun. Otherwise its end would end the outer transaction.
+        doomed = true;
     }
     ++levels;
     return true;
@@ -391,7 +410,7 @@ bool DbConnection::rollback() {
 void DbConnection::endLevel() {
     if (--levels == 0) {
         doomed = false;
-        if (std::exchange(foundNoRoom, false)) makeRoom();  // for the next attempt
+        if (std::exchange(foundNoRoom, false)) makeRoom();  // so that the next attempt may succeed
     }
     unlock();
 }
@@ -401,19 +420,22 @@ int DbConnection::totalChanges() {
     return handle ? sqlite3_total_changes(handle) : 0;
 }
 
-// What was committed stands in the log, so that its bytes are all that must reach the disk; others use the database
-// meanwhile. The first time everything goes into the file, and the log's own name to the disk with it.
+// Committed changes are in the log, so only the log has to be written through to the disk. Other threads can use the
+// database meanwhile. The first flush also moves the log into the file, because that puts the log's directory entry on
+// the disk.
 bool DbConnection::flush() {
     {
         std::lock_guard lock(*this);
         if (!opened || levels > 0) return false;
-        if (!isLogOnDisk && !(isLogOnDisk = checkpoint())) return false;  // which may have left all to the log
+        if (!isLogOnDisk && !(isLogOnDisk = checkpoint())) return false;
     }
-    return isOnDisk(path + "-wal") && isOnDisk(path + "-journal");  // the latter's end, which confirms the changes
+    // checkpoint() may have left changes in the log, so the log is written in any case. On a disk without logs, a
+    // transaction only counts when its journal has been emptied, so that must reach the disk, too.
+    return isOnDisk(path + "-wal") && isOnDisk(path + "-journal");
 }
 
 bool DbConnection::checkpoint() {
     const int code = sqlite3_wal_checkpoint_v2(handle, nullptr, SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
-    if (code == SQLITE_BUSY) return false;  // another process is at it; the next flush does the rest
+    if (code == SQLITE_BUSY) return false;  // another process is moving the log; the next flush() tries again
     return code == SQLITE_OK || fails("a flush", code);
 }

@@ -1,15 +1,18 @@
 #pragma once
-// The one owner of a database file. Stores don't use it directly: see base/db/dbbase.h.
+// The only connection of this process to a database file. Stores use it through base/db/dbbase.h.
 //
-// Everybody who opens the same file shares one connection and its one recursive lock. A statement holds the
-// lock while it runs, a query while it has rows left, a transaction from its begin to its end; other threads
-// wait. Transactions nest: the inner levels are savepoints, only the outermost writes to the file.
+// All users of a file share one connection and its recursive lock. Other threads have to wait
+// - while a statement runs,
+// - while a query has rows left to read,
+// - from the begin to the end of a transaction.
+// Transactions nest: the inner ones are savepoints, and only the outermost writes to the file.
 //
-// Other processes read and write meanwhile, by a log that all of them share. Some disks aren't safe for that, or don't know
-// how (takesMappedWrites): there they wait for each other's transactions.
+// Other processes can use the file, too. They can even read it while this process writes, because all of them share
+// SQLite's write-ahead log. It is called "the log" below. On some disks a shared log isn't safe or not possible (see
+// takesMappedWrites()). There the file has no log, and a read may have to wait for another process, too.
 //
-// A committed transaction survives the death of the process at any moment. A power cut can take back what was
-// committed since the last flush(), always from the end and never a part of a transaction.
+// A committed transaction survives if the process dies at any moment. A power cut may undo transactions that were
+// committed after the last flush(): always the latest ones, and each as a whole.
 #include <QCache>
 #include <QElapsedTimer>
 #include <QString>
@@ -25,40 +28,39 @@ struct sqlite3_stmt;
 
 class DbConnection {
 public:
-    // The file's connection, the existing one when anybody holds it. Opens nothing.
+    // Returns the file's connection: the existing one if somebody uses it, else a new one. Doesn't open the file.
     static std::shared_ptr<DbConnection> of(const QString& path);
     ~DbConnection();
 
-    // Opens the file, or makes it when there is none; one that is open already stays as it is. A file that
-    // can't be read with the password is left untouched: false, and every statement fails.
+    // Opens the file, or creates a missing one. Does nothing if the file is open already. If the password doesn't fit,
+    // the file stays untouched, the result is false, and every statement fails.
     bool open(const QString& password);
     bool isOpen() const { return opened; }
-    // After an open() that gave false: the disk had no room for a new file, or wouldn't let us reach for it.
+    // True if open() has failed but may succeed later: the disk was full, or the file couldn't be reached.
     bool mayOpenLater() const { return lacksRoom; }
 
     void lock() { mutex.lock(); }
     bool try_lock() { return mutex.try_lock(); }
     void unlock() { mutex.unlock(); }
-    bool isHeldHere() const { return mutex.isHeldHere(); }  // by this thread
+    bool isHeldHere() const { return mutex.isHeldHere(); }  // by the calling thread
     bool isWaitedFor() const { return mutex.isWaitedFor(); }
 
     bool begin();
-    // Ends the innermost level. An outermost one that can't be written is undone as a whole: false.
+    // Ends the innermost transaction. If the outermost one can't be written, it is undone as a whole: returns false.
     [[nodiscard]] bool commit();
     bool rollback();
     int level() const { return levels; }
     bool isTransactionLost();
     int totalChanges();
 
-    // Carries everything committed so far to the disk itself.
+    // Writes everything committed so far through to the disk.
     bool flush();
 
-    // Puts the log of the latest changes into the file and gives its room on the disk back, but for what is kept for
-    // a full disk. False when that has to wait: for the end of a transaction, of a query with rows left, or for
-    // another process.
+    // Moves the log into the file and gives its disk space back, except a reserve for times when the disk is full.
+    // Returns false if that fails, for example because of a transaction, a query with rows left, or another process.
     bool emptyLog();
 
-    // How long a statement waits for another process that uses the file.
+    // Sets how long a statement waits for another process that uses the file.
     static void setPatience(std::chrono::milliseconds time);
 
 private:
@@ -71,26 +73,30 @@ private:
 
     explicit DbConnection(const QString& path);
     bool openLocked(const QString& password);
-    int unlockFile(const QString& password, const char* firstStep);  // SQLite's result
+    int unlockFile(const QString& password, const char* firstStep);  // returns SQLite's result code
     int unlockWithoutLog(const QString& password);
     void close();
-    // All of the log goes into the file. What comes next begins at the log's start, so that it needs no more room.
+    // Moves all of the log into the file. The next change is then written at the log's start, so the log doesn't grow.
     bool endLog(int checkpointMode);
-    bool makeRoom();  // for the next write, on a full disk
-    static int logHasGrown(void* self, sqlite3* handle, const char* database, int pages);  // after each commit
-    bool execute(const char* statement);  // the first one of a text, kept prepared
-    // A full or failing disk loses the whole transaction: SQLite takes it back by itself, or only the
-    // statement that found no room. What the owner still does in it must then fail, too, or it would be
-    // written without the rest.
+    // Makes room for the next write if the disk is full, or nearly full.
+    bool makeRoom();
+    // SQLite calls this after each commit to the log.
+    static int logHasGrown(void* self, sqlite3* handle, const char* database, int pages);
+    // Runs only the first statement of a text, and keeps it prepared.
+    bool execute(const char* statement);
+    // True if the open transaction can't be committed any more. On a full or failing disk, SQLite undoes either the
+    // whole transaction or only the statement that failed. Later statements of the transaction must then fail, too.
+    // Otherwise they would be written without the lost part.
     bool isLost() const;
     bool fails(const char* what, int code);
-    // After a write outside any transaction: true when it may be tried once more, with the log's room free.
+    // Called with the result of a statement that has failed. If the disk was full and no transaction is open, makes
+    // room in the log. Returns true if the statement may be tried once more.
     bool hasMadeRoom(int code);
     bool isRoomScarce();
     void endLevel();
-    bool checkpoint();  // as much of the log goes into the file as nobody else reads
+    bool checkpoint();  // moves as much of the log into the file as it can without waiting
 
-    // Null when the text can't be prepared. A statement belongs to the taker until it is put back.
+    // Returns a prepared statement, or null if SQLite refuses the text. The caller has it alone until putBack().
     std::unique_ptr<Statement> take(const QString& text);
     void putBack(const QString& text, std::unique_ptr<Statement> statement);
 
@@ -100,10 +106,13 @@ private:
     sqlite3* handle = nullptr;
     QCache<QString, Statement> idle;  // prepared statements that nobody uses at the moment
     int levels = 0;
-    bool doomed = false;                             // the open transaction can only end undone
-    bool foundNoRoom = false;                        // since the outermost transaction began
-    int logPages = std::numeric_limits<int>::max();  // since the log's start; a former process may have left some
+    bool doomed = false;  // the open transaction can only be undone
+    // A write has found the disk full. False again after each transaction.
+    bool foundNoRoom = false;
+    // Pages in the log. The highest number means "unknown": an earlier process may have left some.
+    int logPages = std::numeric_limits<int>::max();
     QElapsedTimer lookedForRoom;
     bool roomIsScarce = false;
-    bool isLogOnDisk = false;  // its name and its beginning: what is added later needs no more than its own bytes there
+    // True once the disk has the log's directory entry. From then on flush() only has to write the log's own bytes.
+    bool isLogOnDisk = false;
 };

@@ -4,7 +4,7 @@
 #include <QFile>
 #include <QVector>
 
-#define SQLITE_HAS_CODEC  // the header hides the key functions without it
+#define SQLITE_HAS_CODEC  // without it, the header doesn't declare sqlite3_key()
 #include <sqlcipher/sqlite3.h>
 
 #include "base/log.h"
@@ -12,7 +12,8 @@
 
 namespace {
 
-constexpr int LongestSearchMs = 20'000;  // for what can be read between damaged pages; the host waits for it
+// Time limit for finding readable rows between damaged pages. The host has to wait meanwhile.
+constexpr int LongestSearchMs = 20'000;
 
 class Statement {
 public:
@@ -40,13 +41,16 @@ public:
     Q_DISABLE_COPY(File)
 
     operator sqlite3*() const { return m_handle; }
-    void open() {  // anew, too: after a damaged page a connection may read nothing more
+    // Also reopens the file: after a damaged page, SQLite may read nothing more through the same connection.
+    void open() {
         sqlite3_close(m_handle);
         sqlite3_open(QFile::encodeName(m_path).constData(), &m_handle);
         sqlite3_key(m_handle, m_password.constData(), m_password.size());
         run("PRAGMA locking_mode=EXCLUSIVE");
     }
-    void recover() {  // mostly it can, and the key needn't be made anew
+    // Reopens the file only if the connection can't read any more. Reopening is slow, as SQLite has to derive the
+    // encryption secret from the password again.
+    void recover() {
         if (!run("PRAGMA shrink_memory; SELECT count(*) FROM sqlite_master")) open();
     }
     bool run(const QString& statements) {
@@ -63,8 +67,9 @@ struct Piece {
     QString type, name, sql;
 };
 
-// Tables come before their indexes. None when the list itself is damaged; false when somebody else has the file, or it
-// can't be reached.
+// Reads the definitions of all tables, then those of the indexes. If the list of definitions is damaged itself,
+// `pieces` stays empty and the result is true. Returns false if another process uses the file, or if it can't be
+// reached.
 bool readPieces(File& file, QVector<Piece>& pieces) {
     Statement rows(file,
                    "SELECT type, name, sql FROM sqlite_master WHERE sql IS NOT NULL AND name NOT LIKE 'sqlite_%' "
@@ -85,7 +90,7 @@ QString rowsFrom(const QString& table, sqlite3_int64 place) {
     return "SELECT rowid, * FROM " + quoted(table) + beyond + " ORDER BY rowid ";
 }
 
-// The place is that of the row behind the last one that was read.
+// Copies the rows whose rowid is at least `place`. Afterwards `place` is the rowid behind the last row that was read.
 Copied copyRows(File& from, File& to, const QString& table, const char* order, sqlite3_int64& place) {
     Statement rows(from, rowsFrom(table, place) + order);
     const int columns = sqlite3_column_count(rows) - 1;
@@ -112,10 +117,11 @@ bool canBeRead(File& from, const QString& table, sqlite3_int64 place) {
     return false;
 }
 
-// To the next row that can be read, or to the end. False: it isn't found.
+// Moves `place` behind the damage, to a row that can be read or behind the last row. Returns false if it finds neither.
+// The search doubles its steps, so it may skip a few good rows between damaged ones.
 bool skipDamage(File& from, const QString& table, sqlite3_int64& place) {
     constexpr sqlite3_int64 Farthest = sqlite3_int64(1) << 40;
-    if (canBeRead(from, table, place)) return true;  // a disk may have had to try more than once
+    if (canBeRead(from, table, place)) return true;  // the disk may succeed when it tries again
     sqlite3_int64 damaged = place, step = 1;
     for (; !canBeRead(from, table, place + step); step *= 2) {
         if (step == Farthest) return false;
@@ -129,8 +135,9 @@ bool skipDamage(File& from, const QString& table, sqlite3_int64& place) {
     return true;
 }
 
-// From the front, and anew behind each damaged part. Where that takes too long, or leads nowhere, from the end up to the
-// damage. False: the new file has no room for it.
+// Copies a table from its first row on, and continues behind each damaged part. If that takes too long or finds no
+// readable row, copies the rest backwards, from the last row to the damaged part. Returns false if the new file has no
+// room.
 bool copyTable(File& from, File& to, const QString& table, const QDeadlineTimer& patience) {
     sqlite3_int64 place = 0;
     Copied copied = copyRows(from, to, table, "ASC", place);
@@ -147,7 +154,7 @@ bool copyTable(File& from, File& to, const QString& table, const QDeadlineTimer&
     return copied != Copied::NoRoom;
 }
 
-// No number of a row that is gone is given again.
+// Copies the counters of AUTOINCREMENT columns, so that new rows don't get the ids of deleted ones.
 void copySequence(File& from, File& to) {
     Statement rows(from, "SELECT name, seq FROM sqlite_sequence");
     while (rows.step() == SQLITE_ROW) {
@@ -162,7 +169,8 @@ bool copyAll(File& from, File& to) {
     QVector<Piece> pieces;
     if (!readPieces(from, pieces) || !to.run("BEGIN IMMEDIATE")) return false;
     for (const Piece& piece : pieces) {
-        const bool isMade = to.run(piece.sql);  // not an index over values that damage has made equal
+        // Creating a unique index fails if the damage has left equal values. The new file then lacks this index.
+        const bool isMade = to.run(piece.sql);
         if (piece.type == "table" && (!isMade || !copyTable(from, to, piece.name, patience))) return false;
     }
     copySequence(from, to);
@@ -175,7 +183,7 @@ bool hasDamagedPage(sqlite3* handle) {
     Statement findings(handle, "PRAGMA quick_check");
     int code = SQLITE_ROW;
     while ((code = findings.step()) == SQLITE_ROW)
-        if (findings.text(0).startsWith("***")) return true;  // the others are about values
+        if (findings.text(0).startsWith("***")) return true;  // other findings are about values, not pages
     return (code & 0xFF) == SQLITE_CORRUPT;
 }
 
@@ -189,13 +197,13 @@ void finishReplacement(const QString& path) {
 
 bool replaceDamaged(const QString& path, const QString& password) {
     const QString fresh = freshOf(path);
-    QFile::remove(fresh);  // of a process that was killed
+    QFile::remove(fresh);  // left by a process that was killed
     bool isCopied = false;
     {
         File from(path, password), to(fresh, password);
         isCopied = copyAll(from, to);
     }
-    // A log that stays would be taken for the new file's.
+    // SQLite would apply the old file's log to the new file.
     for (const char* part : {"-wal", "-shm"})
         isCopied = isCopied && (!QFile::exists(path + part) || QFile::remove(path + part));
     const QString kept = isCopied ? setAside(path) : QString();

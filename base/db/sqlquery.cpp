@@ -19,7 +19,7 @@ QString placeholders(int count) { return QString("?,").repeated(count).chopped(c
 
 SqlQuery::Value& SqlQuery::nextValue() {
     if (valuesWereUsed) {
-        finish();  // rows that are left still need the old values
+        finish();  // the remaining rows would need the old values
         values.clear();
     }
     valuesWereUsed = false;
@@ -81,11 +81,11 @@ bool SqlQuery::bindValues() {
     int place = 0;
     for (const Value& value : values) {
         ++place;
-        // The texts stay where they are until the next run, so nothing needs a copy.
+        // SQLITE_STATIC: the values stay in memory until the statement is reset, so SQLite needs no copy.
         if (const auto* number = std::get_if<qint64>(&value)) {
             sqlite3_bind_int64(target, place, *number);
         } else if (const auto* string = std::get_if<QString>(&value)) {
-            if (string->startsWith(QChar::ByteOrderMark)) {  // which would be taken off a text of 16-bit units
+            if (string->startsWith(QChar::ByteOrderMark)) {  // SQLite would drop this mark from a UTF-16 text
                 const QByteArray utf8 = string->toUtf8();
                 sqlite3_bind_text(target, place, utf8.constData(), utf8.size(), SQLITE_TRANSIENT);
             } else {
@@ -111,7 +111,7 @@ bool SqlQuery::blockExec(const QString& newText) {
     if (!statement) return false;
 
     std::lock_guard lock(*connection);
-    if (connection->isLost()) return false;  // its loss was reported when it happened
+    if (connection->isLost()) return false;  // already logged when the transaction was lost
     valuesWereUsed = true;
     if (!bindValues()) return fails(SQLITE_RANGE);
 
@@ -136,7 +136,8 @@ bool SqlQuery::blockExec(const QString& newText) {
 }
 
 bool SqlQuery::fails(int code) {
-    // The verb and the table tell which statement it was; its values are nobody's business.
+    // Logs only the verb and the table, as in "SELECT FROM Files". That is enough to find the statement, and it shows
+    // no private values.
     const int from = text.startsWith("SELECT ") ? text.indexOf(" FROM ") : -1;
     const int words = text.section(' ', 1, 1) == "OR" ? 5 : 3;  // "INSERT OR IGNORE INTO table"
     const QString what = from < 0 ? text.section(' ', 0, words - 1, QString::SectionSkipEmpty)
@@ -171,7 +172,8 @@ QString SqlQuery::stringValue(int column) const {
     if (latest.utf8.size() != size || std::memcmp(latest.utf8.data(), utf8, size) != 0) {
         latest.utf8.assign(utf8, size);
         latest.text = QString::fromUtf8(utf8, static_cast<int>(size));
-        if (latest.utf8.compare(0, 3, "\xEF\xBB\xBF") == 0) latest.text.prepend(QChar::ByteOrderMark);  // Qt drops it
+        // fromUtf8() drops a byte order mark at the beginning.
+        if (latest.utf8.compare(0, 3, "\xEF\xBB\xBF") == 0) latest.text.prepend(QChar::ByteOrderMark);
     }
     return latest.text;
 }

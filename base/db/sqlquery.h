@@ -1,14 +1,14 @@
 #pragma once
-// A statement and its rows.
+// Runs an SQL statement and reads its rows.
 //
 //     SqlQuery rows(db.db());
 //     rows.run("SELECT name, size FROM Files WHERE parent=?", parent);
 //     while (rows.next()) use(rows.stringValue(0), rows.longLongValue(1));
 //     if (rows.hasFailed()) forgetThem();  // some may be missing
 //
-// Values are bound to the "?" in their order, never pasted into the text. A query that has rows left holds
-// the database's lock: read them to the end, or let the query go out of scope, before waiting for anything
-// else. A query belongs to the thread that made it.
+// Each "?" stands for the next value. Values are never pasted into the text. While a query has rows left, it holds the
+// database's lock. So before you wait for anything else, read the rows to the end or let the query go out of scope.
+// Only the thread that made a query may use it.
 #include <QDateTime>
 #include <QVariant>
 #include <memory>
@@ -18,15 +18,15 @@
 #include "base/db/dbconnection.h"
 #include "base/text/wellformed.h"
 
-// Times are kept as unsigned 32-bit seconds since 1970, an unset one and one that doesn't fit as the highest
-// number. They come back as local times.
+// Times are stored as seconds since 1970, in 32 bits without a sign. The highest number stands for a time that isn't
+// set or doesn't fit. fromDbSeconds() returns local times, and for that number a valid one in the year 2106.
 quint32 toDbSeconds(const QDateTime& time);
 QDateTime fromDbSeconds(qint64 seconds);
 
-// "?,?,?" for a list of so many values.
+// Returns as many "?" as there are values in a list: "?,?,?" for 3.
 QString placeholders(int count);
 
-// A database handed from hand to hand; it keeps the file open.
+// Refers to a store's database, for creating queries. The file stays open as long as this object exists.
 class SqlDatabase {
 public:
     explicit SqlDatabase(std::shared_ptr<DbConnection> connection) : connection(std::move(connection)) {}
@@ -43,7 +43,7 @@ public:
     SqlQuery(const SqlQuery&) = delete;
     SqlQuery& operator=(const SqlQuery&) = delete;
 
-    // Forgets the values and rows of before. A text that can't be prepared also makes the run fail.
+    // Prepares a statement, and drops earlier values and rows. If this fails, running the query fails, too.
     bool prepare(const QString& text);
 
     void addBindValue(int value) { nextValue() = qint64(value); }
@@ -51,17 +51,17 @@ public:
     void addBindValue(qint64 value) { nextValue() = value; }
     void addBindValue(quint64 value) { nextValue() = qint64(value); }
     void addBindValue(double value) { nextValue() = value; }
-    void addBindValue(const QString& value) { nextValue() = wellFormed(value); }  // a null text becomes an empty one
+    void addBindValue(const QString& value) { nextValue() = wellFormed(value); }  // a null string becomes an empty text
     void addBindValue(const char* value) { nextValue() = QString::fromUtf8(value); }
     void addBindValue(const QDateTime& value) { addBindValue(toDbSeconds(value)); }
-    void addBindValue(const QVariant& value);  // an invalid one is NULL
-    // What another query has bound, counted from 0.
+    // An invalid QVariant becomes NULL.
+    void addBindValue(const QVariant& value);
+    // Binds the value that `other` has bound at this place, counted from 0.
     void addValueOf(const SqlQuery& other, int place) { nextValue() = other.values.at(std::size_t(place)); }
 
-    // Runs the text, or the prepared statement when it is empty. True when it ran, also when no row matched.
-    // The values stay for a second run until the next addBindValue.
+    // Runs `text`, or the prepared statement if `text` is empty. Returns true if it ran, even if no row matched. The
+    // values stay for another run. The first addBindValue() after a run drops them.
     bool blockExec(const QString& text = QString());
-    // prepare, addBindValue of each value, blockExec.
     template <class... Values>
     bool run(const QString& text, const Values&... values) {
         prepare(text);
@@ -69,14 +69,15 @@ public:
         return blockExec();
     }
 
-    // False at the end of the rows, and when the run or the reading of a row failed.
+    // Goes to the next row. Returns false after the last row, and also if running the query or reading a row has
+    // failed.
     bool next();
-    // Tells the two apart: true when there may be more rows than came.
+    // True if running the query or reading a row has failed. Then rows may be missing.
     bool hasFailed() const { return failed; }
-    void finish();  // leaves the remaining rows
+    void finish();  // skips the remaining rows and releases the lock
 
-    // Of the current row. A NULL reads as 0 or an empty text. Columns are counted from 0 or named as in the
-    // SELECT, whatever the letter case.
+    // Values of the current row. A NULL gives 0 or an empty text, from value() an invalid QVariant. Columns are counted
+    // from 0, or named as in the SELECT in any letter case.
     int columnCount() const;
     int intValue(int column) const { return static_cast<int>(longLongValue(column)); }
     qint64 longLongValue(int column) const;
@@ -84,17 +85,18 @@ public:
     QDateTime timeValue(int column) const { return fromDbSeconds(longLongValue(column)); }
     QVariant value(int column) const;
     QVariant value(const QString& column) const;
-    bool hasValueOf(int column, const SqlQuery& other, int place) const;  // as it is bound there
+    // True if the column has the value that `other` has bound at this place. Never true for a double or a QByteArray.
+    bool hasValueOf(int column, const SqlQuery& other, int place) const;
 
-    // Of the last run: the id of the inserted row, and how many rows it inserted, changed or deleted. An
-    // insert that was ignored changed none, and its id is that of some earlier insert.
+    // About the last run: the id of the inserted row, and how many rows were inserted, changed or deleted. If an insert
+    // was ignored (INSERT OR IGNORE), no row was changed, and the id is that of an earlier insert.
     QVariant lastInsertId() const { return lastId; }
     int numRowsAffected() const { return changedRows; }
 
 private:
     using Value = std::variant<std::monostate, qint64, double, QString, QByteArray>;
     enum class Rows { None, FirstWaits, Current };
-    // Rows that follow each other share many texts: one QString then serves them all.
+    // The latest text of a column. The next rows often have the same text: then all of them share one QString.
     struct Text {
         std::string utf8;
         QString text;
@@ -111,9 +113,9 @@ private:
     std::unique_ptr<DbConnection::Statement> statement;
     std::vector<Value> values;
     bool valuesWereUsed = false;
-    Rows rows = Rows::None;  // anything but None: this query holds the lock
+    Rows rows = Rows::None;  // FirstWaits and Current: this query holds the lock
     bool failed = false;
     qint64 lastId = 0;
     int changedRows = 0;
-    mutable std::vector<Text> latestTexts;  // a column each
+    mutable std::vector<Text> latestTexts;  // one for each column
 };

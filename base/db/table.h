@@ -1,6 +1,7 @@
 #pragma once
-// A table, described once: each column with its SQL type, the number that callers know it by, and the field
-// of the record that it keeps. Creating, updating, inserting, reading and changing all follow from that.
+// Describes a table once: for each column its SQL type, the number by which callers name it (its selector), and the
+// member of the record that it stores. This is enough to create and update the table, and to insert, read and change
+// its rows.
 //
 //     enum Field { Name = 1, Size = 2 };
 //     const Table<Photo> photos("Photos", {
@@ -10,31 +11,33 @@
 //     }, {{"idxName", "name"}});
 //
 //     photos.bringUpToDate(db);                                    // in the store's makeTables()
-//     const int id = photos.insert(db, photo);                     // the new row's id, or -1
+//     const int id = photos.insert(db, photo);                     // returns the new row's id, or -1
 //     QVector<Photo> found;
 //     photos.fetch(db, found, "WHERE size > ?", limit);
-//     photos.change(db, {{Size, 7}}, "id", id);                    // to the given values
-//     photos.store(db, photo, {Name, Size}, "id");                 // what the record holds at this moment
-//     photos.assign(photo, Size, 7);                               // into the record only
+//     photos.change(db, {{Size, 7}}, "id", id);                    // writes the given values
+//     photos.store(db, photo, {Name, Size}, "id");                 // writes the record's own values
+//     photos.assign(photo, Size, 7);                               // changes the record, not the table
 //
-// An operation that writes or reads only some of the columns has a set of its own:
+// To write or read only some of the columns, use a ColumnSet:
 //
 //     const auto stored = photos.columns({"name", "size"});
 //     stored.insert(db, photo);
 //     SqlQuery rows(db.db());
-//     rows.run(photos.select() + "WHERE size > ?", limit);         // always lists every column, in order
-//     while (rows.next()) stored.read(rows, photo);                // fills the fields of the set only
+//     rows.run(photos.select() + "WHERE size > ?", limit);         // select() always lists every column
+//     while (rows.next()) stored.read(rows, photo);                // reads only name and size
 //
-// A field's type decides how it is kept: texts, 32-bit and 64-bit numbers (atomic or not), and times as
-// seconds. A third argument of field<> is a conversion of one's own (see Plain). A field of a derived class
-// takes part in sets for that class: tasks.columns<CloudFile>({..., "HASH"}). A field may be left out.
+// The type of a field decides how it is stored: texts, 32-bit and 64-bit numbers (atomic or not), and times as seconds.
+// To store it differently, give field<> a conversion of your own as the third argument (see Plain).
 //
-// A table is a constant, made on first use: any thread may use it.
+// A column may also store a member of a derived class. Then only column sets for that class can have it:
+// tasks.columns<CloudFile>({..., "HASH"}). A column may have no field at all.
+//
+// A table is a constant, so any thread may use it.
 #include <functional>
 
 #include "base/db/tableschema.h"
 
-// How a field of this type is kept. A conversion has the same two functions.
+// Stores and reads a field of this type. A conversion of your own has the same bind() and read().
 template <class Value>
 struct Plain {
     static void bind(SqlQuery& query, const Value& value) { query.addBindValue(value); }
@@ -62,10 +65,10 @@ struct Plain<QAtomicInt> : Plain<int> {};
 
 template <class Record>
 struct Field {
-    void (*bind)(const Record&, SqlQuery&) = nullptr;                  // the record's value for the next "?"
-    void (*read)(Record&, const SqlQuery&, int) = nullptr;             // the row's value into the record
-    bool (*assign)(Record&, const QVariant&) = nullptr;                // a given one; false: it was the same
-    bool (*isIn)(const Record&) = [](const Record&) { return true; };  // whether this kind of record has it
+    void (*bind)(const Record&, SqlQuery&) = nullptr;                  // binds the record's value to the next "?"
+    void (*read)(Record&, const SqlQuery&, int) = nullptr;             // sets the record's value to the row's
+    bool (*assign)(Record&, const QVariant&) = nullptr;                // sets a given value; false: it was the same
+    bool (*isIn)(const Record&) = [](const Record&) { return true; };  // whether the record's class has the field
 };
 
 template <class Member>
@@ -114,13 +117,13 @@ struct FieldOf {
     }
 };
 
-// A public member. Owner is only needed for members that a derived record has from a second base.
+// A field that is a public member. Give Owner only if a derived record has the member from a second base class.
 template <auto Member, class Owner = typename MemberTraits<decltype(Member)>::Owner,
           class Conversion = Plain<typename MemberTraits<decltype(Member)>::Type>>
 FieldOf<Owner, Member, Member, Conversion> field() {
     return {};
 }
-// A getter with its setter.
+// A field with a getter and a setter.
 template <auto Get, auto Set, class Conversion = Plain<typename MemberTraits<decltype(Get)>::Type>>
 FieldOf<typename MemberTraits<decltype(Get)>::Owner, Get, Set, Conversion> field() {
     return {};
@@ -136,20 +139,20 @@ struct Column {
 };
 
 enum class Assigned { Unknown, Same, Changed };
-enum class Repeated { Fails, IsIgnored };  // an insert that breaks a unique index
+enum class Repeated { Fails, IsIgnored };  // what happens to an insert that repeats a unique value
 
-// The columns that one operation writes or reads, for one kind of record.
+// The columns that one operation writes or reads. Kind is the class of its records: Record or a derived one.
 template <class Record, class Kind>
 class ColumnSet {
 public:
-    // The new row's id, or -1 when the insert failed or was ignored.
+    // Returns the new row's id, or -1 if the insert failed or was ignored.
     int insert(DbBase& db, const Kind& record) const {
         SqlQuery query(db.db());
         query.prepare(insertText);
         for (const Entry& entry : entries) entry.field.bind(record, query);
         return query.blockExec() && query.numRowsAffected() == 1 ? query.lastInsertId().toInt() : -1;
     }
-    // The row comes from a statement that begins with the table's select().
+    // Reads from a row. Its statement must begin with the table's select().
     void read(const SqlQuery& row, Kind& record) const {
         for (const Entry& entry : entries) entry.field.read(record, row, entry.place);
     }
@@ -176,15 +179,16 @@ public:
             if (isIn(int(fields.size()) - 1, Record{})) kept << column.name;
         }
         everything = this->columns(kept);
-        if (kept.value(0) == columns.value(0).name) kept.removeFirst();  // the row's id
+        if (kept.value(0) == columns.value(0).name) kept.removeFirst();  // the id
         allButId = this->columns(kept);
     }
 
-    // Of every column that has a field. The database gives the row its id: the first column isn't written.
+    // Inserts a row with all columns that have a field, but without the first: that is the id, which the database
+    // chooses. Returns the id, or -1.
     int insert(DbBase& db, const Record& record) const { return allButId.insert(db, record); }
     void read(const SqlQuery& row, Record& record) const { everything.read(row, record); }
 
-    // Appends the condition's rows. False, and nothing is appended, when they can't all be read.
+    // Appends the rows that meet the condition. If they can't all be read, returns false and appends nothing.
     template <class... Values>
     bool fetch(DbBase& db, QVector<Record>& records, const QString& condition, const Values&... values) const {
         QVector<Record> found;
@@ -196,7 +200,8 @@ public:
         return true;
     }
 
-    // For one kind of record and one operation. Only names of columns with a field that this kind has.
+    // Returns a set of columns for one operation. Kind is the class of its records. Each column must exist and have a
+    // field in that class, else the process ends.
     template <class Kind = Record>
     ColumnSet<Record, Kind> columns(const QStringList& names, Repeated repeated = Repeated::Fails) const {
         ColumnSet<Record, Kind> set;
@@ -212,8 +217,8 @@ public:
         return set;
     }
 
-    // Writes what the record holds now into its row, which is found by the record's own value of the key
-    // column. False as for change(), and when this kind of record lacks a field.
+    // Writes the record's present values of the selected columns into its row. This is the row with the record's own
+    // value of keyColumn. Returns false in the same cases as change(), and if the record's class lacks a field.
     bool store(DbBase& db, const Record& record, const QVector<int>& selectors, const QString& keyColumn) const {
         QVector<int> places;
         for (const int selector : selectors) {
@@ -226,7 +231,8 @@ public:
         return update(db, places, values, keyColumn);
     }
 
-    // Sets the selector's field. Unknown: no such column, or this kind of record lacks the field.
+    // Sets the selected field of the record. Returns Unknown if no column has this selector, or if the record's class
+    // lacks the field.
     Assigned assign(Record& record, int selector, const QVariant& value) const {
         const int place = placeOfSelector(selector);
         if (place < 0 || !isIn(place, record)) return Assigned::Unknown;
@@ -242,6 +248,6 @@ private:
     }
     bool isIn(int place, const Record& record) const { return fields[place].bind && fields[place].isIn(record); }
 
-    std::vector<Field<Record>> fields;  // of the columns, in their order
+    std::vector<Field<Record>> fields;  // one for each column, in their order
     ColumnSet<Record, Record> everything, allButId;
 };

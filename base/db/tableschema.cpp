@@ -13,7 +13,7 @@ static int schemaVersion(DbBase& db) {
 TableSchema::TableSchema(const QString& name, const QVector<ColumnSchema>& columns, const QVector<Index>& indexes)
     : tableName(name), columns(columns), indexes(indexes) {
     for (const ColumnSchema& column : columns) names << column.name;
-    // One with a condition is written with each change of its rows, whatever has changed.
+    // Leaves out indexes with a condition: SQLite writes them at each change of a row, whichever column has changed.
     for (const Index& index : indexes)
         if (index.rows.isEmpty() && index.when != Index::NoMore)
             for (const QString& column : index.columns.split(", "))
@@ -43,14 +43,14 @@ QVariant TableSchema::shown(int selector, const QVariant& value) const {
     return place >= 0 && columns[place].logging == Logging::Masked ? QVariant("***") : value;
 }
 
-// Which of the values need writing, by their order. SQLite writes, and encrypts, a page of every index that has one of the
-// columns, also when the value stays the same.
+// Returns which values have to be written, as positions in `places`. If the value of an indexed column stays the same,
+// it is left out: SQLite would write, and encrypt, a page of each index that has the column.
 QVector<int> TableSchema::worthWriting(DbBase& db, const QVector<int>& places, const SqlQuery& values,
                                        const QString& keyColumn) const {
     QVector<int> found, indexed;
     QString text = "SELECT ";
     for (int i = 0; i < places.size(); ++i) {
-        if (places.lastIndexOf(places[i]) > i) continue;  // a later value of the column counts
+        if (places.lastIndexOf(places[i]) > i) continue;  // if a column is given twice, its last value counts
         (indexedPlaces.contains(places[i]) ? indexed : found).append(i);
         if (indexedPlaces.contains(places[i])) text += names[places[i]] + ',';
     }
@@ -64,8 +64,9 @@ QVector<int> TableSchema::worthWriting(DbBase& db, const QVector<int>& places, c
     for (int column = 0; column < indexed.size(); ++column)
         if (!row.hasValueOf(column, values, indexed[column])) found.append(indexed[column]);
     const bool isAlone = isThere && !row.next() && !row.hasFailed();
-    if (isAlone && !found.isEmpty())
-        return found;  // with none to write nobody would hear that the file can't be written
+    if (isAlone && !found.isEmpty()) return found;
+    // Writes all values if there isn't exactly one row, or if nothing would be left to write: an update without values
+    // couldn't show that the file can't be written.
     found.resize(places.size());
     std::iota(found.begin(), found.end(), 0);
     return found;
@@ -89,8 +90,8 @@ QString TableSchema::updateText(const QVector<int>& places, const QString& keyCo
     const auto known = updateTexts.hold();
     QString& text = known.value[places + QVector<int>{placeOf(keyColumn)}];
     if (!text.isEmpty()) return text;
-    // OR FAIL: a row that would repeat a unique value stays as it was, and nothing else has to be taken back. Else
-    // SQLite would keep, and encrypt, a copy of every page that each statement is about to change.
+    // OR FAIL: if a row would repeat a unique value, SQLite stops there and undoes no other rows. Without it, SQLite
+    // would first copy, and encrypt, every page that the statement changes, to be able to undo all of it.
     text = "UPDATE OR FAIL " + tableName + " SET ";
     for (const int place : places) text += names[place] + "=?,";
     text.chop(1);
@@ -114,13 +115,13 @@ bool TableSchema::bringUpToDate(DbBase& db) const {
     return true;
 }
 
-// One that can't be written now may have all that it needs.
+// If the file can't be written now, the table may still have all its columns. Then it can be used.
 bool TableSchema::addColumns(DbBase& db) const { return writeColumns(db) || SqlQuery(db.db()).prepare(selectText); }
 
 bool TableSchema::writeColumns(DbBase& db) const {
     DbTransaction transaction(db);
     if (!transaction.hasBegun()) return false;
-    // Looked up inside the transaction: another process may be making the same tables.
+    // Reads the columns within the transaction, as another process may be creating the same table.
     SqlQuery query(db.db());
     const QStringList present = DBUtils::columns(query, tableName);
     if (present.isEmpty()) create(db);
@@ -145,7 +146,7 @@ void TableSchema::makeIndexes(DbBase& db) const {
         if (index.when == Index::EveryStart) makeIndex(db, index);
         if (index.when == Index::NoMore) dropOlder(db, freeName(db, index.name), {});
     }
-    if (schemaVersion(db) != before) db.emptyLog();  // it has grown by all that was indexed
+    if (schemaVersion(db) != before) db.emptyLog();  // new indexes have made the log long
 }
 
 void TableSchema::makeIndex(DbBase& db, const Index& index) const {
@@ -157,14 +158,15 @@ void TableSchema::makeIndex(DbBase& db, const Index& index) const {
         db.run("CREATE INDEX IF NOT EXISTS " + name + place);
         return;
     }
-    // Rows of older versions may repeat what should be unique. Then a plain index finds them, until a later
-    // start can make the unique one.
+    // In tables of older versions, values may be repeated that should be unique. Then the unique index can't be
+    // created. A plain index replaces it, until a later start succeeds.
     const QString substitute = name + "_repeated";
     const bool isUnique = db.run("CREATE UNIQUE INDEX IF NOT EXISTS " + name + place);
     db.run(isUnique ? "DROP INDEX IF EXISTS " + substitute : "CREATE INDEX IF NOT EXISTS " + substitute + place);
 }
 
-// Unless it has these rows. Never another table's, whatever freeName() could find out.
+// Drops this table's index with this name. If `rows` isn't empty, an index that has this condition stays. The table is
+// compared here, too, because freeName() may have failed to read the database.
 void TableSchema::dropOlder(DbBase& db, const QString& index, const QString& rows) const {
     SqlQuery known(db.db());
     known.run("SELECT 1 FROM sqlite_master WHERE type='index' AND name=? AND tbl_name=? AND (? OR instr(sql,?)=0)",
@@ -174,8 +176,8 @@ void TableSchema::dropOlder(DbBase& db, const QString& index, const QString& row
     if (isThere) db.run("DROP INDEX " + index);
 }
 
-// The names of indexes belong to the whole file. Where another table has one, ours gets this table's name in
-// front.
+// Index names must be unique in the whole file. If another table has an index with this name, this table's name is put
+// in front.
 QString TableSchema::freeName(DbBase& db, const QString& index) const {
     SqlQuery rows(db.db());
     rows.run("SELECT 1 FROM sqlite_master WHERE type='index' AND name=? AND tbl_name<>?", index, tableName);

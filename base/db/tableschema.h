@@ -1,6 +1,6 @@
 #pragma once
-// What a table is without its records: names, types, indexes, and the statements that need no more. Stores
-// describe their tables with base/db/table.h, which builds on this.
+// The part of a table's description that needs no record class: names, types, indexes and some statements. Stores use
+// the class Table in base/db/table.h, which is derived from this one.
 #include <QHash>
 #include <QSet>
 #include <QStringList>
@@ -11,7 +11,7 @@
 
 constexpr int NoSelector = -1;
 
-enum class Logging { Allowed, Masked };  // of a column's new values
+enum class Logging { Allowed, Masked };  // whether the log may show a column's values
 
 struct ColumnSchema {
     QString name;
@@ -21,12 +21,14 @@ struct ColumnSchema {
 };
 
 struct Index {
-    enum When { EveryStart, WithTable, NoMore };  // WithTable: only when that is made; NoMore: older versions made it
+    // EveryStart: is created at every start if it is missing. WithTable: is created only together with the table.
+    // NoMore: older versions created it, and it is dropped.
+    enum When { EveryStart, WithTable, NoMore };
     QString name;
     QString columns;
     When when = EveryStart;
     bool unique = false;
-    QString rows{};  // a condition: only these are in it. Empty: all
+    QString rows{};  // SQL condition for the rows in the index; empty: all rows
 };
 
 class TableSchema {
@@ -34,31 +36,34 @@ public:
     TableSchema(const QString& name, const QVector<ColumnSchema>& columns, const QVector<Index>& indexes);
 
     const QString& name() const { return tableName; }
-    const QString& select() const { return selectText; }                        // "SELECT every column FROM table "
-    int placeOf(const QString& column) const { return names.indexOf(column); }  // in that SELECT, or -1
-    QString columnOf(int selector) const;                                       // empty for a number that no column has
-    int selectorOf(const QString& column) const;  // NoSelector for a name that no column has
+    const QString& select() const { return selectText; }                        // "SELECT all columns FROM table "
+    int placeOf(const QString& column) const { return names.indexOf(column); }  // position in select(), or -1
+    QString columnOf(int selector) const;                                       // empty if no column has this selector
+    int selectorOf(const QString& column) const;                                // NoSelector if there is none
 
-    // At every start: makes the table, or gives an older version's table the columns and indexes that it
-    // lacks. What fails is logged and tried again at the next start. False when the table can't be used for want of
-    // room.
+    // Call this at every start. It creates the table, or adds the columns and indexes that a table of an older version
+    // lacks. Failures are logged. Returns false if a column is still missing, for example on a full disk: then the
+    // table can't be used yet. An EveryStart index that is missing is tried again at the next start.
     bool bringUpToDate(DbBase& db) const;
-    // Its two steps, for a store that has something to do in between. Without its columns a table can't be
-    // read; they need hardly any room on the disk. Every index is made by itself, and missed only for speed.
+    // The two steps of bringUpToDate(), for a store that has to do something in between. Without all its columns a
+    // table can't be read, but they need hardly any disk space. Without an index it can still be used, so a failure
+    // doesn't stop the other indexes.
     bool addColumns(DbBase& db) const;
     void makeIndexes(DbBase& db) const;
 
-    // A new value for the column as it may stand in the log.
+    // Returns the value as the log may show it: "***" for a masked column.
     QVariant shown(int selector, const QVariant& value) const;
 
-    // Changes the rows whose key column holds the key. False when a selector has no column (nothing is
-    // written then) and when the statement fails; no matching row is no failure.
+    // Changes all rows whose keyColumn has the value `key`. Returns false if a selector has no column (then nothing is
+    // written) or if the statement fails. It is no failure if no row matches.
     bool change(DbBase& db, const QVector<QPair<int, QVariant>>& values, const QString& keyColumn,
                 const QVariant& key) const;
 
 protected:
-    int placeOfSelector(int selector) const;  // or -1
-    // The values are bound to a query that isn't run: one for each place, and the key's.
+    // Returns the position of the column with this selector in select(), or -1.
+    int placeOfSelector(int selector) const;
+    // Writes new values into rows. `values` is a query that only carries them and isn't run: it has one value for each
+    // place, then the value of keyColumn.
     bool update(DbBase& db, const QVector<int>& places, const SqlQuery& values, const QString& keyColumn) const;
 
 private:
@@ -75,7 +80,9 @@ private:
     const QVector<ColumnSchema> columns;
     const QVector<Index> indexes;
     QStringList names;
-    QSet<int> indexedPlaces;                                    // of indexes that have all rows
-    mutable Guarded<QHash<QVector<int>, QString>> updateTexts;  // by the places that each writes, and that of its key
+    // Places of the columns that are in an index without a condition.
+    QSet<int> indexedPlaces;
+    // UPDATE statements. Each is found by the places of the columns that it writes, followed by that of its key column.
+    mutable Guarded<QHash<QVector<int>, QString>> updateTexts;
     QString selectText;
 };

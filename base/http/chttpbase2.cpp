@@ -6,7 +6,7 @@
 
 namespace {
 constexpr int DefaultTimeoutMs = 30000;
-constexpr int MaxAnswerSize = 512 * 1024 * 1024;  // far above any answer; a QByteArray ends at 2 GiB
+constexpr int MaxAnswerSize = 512 * 1024 * 1024;  // much more than any answer has; a QByteArray holds at most 2 GiB
 
 size_t collectBody(char* data, size_t size, size_t count, void* target) {
     auto& body = *static_cast<QByteArray*>(target);
@@ -53,7 +53,7 @@ int CHttpBase2::exchange(const QString& url, const QByteArray* body, const Heade
         CURL* curl = connection.handle();
         connection.setHeaders(headers);
         curl_easy_setopt(curl, CURLOPT_TIMEOUT_MS, static_cast<long>(timeoutMs));
-        curl_easy_setopt(curl, CURLOPT_ACCEPT_ENCODING, "");  // whatever libcurl can undo
+        curl_easy_setopt(curl, CURLOPT_ACCEPT_ENCODING, "");  // accepts all compressions that libcurl knows
         curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, &collectBody);
         curl_easy_setopt(curl, CURLOPT_WRITEDATA, &responseBody);
         if (mustEnd) {
@@ -70,7 +70,7 @@ int CHttpBase2::exchange(const QString& url, const QByteArray* body, const Heade
         }
     }
     const int result = connection.perform();
-    if (connection.head().status == 0) responseBody.clear();  // the page of a proxy
+    if (connection.head().status == 0) responseBody.clear();  // without a status, the body is a proxy's error page
     responseHead = QString::fromUtf8(connection.head().text);
     const QByteArray date = connection.head().value("date");
     answerTime = date.isEmpty() ? 0 : qMax<qint64>(curl_getdate(date.constData(), nullptr), 0);

@@ -1,10 +1,11 @@
 #pragma once
-// One HTTP exchange of a request: blocks the caller, reads the whole answer into memory.
+// Sends one HTTP request. The calling thread waits, and the whole answer is read into memory.
 //
-// An object serves one request at a time; connections outlive it (base/http/httpconnection.h). The server's
-// certificate is always checked, redirects aren't followed. 0 means that an answer arrived, whatever its HTTP
-// status; anything else is a transport::Result (base/http/transportresult.h), with the answer's texts empty
-// or cut.
+// An object serves one request at a time. Connections stay open for later requests (base/http/httpconnection.h). The
+// server's certificate is always checked. Redirects aren't followed.
+//
+// The result 0 means that an answer arrived, with any HTTP status. Other results are a transport::Result
+// (base/http/transportresult.h); the texts of the answer are then empty or cut.
 #include <QByteArray>
 #include <QMap>
 #include <QString>
@@ -17,14 +18,15 @@ class CLOUD_API CHttpBase2 {
 public:
     using Headers = QMap<QString, QString>;
 
-    // The client setting is accepted from every caller and chooses nothing.
+    // clientSetting has no effect.
     CHttpBase2(int clientSetting, int timeoutMs);
 
-    // The port of the next requests, whatever the address says; -1 and 0 leave it to the address. A port
-    // above 32767 may come as the negative number that a short makes of it.
+    // Sets the port for the next requests, instead of the one in the address. With -1 or 0 the address decides. A port
+    // above 32767 may be given as the negative number that it becomes in a short.
     void SetReqPort(int newPort) { port = newPort == -1 ? 0 : static_cast<quint16>(newPort); }
 
-    // Asked all the while, about once a second when nothing comes: true ends the exchange with transport::Ended.
+    // During the exchange, isUseless is called again and again: about once a second while nothing arrives. If it
+    // returns true, the exchange ends with transport::Ended.
     void endWhen(std::function<bool()> isUseless) { mustEnd = std::move(isUseless); }
 
     int post(const QString& url, const QByteArray& body, const Headers& headers, QString& responseHead,
@@ -33,12 +35,13 @@ public:
              QByteArray& responseBody);
     int get(const QString& url, const Headers& headers, QString& responseHead, QByteArray& responseBody, bool = false);
 
-    // Whether the host can be reached, its certificate included; 0 when it can. The host text may carry its
-    // scheme, else it is https.
+    // Connects to the host without sending a request. Returns 0 if that succeeds and the certificate is valid. `host`
+    // may begin with a scheme; otherwise https is used.
     int checkNet(const QString& host, int port, bool = true);
 
-    QString GetNetWorkErr() const { return networkError; }  // empty after a success
-    // What the answer's "Date" says, in seconds since 1970; 0 when it says nothing.
+    // Returns what went wrong in the last exchange; empty after a success.
+    QString GetNetWorkErr() const { return networkError; }
+    // Returns the time in the answer's "Date" header, in seconds since 1970; 0 if there is none.
     qint64 answeredAt() const { return answerTime; }
 
 private:

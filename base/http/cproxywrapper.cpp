@@ -17,13 +17,14 @@ bool isThisMachine(const QString& host) {
     return QHostAddress(bare.remove('[').remove(']')).isLoopback();
 }
 
-// In lower or upper case; an empty one counts as none.
+// Returns an environment variable, whose name may be in lower or upper case. An empty one counts as missing.
 QString variable(const QString& name) {
     const QString value = qEnvironmentVariable(name.toLatin1().constData());
     return value.isEmpty() ? qEnvironmentVariable(name.toUpper().toLatin1().constData()) : value;
 }
 
-// "no_proxy" names hosts, whole domains, address ranges, or "*" for all.
+// The variable "no_proxy" lists hosts, domains and address ranges that are reached without a proxy. "*" means all
+// hosts.
 bool isExempt(const QString& host) {
     static const QRegularExpression separators("[,\\s]+");
     const QHostAddress address(host);
@@ -38,7 +39,7 @@ bool isExempt(const QString& host) {
     return false;
 }
 
-// "host:3128" is as good as "http://host:3128/".
+// The scheme may be missing: "host:3128" means "http://host:3128/".
 QNetworkProxy readProxy(const QString& text) {
     constexpr int UsualPort = 1080;
     const QUrl url(text.contains("://") ? text : "http://" + text);
@@ -54,7 +55,7 @@ QNetworkProxy fromEnvironment(const QString& scheme, const QString& host, quint1
         const QString value = variable(name);
         if (!value.isEmpty()) return readProxy(value);
     }
-    QUrl url;  // the desktop's settings
+    QUrl url;  // no variable names a proxy: ask for the desktop's settings
     url.setScheme(scheme);
     url.setHost(host);
     url.setPort(port);

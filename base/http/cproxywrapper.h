@@ -1,10 +1,10 @@
 #pragma once
-// Which proxy a connection takes: none, the one that the environment names (the default) or one that the host
-// set.
+// Decides which proxy a connection uses: none, the one that the environment names (the default), or one that the host
+// has set.
 //
-// Serves requests, file transfers and the transfer engine's sockets alike. Any thread may call anything. What
-// the environment says for a target is remembered until ResetProxyCache, which follows a proxy error.
-// Addresses of this machine never take a proxy. The proxy's password stays in memory.
+// Requests, file transfers and the transfer engine's sockets all ask this class. Any thread may call any member. What
+// the environment says for a target is remembered. After a proxy error, ResetProxyCache() forgets it. Connections to
+// localhost never use a proxy. The proxy's password is kept in memory only.
 #include <QHash>
 #include <QMutex>
 #include <QNetworkProxy>
@@ -18,14 +18,13 @@ class CLOUD_API CProxyWrapper : public Singleton<CProxyWrapper> {
     friend class Singleton<CProxyWrapper>;
 
 public:
-    // QNetworkProxy::DefaultProxy follows the environment, NoProxy connects directly, HttpProxy and
-    // Socks5Proxy name a proxy.
+    // The proxy's type decides: with DefaultProxy the environment names the proxy, with NoProxy connections are direct,
+    // with HttpProxy and Socks5Proxy this proxy is used.
     void setProxy(const QNetworkProxy& proxy);
 
     QNetworkProxy proxyFor(const QString& scheme, const QString& host, quint16 port);
 
-    // Before the socket connects. The use type and the last flag belong to the call's form and choose
-    // nothing.
+    // Call this before the socket connects. useType and the last parameter have no effect.
     void SetProxyFromConfig(QAbstractSocket* socket, int useType = 3, const char* host = nullptr, bool = false);
     void ResetProxyCache();
 
@@ -34,7 +33,7 @@ protected:
     virtual ~CProxyWrapper() = default;
 
 private:
-    QMutex mutex;  // guards both members; never held while the environment is asked
+    QMutex mutex;  // guards the two members below; isn't locked while the environment is read
     QNetworkProxy chosen{QNetworkProxy::DefaultProxy};
     QHash<QString, QNetworkProxy> environmentChoices;
 };

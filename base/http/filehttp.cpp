@@ -14,7 +14,7 @@
 
 namespace {
 constexpr int MaxKeptBody = 1024 * 1024;
-constexpr long BufferSize = 512 * 1024;  // libcurl's largest for receiving
+constexpr long BufferSize = 512 * 1024;  // the most that libcurl allows for receiving
 constexpr qint64 ReportBytes = 256 * 1024;
 constexpr int ReportMs = 100;
 constexpr qint64 ToTheEnd = -1;
@@ -31,7 +31,7 @@ qint64 numberOf(const QString& digits) {
     return fits ? number : std::numeric_limits<qint64>::max() / 2;  // beyond the end of any file
 }
 
-// What "Range: bytes=first-last" asked for; without it the whole file.
+// The range that a header "Range: bytes=first-last" asks for. Without this header it is the whole file.
 struct AskedRange {
     explicit AskedRange(const FileHttp::Headers& headers) {
         static const QRegularExpression form("^bytes=(\\d+)-(\\d*)$");
@@ -47,7 +47,7 @@ struct AskedRange {
     qint64 length = ToTheEnd;
 };
 
-// What a part of a file says of itself in "Content-Range: bytes first-last/size".
+// The range that an answer contains, as its header "Content-Range: bytes first-last/size" says.
 struct ToldRange {
     explicit ToldRange(const HttpHead& head) {
         static const QRegularExpression form("^bytes\\s+(\\d+)-(\\d+)/(?:(\\d+)|\\*)$",
@@ -58,23 +58,24 @@ struct ToldRange {
         end = numberOf(match.captured(2)) + 1;
         if (!match.captured(3).isEmpty()) fileSize = numberOf(match.captured(3));
     }
-    // Whether it goes as far as was asked, or to the end of the file.
+    // True if the range reaches the end of what was asked for, or the end of the file.
     bool reaches(const AskedRange& asked) const {
         if (fileSize && end >= *fileSize) return true;
         return asked.length != ToTheEnd && end >= asked.first + asked.length;
     }
-    qint64 first = -1;  // below 0: nothing that can be read
+    qint64 first = -1;  // -1: the answer names no usable range
     qint64 end = -1;
     std::optional<qint64> fileSize;
 };
 
-// What both directions share: counting, reporting, and ending early with a result of one's own.
+// What uploads and downloads share: counts bytes, reports progress, and can end the transfer early with a result.
 class Transfer {
 public:
     explicit Transfer(const FileHttp::Progress& progress) : progress(progress) {}
     virtual ~Transfer() = default;
 
-    // Wraps whatever libcurl calls, since no exception may pass through it. False ends the transfer.
+    // Runs `step` within a libcurl callback, and keeps its exception for later: none may pass through libcurl. Returns
+    // false if the transfer has to end.
     template <class Function>
     bool guarded(Function&& step) noexcept {
         try {
@@ -96,7 +97,8 @@ public:
         if (done - reportedBytes >= ReportBytes) report();
     }
 
-    // libcurl's count of bytes both ways; it is called about once a second while nothing moves.
+    // `transferred` is libcurl's count of bytes in both directions. libcurl calls this during the whole transfer: about
+    // once a second while nothing moves.
     void tick(qint64 transferred) {
         if (transferred != lastTransferred || !sinceMovement.isValid()) sinceMovement.start();
         lastTransferred = transferred;
@@ -138,10 +140,10 @@ private:
     std::exception_ptr failure;
 };
 
-// Looks at the answer's head before its first byte and passes on only what was asked for.
+// Checks the answer's head before its first byte, and passes on only the bytes that were asked for.
 class Download : public Transfer {
 public:
-    using Sink = std::function<int(const char* data, qint64 size)>;  // other than 0 ends the transfer
+    using Sink = std::function<int(const char* data, qint64 size)>;  // a result other than 0 ends the transfer
 
     Download(const AskedRange& asked, const HttpHead& head, const Sink& sink, const FileHttp::Progress& progress)
         : Transfer(progress), asked(asked), head(head), sink(sink) {}
@@ -152,14 +154,14 @@ public:
         return download->guarded([&] { download->take(data, bytes); }) ? size * count : 0;
     }
 
-    // Before the first byte, and behind an answer without any.
+    // Called before the first byte, and once more at the end, because an answer may have no bytes.
     void readHead() {
         if (isRead || head.status == 0) return;
         isRead = true;
         isFile = head.status == 200 || head.status == 206;
         if (!isFile) return;
         const QByteArray encoding = head.value("content-encoding").toLower();
-        // Packed bytes aren't the file's, and where they are cut nobody could tell.
+        // The caller needs the file's own bytes. Besides, nobody could tell whether compressed bytes are complete.
         if (!encoding.isEmpty() && encoding != "identity") return endWith(transport::EncodingUnusable);
         expected = head.value("content-length").toLongLong();
         if (head.status == 206) {
@@ -174,7 +176,7 @@ public:
         setTotal(expected);
     }
 
-    // A service may answer with less than was asked for, or send less than it says.
+    // True if bytes are missing: the service may answer with a shorter range, or send less than it has announced.
     bool lacksBytes() const { return isFile && (isShortened || done < expected); }
 
     QByteArray refusal;
@@ -191,7 +193,8 @@ private:
         const qint64 part = asked.length == ToTheEnd ? size : qMin(size, asked.length - done);
         if (const int answer = part > 0 ? sink(data, part) : 0) return endWith(answer);
         moved(part);
-        if (part < size) endWith(transport::AnswerArrived);  // the whole file came for its beginning
+        // The service sends more than was asked for, such as the whole file instead of its beginning.
+        if (part < size) endWith(transport::AnswerArrived);
     }
 
     const AskedRange asked;
@@ -200,7 +203,7 @@ private:
     bool isRead = false;
     bool isFile = false;
     bool isShortened = false;
-    qint64 expected = 0;  // bytes, as far as the answer tells
+    qint64 expected = 0;  // the bytes that should arrive; 0 if the answer doesn't tell
 };
 
 class Upload : public Transfer {
@@ -208,7 +211,7 @@ public:
     Upload(const QString& path, const FileHttp::Progress& progress) : Transfer(progress), file(path) {}
 
     bool open(qint64 first, qint64 last) {
-        // A pipe or a device would be opened, and wait for ever.
+        // Only regular files: reading from a pipe or a device could wait forever.
         if (!QFileInfo(file.fileName()).isFile() || !file.open(QIODevice::ReadOnly | QIODevice::Unbuffered))
             return false;
         start = first;
@@ -226,7 +229,7 @@ public:
         return goesOn ? static_cast<size_t>(bytes) : CURL_READFUNC_ABORT;
     }
 
-    // Back to the start, when a kept connection turned out to be dead.
+    // libcurl calls this to send the file again from its start, for example if a kept connection turned out to be dead.
     static int seek(void* self, curl_off_t offset, int origin) {
         auto* upload = static_cast<Upload*>(self);
         if (origin != SEEK_SET || offset < 0 || offset > upload->size()) return CURL_SEEKFUNC_FAIL;
@@ -262,7 +265,7 @@ private:
         if (wanted == 0) return 0;
         const qint64 bytes = file.read(buffer, wanted);
         if (bytes <= 0)
-            endWith(FileHttp::LocalFileUnreadable);  // also a file that became shorter
+            endWith(FileHttp::LocalFileUnreadable);  // 0 bytes: the file has become shorter
         else
             moved(bytes);
         return bytes;
@@ -290,7 +293,7 @@ HttpResult resultOf(const HttpConnection& connection, const QByteArray& body) {
     HttpResult result;
     result.responseHead = QString::fromUtf8(connection.head().text);
     result.status = connection.head().status;
-    if (result.status != 0) result.responseBody = QString::fromUtf8(body);  // else it's a proxy's page
+    if (result.status != 0) result.responseBody = QString::fromUtf8(body);  // status 0: a proxy's error page
     return result;
 }
 }  // namespace
@@ -303,7 +306,7 @@ int FileHttp::getFile(const Headers& headers, QIODevice& device, const Progress&
     const int code = receive(
         headers, [&](const char* data, qint64 size) { return device.write(data, size) == size ? 0 : DeviceNotWritten; },
         progress);
-    // A full disk may show only when the last bytes leave the buffer.
+    // The last bytes may still be in the buffer. flush() tells whether the disk has room for them.
     auto* file = qobject_cast<QFileDevice*>(&device);
     return code == 0 && file && !file->flush() ? DeviceNotWritten : code;
 }
@@ -319,7 +322,7 @@ int FileHttp::getBuffer(const Headers& headers, const Collector& collector, cons
 }
 
 int FileHttp::receive(const Headers& headers, const Sink& sink, const Progress& progress) {
-    // An empty file has no first byte, and a service may refuse to send it: then the whole is asked for.
+    // An empty file has no first byte, so a service may refuse to send a range of it. Then the whole file is requested.
     constexpr int RangeNotSatisfiable = 416;
     const AskedRange asked(headers);
     const int code = fetch(headers, headers, sink, progress);
@@ -364,7 +367,7 @@ int FileHttp::sendFileByHttpPut(const QString& target, const Headers& headers, c
 }
 
 int FileHttp::sendFileByMultiPart(const Headers& headers, const QString& path, const Progress& progress) {
-    // The caller's type lacks the boundary.
+    // libcurl sets the content type, with the boundary between the parts. The caller's content type has no boundary.
     return send(Method::MultiPart, url, without("Content-Type", headers), path, 0, ToTheEnd, progress);
 }
 
@@ -380,7 +383,7 @@ int FileHttp::send(Method method, const QString& target, const Headers& headers,
         CURL* curl = connection.handle();
         connection.setHeaders(headers, method == Method::MultiPart);
         curl_easy_setopt(curl, CURLOPT_UPLOAD_BUFFERSIZE, BufferSize);
-        curl_easy_setopt(curl, CURLOPT_ACCEPT_ENCODING, "");  // the answer may come packed
+        curl_easy_setopt(curl, CURLOPT_ACCEPT_ENCODING, "");  // the answer may be compressed
         curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, &Upload::keepAnswer);
         curl_easy_setopt(curl, CURLOPT_WRITEDATA, &upload);
         if (method == Method::MultiPart) {
@@ -388,7 +391,7 @@ int FileHttp::send(Method method, const QString& target, const Headers& headers,
             curl_easy_setopt(curl, CURLOPT_MIMEPOST, form.get());
         } else {
             const bool isPut = method == Method::Put;
-            if (isPut) connection.allowRepeating();  // the same bytes to the same place
+            if (isPut) connection.allowRepeating();  // it does no harm if the service gets the same bytes twice
             curl_easy_setopt(curl, isPut ? CURLOPT_UPLOAD : CURLOPT_POST, 1L);
             curl_easy_setopt(curl, isPut ? CURLOPT_INFILESIZE_LARGE : CURLOPT_POSTFIELDSIZE_LARGE,
                              static_cast<curl_off_t>(upload.size()));
@@ -401,7 +404,7 @@ int FileHttp::send(Method method, const QString& target, const Headers& headers,
     const int transportResult = connection.perform();
     result = resultOf(connection, upload.answer);
     const int code = upload.outcome(transportResult);
-    // A refusal may come early, a confirmation may not.
+    // A service may refuse an upload before it has all bytes. But if it reports success that early, something is wrong.
     if (code == transport::AnswerArrived && result.status / 100 == 2 && upload.lacksBytes())
         return finish(transport::SendFailed, "the service confirmed what it hasn't got yet");
     return finish(code, connection.errorText());

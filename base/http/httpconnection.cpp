@@ -51,7 +51,7 @@ public:
                 idle.erase(idle.begin());
             }
         }
-        for (CURL* handle : old) curl_easy_cleanup(handle);  // says good-bye to servers: not under the lock
+        for (CURL* handle : old) curl_easy_cleanup(handle);  // may write to the server, so not under the lock
     }
 
 private:
@@ -66,8 +66,8 @@ private:
     std::vector<Idle> idle;  // the longest unused first
 };
 
-// How long a connection can still carry a request. One that the service closes in the very moment when a
-// request goes out takes it along, so the last second isn't used.
+// Returns how long the connection may be used for another request. If the service closes it just when a request is
+// sent, that request is lost. So the last second of the time that the service allows isn't used.
 Clock::duration keptFor(const HttpHead& head) {
     static const QRegularExpression timeout("timeout=(\\d+)", QRegularExpression::CaseInsensitiveOption);
     const auto told = timeout.match(QString::fromLatin1(head.value("keep-alive")));
@@ -76,7 +76,7 @@ Clock::duration keptFor(const HttpHead& head) {
                            : Clock::duration(MaxIdleTime);
 }
 
-// The address as the caller wrote it; only what can't stand in a request line is encoded.
+// Encodes only the characters that can't stand in a request line. All others stay as the caller wrote them.
 QByteArray encoded(const QString& url) {
     QByteArray result;
     for (const char c : url.trimmed().toUtf8()) {
@@ -89,8 +89,8 @@ QByteArray encoded(const QString& url) {
     return result;
 }
 
-// Addresses are put together from settings; with an empty one "https:///file/create" would mean the host
-// "file".
+// Addresses are put together from settings. If the host is missing there, this can give "https:///file/create", and
+// libcurl would connect to a host named "file".
 bool namesHost(const QByteArray& url) {
     const int start = url.indexOf("://") + 3;
     return start > 2 && start < url.size() && !QByteArray("/?#:").contains(url.at(start));
@@ -98,7 +98,8 @@ bool namesHost(const QByteArray& url) {
 
 struct UrlParts {
     explicit UrlParts(const QByteArray& url) : parsed(curl_url()) {
-        // Without a scheme the address is refused, never guessed at: a guess would send logins in the clear.
+        // An address without a scheme is refused. libcurl would guess http, and logins would be sent without
+        // encryption.
         valid = namesHost(url) && parsed &&
                 curl_url_set(parsed, CURLUPART_URL, url.constData(), CURLU_PATH_AS_IS | CURLU_NON_SUPPORT_SCHEME) ==
                     CURLUE_OK &&
@@ -121,7 +122,7 @@ QByteArray oneLine(const QString& text) {
     return line.trimmed();
 }
 
-// False: the connection is a direct one.
+// Sets the proxy for this connection. Returns false if it needs none.
 bool useProxy(CURL* curl, const QByteArray& scheme, const QByteArray& host, quint16 port) {
     const QNetworkProxy proxy = Singleton<CProxyWrapper>::instance()->proxyFor(scheme, host, port);
     if (proxy.type() == QNetworkProxy::NoProxy) {
@@ -143,7 +144,7 @@ bool useProxy(CURL* curl, const QByteArray& scheme, const QByteArray& host, quin
 
 void trustCertificates(CURL* curl) {
     const QString extra = extraCaFile();
-    if (extra.isEmpty()) return;  // the system's own are libcurl's default
+    if (extra.isEmpty()) return;  // libcurl trusts the system's certificates by default
     const char* systemFolder = curl_version_info(CURLVERSION_NOW)->capath;
     curl_easy_setopt(curl, CURLOPT_CAINFO, extra.toUtf8().constData());
     curl_easy_setopt(curl, CURLOPT_CAPATH, systemFolder ? systemFolder : "/etc/ssl/certs");
@@ -185,13 +186,13 @@ HttpConnection::HttpConnection(const QString& url, quint16 port) {
         addressProblem = transport::OutOfMemory;
         return;
     }
-    curl_easy_reset(curl);  // options only; connections stay
+    curl_easy_reset(curl);  // resets only options; connections stay open
     curl_easy_setopt(curl, CURLOPT_URL, address.constData());
     curl_easy_setopt(curl, CURLOPT_PATH_AS_IS, 1L);
     curl_easy_setopt(curl, CURLOPT_PORT, static_cast<long>(port));
     curl_easy_setopt(curl, CURLOPT_PROTOCOLS_STR, "http,https");
     curl_easy_setopt(curl, CURLOPT_HTTP_VERSION,
-                     CURL_HTTP_VERSION_1_1);  // callers read "HTTP/1.1 200" in the head
+                     CURL_HTTP_VERSION_1_1);  // callers get a head that begins with "HTTP/1.1"
     curl_easy_setopt(curl, CURLOPT_NOSIGNAL, 1L);
     curl_easy_setopt(curl, CURLOPT_CONNECTTIMEOUT_MS, ConnectTimeoutMs);
     curl_easy_setopt(curl, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
@@ -207,7 +208,7 @@ HttpConnection::HttpConnection(const QString& url, quint16 port) {
 HttpConnection::~HttpConnection() {
     if (!curl) return;
     if (reusable) {
-        curl_easy_reset(curl);  // before what the options point to goes away
+        curl_easy_reset(curl);  // the options point to members of this object
         HandlePool::instance().giveBack(curl, origin, keptFor(answerHead));
     } else {
         curl_easy_cleanup(curl);
@@ -231,7 +232,9 @@ void HttpConnection::setHeaders(const Headers& headers, bool sendsForm) {
         const QByteArray value = oneLine(it.value());
         add(value.isEmpty() ? name + ";" : name + ": " + value);
     }
-    add("Expect:");  // or libcurl waits a second for a leave that few servers give
+    // Without this, libcurl may first ask the server whether it may send the body. Few servers answer that, and libcurl
+    // waits a second for it.
+    add("Expect:");
     if (!hasContentType) add("Content-Type:");
     curl_easy_setopt(curl, CURLOPT_HTTPHEADER, headerList);
 }
@@ -239,7 +242,7 @@ void HttpConnection::setHeaders(const Headers& headers, bool sendsForm) {
 int HttpConnection::perform() {
     if (!curl) return addressProblem;
     const CURLcode code = curl_easy_perform(curl);
-    constexpr int ProxyWantsLogin = 407;  // no service says this
+    constexpr int ProxyWantsLogin = 407;  // only a proxy answers with this status
     if (code == CURLE_OK && !(usesProxy && answerHead.status == ProxyWantsLogin)) return transport::AnswerArrived;
     if (code == CURLE_OK) {
         answerHead = {};
@@ -260,7 +263,8 @@ int HttpConnection::resultOf(CURLcode code) const {
         case CURLE_GOT_NOTHING:
         case CURLE_SEND_ERROR:
         case CURLE_RECV_ERROR:
-            // Before a request only a proxy is talked to: it refused the tunnel, or broke off.
+            // If the request couldn't be sent yet, libcurl was still talking to a proxy. The proxy has refused or
+            // broken the connection.
             return isConnected ? int(code) : transport::NotConnected;
         default: return code;
     }
@@ -268,14 +272,15 @@ int HttpConnection::resultOf(CURLcode code) const {
 
 int HttpConnection::connectOnly() {
     if (!curl) return addressProblem;
-    reusable = false;  // such a connection can't carry a request later
+    reusable = false;  // libcurl can't send a request over this connection later
     curl_easy_setopt(curl, CURLOPT_CONNECT_ONLY, 1L);
     curl_easy_setopt(curl, CURLOPT_HTTPPROXYTUNNEL, 1L);
     return perform();
 }
 
-// Asked before each sending of the request: for the first time, after a proxy wanted a login, and when
-// libcurl wants to repeat by itself what brought no answer over a kept connection.
+// libcurl calls this each time before it sends the request: the first time, after a proxy has asked for a login, and
+// when it wants to repeat a request that got no answer over a kept connection. The last is refused, unless the request
+// may be repeated.
 int HttpConnection::beforeRequest(void* self, char*, char*, int, int) {
     auto* connection = static_cast<HttpConnection*>(self);
     connection->isConnected = true;

@@ -1,49 +1,48 @@
 #pragma once
-// The machinery that CHttpBase2 and FileHttp share: a libcurl handle on loan, set up the same way for both.
+// What CHttpBase2 and FileHttp share: a libcurl handle, which is borrowed from a pool and set up in the same way.
 //
-// Handles are kept for the whole process and keep their connections, so a request of any thread can go on
-// over a connection that another one opened. A handle on loan belongs to one thread; the pool is guarded by
-// its own lock. Answers are taken as they are: redirects aren't followed, so no header ever reaches a host
-// that the caller didn't name.
+// The pool keeps handles with their open connections. So a request can use a connection that another thread has opened.
+// A borrowed handle belongs to one thread. Redirects aren't followed: no header, such as a login, reaches a host that
+// the caller hasn't named.
 //
-// A request leaves once. When a kept connection turns out to have been closed before any of it went out, a
-// new one takes its place; when the connection breaks later, only a request that may be repeated is sent again
-// here. What a proxy answers for itself is no answer: the service wasn't reached.
+// A request is sent once. If a kept connection turns out to be closed before anything was sent, libcurl opens a new
+// one. If the connection breaks later, the request is only sent again if allowRepeating() was called. If a proxy
+// refuses the connection, the result is transport::NotConnected: the service wasn't reached.
 #include <QByteArray>
 #include <QMap>
 #include <QString>
 
 #include <curl/curl.h>
 
-// The head of the answer, collected line by line; interim answers (100) leave nothing behind.
+// The head of the answer: its status line and its headers. Interim answers (status 100) aren't kept.
 struct HttpHead {
     QByteArray text;  // begins with the status line, ends with an empty line
     int status = 0;
 
     void addLine(const char* data, int size);
-    QByteArray value(const QByteArray& lowerCaseName) const;  // empty when absent
+    QByteArray value(const QByteArray& lowerCaseName) const;  // empty if there is none
 };
 
 class HttpConnection {
 public:
     using Headers = QMap<QString, QString>;
 
-    // The port apart wins over the one in the address; 0 leaves it to the address.
+    // `port` replaces the port in the address, unless it is 0.
     HttpConnection(const QString& url, quint16 port);
     ~HttpConnection();
     Q_DISABLE_COPY(HttpConnection)
 
-    // False: the address can't be used, and perform() will say so.
+    // False if the address can't be used. Then perform() returns the reason.
     bool isUsable() const { return curl != nullptr; }
     CURL* handle() const { return curl; }
 
-    // Length and framing are always worked out here, whatever the caller's headers say about them.
-    // With a form, libcurl names the content's type.
+    // Adds the caller's headers, except those about the body's length and transfer: libcurl sets them itself. With
+    // sendsForm, libcurl also sets the content type.
     void setHeaders(const Headers& headers, bool sendsForm = false);
-    // The service may get the request twice without harm, as when something is only read.
+    // Call this if it does no harm when the service gets the request twice, for example because it only reads.
     void allowRepeating() { mayRepeat = true; }
-    int perform();      // transport::Result
-    int connectOnly();  // opens a connection, proves the server's identity, and closes it
+    int perform();      // returns a transport::Result
+    int connectOnly();  // opens a connection, checks the server's certificate, and closes it again
 
     const HttpHead& head() const { return answerHead; }
     QString errorText() const { return error; }
@@ -61,9 +60,9 @@ private:
     bool reusable = true;
     bool usesProxy = false;
     bool mayRepeat = false;
-    bool isConnected = false;   // to the service itself, through a tunnel if there is one
-    long bytesSentBefore = -1;  // when the unanswered request began; below 0 while there is none
-    bool wasLost = false;       // the answer to what went out
+    bool isConnected = false;   // the request can be sent; false while a proxy still connects to the service
+    long bytesSentBefore = -1;  // bytes sent before the request that waits for an answer; -1: none waits
+    bool wasLost = false;       // the connection broke before an answer came, and the request mustn't be repeated
     QString error;
     char errorBuffer[CURL_ERROR_SIZE] = {};
 };

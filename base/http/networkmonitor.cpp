@@ -4,9 +4,10 @@
 #include <algorithm>
 
 void NetworkMonitor::reportRequestFinished(qint64 ms) {
-    constexpr qint64 Memory = 16;  // samples; an old one fades
+    constexpr qint64 Memory = 16;  // the average covers about this many samples
     const qint64 sample = std::max<qint64>(ms, 0) * 1000;
-    // Two reports at once may lose one of them: an average can bear that, a lock on each chunk wouldn't pay.
+    // If two threads report at once, one sample may get lost. That hardly changes the average, and a lock for each
+    // report would cost more than it helps.
     const qint64 before = averageMicros;
     averageMicros = before < 0 ? sample : before + (sample - before) / Memory;
     errors = 0;

@@ -1,6 +1,6 @@
 #pragma once
-// How the network has been doing, from what the transfers report. Any thread may report at any time, without
-// a lock; reached as StdSingleton<NetworkMonitor>::getInstance().
+// Tells how well the network works, from what the transfers report. Any thread may report at any time, without a lock.
+// The only object is StdSingleton<NetworkMonitor>::getInstance().
 #include <QtGlobal>
 #include <atomic>
 
@@ -9,16 +9,16 @@
 
 class CLOUD_API NetworkMonitor {
 public:
-    void reportRequestFinished(qint64 ms);  // the time that one exchange with the service took
+    void reportRequestFinished(qint64 ms);  // how long one exchange with the service took
     void reportSocketError() { ++errors; }
 
-    qint64 averageLatencyMs() const;             // of the latest exchanges, -1 before the first
-    int socketErrors() const { return errors; }  // since the last exchange that worked
+    qint64 averageLatencyMs() const;             // of the latest exchanges; -1 before the first
+    int socketErrors() const { return errors; }  // since the service last answered
 
 private:
     std::atomic<qint64> averageMicros{-1};
     std::atomic<int> errors{0};
 };
 
-// Whether this machine has a network beside its own loopback.
+// True if this machine has a network connection other than loopback.
 CLOUD_API bool isNetworkUp();

@@ -1,8 +1,8 @@
 #pragma once
-// Finds out, after a failed transfer, whether its host can be reached at all, and writes that to the log.
+// After a failed transfer, checks whether its host can be reached at all, and logs the result.
 //
-// AddDetectTask returns at once; the probe runs as a background job. Many slices of one file fail together,
-// so a host is probed once a minute at most. The mutex guards what is remembered of the hosts.
+// AddDetectTask() returns at once, and the check runs in the background. Many slices of one file fail together, so a
+// host is checked at most once a minute. The mutex guards `probed`.
 #include <QElapsedTimer>
 #include <QHash>
 #include <QMutex>
@@ -16,8 +16,8 @@ class CLOUD_API RouteDetector {
 public:
     static RouteDetector& GetInstance();
 
-    // False when the host was probed just now, or is none. seconds: when the transfer failed, since the
-    // epoch.
+    // Returns false if `host` is empty or was checked within the last minute. `seconds` is the time when the transfer
+    // failed, in seconds since 1970.
     bool AddDetectTask(const QString& host, const QString& purpose, const QString& details, qint64 seconds, int port);
 
 private:

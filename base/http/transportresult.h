@@ -1,9 +1,10 @@
 #pragma once
-// What an HTTP exchange of this library can end with, beside 0 for "an answer arrived".
+// The results of an HTTP exchange.
 //
-// The numbers are libcurl's own: the transfer layer and the host test for them (4, 5, 6, 7 and 28 may be
-// tried again, 6 and 28 are shown as a lost network). All lie below 100, where the service has no code of its
-// own that ends a login. libcurl's 2 is never given, because list requests use it for "more pages follow".
+// The numbers are those of libcurl, and other code relies on them: base/text/errorcodemanagement.cpp lists those that
+// mean "the service wasn't reached", and after 6 and 28 the host is told that the network was lost. All are below 100:
+// from 100 on, a code of the service may mean that the login has ended. libcurl's 2 never occurs, because list requests
+// use it for "more pages follow".
 namespace transport {
 enum Result : int {
     AnswerArrived = 0,
@@ -12,13 +13,13 @@ enum Result : int {
     NotSupported = 4,
     ProxyNotResolved = 5,
     HostNotResolved = 6,
-    NotConnected = 7,  // also a proxy that refused
+    NotConnected = 7,  // also if a proxy has refused
     AnswerCut = 18,
-    AnswerNotStored = 23,  // the device or the memory didn't take it
+    AnswerNotStored = 23,  // the answer was too large, or there was no memory for it
     OutOfMemory = 27,
     TimedOut = 28,
     SecureConnectionFailed = 35,
-    Ended = 42,  // by whoever had asked
+    Ended = 42,  // the caller has ended the exchange
     AnswerEmpty = 52,
     SendFailed = 55,
     ReceiveFailed = 56,

@@ -3,7 +3,7 @@
 #include "base/async/guarded.h"
 #include "platform/lasting.h"
 
-// A transfer may still run when the statics go.
+// Never destroyed: a transfer may still run while static objects are destroyed.
 static Guarded<QString>& path() { return lasting<path>(); }
 
 void setExtraCaFile(const QString& newPath) { path().set(newPath); }

@@ -1,6 +1,6 @@
 #pragma once
-// Which certificates are trusted beside the system's own: one PEM file, for a service of one's own. Holds for
-// requests and for the transfer engine's sockets. Read for each new connection.
+// A PEM file with certificates that are trusted in addition to the system's, for example for a service of your own. It
+// applies to requests and to the transfer engine's sockets, as soon as they open a new connection.
 #include <QString>
 
 #include "base/api.h"

@@ -20,7 +20,7 @@ struct CRpcManager::Ends {
     MessageCaller caller;
     std::atomic<quint16> ownPort{0};
 
-    std::mutex mutex;  // guards both
+    std::mutex mutex;  // guards address and port
     QString address;
     quint16 port = 0;
 };

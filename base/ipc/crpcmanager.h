@@ -1,9 +1,9 @@
 #pragma once
-// One end of a link to a companion process: a listener of its own for what the companion asks, and requests to
-// the companion's listener. Who may be at the other end, see base/ipc/messagesockets.h.
+// One end of the link to a companion process: it listens for the companion's requests, and sends requests to the
+// companion's listener. base/ipc/messagesockets.h tells which processes may connect.
 //
-// Any thread may call any member. Requests come on the thread "links", so what is connected to their signal directly
-// must not block. Connections are known by their number, which travels as a pointer and is never one.
+// Any thread may call any member. sigProcessRequire is emitted on the thread "links", so a slot that is connected
+// directly must not block. The `void*` of a connection is only its number: never use it as a pointer.
 #include <QObject>
 #include <chrono>
 #include <memory>
@@ -16,32 +16,35 @@ public:
     explicit CRpcManager(QObject* parent = nullptr);
     ~CRpcManager() override;
 
-    // Where requests go. Nowhere at first; only to this machine's 127.0.0.1.
+    // Set where requests to the companion go. Until both are set, these requests fail. Only the address 127.0.0.1 is
+    // allowed.
     void setConnectAddress(QString address);
     void setConnectPort(int port);
 
-    // Blocks until the answer is there. 0, or one of the numbers of transport::Result. toSelf asks this object's own
-    // listener.
+    // Sends a request and waits for the answer. Returns 0 or another number of transport::Result. With toSelf, the
+    // request goes to this object's own listener.
     static constexpr std::chrono::milliseconds UsualLimit{30000};
     qint64 sendRequire(QByteArray request, QByteArray& response, bool toSelf,
                        std::chrono::milliseconds limit = UsualLimit);
 
 Q_SIGNALS:
-    void sigconnected(QString address, ushort port);  // the own listener is up
+    void sigconnected(QString address, ushort port);  // this object's listener is ready
     void sigProcessRequire(void* socketHandle);
 
 protected:
-    // The listener. A derived class opens it when it is ready for requests, and closes the link before it destroys what
-    // they need: afterwards no request is served or sent any more.
+    // The listener of this object. A derived class calls openListener() when it is ready for requests. It calls
+    // closeLink() before it destroys what requests need: afterwards no request is received or sent.
     void openListener();
     void closeLink();
-    ushort listeningPort() const;                 // 0: none
-    void hurry(std::chrono::milliseconds limit);  // requests that wait with the usual limit, or a lower one
+    // Returns 0 if the listener isn't open.
+    ushort listeningPort() const;
+    // Shortens the time limit of requests that are waiting now, except those with more than UsualLimit.
+    void hurry(std::chrono::milliseconds limit);
 
     bool recvRequire(void* socketHandle, QByteArray& data);
-    bool checkValid(void* socketHandle);  // somebody still waits for the answer
+    bool checkValid(void* socketHandle);  // true while the companion waits for the answer
     void sendResponse(void* socketHandle, const QByteArray& data);
-    void refuseRequire(void* socketHandle);  // no answer will come
+    void refuseRequire(void* socketHandle);  // closes the connection without an answer
 
 private:
     struct Ends;

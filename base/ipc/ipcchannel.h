@@ -1,9 +1,9 @@
 #pragma once
-// What the channel library to the system service offers, and what it wants. It is loaded while the process runs, so
-// the order of the virtual members binds.
+// The interface to the channel library, which exchanges messages with the system service. That library is loaded at run
+// time and relies on the order of the virtual functions: never change it.
 #include <string>
 
-// Gets the service's requests, on threads of the channel.
+// Gets the service's requests, on threads of the channel library.
 class IRequestNotify {
 public:
     virtual void OnRequest(const std::string& /*requestId*/, const std::wstring& /*message*/) {}
@@ -13,9 +13,10 @@ class IpcChannel {
 public:
     virtual void start(const std::string& first, const std::string& second) = 0;
     virtual bool isRunning() = 0;
-    virtual bool RequestAndReply(const std::wstring& request, std::wstring& reply) = 0;  // blocks; true: answered
+    virtual bool RequestAndReply(const std::wstring& request, std::wstring& reply) = 0;  // waits; true if a reply came
     virtual bool Response(const std::string& requestId, const std::wstring& message) = 0;
 };
 
-// The export of the same name. Stores the channel, which nobody deletes, and keeps the receiver as long as it lives.
+// The type of the function CreateIpcInterface, which the channel library exports. It stores a new channel in
+// `*channel`. Nobody deletes the channel, and it uses the receiver as long as it lives.
 using CreateIpcInterface = void (*)(IpcChannel** channel, IRequestNotify* receiver);

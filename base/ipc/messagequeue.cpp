@@ -2,7 +2,8 @@
 
 #include "base/ipc/messagesockets.h"
 
-constexpr std::chrono::milliseconds SendLimit{5000};  // a server takes a text at once, whatever its owner does
+// A short limit is enough: a server confirms a text at once, even if nobody reads it yet.
+constexpr std::chrono::milliseconds SendLimit{5000};
 constexpr std::chrono::seconds LongestSilence{10};
 
 void MQEnd::Addr(const std::string& address) {
@@ -79,7 +80,7 @@ void CServerMQ::closeServer() { m_server->close(); }
 void CServerMQ::take(quint64 connection) {
     QByteArray text;
     if (!m_server->read(connection, text)) return;
-    if (!text.isEmpty()) {  // an empty one only asks whether somebody listens
+    if (!text.isEmpty()) {  // createClient() sends an empty text to find out whether a server listens
         const std::lock_guard lock(m_mutex);
         m_texts.push_back(QString::fromUtf8(text));
     }

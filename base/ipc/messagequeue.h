@@ -1,8 +1,8 @@
 #pragma once
-// Two ends of a one-way queue of texts between processes of one user: a client sends, a server receives. Each text
-// arrives whole, and in the order in which one thread sent them.
+// A one-way queue of texts between processes of one user: a client sends, a server receives. Each text arrives whole.
+// Texts that one thread sends stay in order.
 //
-// Addresses are "tcp://127.0.0.1:" and a port. Any thread may call any member.
+// An address is "tcp://127.0.0.1:" and a port. Any thread may call any member.
 #include <QString>
 #include <condition_variable>
 #include <deque>
@@ -21,13 +21,13 @@ protected:
     ~IMQMessageNotify() = default;
 };
 
-// What both ends have in common: their address, and what went wrong last.
+// What client and server have in common: their address and their last error.
 class MQEnd {
 public:
     enum Result { NotSent = 4, Connected = 7 };
 
     void Addr(const std::string& address);
-    void Mode(int) {}  // the peers' numbers for the two kinds of ends
+    void Mode(int) {}  // has no effect
     QString GetErrorStr() const;
 
 protected:
@@ -37,7 +37,7 @@ protected:
     int failed(int result, const QString& error);
 
 private:
-    mutable std::mutex m_mutex;  // guards both
+    mutable std::mutex m_mutex;  // guards the members below
     std::string m_address;
     QString m_error;
 };
@@ -46,14 +46,14 @@ class CClientMQ : public MQEnd {
 public:
     CClientMQ();
     virtual ~CClientMQ();
-    int createClient();  // Connected: somebody listens there
+    int createClient();  // returns Connected if a server listens at the address
     void closeClient();
-    int sendMessageData(const QString& text);  // returns when the server has it; NotSent: it hasn't
+    int sendMessageData(const QString& text);  // returns 0 when the server has the text, or NotSent
 
 private:
     int send(MessageCaller& caller, const QString& text, int sent);
 
-    std::mutex m_mutex;                       // guards the pointer
+    std::mutex m_mutex;                       // guards m_caller
     std::shared_ptr<MessageCaller> m_caller;  // null: closed
 };
 
@@ -61,18 +61,19 @@ class CServerMQ : public MQEnd {
 public:
     explicit CServerMQ(IMQMessageNotify* receiver);
     virtual ~CServerMQ();
-    int createServer();  // Connected: it listens
+    int createServer();  // returns Connected if it can listen, else 0
     void closeServer();
-    // Waits for texts and hands each to the receiver, on this thread, before it returns their number. 0: none came for
-    // some seconds, and the caller can do what else is due.
+    // Waits for texts, passes each to the receiver on the calling thread, and returns how many there were. Returns 0 if
+    // none came for ten seconds, so that the caller can do other work.
     int recvServerMessage();
-    void wake();  // the call that waits returns, or else the next one, though nothing came
+    // Ends a recvServerMessage() that is waiting. If none is, the next one returns at once.
+    void wake();
 
 private:
     void take(quint64 connection);
 
     IMQMessageNotify* const m_receiver;
-    std::mutex m_mutex;  // guards both
+    std::mutex m_mutex;  // guards m_texts and m_isWoken
     std::condition_variable m_changed;
     std::deque<QString> m_texts;
     bool m_isWoken = false;

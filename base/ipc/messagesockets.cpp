@@ -31,28 +31,30 @@ constexpr milliseconds WholeRequestLimit{10000}, FetchedAnswerLimit{5000}, After
 
 using Job = std::function<void()>;
 
-// The thread that owns every socket. It begins with the first job and ends with the process or its QCoreApplication,
-// without which Qt moves no events.
+// The thread that owns all sockets. It starts with the first job. It ends with the process or its QCoreApplication:
+// without one, Qt delivers no events.
 class SocketThread {
 public:
-    static SocketThread& instance() {  // never destroyed: others may still ask for a socket while the process ends
+    static SocketThread& instance() {  // never destroyed: other threads may still need it while the process ends
         static auto& only = *new SocketThread;
         return only;
     }
 
     bool isCurrent() const { return QThread::currentThread() == &m_thread; }
-    QObject* home() { return &m_home; }  // parent of what lives here
+    QObject* home() { return &m_home; }  // parent of all listeners and outgoing sockets
 
-    // False when the thread has ended: the job doesn't run.
+    // Runs the job on the thread "links", without waiting for it. Returns false if the thread has ended: then the job
+    // doesn't run.
     bool run(Job job) {
         const std::lock_guard lock(m_mutex);
         return accept(std::move(job));
     }
 
-    // Returns when the job has run.
+    // Runs the job on the thread "links" and waits until it is done. Returns false if the thread has ended.
     bool runAndWait(const Job& job) {
         if (isCurrent()) return job(), true;
-        const auto done = std::make_shared<std::promise<void>>();  // still in use when the waiting ends
+        // Shared with the job: set_value() may still be using it when the waiting thread goes on.
+        const auto done = std::make_shared<std::promise<void>>();
         const bool isTaken = run([&job, done] {
             job();
             done->set_value();
@@ -76,7 +78,7 @@ private:
         m_home.moveToThread(&m_thread);
     }
 
-    // With the mutex held.
+    // The caller holds m_mutex.
     bool accept(Job job) {
         if (m_hasEnded || !QCoreApplication::instance()) return false;
         if (!m_thread.isRunning()) begin();
@@ -101,7 +103,7 @@ private:
         job();
     }
 
-    // What was accepted before still runs; then every socket goes, and who waits for one learns of it.
+    // Earlier jobs still run. Then all sockets are deleted, and the calls that wait for them fail.
     void end() {
         {
             const std::lock_guard lock(m_mutex);
@@ -114,7 +116,7 @@ private:
         if (!isCurrent()) m_thread.wait();
     }
 
-    std::mutex m_mutex;  // guards both
+    std::mutex m_mutex;  // guards m_jobs and m_hasEnded
     std::deque<Job> m_jobs;
     bool m_hasEnded = false;
     QThread m_thread;
@@ -127,7 +129,7 @@ QByteArray framed(const QByteArray& message) {
     return frame + message;
 }
 
-// Puts together what arrives on a connection.
+// Collects the bytes of a message that arrives on a connection.
 class MessageReader {
 public:
     enum State { Begun, Whole, Unusable };
@@ -147,7 +149,7 @@ private:
 };
 }  // namespace
 
-// Lives on the thread of the sockets, as do its connections.
+// A listener and its connections live on the thread "links".
 class MessageServer::Listener : public QTcpServer {
 public:
     explicit Listener(Receive receive) : QTcpServer(SocketThread::instance().home()), m_receive(std::move(receive)) {
@@ -155,7 +157,7 @@ public:
         connect(this, &QTcpServer::newConnection, this, &Listener::admitNext);
         connect(this, &QTcpServer::acceptError, this, [this] {
             CLOUD_LOG(level::warning) << " callers have to wait: " << errorString();
-            QTimer::singleShot(AfterAcceptError, this, [this] { resumeAccepting(); });  // Qt has stopped
+            QTimer::singleShot(AfterAcceptError, this, [this] { resumeAccepting(); });  // Qt stops at an error
         });
     }
 
@@ -170,7 +172,7 @@ public:
         connection.isAnswered = true;
         connection.socket->write(framed(message));
         connection.limit->start(FetchedAnswerLimit);
-        connection.socket->disconnectFromHost();  // when all is written
+        connection.socket->disconnectFromHost();  // closes the connection when all is written
     }
 
     void drop(quint64 number) {
@@ -182,7 +184,8 @@ public:
         QTimer::singleShot(0, this, &Listener::admitNext);
     }
 
-    // Nothing is received any more. The object goes when no signal of its sockets is being handled.
+    // Ends the listener: it receives nothing more. It is deleted later, because a signal of its sockets may have called
+    // this.
     void retire() {
         close();
         while (!m_connections.empty()) drop(m_connections.begin()->first);
@@ -193,7 +196,7 @@ public:
 private:
     struct Connection {
         QTcpSocket* socket;
-        QTimer* limit;  // the socket's child
+        QTimer* limit;  // a child of the socket
         MessageReader reader;
         bool isReceived = false, isAnswered = false;
     };
@@ -204,7 +207,8 @@ private:
         socket->deleteLater();
     }
 
-    // The others wait with the system: each connection takes one of the files that this process may have open.
+    // Serves waiting callers, up to MostConnections at a time. The others have to wait, because each connection takes
+    // one of the file descriptors that this process may have.
     void admitNext() {
         while (m_connections.size() < MostConnections) {
             QTcpSocket* const socket = nextPendingConnection();
@@ -247,9 +251,9 @@ private:
 
 struct MessageServer::Own {
     Receive receive;
-    QPointer<Listener> listener;  // touched on the thread of the sockets only
+    QPointer<Listener> listener;  // used only on the thread "links"
 
-    // Runs where the listener lives, while it does.
+    // Runs the function on the thread "links" and waits for it. Does nothing if there is no listener.
     template <class Function>
     void withListener(Function&& function) {
         SocketThread::instance().runAndWait([&] {
@@ -312,7 +316,7 @@ void MessageServer::refuse(quint64 connection) {
     m_own->withConnection(connection, [&](Listener& listener) { listener.drop(connection); });
 }
 
-// One call, shared by who waits for it and the socket that makes it. The first outcome counts.
+// One call. The thread that waits for the answer shares it with the socket. The first result counts.
 class MessageCaller::Call {
 public:
     void finish(transport::Result result, const QByteArray& answer = {}) {
@@ -348,11 +352,11 @@ public:
         m_finished.notify_all();
     }
 
-    QPointer<QObject> socket;  // touched on the thread of the sockets only
+    QPointer<QObject> socket;  // used only on the thread "links"
 
 private:
     const steady_clock::time_point m_begun = steady_clock::now();
-    std::mutex m_mutex;  // guards the others
+    std::mutex m_mutex;  // guards the members below
     milliseconds m_limit;
     std::condition_variable m_finished;
     bool m_isOver = false;
@@ -360,7 +364,7 @@ private:
     QByteArray m_answer;
 };
 
-// Lives on the thread of the sockets, until it has an outcome or nobody wants one any more.
+// The socket of one call. It lives on the thread "links" until the call has a result, or until nobody waits for one.
 class MessageCaller::Outgoing : public QTcpSocket {
 public:
     Outgoing(std::shared_ptr<Call> call, quint16 port, const QByteArray& request)
@@ -376,7 +380,7 @@ public:
         });
         connect(this, &QTcpSocket::readyRead, this, [this] { take(); });
         connect(this, &QTcpSocket::errorOccurred, this, [this] {
-            take();  // what came before the end
+            take();  // bytes that arrived before the error
             end(!m_isSent               ? transport::NotConnected
                 : m_reader.hasNothing() ? transport::AnswerEmpty
                                         : transport::AnswerCut);

@@ -1,13 +1,12 @@
 #pragma once
-// Messages between the processes of one user, over loopback. A connection carries one request and its answer;
-// each is a count of four bytes, the lowest first, and as many bytes.
+// Exchanges messages between processes of one user, over loopback. A connection carries one request and its answer.
+// Each of them is its length in four bytes, the lowest first, and then its bytes.
 //
-// All sockets live on one thread, "links". Others talk only to processes of this user or of root: that is looked
-// up for each connection, before a request is sent and before one is served. Whoever stops in the middle of a
-// message, or doesn't fetch an answer, is dropped after a few seconds.
+// All sockets live on one thread, "links". Both sides of a connection must belong to this user or to root: this is
+// checked each time before a request is sent or served. A caller that stops in the middle of a request, or doesn't
+// fetch the answer, is disconnected after some seconds.
 //
-// Any thread may call any member. When the process or its QCoreApplication ends, all that waits here fails at
-// once.
+// Any thread may call any member. When the process or its QCoreApplication ends, all waiting calls fail at once.
 #include <QByteArray>
 #include <chrono>
 #include <functional>
@@ -19,23 +18,26 @@
 
 class MessageServer {
 public:
-    static constexpr unsigned MostConnections = 100;  // whoever calls then has to wait until another one has gone
+    static constexpr unsigned MostConnections = 100;  // more callers have to wait
 
-    // Called on the thread "links", one request after the other, so it must not block. A connection's number
-    // is never given to another one.
+    // Called for each request on the thread "links", one at a time, so it must not block. `connection` is a number that
+    // is never used again.
     using Receive = std::function<void(quint64 connection)>;
 
     explicit MessageServer(Receive receive);
-    ~MessageServer();  // close()
+    ~MessageServer();  // calls close()
 
-    quint16 listen(quint16 port = 0);  // 0: any free one; gives the port, 0 on failure
-    void close();                      // afterwards nobody is inside Receive, but perhaps the caller
+    // Listens on this port, or on any free one if it is 0. Returns the port, or 0 on failure.
+    quint16 listen(quint16 port = 0);
+    // Afterwards Receive isn't running any more, unless close() was called from it.
+    void close();
 
-    // What a connection asks. False when it has ended meanwhile; the other calls then do nothing.
+    // Gets the request of a connection. Returns false if the connection has ended or has its answer already. The
+    // functions below then do nothing.
     bool read(quint64 connection, QByteArray& request) const;
     bool isOpen(quint64 connection) const;
-    void answer(quint64 connection, const QByteArray& message);  // once
-    void refuse(quint64 connection);                             // whoever asked learns at once that no answer comes
+    void answer(quint64 connection, const QByteArray& message);  // only the first answer counts
+    void refuse(quint64 connection);                             // closes the connection without an answer
 
 private:
     class Listener;
@@ -43,17 +45,19 @@ private:
     const std::unique_ptr<Own> m_own;
 };
 
-// Requests that can be broken off together.
+// Sends requests, and can break off all of them at once.
 class MessageCaller {
 public:
     MessageCaller();
     ~MessageCaller();
 
-    // Blocks until the answer is there, no longer than the limit. On the thread "links" it fails at once.
+    // Sends a request and waits for the answer, no longer than the limit. Fails at once on the thread "links", because
+    // that has to receive the answer.
     transport::Result call(quint16 port, const QByteArray& request, QByteArray& answer,
                            std::chrono::milliseconds limit);
-    void breakOff();  // those that run and all later ones
-    // Those that run with no more than the usual limit have only this one, counted from when they began.
+    // Ends running calls at once, with an error. Later calls fail, too.
+    void breakOff();
+    // Gives running calls a lower limit, counted from their start. Those with a limit above `usual` keep theirs.
     void shorten(std::chrono::milliseconds usual, std::chrono::milliseconds limit);
 
 private:
@@ -61,7 +65,7 @@ private:
     class Outgoing;
     static void abandon(const std::shared_ptr<Call>& call);
 
-    std::mutex m_mutex;  // guards both
+    std::mutex m_mutex;  // guards the members below
     std::set<std::shared_ptr<Call>> m_calls;
     bool m_isBrokenOff = false;
 };

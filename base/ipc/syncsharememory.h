@@ -1,5 +1,5 @@
 #pragma once
-// A text that processes of one user share by its name. See platform/sharedtext.h.
+// A text that processes of one user share. They find it by its name. See platform/sharedtext.h.
 #include <QObject>
 #include <memory>
 
@@ -12,7 +12,7 @@ public:
     explicit syncShareMemory(const QString& name, QObject* parent = nullptr);
     ~syncShareMemory() override;
 
-    bool initSharedMemory();  // once, before the others; false: they fail, too
+    bool initSharedMemory();  // call it once before the others; if it returns false, they fail, too
     bool writeMemory(const QString& text);
     bool readMemory(QString& text);
 

@@ -1,21 +1,22 @@
 #pragma once
-// Small values that the task queues pass around.
+// Small values for the repair of uploads and for the host's pages.
 #include <QString>
 
 #include "base/api.h"
 
-// A local folder whose record at the service is missing and holds up an upload. One request a folder.
+// Asks to repair the task of a local folder: uploads wait for this folder, but its task is missing, or doesn't know the
+// folder's id at the service. A request that is queued already isn't added again.
 struct CLOUD_API BlockData {
     QString folderPath;
     QString seqNo;
-    QString plsid;  // what the repaired folder record must carry
+    QString plsid;  // the lsid that the folder's task must have, because the uploads in it already name it
 
     bool operator==(const BlockData& other) const {
         return folderPath == other.folderPath && seqNo == other.seqNo && plsid == other.plsid;
     }
 };
 
-// One folder on the way up from a task, for the folder picker.
+// One of the folders above a task, for the path that the host shows.
 struct CLOUD_API SyncCloudPath {
     QString sid;
     QString name;

@@ -1,13 +1,13 @@
 #pragma once
-// A skin that the configuration service offers, with what has come of it here. A plain value.
+// A skin of the host's pages, built in or offered by the service, and its state on this machine.
 #include <QString>
 
 #include "base/api.h"
 
 struct CLOUD_API ChangeSkinInfo {
-    int Id = -1;  // row in its table, -1 while it has none
+    int Id = -1;  // id of its database row; -1: none yet
     int serviceState = 0;
-    int h5State = 0;  // 1: the user chose it
+    int h5State = 0;  // 1: the pages use it
     int isPush = 0;
     int isZipComplete = 0;
     QString skinId;

@@ -1,19 +1,22 @@
 #pragma once
-// A file: at the service, or on its way up or down.
+// A file at the service, or the task of a file that is being uploaded or downloaded.
 #include <string>
 
 #include "base/api.h"
 #include "base/records/cloudfilebase.h"
 
 struct CLOUD_API CloudFileTransferNumbers {
-    QAtomicInt calcMd5Progress{0};  // 0 to 100 while the file is hashed
-    QAtomicInt openMode{
-        0};  // 1 and 2: the host is asked to open it after the download, below 0 if it is a new file; memory only
+    // 0 to 100 while the file is hashed.
+    QAtomicInt calcMd5Progress{0};
+    // 1 and 2: after the download, the host is asked to open the file. -1 and -2: the host was already asked to open an
+    // older copy, and is only asked again if the download brings other content. Not stored in the database.
+    QAtomicInt openMode{0};
     QAtomicInt uploadCompleteFailed{0};
     QAtomicInt transferUrlFromBatchCreateItf{0};
-    QAtomicInt isAskedAgain{0};  // since its download has last looked at the service; memory only
+    // 1: the file was requested again after its download last asked the service about it. Not stored in the database.
+    QAtomicInt isAskedAgain{0};
     AtomicInt64 transferStartSize{0};
-    AtomicInt64 fileDuration{0};  // seconds, videos and music
+    AtomicInt64 fileDuration{0};  // seconds, of videos and music
 };
 
 class CLOUD_API CloudFile : public CloudFileBase, public CloudFileTransferNumbers {
@@ -51,25 +54,26 @@ class CLOUD_API CloudFile : public CloudFileBase, public CloudFileTransferNumber
 public:
     CloudFile() {
         nodeType = NodeFile;
-        type = 106;  // an ordinary one; the classic tree tells files from folders by it
+        type = 106;  // an ordinary file; the classic tree tells files from folders by this number
     }
     CloudFile(const CloudFile&) = default;
     CloudFile& operator=(const CloudFile&) = default;
 
     void setDuration(qint64 seconds) { fileDuration = seconds; }
 
-    // The upload address came from batch creation and is unused so far.
+    // True if the upload address came when files were created in a batch, and hasn't been used yet.
     bool isTransferUrlFromBatchCreateItf() const { return transferUrlFromBatchCreateItf.loadAcquire() != 0; }
     void setTransferUrlFromBatchCreateItf(bool value) { transferUrlFromBatchCreateItf = value; }
 
-    // A download address lives in memory only, with its end of life.
+    // An address for the download, and the time when it expires. Both are kept only in memory.
     std::string getDownloadUrl() const { return downloadAddress.get(&DownloadAddress::url); }
     void setDownloadUrl(const std::string& url);  // an empty one clears it
     void setDownloadUrlExpiredAt(qint64 remainingSeconds);
     bool downloadUrlIsExpired() const;
-    void takeDownloadUrl(const CloudFile& other) { downloadAddress = other.downloadAddress; }  // with its end
+    void takeDownloadUrl(const CloudFile& other) { downloadAddress = other.downloadAddress; }  // and its expiry time
 
-    // Somebody wants it as it is now: the address may lead to what it was when it was asked for before.
+    // Called when the file is requested again. The present content is wanted, but the known address may lead to older
+    // content.
     void askAgain() {
         setDownloadUrl({});
         isAskedAgain = 1;

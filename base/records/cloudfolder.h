@@ -1,7 +1,8 @@
 #pragma once
-// A folder: at the service, or a folder task whose counters follow its children.
+// A folder at the service, or the task of a folder. The counters of a task follow the files and folders below it.
 //
-// The child lists are safe to change from several threads; the counters are atomic and memory only.
+// Several threads may change the lists of children at once. A task's counters are atomic and aren't stored in the
+// database.
 #include <QSet>
 
 #include "base/api.h"
@@ -9,26 +10,27 @@
 
 struct CLOUD_API CloudFolderNumbers {
     QAtomicInt catalogType{0};
-    QAtomicInt isFixedDir{0};  // a catalogue that the service made and nobody may change
+    QAtomicInt isFixedDir{0};  // 1: the service has made this folder, and nobody may change it
     QAtomicInt totalRecord{0};
 
-    // Of a folder task at the top. The file tasks below it, together and by what they are doing:
+    // Only for top folders: how many file tasks are below, in total and in each state. Stopped ones count as finished.
     QAtomicInt totalChildCount{0};
     QAtomicInt finishedChildCount{0};
     QAtomicInt errorChildCount{0};
     QAtomicInt pausedChildCount{0};
     QAtomicInt downloadingChildCount{0};
     QAtomicInt uploadingChildCount{0};
-    QAtomicInt preparingChildCount{0};  // being hashed, or asking for an address
-    // An upload's folders below it, and those of them that the service has:
+    // Uploads that are being hashed, or that ask for an address.
+    QAtomicInt preparingChildCount{0};
+    // For an upload: the folders below, and how many of them the service has.
     QAtomicInt dirCreateTotal{0};
     QAtomicInt dirCreateDone{0};
-    // What a download is to bring by the service's own count, 0 while unknown, and what the scan has found:
+    // For a download: the files and folders that the service counts (0: unknown), and those that the scan has found.
     QAtomicInt totalFileCount{0};
     QAtomicInt totalDirCount{0};
     QAtomicInt scanFileCount{0};
     QAtomicInt scanDirCount{0};
-    // After a restart: percent, and the tasks loaded so far.
+    // While an account's tasks are loaded after a login: the progress in percent, and how many tasks are loaded.
     QAtomicInt restoreProgress{0};
     QAtomicInt loadedChildren{0};
 };
@@ -36,7 +38,7 @@ struct CLOUD_API CloudFolderNumbers {
 class CLOUD_API CloudFolder : public CloudFileBase, public CloudFolderNumbers {
 #define CLOUDFOLDER_FIELDS(X)                                   \
     X(QVector<int>, Children)       /* row ids in list order */ \
-    X(QVector<int>, folderChildren) /* the same without file rows */
+    X(QVector<int>, folderChildren) /* the same, but only folders */
     RECORD_FIELDS(CLOUDFOLDER_FIELDS)
 
 public:
@@ -50,14 +52,14 @@ public:
     void clearChildren();
     int childrenAt(int index) const;  // -1 outside the list
     int childrenSize() const;
-    int indexOfChildren(int id) const;  // -1 when absent
+    int indexOfChildren(int id) const;  // -1 if it isn't in the list
 
-    // Child tasks in order of creation, each once.
+    // The lsids of the child tasks, in order of creation. Each is listed once.
     QVector<QString> getChildrenLsid() const { return childTasks.get(&ChildTasks::inOrder); }
     void setChildrenLsid(const QVector<QString>& lsids);
-    void appendChildrenLsid(const QString& lsid);  // one already listed is left where it is
+    void appendChildrenLsid(const QString& lsid);  // does nothing if it is in the list already
 
-    // Whether the listing kept here is older than maxAgeSeconds or was never made.
+    // True if this folder was never listed, or if its list is older than maxAgeSeconds.
     bool isInvalid(int maxAgeSeconds) const;
 
 private:

@@ -1,17 +1,16 @@
 #pragma once
 // How records declare their fields.
 //
-// A record lists its fields once; from the list come the plain struct that holds the values and the
-// getter and setter of each. Texts, times and lists are read and written under the record's own lock and
-// handed out as copies, so a record may be shared between threads. Numbers are public atomics: each is
-// read or changed singly, without a lock.
+// A record lists its fields once. From this list, macros make a struct that holds the values, and a getter and a setter
+// for each field. Getters and setters use the record's own lock, and getters return copies. So threads can share a
+// record. Numbers that change often are public atomics instead: each is read or changed by itself, without a lock.
 #include <QAtomicInteger>
 #include <QMutex>
 #include <QMutexLocker>
 
 using AtomicInt64 = QAtomicInteger<qint64>;
 
-// Every lock-guarded value of one class level. Copying it copies every field.
+// Holds the values of a record's fields under a lock. Copying it copies all values.
 template <class Values>
 class GuardedValues {
 public:
@@ -33,9 +32,10 @@ public:
     template <class T>
     void set(T Values::*field, T value) {
         QMutexLocker lock(&mutex);
-        std::swap(values.*field, value);  // the old text is freed after the lock
+        std::swap(values.*field, value);  // the old value is freed after the lock is released
     }
-    // Several fields in one step: change(values) runs under the lock and must not call the record.
+    // Changes several fields at once. `change` runs under the lock, so it must not call the record's getters or
+    // setters.
     template <class Function>
     auto with(Function&& change) {
         QMutexLocker lock(&mutex);
@@ -61,7 +61,7 @@ private:
     type get##name() const { return fields.get(&Fields::name); } \
     void set##name(const type& value) { fields.set(&Fields::name, value); }
 
-// In a class body: the struct Fields, the member that holds it, and the accessors.
+// For a class body: declares the struct Fields, the member that holds it, and the getters and setters.
 #define RECORD_FIELDS(LIST)       \
 public:                           \
     struct Fields {               \

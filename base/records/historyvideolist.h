@@ -1,12 +1,12 @@
 #pragma once
-// One video of an account's play history. A plain value, handed around by QSharedPointer.
+// One video in an account's play history. It has no lock.
 #include <QDateTime>
 #include <QString>
 
 #include "base/api.h"
 
 struct CLOUD_API HistoryVideoList {
-    int id = -1;  // row in its table, -1 while it has none
+    int id = -1;  // id of its database row; -1: none yet
     int accountId = -1;
     QString vId;
     QString url;

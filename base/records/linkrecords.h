@@ -1,7 +1,8 @@
 #pragma once
-// What the host and the companion processes (synchronised folder, backup disk) tell each other through this
-// library. Members are named as in the messages and stand in the order in which the host knows them. Plain
-// values: their numbers belong to the companion and pass through unread.
+// What the host and the companions (sync folder, backup disk) tell each other through this library.
+//
+// Members have the same names as in the messages. The host knows them by their order: never move one. Numbers have the
+// companion's own meanings. The library mostly passes them on without looking at them.
 #include <QMap>
 #include <QString>
 #include <QVector>
@@ -57,7 +58,7 @@ struct CLOUD_API H5TransferInfoNSDRes {
     QVector<H5TaskInfoNSD> records;
 };
 
-// Answer of the status commands, and what a status push holds.
+// The answer to a status command, and the content of a status push.
 struct CLOUD_API H5MacroStatusVar : H5NSDBase {
     int enable = 0;
     int status = 0;
@@ -94,10 +95,11 @@ struct CLOUD_API H5OpenGuidNSDRes {
 
 struct CLOUD_API H5TransferOperateNSDReq : H5NSDBase {
     int operate = 0;
-    QMap<int, int> syncids;  // status by item id
+    // The status of each item, by the item's id. CCloudSyncDisk sends only the values.
+    QMap<int, int> syncids;
 };
 
-// The values of one push; never a payload itself.
+// The values that a push may have. No event has this struct as its payload.
 struct CLOUD_API H5PushMsg {
     QString account;
     int transCount = 0;
@@ -144,7 +146,7 @@ struct CLOUD_API H5BackupDirInfoBKDRes {
     QVector<H5BackupDirInfoBKD> list;
 };
 
-// The synchronised folder's settings; the last four carry the companion's verdict back.
+// The settings of the sync folder. In the last four members, the companion tells what is wrong with them.
 struct CLOUD_API SyncDiskConfig {
     QString account;
     int status = 0;

@@ -1,5 +1,5 @@
 #pragma once
-// Members of a record that JSON calls by the same names, each read and written by the type that it has:
+// Reads and writes members of a record that have the same names in JSON. The type of each member decides how:
 //
 //     const LinkReply reply = ask("getConfig", MEMBERS_OF(request, account, type));
 //     READ_MEMBERS(reply.object(), result, status, path);  // what is missing, or of another type, becomes 0 or empty
@@ -15,7 +15,7 @@ inline void read(const QJsonValue& value, QString& member) { member = value.toSt
 inline void read(const QJsonValue& value, int& member) { member = value.toInt(); }
 inline void read(const QJsonValue& value, QAtomicInt& member) { member = value.toInt(); }
 inline void read(const QJsonValue& value, bool& member) { member = value.toBool(); }
-inline void read(const QJsonValue& value, qint64& member) {  // what stands behind the point is cut off
+inline void read(const QJsonValue& value, qint64& member) {  // drops decimal places
     constexpr double TooLarge = 9.2e18;
     const double number = value.toDouble();
     member = qAbs(number) < TooLarge ? qint64(number) : 0;

@@ -1,6 +1,6 @@
 #pragma once
-// The payloads of the host's events (base/host/events.h). Each record lives on the sender's stack, during the
-// call only. The host knows the members by their order and type: never move one.
+// The payloads of the host's events (base/host/events.h). Each record is on the sender's stack, so it only exists
+// during the call. The host knows the members by their order and type: never move one.
 #include <QJsonValue>
 #include <QList>
 #include <QSharedPointer>
@@ -9,7 +9,7 @@
 #include "base/api.h"
 #include "base/records/spaces.h"
 
-// Of the notices of transfers and companions.
+// The payload of notices about transfers and companions.
 struct CLOUD_API NotifyRecord {
     enum Kind { SyncFolder = 2, Bubble = 10, Transfer = 11, Detection = 22 };
     enum { NoMessage = 9999 };
@@ -32,7 +32,7 @@ struct CLOUD_API NotifyRecord {
     QString extra;
 };
 
-// A page of a listing. A success leaves error at 0.
+// One page of a folder's list. `error` is 0 after a success.
 struct CLOUD_API H5ResponseGetFileList {
     QList<QSharedPointer<CloudFileBase>> nodes;
     int dirType = 0;
@@ -43,14 +43,14 @@ struct CLOUD_API H5ResponseGetFileList {
     QString path;
 };
 
-// Listings that have changed.
+// Tells which lists have changed.
 struct CLOUD_API H5PushUpdataList {
     int userId = -1;
     int type = -1;
     QStringList items;
 };
 
-// The outcome of an operation on files or folders.
+// The result of an operation on files or folders.
 struct CLOUD_API H5ResponseCommon {
     enum Operation { CreateFolder = 1, Delete = 2, Move = 4 };
 
@@ -59,21 +59,22 @@ struct CLOUD_API H5ResponseCommon {
     int operateType = 0;
     int result = 0;
     int reserved = 0;
-    QString sid;  // these three for a created folder only
+    // These three are only set for a created folder.
+    QString sid;
     QString serverFilePath;
     QString name;
 };
 
-// The size of a space. The host may keep the shared record.
+// How large the account's family space is, and how much of it is free. The host may keep `diskInfo` after the call.
 struct CLOUD_API H5ResponseGetDiskInfo {
     QString requestTag;
     int requestSeq = 0;
-    int type = 0;  // business type
+    int type = 0;  // business type from the request; doesn't change which sizes are sent
     QSharedPointer<CloudDiskInfo> diskInfo;
     int result = 0;
 };
 
-// Any other answer.
+// The answer to any other request.
 struct CLOUD_API H5ResponseGeneral {
     QString requestTag;
     int requestSeq = 0;

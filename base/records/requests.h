@@ -1,13 +1,13 @@
 #pragma once
-// What a listing, a search or a page of the host asks for, and what a search finds. Plain values: the caller
-// fills one, passes it on and copies it freely; nobody shares one between threads.
+// What the host or its pages ask for, such as a list or a search, and what a search finds. These values have no lock:
+// threads copy them instead of sharing them.
 #include <QDateTime>
 #include <QString>
 
 #include "base/api.h"
 
-// One page of a listing. Positions count from 1; the cursor is what the service gave for the page to fetch
-// and is empty for the first one.
+// One page of a list. Positions count from 1. The cursor tells the service where this page begins: it came with the
+// page before, and is empty for the first page.
 class CLOUD_API CloudRange {
 public:
     int toPage = 1;
@@ -25,27 +25,27 @@ private:
 
 struct CLOUD_API CloudContentReqBase {
     QString account;
-    QString catalogID;   // the folder; "/" is the personal drive's root, none a shared space's
+    QString catalogID;   // the folder; "/": the personal disk's root; empty: a shared space's root
     QString contentID;   // the file, for requests about one
-    QString revisionID;  // of that file; empty: the current content
-    QString cloudID;     // the family or group space
-    QString sessionId;   // of the safe box
-    QString path;        // at the service
+    QString revisionID;  // a version of the file; empty: the current one
+    QString cloudID;     // the family or group
+    QString sessionId;   // the session of the safe box
+    QString path;        // the path at the service
     int businessType = 0;
-    int filterType = 0;  // 0 everything, 1 folders only
+    int filterType = 0;  // 0: everything; 1: folders only
     int contentType = 0;
     int catalogType = 0;
     int catalogSortType = 0;
     int contentSortType = 0;
     int sortDirection = 0;
-    // For requests that count items; the default is the first page. Those that count pages read the range.
+    // For requests that count items; the default is the first page. Requests that count pages use `range` instead.
     int startNumber = 1;
     int endNumber = 200;
     QString contentSuffix;
     CloudRange range;
 };
 
-// A search for one category of the personal disk.
+// A search for one category of files on the personal disk.
 struct CLOUD_API CloudFindContentRequest {
     enum ContentType { Pictures = 1, Music = 2, Videos = 3, Documents = 5 };
 
@@ -57,10 +57,11 @@ struct CLOUD_API CloudFindContentRequest {
     int sortDirection = 0;
     int startNumber = 1;
     int endNumber = 100;
-    QString sortValues;      // where the search goes on: what the service gave with the page before
-    qint64 minDuration = 0;  // seconds, videos only; 0: no bound
+    // Where the search continues. The service has sent this with the page before.
+    QString sortValues;
+    qint64 minDuration = 0;  // seconds, for videos only; 0: no limit
     qint64 maxDuration = 0;
-    QDateTime beginDate = QDateTime::fromSecsSinceEpoch(0);  // the epoch: no bound
+    QDateTime beginDate = QDateTime::fromSecsSinceEpoch(0);  // 1970: no limit
     QDateTime endDate = QDateTime::fromSecsSinceEpoch(0);
     bool noMoreData = false;
 };
@@ -90,7 +91,7 @@ struct CLOUD_API CloudFile2 {
     QDateTime updateTime;
 };
 
-// A page of the host asks for a folder's listing. The tag and number go back unchanged with the answer.
+// An H5 page asks for the list of a folder. requestTag and requestSeq go back unchanged with the answer.
 class CLOUD_API H5fileListParam : public CloudRange {
 public:
     enum DirType { FamilyList = -127, GroupList = -128, FamilyPhotos = 11, FamilyPhotoAlbums = -126 };
@@ -107,20 +108,20 @@ public:
     int catalogSortType = 0;
     int contentSortType = 0;
     int sortDirection = 0;
-    int keepCached = 0;  // hosts set it; a listed folder is in order and cached either way
+    int keepCached = 0;  // has no effect, but hosts set it
     QString requestTag;
     int requestSeq = 0;
 
-    // The catalogue type by which the family service knows the photo kinds of directory; 0 for any other.
+    // Returns the number that the family service uses for photo directories, and 0 for all others.
     static int convType(int dirType) { return dirType == FamilyPhotoAlbums ? 111 : dirType == FamilyPhotos ? 112 : 0; }
 };
 
-// A page of the host asks to download or open something. Every text comes from outside: name and sid go
-// through safeLocalName() before they become part of a local path.
+// An H5 page asks to download or open something. All texts come from outside: safeLocalName() must make them safe
+// before they become part of a local path.
 struct CLOUD_API CloudH5DownloadRequest {
     enum Kind { File = 0, Folder = 1 };
 
-    QString account;  // empty: the current one
+    QString account;  // empty: the current account
     QString sid;
     QString currentSid;
     int type = File;
@@ -130,14 +131,14 @@ struct CLOUD_API CloudH5DownloadRequest {
     QString sessionId;
     QString MD5;
     QString serverFilePath;
-    int contentType = 0;  // the host's kind of catalogue
+    int contentType = 0;  // the page's number for the kind of file or folder
     QString businessRootSid;
     QString version;
-    int openMode = 0;  // 1 and 2: open it after the download
+    int openMode = 0;  // 1 and 2: open the file after the download
     int pdsListing = 0;
     QString thumbnailUrl;
     int notifyFlag = 0;
-    QString requestText;  // the page's own JSON object, maybe with other characters before it
+    QString requestText;  // the page's JSON object; other characters may stand before it
     QString requestTag;
     int requestSeq = 0;
 };

@@ -1,9 +1,10 @@
 #pragma once
-// The slices of a file that is transferred in parts, one record a slice.
+// The slices of a file that is transferred in parts. Each slice has one record.
 //
-// Plain copyable values without a lock: a slice queue owns them while a transfer runs, the task database
-// keeps what a later run needs (the state, the bytes done, an upload's ranges and hash words). Ranges are
-// file offsets, their ends inclusive; slices are numbered from 1.
+// Records are plain values without a lock. During a transfer they belong to a slice queue. The task database keeps what
+// a later transfer needs to go on: the state, the finished bytes, and for uploads the ranges and the state of the hash.
+//
+// Ranges are positions in the file, and the end is the last byte's position. Slices are numbered from 1.
 #include <QString>
 #include <QVector>
 
@@ -14,11 +15,11 @@
 enum SliceState {
     SliceWaiting = 0,
     SliceRunning = 1,
-    SliceFinished = 2,  // a download's bytes are in the file; an upload's part is held by the service
+    SliceFinished = 2,  // download: its bytes are in the file; upload: the service has the part
     SliceFailed = 3,
 };
 
-// One piece of a slice as the request layer handed it out.
+// A piece of a slice that a request has received and passed on.
 struct CLOUD_API DownloadBufferInfo {
     qint64 size = 0;
     qint64 begin = 0;
@@ -26,29 +27,29 @@ struct CLOUD_API DownloadBufferInfo {
 };
 
 struct CLOUD_API SliceDownloadInfo {
-    int Id = 0;  // row of its checkpoint
+    int Id = 0;  // id of the database row with its checkpoint
     QString sid;
-    QString lsid;  // of the transfer task; with partIndex the key of its checkpoint
+    QString lsid;  // the transfer task's lsid; with partIndex it identifies the checkpoint
     int partIndex = 0;
-    qint64 partUint = 0;  // the planned size of every slice but the last
+    qint64 partUint = 0;  // the planned size of all slices but the last
     qint64 partSize = 0;
     int state = SliceWaiting;
     qint64 rangeBegin = 0;
     qint64 rangeEnd = 0;
     QString downloadUrl;
     QString cdnDownloadUrl;
-    qint64 writeBytes = 0;      // from the slice's start, in the file
-    qint64 lastWriteBytes = 0;  // writeBytes at the last checkpoint or restart
+    qint64 writeBytes = 0;      // bytes in the file, counted from the slice's start
+    qint64 lastWriteBytes = 0;  // writeBytes when the last request failed, or when the transfer began
     QVector<DownloadBufferInfo> buffers;
     qint64 progressBytes = 0;  // received by the current request
-    qint64 progressExtra = 0;  // bytes a second of the current request
+    qint64 progressExtra = 0;  // speed of the current request in bytes a second
 };
 
 struct CLOUD_API SliceUploadInfo {
     int Id = 0;
     QString sid;
     QString lsid;
-    QString taskId;  // the service's upload id
+    QString taskId;  // the service's id of the upload
     int partIndex = 0;
     qint64 partUint = 0;
     qint64 partSize = 0;
@@ -59,14 +60,14 @@ struct CLOUD_API SliceUploadInfo {
     QString uploadUrl;
     QString cdnUploadUrl;
     qint64 sendBytes = 0;
-    // The chaining words of the whole file's hash before this part's first byte: five for SHA-1, eight for
-    // SHA-256, none for the first part.
+    // The state of the whole file's hash before this part's first byte: five words for SHA-1, eight for SHA-256. For
+    // the first part all are 0.
     std::array<quint64, 8> hashCtx{};
 
-    // Not part of the checkpoint.
+    // The members below aren't stored with the checkpoint.
     QString etag;              // the service's digest of the part
-    qint64 intervalBytes = 0;  // of the current request: bytes a second
+    qint64 intervalBytes = 0;  // speed of the current request in bytes a second
     int errorCount = 0;
     int cdnFailCount = 0;
-    bool useCdn = true;  // cleared when the second address has failed too often
+    bool useCdn = true;  // false after cdnUploadUrl has failed too often
 };

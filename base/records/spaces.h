@@ -1,20 +1,23 @@
 #pragma once
-// The nodes above files and folders: accounts, family and group spaces with their members, photo albums, and
-// what is told about a space. Nodes are shared like every CloudFileBase: numbers are atomic, texts and times
-// are read and written under the record's own lock.
+// Accounts, families and groups with their members, photo albums, and facts about a space.
+//
+// Threads may share these records, as every CloudFileBase: numbers are atomic, and texts and times are read and written
+// under the record's own lock.
 #include <QVector>
 
 #include "base/api.h"
 #include "base/records/cloudfolder.h"
 
 struct CLOUD_API CloudAccountNumbers {
-    QAtomicInt currentStatus{0};   // 1 after a successful request, 0 after one that its account forbade
-    QAtomicInt refreshWorkId{-1};  // the host's work item for the refresh under way; -1 none
+    // 1 after a successful request. 0 before the first one, and after the service has refused the account.
+    QAtomicInt currentStatus{0};
+    // The host shows a message during a refresh. This is the message's id; -1: there is none.
+    QAtomicInt refreshWorkId{-1};
     QAtomicInt runningRefreshCount{0};
 };
 class CLOUD_API CloudAccount : public CloudFolder, public CloudAccountNumbers {};
 
-// Sizes in the unit of the service.
+// Sizes, in the unit that the service uses.
 struct CLOUD_API CloudDiskNumbers {
     AtomicInt64 diskSize{0};
     AtomicInt64 freeDiskSize{0};
@@ -69,7 +72,7 @@ class CLOUD_API CloudPhoto : public CloudFolder, public CloudPhotoNumbers {
     RECORD_FIELDS(CLOUDPHOTO_FIELDS)
 };
 
-// Members: the sid is the member's account, the psid the space.
+// The members of a family or group. `sid` is the member's account, `psid` is the space.
 struct CLOUD_API FamilyMemberNumbers {
     QAtomicInt isDefaultHeadPicture{0};
     QAtomicInt relation{0};
@@ -112,7 +115,7 @@ struct CLOUD_API dynamicContent {
     int userContentType = 0;
 };
 
-// One entry of the feed. Filled before it is shared, only read afterwards.
+// One entry of a space's activity feed. It is filled before threads share it, and only read afterwards.
 struct CLOUD_API UserLatestDynamicInfo {
     QString dynamicID;
     QAtomicInt dynamicType{0};
@@ -126,7 +129,7 @@ struct CLOUD_API UserLatestDynamicInfo {
     QVector<dynamicContent> contentList;
 };
 
-// The user's mounted drive, as the drive service describes it.
+// The user's mounted drive, as the service describes it.
 struct CLOUD_API MountDiskBaseInfo {
     QString driveId;
     QString owner;
@@ -140,5 +143,5 @@ struct CLOUD_API MountDiskBaseInfo {
     int status = 0;
     int reason = 0;
 
-    bool isValid() const { return !driveId.isEmpty(); }  // the drive exists
+    bool isValid() const { return !driveId.isEmpty(); }  // true if the drive exists
 };

@@ -13,40 +13,96 @@ namespace {
 using Member = std::variant<int NetConfigValues::*, bool NetConfigValues::*, QString NetConfigValues::*,
                             QByteArray NetConfigValues::*>;
 
-// Many names a line: a member on each would say nothing more.
-// clang-format off
-#define MEMBER(name) {#name, &NetConfigValues::name}
+// Formatted by hand, so that several names can stand on each line.
+#define MEMBER(name) \
+    { #name, &NetConfigValues::name }
 const QMap<QString, Member>& members() {
     static const QMap<QString, Member> all{
-        MEMBER(environment), MEMBER(secondEnvironment), MEMBER(checkConnectivity),
+        MEMBER(environment),
+        MEMBER(secondEnvironment),
+        MEMBER(checkConnectivity),
 
-        MEMBER(deviceId), MEMBER(deviceInfo), MEMBER(clientInfo), MEMBER(clientInfoPlatform2),
-        MEMBER(mountClientInfoPlatform2), MEMBER(clientVersion), MEMBER(system), MEMBER(channel),
-        MEMBER(channelSource), MEMBER(marketSource), MEMBER(source), MEMBER(appChannel),
+        MEMBER(deviceId),
+        MEMBER(deviceInfo),
+        MEMBER(clientInfo),
+        MEMBER(clientInfoPlatform2),
+        MEMBER(mountClientInfoPlatform2),
+        MEMBER(clientVersion),
+        MEMBER(system),
+        MEMBER(channel),
+        MEMBER(channelSource),
+        MEMBER(marketSource),
+        MEMBER(source),
+        MEMBER(appChannel),
 
-        MEMBER(classicUrl), MEMBER(pdsUrl), MEMBER(testUrl), MEMBER(fixedTestUrl), MEMBER(groupUrl),
-        MEMBER(albumUrl), MEMBER(interactionUrl), MEMBER(keyServiceUrl), MEMBER(webPortalUrl),
-        MEMBER(configCentreUrl), MEMBER(loginUrl), MEMBER(userServiceUrl), MEMBER(logoutUrl),
-        MEMBER(singleSignOnUrl), MEMBER(skinServiceUrl), MEMBER(logServiceUrl), MEMBER(partnerUrl),
-        MEMBER(searchUrl), MEMBER(searchTestUrl), MEMBER(downloadUrl), MEMBER(alternateDownloadUrl), MEMBER(uploadUrl),
-        MEMBER(alternateUploadUrl), MEMBER(recycleBinPage), MEMBER(changePasswordPage), MEMBER(webHomePage), MEMBER(mailDomain),
-        MEMBER(classicPort), MEMBER(pdsPort), MEMBER(groupPort), MEMBER(accountPort), MEMBER(logoutPort),
-        MEMBER(userServiceTransport), MEMBER(testPathPrefix), MEMBER(secondTestPathPrefix),
+        MEMBER(classicUrl),
+        MEMBER(pdsUrl),
+        MEMBER(testUrl),
+        MEMBER(fixedTestUrl),
+        MEMBER(groupUrl),
+        MEMBER(albumUrl),
+        MEMBER(interactionUrl),
+        MEMBER(keyServiceUrl),
+        MEMBER(webPortalUrl),
+        MEMBER(configCentreUrl),
+        MEMBER(loginUrl),
+        MEMBER(userServiceUrl),
+        MEMBER(logoutUrl),
+        MEMBER(singleSignOnUrl),
+        MEMBER(skinServiceUrl),
+        MEMBER(logServiceUrl),
+        MEMBER(partnerUrl),
+        MEMBER(searchUrl),
+        MEMBER(searchTestUrl),
+        MEMBER(downloadUrl),
+        MEMBER(alternateDownloadUrl),
+        MEMBER(uploadUrl),
+        MEMBER(alternateUploadUrl),
+        MEMBER(recycleBinPage),
+        MEMBER(changePasswordPage),
+        MEMBER(webHomePage),
+        MEMBER(mailDomain),
+        MEMBER(classicPort),
+        MEMBER(pdsPort),
+        MEMBER(groupPort),
+        MEMBER(accountPort),
+        MEMBER(logoutPort),
+        MEMBER(userServiceTransport),
+        MEMBER(testPathPrefix),
+        MEMBER(secondTestPathPrefix),
 
-        MEMBER(initialisationVector), MEMBER(keyServiceClientCode), MEMBER(presenceClientKey),
-        MEMBER(presenceClientTestKey), MEMBER(clientKey), MEMBER(clientTestKey), MEMBER(safeBoxKey),
-        MEMBER(safeBoxVector), MEMBER(webSignInKey), MEMBER(webSignInTestKey), MEMBER(safeBoxPublicKey),
-        MEMBER(logServiceKey), MEMBER(partnerAppKey), MEMBER(partnerAppSecret), MEMBER(databasePassword),
-        MEMBER(firstPasswordKey), MEMBER(secondPasswordKey), MEMBER(extraCaFile),
+        MEMBER(initialisationVector),
+        MEMBER(keyServiceClientCode),
+        MEMBER(presenceClientKey),
+        MEMBER(presenceClientTestKey),
+        MEMBER(clientKey),
+        MEMBER(clientTestKey),
+        MEMBER(safeBoxKey),
+        MEMBER(safeBoxVector),
+        MEMBER(webSignInKey),
+        MEMBER(webSignInTestKey),
+        MEMBER(safeBoxPublicKey),
+        MEMBER(logServiceKey),
+        MEMBER(partnerAppKey),
+        MEMBER(partnerAppSecret),
+        MEMBER(databasePassword),
+        MEMBER(firstPasswordKey),
+        MEMBER(secondPasswordKey),
+        MEMBER(extraCaFile),
 
-        MEMBER(loginHosts), MEMBER(customerServiceUrl), MEMBER(shareUrl), MEMBER(customerServiceKey), MEMBER(presenceClientId),
+        MEMBER(loginHosts),
+        MEMBER(customerServiceUrl),
+        MEMBER(shareUrl),
+        MEMBER(customerServiceKey),
+        MEMBER(presenceClientId),
     };
     return all;
 }
 // clang-format on
 #undef MEMBER
 
-// One overload a type of value; false when the JSON value is of another type.
+// Reads a JSON value into a setting, with an overload for each type of setting. Returns false if the value has another
+// type.
 bool take(const QJsonValue& json, int& value) {
     const int read = json.toInt(0);
     if (!json.isDouble() || read != json.toDouble()) return false;

@@ -50,8 +50,8 @@ public:
     // Facts of the current account; defaults while there is none.
     int getCurrentUserID() const { return current(&Known::userId); }  // -1: unknown
     void setCurrentUserID(int id);
-    // Returns the user's id, or -1 if it is unknown. For an unknown account it is the current user's id, because a host
-    // may have its own name for the current account.
+    // Returns the user's id, or -1 if it is unknown. For an account that has never logged in here it is the current
+    // user's id, because a host may have its own name for the current account.
     int userIdOf(const QString& account) const;
     QString getUserDomainId() const { return current(&Record::userDomainId); }
     void setUserDomainId(const QString& id) { setCurrent(&Record::userDomainId, id); }

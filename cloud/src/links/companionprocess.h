@@ -1,8 +1,9 @@
 #pragma once
-// The process of a companion that this library starts: a program beside the host's own. It is known by its file name,
-// whoever started it and from where.
+// The process of a companion that this library starts. Its program lies in the host's folder. A running process is
+// found by the name of its program file, no matter who has started it, and from which folder.
 //
-// Any thread may call any member. Those that start or end a process take turns, also with other hosts.
+// Any thread may call any member. Starting and ending a process is done by one thread at a time, also among several
+// hosts.
 #include <functional>
 
 #include "platform/processes.h"
@@ -13,10 +14,10 @@ public:
 
     ProcessEntry running() const { return findProcess(m_executable); }
 
-    // True: one runs.
+    // These return true if the process runs afterwards.
     bool startUnlessRunning() const;
-    bool startAnew() const;                                 // whoever runs goes first
-    bool startInPlaceOf(const ProcessEntry& silent) const;  // only this one goes; another one is as good as a new one
+    bool startAnew() const;                                 // kills a running process first
+    bool startInPlaceOf(const ProcessEntry& silent) const;  // kills only this process; any other one may stay
     bool stop() const;                                      // true: it ran, and has ended
 
 private:

@@ -10,7 +10,7 @@
 
 struct CLOUD_API RouterAddr {
     QString hashName;
-    QString modName;  // personal, family, shareGroup, group, album, mount, vrex; upper or lower case
+    QString modName;  // personal, family, shareGroup, group, album, mount, vrex; letter case doesn't matter
     QString httpUrl;
     QString httpsUrl;
 };

@@ -70,8 +70,8 @@ QJsonObject askService(const QString& loginName, const QString& password, const 
         return data;
     }
     const qint64 number = code.toLongLong();
-    // Only an error code of the service refuses the login. An answer without one may come from a gateway, or be
-    // incomplete.
+    // The login counts as refused only if the answer has an error code of the service. An answer without one may come
+    // from a gateway, or be incomplete.
     const bool isFault = number == AccountLogin::ServiceFault || head.section(' ', 1, 1).startsWith('5');
     const bool isRefused = !code.isEmpty() && code != SuccessCode && !isFault;
     result.undecided = !isRefused;
@@ -140,7 +140,7 @@ public:
             return underWay.outcome.get();
         }
         const Outcome outcome = [&] {
-            // before the waiting threads get the result: they may ask again at once
+            // Remove the entry before the waiting threads get the result: they may ask for a new login at once.
             const auto finished = qScopeGuard([&] {
                 QMutexLocker lock(&mutex);
                 logins.remove(account);

@@ -109,17 +109,17 @@ private:
         bool isExpiryUntold = false;  // the login was refused, and the host doesn't know it yet
         bool isLoggingOut = false;    // a logout has begun, so the host isn't told that the login has expired
     };
-    // Returns a number for a login that the user begins. Logouts get numbers, too. So the last action wins, even if the
-    // service answers an earlier one later.
+    // Numbers logins and logouts in the order in which they begin, and returns the number of a new login. So the last
+    // one wins, even if the service answers an earlier one later.
     quint64 beginAction();
     // Stores a login. Facts that it lacks are filled in from the account's login before it. Returns false and stores
-    // nothing if the login is outdated: since `action`, the account has logged out, or another login has replaced it.
+    // nothing if the login is outdated, for example because the account has logged out since `action`.
     bool storeLogin(Known& login, LoginKind kind, quint64 action);
     bool isOutdated(const AccountLogin::AccountData& login, LoginKind kind, quint64 action) const;
     QString passwordOf(const QString& account) const;
     void forgetPassword(const QString& account, const QString& refused);
 
-    // Read and write a fact of the current account. `fact` is the member that has it.
+    // The functions below read and write a fact of the current account. `fact` is the member that has it.
     const Known& currentEntry() const;  // the caller holds `lock` while it uses the result
     template <class Fact>
     Fact current(Fact Known::*fact) const {

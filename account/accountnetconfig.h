@@ -12,7 +12,7 @@
 
 struct CLOUD_API NetConfigValues {
     int environment = 0;        // 0 production; 22 test service; 11 and 33 fixed-address test services
-    int secondEnvironment = 0;  // with environment 0: web pages are logged in by the test service
+    int secondEnvironment = 0;  // if not 0 while environment is 0: the test service logs the user in to web pages
     bool checkConnectivity = true;
 
     // Header values. The service recognises this installation by its device id. It can be any unique text that always
@@ -26,12 +26,12 @@ struct CLOUD_API NetConfigValues {
     QString configCentreUrl, loginUrl, userServiceUrl, logoutUrl, singleSignOnUrl, skinServiceUrl, logServiceUrl,
         partnerUrl, searchUrl;
     QString searchTestUrl;  // search of the test service; unlike the others, with its path
-    // only to test whether they can be reached
+    // addresses that are only used to test whether the service can be reached
     QString downloadUrl, alternateDownloadUrl, uploadUrl, alternateUploadUrl;
     QString recycleBinPage, changePasswordPage, webHomePage;
     QString customerServiceUrl, shareUrl;  // web pages that log the user in
-    // More hosts to which pages may send requests with the user's login, separated by commas. ".example.com" means
-    // every host below example.com.
+    // More hosts to which pages may send requests with the user's login. They are separated by commas. ".example.com"
+    // means every host below example.com.
     QString loginHosts;
     QString mailDomain;  // of the mail addresses that the service gives its users
     int classicPort = 0, pdsPort = 0, groupPort = 0, accountPort = 0, logoutPort = 0, userServiceTransport = 6;

@@ -1,5 +1,5 @@
 #pragma once
-// Lists folders quickly: it examines a single entry only if the file system doesn't tell its type.
+// Lists folders quickly, without examining each entry if the file system allows that.
 #include <QString>
 #include <vector>
 
@@ -18,8 +18,8 @@ enum class Links { LeftOut, Followed };  // Followed: a link is listed as the fi
 // why.
 CLOUD_API bool listDirectory(const QString& path, std::vector<DirectoryEntry>& entries, Links links = Links::LeftOut);
 
-// Converts a file's name to QString. QFile::decodeName() drops the invisible character U+FEFF at the beginning of a
-// name; the result would be the name of another file.
+// Converts a file's name to QString. QFile::decodeName() alone drops the invisible character U+FEFF at the beginning of
+// a name, and its result would then be the name of another file.
 CLOUD_API QString decodedName(const char* name);
 
 // Returns whether the path has a name that isn't valid text, as on some old disks. Qt puts a replacement character into

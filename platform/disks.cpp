@@ -36,7 +36,7 @@ struct Memory {
     std::mutex mutex;                     // guards the members below; not held while the system is asked
     QHash<QString, KnownDisk> disks;      // key: the file system's device number
     QHash<QString, LoadSample> samples;   // key: the disk's folder in /sys
-    QMap<QString, DiskKind> assumptions;  // key: the folder they were set for
+    QMap<QString, DiskKind> assumptions;  // key: the folder
 };
 Memory& memory() { return lasting<memory>(); }
 using Lock = std::lock_guard<std::mutex>;
@@ -143,7 +143,7 @@ DiskKind assumedKind(const QString& path) {
     const Lock lock(memory().mutex);
     DiskKind kind = DiskKind::Unknown;
     for (auto it = memory().assumptions.constBegin(); it != memory().assumptions.constEnd(); ++it)
-        // inner folders come later and override outer ones
+        // ^The map is sorted, so inner folders come after outer ones and override them.
         if (path == it.key() || path.startsWith(it.key() + '/')) kind = *it;
     return kind;
 }
@@ -169,8 +169,8 @@ Disk diskOf(const QString& path) {
 DiskLoad diskLoad(const QString& path) {
     const KnownDisk disk = knownDisk(path);
     if (disk.folder.isEmpty()) return {};
-    // The ninth number is how many requests the disk is working on. The tenth is for how many milliseconds it has had
-    // any.
+    // The ninth number counts the requests that the disk is working on. The tenth is the time, in milliseconds, in
+    // which it had any requests.
     const QList<QByteArray> figures = readSystemFile(disk.folder + "/stat").simplified().split(' ');
     if (figures.size() < 10) return {};
     DiskLoad load;

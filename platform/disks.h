@@ -15,8 +15,8 @@ Disk diskOf(const QString& path);
 
 struct DiskLoad {
     int device = -1;  // number of the disk; -1 if no disk is known for the path
-    // How busy the disk was since an earlier call, at least half a second ago. -1 if there was none in the last ten
-    // seconds.
+    // For how much of the time since an earlier call the disk was busy. That call was at least half a second ago. -1 if
+    // there was no such call in the last ten seconds.
     int busyPercent = -1;
     int queueDepth = -1;  // requests that the disk is working on
 };

@@ -8,10 +8,8 @@ struct FileBytes {
     qint64 size;
 };
 
-qint64 readFileAt(int file, char* data, qint64 size,
-                  // Returns the number of bytes that were read, or -1 after an error. It is less than `size` only at
-                  // the file's end.
-                  qint64 offset);
+// Returns the number of bytes that were read, or -1 after an error. It is less than `size` only at the file's end.
+qint64 readFileAt(int file, char* data, qint64 size, qint64 offset);
 // Reads the first `size` bytes of a file. Returns false if it is shorter, is a pipe or a device, or if openByOwnLinks()
 // refuses it (platform/privacy.h).
 bool readFile(const QString& path, char* data, qint64 size);

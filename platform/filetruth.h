@@ -10,9 +10,10 @@
 
 // Describes the state of a local file. If two stamps of one path are equal, nobody has written to the file or replaced
 // it in between.
-// An exception are files whose size and date stay the same when they are written, such as encrypted containers. Only
-// changedNs shows those writes. But it also changes when the file is renamed or gets other permissions, so operator==
-// leaves it out. Where that matters, cache/sameness.h compares it, too.
+//
+// Encrypted containers are an exception: their size and date may stay the same when they are written, and only
+// changedNs shows that. But changedNs also changes when the file is renamed or gets other permissions, so operator==
+// leaves it out. Where it matters, cache/sameness.h compares it, too.
 struct CLOUD_API FileStamp {
     quint64 volume = 0, fileId = 0;
     qint64 size = -1;
@@ -54,7 +55,7 @@ CLOUD_API bool isOnWindowsShare(const QFile& file);
 CLOUD_API bool commitWhole(QSaveFile& file);
 
 // Waits until all bytes written to the open file so far, also by other programs, would survive a power failure. Returns
-// false if the disk can't do that.
+// false if writing them has failed.
 bool writeThrough(int file);
 CLOUD_API bool writeThrough(const QFileDevice& file);
 // Does the same for several files, in one go if that is quicker. Returns a result for each of them.

@@ -45,7 +45,7 @@ Question aboutSocket(quint16 localPort, quint16 remotePort) {
     return question;
 }
 
-// Asks the kernel for this one socket. Its lists of all sockets would take milliseconds to read.
+// Asks the kernel for a single socket. The kernel's lists of all sockets would take milliseconds to read.
 Socket askKernel(quint16 localPort, quint16 remotePort) {
     const int kernel = socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_SOCK_DIAG);
     if (kernel < 0) return {};

@@ -39,8 +39,8 @@ bool writeThrough(const QByteArray& path) {
 bool renameWithoutReplacing(const QByteArray& from, const QByteArray& to) {
     if (renameat2(AT_FDCWD, from.constData(), AT_FDCWD, to.constData(), RENAME_NOREPLACE) == 0) return true;
     if (errno != EINVAL) return false;
-    // This file system doesn't know the flag. link() gives the file a second name, and doesn't replace an existing file
-    // either.
+    // This file system doesn't know RENAME_NOREPLACE. Instead, link() gives the file a second name. It doesn't replace
+    // an existing file either.
     if (link(from.constData(), to.constData()) == 0) {
         if (unlink(from.constData()) == 0) return true;
         removeKeepingError(to);
@@ -61,8 +61,7 @@ bool renameWithoutReplacing(const QByteArray& from, const QByteArray& to) {
 
 bool takeName(const QByteArray& from, const QByteArray& to, bool replace) {
     if (!replace) return renameWithoutReplacing(from, to);
-    // The new content must be on the disk before the old one goes: after a power cut one of them has to be
-    // there.
+    // The new content must be on the disk before the old one goes: after a power failure one of them has to be there.
     const bool replaces = access(to.constData(), F_OK) == 0 && isSameFileSystem(from, folderOf(to));
     if (replaces && !writeThrough(from)) return false;
     return rename(from.constData(), to.constData()) == 0;
@@ -161,7 +160,7 @@ bool replaceFolder(const QString& from, const QString& to) {
         return true;
     }
     if (errno != EINVAL) return false;
-    // This file system can't exchange two names.
+    // This file system can't exchange two names, so the old folder is first renamed.
     const QByteArray aside = target + ".replaced";
     QDir(QFile::decodeName(aside)).removeRecursively();  // may be left from a process that was killed here
     if (rename(target.constData(), aside.constData()) != 0) return false;

@@ -1,6 +1,6 @@
 #pragma once
 // A file that gets its name only when it is complete. So other programs never see half of it, and nothing is left if
-// the process is killed. It also saves time with many files: the folder is changed only once for each, and the system
+// the process is killed. It also saves time with many files: each of them changes the folder only once, and the system
 // lets only one thread at a time change a folder.
 #include <QString>
 

@@ -88,8 +88,8 @@ private:
         struct stat facts {};
         return fstat(file, &facts) == 0 && S_ISLNK(facts.st_mode);
     }
-    // Returns whether the link belongs to another user. Links of root are trusted. So are those of "nobody": in a
-    // container that may be root, and on a network disk everybody.
+    // Returns whether the link belongs to another user. Links of root are trusted, and also those of "nobody": in a
+    // container that may be root, and on a network disk it may be the owner of all files.
     static bool isOfOthers(int link) {
         constexpr uid_t Root = 0, Nobody = 65534;
         struct stat facts {};
@@ -151,7 +151,8 @@ mode_t usualPermissions() {
     return permissions;
 }
 
-// Returns whether the folder has a list of permissions for its new files, as folders that people share may have.
+// Returns whether the folder has a list of permissions for its new files (a default ACL), as folders that people share
+// may have.
 bool saysWhatFilesGet(const QByteArray& folder) {
     return getxattr(folder.constData(), "system.posix_acl_default", nullptr, 0) > 0;
 }

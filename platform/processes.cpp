@@ -55,9 +55,9 @@ bool isOwn(qint64 id) {
     return stat(QFile::encodeName(processFolder(id)).constData(), &facts) == 0 && facts.st_uid == geteuid();
 }
 
-// Returns whether the process has the same configuration folder as this one. A second installation has another one, and
-// so has a test. Its companions share no messages with this process (platform/sharedfile.h). If one were taken for a
-// companion of this process, it would seem to hang and would be killed.
+// Returns whether the process has the same configuration folder as this one. Companions of a second installation, or of
+// a test, have another one, and can't exchange messages with this process (platform/sharedfile.h). If one of them were
+// taken for this host's companion, it would seem to hang and would be killed.
 bool hasOwnSettings(qint64 id) {
     const QList<QByteArray> environment = readSystemFile(processFolder(id) + "environ").split('\0');
     const auto valueOf = [&](const QByteArray& name) {
@@ -119,8 +119,8 @@ bool readWhole(int file, void* to, size_t size) {
     sigemptyset(&none);
     sigprocmask(SIG_SETMASK, &none, nullptr);
     signal(SIGPIPE, SIG_DFL);
-    // The started program must not inherit this program's output: who reads that would have to wait until both have
-    // ended. It must not inherit files, locks and ports either, because it would keep them after this program has
+    // The started program must not inherit this program's output: another program that reads it would wait until both
+    // have ended. It must not inherit files, locks and ports either, because it would keep them after this program has
     // ended.
     const int nothing = open("/dev/null", O_RDWR);
     for (const int standard : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) dup2(nothing, standard);

@@ -11,7 +11,7 @@
 struct ProcessEntry {
     qint64 id = 0;        // 0: no process
     QString executable;   // file name without its folder
-    quint64 started = 0;  // clock ticks since the machine started
+    quint64 started = 0;  // when it started, in clock ticks since the machine did
 
     explicit operator bool() const { return id != 0; }
 };

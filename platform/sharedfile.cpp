@@ -45,7 +45,8 @@ bool isStillThere(int file) {
 }
 }  // namespace
 
-// All open SharedFiles of this process. Many of them are never destroyed, so they are left when the process exits.
+// All open SharedFiles of this process. Many of them are never destroyed, so leave() is called for them when the
+// process exits.
 class SharedFile::Open {
 public:
     static Open& files() {
@@ -103,5 +104,5 @@ void SharedFile::leave() const {
         unlink(path.constData());
         rmdir(folder.constData());  // fails while the folder has other files
     }
-    flock(file, LOCK_UN);  // another process may have opened the file just before, and waits for this
+    flock(file, LOCK_UN);  // another process may have opened the file just before, and waits for the lock
 }

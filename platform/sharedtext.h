@@ -16,6 +16,6 @@ public:
     bool read(QString& text) const;
 
 private:
-    mutable std::mutex mutex;  // between threads that use this object; others are kept out by the file's lock
+    mutable std::mutex mutex;  // for threads that share this object; the file's lock only keeps out other objects
     const SharedFile file;
 };

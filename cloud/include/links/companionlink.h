@@ -113,7 +113,7 @@ protected:
     virtual void checkPeer(bool /*isOnline*/) {}  // called every five seconds
     bool owesLogin() const { return m_owesLogin; }
     virtual bool isOnlineAnswer(const QByteArray& request, const QByteArray& answer) const { return answer == request; }
-    // called before the companion is told of a login or logout; not only on "keeper"
+    // Called before the companion is told of a login or logout, on any thread.
     virtual void noteLogin(const QString& /*account*/, bool /*isLogon*/) {}
 
     // Returns whether it may be this process's own fault that the companion doesn't answer: this process is ending, or
@@ -148,7 +148,7 @@ private:
     syncShareMemory* m_selfPortMemory = nullptr;
     syncShareMemory* m_peerPortMemory = nullptr;
     syncShareMemory* m_transferInfoMemory = nullptr;  // only kept open, so that it exists for others
-    QMap<QString, Handler> m_rpcCommands;             // by the word they begin with; complete before open()
+    QMap<QString, Handler> m_rpcCommands;             // handlers by the message's word; complete before open()
     std::shared_ptr<NamedEvent> m_ready;
     ThreadPool* m_keeper = nullptr;
     ThreadPool* m_news = nullptr;

@@ -35,7 +35,7 @@ void CCloudBackupZone::sendCurrentAccount() {
 }
 
 void CCloudBackupZone::checkPeer(bool isOnline) {
-    constexpr int MostSilentTicks = 5;  // checks without an answer, one every five seconds
+    constexpr int MostSilentTicks = 5;  // so many checks may stay unanswered; there is one every five seconds
     if (isOnline) m_silentTicks = 0;
     if (isOnline || isSilenceOwn()) return;
     const ProcessEntry process = m_process->running();

@@ -89,7 +89,7 @@ void CompanionLink::onconnected(QString address, ushort port) {
 }
 
 void CompanionLink::keep() {
-    qint64 patience = 0;  // look at once: a companion may run already, and its signal was used up
+    qint64 patience = 0;  // look at once: a companion that runs already doesn't signal again
     while (true) {
         switch (m_ready->wait(int(patience))) {
             case NamedEvent::Wait::Signalled: emit sigEventNotifier(); break;

@@ -44,7 +44,7 @@ int CompanionLink::askOnline(bool toSelf, const char* caller) {
     QByteArray answer;
     int result = int(sendRequire(request, answer, toSelf, OnlineLimit));
     if (!result && !isOnlineAnswer(request, answer)) result = -1;
-    // shortens the wait of commands that were sent earlier
+    // The companion hangs, so commands that were sent earlier shouldn't wait much longer either.
     if (result == transport::TimedOut && !toSelf) hurry(OnlineLimit);
     // This is called every few seconds, so only a changed result is logged.
     const bool isNews = m_onlineResults[toSelf].exchange(result) != result;
@@ -55,7 +55,7 @@ int CompanionLink::askOnline(bool toSelf, const char* caller) {
 
 int CompanionLink::logonAccount(const QString& account) {
     AccountLogin::AccountData login;
-    // unless it has logged out by now
+    // The account may have logged out since. Then there is no login to note.
     if (AccountManager::instance()->getAccountInfo(account, login)) noteLogin(account, true);
     return sendAccountData(account, "logonAccount");
 }

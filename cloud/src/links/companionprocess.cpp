@@ -11,7 +11,8 @@
 namespace {
 constexpr int LongestTurnMs = 15000, EndLimitMs = 5000;
 
-// Keeps this process's threads apart. Only the thread that has it waits for the lock file, because that is slow.
+// Threads of this process first wait for this mutex, which wakes the next one at once. Waiting for the lock file takes
+// longer.
 std::mutex ownTurn;
 
 class Turn {

@@ -2,8 +2,7 @@
 // The process of a companion that this library starts. Its program lies in the host's folder. A running process is
 // found by the name of its program file, no matter who has started it, and from which folder.
 //
-// Any thread may call any member. Starting and ending a process is done by one thread at a time, also among several
-// hosts.
+// Any thread may call any member. Only one thread at a time starts or ends a process, also if several hosts run.
 #include <functional>
 
 #include "platform/processes.h"
@@ -16,9 +15,10 @@ public:
 
     // These return true if the process runs afterwards.
     bool startUnlessRunning() const;
-    bool startAnew() const;                                 // kills a running process first
-    bool startInPlaceOf(const ProcessEntry& silent) const;  // kills only this process; any other one may stay
-    bool stop() const;                                      // true: it ran, and has ended
+    bool startAnew() const;  // kills a running process first
+    // replaces only this process; any other one that runs is kept
+    bool startInPlaceOf(const ProcessEntry& silent) const;
+    bool stop() const;  // true: it ran, and has ended
 
 private:
     bool start(const std::function<bool(const ProcessEntry&)>& hasToGo) const;

@@ -2,7 +2,7 @@
 // The channel to the system service. It also answers what the service asks.
 //
 // The channel's threads may call this object at any time. So it is never destroyed, and the channel's library is never
-// unloaded. When the process begins to end, new questions get no answer. The end waits for answers that are under way,
+// unloaded. When the process begins to end, new questions get no answer. Answers that are under way are waited for,
 // because they use objects that are destroyed with the process.
 #include <condition_variable>
 #include <mutex>

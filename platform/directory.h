@@ -26,6 +26,6 @@ CLOUD_API QString decodedName(const char* name);
 // such a name, so the file can't be found by it.
 inline bool isIllegible(const QString& path) { return path.contains(QChar::ReplacementCharacter); }
 
-CLOUD_API bool isGone(const QString& path);  // whether nothing has this path; false also if the disk can't tell
-bool isDamaged(const QString& path);         // whether the disk fails to describe the file, as a damaged disk does
+CLOUD_API bool isGone(const QString& path);  // whether nothing has this path; false also if the local disk can't tell
+bool isDamaged(const QString& path);         // whether the local disk fails to describe the file, as a damaged one does
 bool isTooLong(const QString& path);         // whether the path is too long for the system

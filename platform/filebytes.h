@@ -16,16 +16,16 @@ bool readFile(const QString& path, char* data, qint64 size);
 // Writes the pieces one after another, beginning at `offset`. Returns false if not all of them could be written.
 bool writeFileAt(int file, const FileBytes* pieces, int count, qint64 offset);
 
-// Reserves space on the disk for bytes that are written later; the file's length stays as it is. Returns false only if
-// the disk is too full, or can't store a file of that length.
+// Reserves space on the local disk for bytes that are written later; the file's length stays as it is. Returns false
+// only if the local disk is too full, or can't store a file of that length.
 bool reserveFileSpace(int file, qint64 offset, qint64 size);
 // Returns whether a file may have this length: FAT allows only 4 GiB, and the system may have set a limit for this
 // process.
 bool takesLength(int file, qint64 size);
 
-// Returns true if the disk never overwrites bytes in place, but stores the new ones elsewhere (btrfs). After a power
-// failure, either the old or the new bytes are there. But on a full disk, even overwriting fails.
+// Returns true if the file system never overwrites bytes in place, but stores the new ones elsewhere (btrfs). After a
+// power failure, either the old or the new bytes are there. But if the local disk is full, even overwriting fails.
 bool keepsOldBytes(int file);
-// Returns whether the file can be mapped into memory and safely changed there, even if the disk is full. On some disks
-// a change may find no room then, which would end the process. Other disks can't map files for writing at all.
+// Returns whether the file can be mapped into memory and safely changed there, even if the local disk is full. On some
+// file systems a change may then find no room, which would end the process. Others can't map files for writing at all.
 bool takesMappedWrites(int file);

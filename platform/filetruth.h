@@ -34,8 +34,9 @@ FileStamp stampByOwnLinks(const QString& path);
 // nanoseconds would end in 2262.
 CLOUD_API std::optional<qint64> modifiedMs(const QString& path);
 CLOUD_API qint64 createdNs(const QString& path);  // when the file was created; 0 if that is unknown
-// Returns false if files get new inode numbers each time the disk is mounted, as on FAT and FUSE. The creation time of
-// a folder isn't reliable there either. Pass the folder itself and not its parent: another disk may be mounted on it.
+// Returns false if files get new inode numbers each time their file system is mounted, as on FAT and FUSE. The creation
+// time of a folder isn't reliable there either. Pass the folder itself and not its parent: another file system may be
+// mounted on it.
 CLOUD_API bool keepsFileNumbers(const QString& folder);
 
 // Returns whether the open file still lies at its path: it hasn't been deleted, moved away or replaced.
@@ -63,8 +64,8 @@ QVector<bool> writeThrough(const QVector<int>& files);
 // Makes the system start to write the file through, and doesn't wait. With many files, call this for each of them
 // first: then the disk writes the others while writeThrough() waits for one.
 void beginWriteThrough(int file);
-// Waits until the current names of the folder's files would survive a power failure. Returns false only if the disk has
-// failed.
+// Waits until the current names of the folder's files would survive a power failure. Returns false only if the local
+// disk has failed.
 bool writeNamesThrough(const QString& folder);
 
 // A note is a few bytes that the file system stores beside the file's content and deletes with the file. Not every file

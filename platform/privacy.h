@@ -1,12 +1,12 @@
 #pragma once
-// Other people may use the same machine and the same disks. These functions keep private files from them, and detect
+// Other people may use the same machine and its local disks. These functions keep private files from them, and detect
 // files, folders and links that they have put in this program's way.
 #include <QFile>
 #include <QString>
 
 // Returns whether another user has put this file, folder or link there. The owner of the folder around it doesn't count
-// as another user, because they may do there what they like. On a disk that doesn't know owners (FAT, many network
-// disks) the result is false.
+// as another user, because they may do there what they like. On a file system that doesn't know owners (FAT, many
+// network disks) the result is false.
 bool isSomebodyElses(const QString& path);
 
 // Opens a file or folder to read it, and returns its descriptor. It fails with EACCES if another user's link leads out

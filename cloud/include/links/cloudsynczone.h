@@ -43,14 +43,13 @@ public:
     int switchOnOff(const H5OnOffNSDReq& request, H5NSDBase& result);
     int openGuide(const H5OpenGuideNSDReq& request, H5OpenGuidNSDVar& result);
     int getSyncLocalDir(const QString& account, const QString& sid, QString& localDir);
-    int getCloudSyncDiskDirInfo(const QJsonObject& request,
-                                QJsonObject& answer);  // also sets `answer` if the process refuses
+    int getCloudSyncDiskDirInfo(const QJsonObject& request, QJsonObject& answer);  // sets `answer` even if refused
 
     // These also return 0 after a success. If the process refuses, they return its own error number, or 1.
     int clearSyncTask(const QString& account);
     int removeSyncTask(const QString& account, const QString& taskId);
     int OperateTranslateNSD(const H5TransferOperateNSDReq& request);
-    int getSyncTaskServerPath(int taskId, QString& serverPath);  // also sets `serverPath` if it refuses
+    int getSyncTaskServerPath(int taskId, QString& serverPath);  // sets `serverPath` even if refused
     int startDetection(const QString& cloudPath, const QString& localPath);
     int repairCacheTree();
 

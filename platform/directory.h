@@ -28,4 +28,4 @@ inline bool isIllegible(const QString& path) { return path.contains(QChar::Repla
 
 CLOUD_API bool isGone(const QString& path);  // whether nothing has this path; false also if the local disk can't tell
 bool isDamaged(const QString& path);         // whether the local disk fails to describe the file, as a damaged one does
-bool isTooLong(const QString& path);         // whether the path is too long for the system
+bool isTooLong(const QString& path);         // whether the path, or a name in it, is too long for the system

@@ -142,8 +142,8 @@ KnownDisk knownDisk(const QString& path) {
 DiskKind assumedKind(const QString& path) {
     const Lock lock(memory().mutex);
     DiskKind kind = DiskKind::Unknown;
+    // The map is sorted, so inner folders come after outer ones and override them.
     for (auto it = memory().assumptions.constBegin(); it != memory().assumptions.constEnd(); ++it)
-        // ^The map is sorted, so inner folders come after outer ones and override them.
         if (path == it.key() || path.startsWith(it.key() + '/')) kind = *it;
     return kind;
 }

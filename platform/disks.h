@@ -1,7 +1,7 @@
 #pragma once
-// Tells on what kind of local disk a path lies, and how busy that disk is. A path may be missing as long as one of its
-// parent folders exists. These functions are fast enough to be called for every transfer: a disk's kind is remembered
-// for a minute.
+// Tells on what kind of storage a path lies (a local disk, the memory or a network disk), and how busy the disk is. A
+// path may be missing as long as one of its parent folders exists. These functions are fast enough to be called for
+// every transfer: a disk's kind is remembered for a minute.
 #include <QString>
 
 enum class DiskKind { Unknown, Rotating, SolidState, Memory, Network };
@@ -15,8 +15,8 @@ Disk diskOf(const QString& path);
 
 struct DiskLoad {
     int device = -1;  // number of the disk; -1 if no disk is known for the path
-    // For how much of the time since an earlier call the disk was busy. That call was at least half a second ago. -1 if
-    // there was no such call in the last ten seconds.
+    // Percentage of the time in which the disk was busy, measured between two calls of diskLoad(). A call within half a
+    // second gets the last result again. -1 if there was only one call, or if more than ten seconds lie between them.
     int busyPercent = -1;
     int queueDepth = -1;  // requests that the disk is working on
 };

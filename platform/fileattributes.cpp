@@ -60,7 +60,8 @@ private:
         return places;
     }
 
-    QFile m_list{"/proc/locks"};  // stays open: if the process had no free file left, no file would seem locked
+    // Stays open. Opening it fails while the process has no free descriptor, and then no file would seem locked.
+    QFile m_list{"/proc/locks"};
     std::mutex m_mutex;
     std::condition_variable m_hasEnded;
     quint64 m_begun = 0, m_ended = 0;  // number of readings that have begun, and ended

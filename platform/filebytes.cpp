@@ -74,7 +74,7 @@ bool writeFileAt(int file, const FileBytes* pieces, int count, qint64 offset) {
 
 bool reserveFileSpace(int file, qint64 offset, qint64 size) {
     if (size <= 0 || ::fallocate(file, FALLOC_FL_KEEP_SIZE, offset, size) == 0) return true;
-    // ^With any other error, the file system just can't reserve space, and writing may still succeed.
+    // After any other error, the file system just can't reserve space, and writing may still succeed.
     return errno != ENOSPC && errno != EDQUOT && errno != EFBIG;
 }
 

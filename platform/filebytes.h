@@ -23,8 +23,9 @@ bool reserveFileSpace(int file, qint64 offset, qint64 size);
 // process.
 bool takesLength(int file, qint64 size);
 
-// Returns true if the file system never overwrites bytes in place, but stores the new ones elsewhere (btrfs). After a
-// power failure, either the old or the new bytes are there. But if the local disk is full, even overwriting fails.
+// Returns whether the file lies on btrfs, which normally stores new bytes elsewhere instead of overwriting the old
+// ones. So after a power failure, either the old or the new bytes are there. But if the local disk is full, even
+// overwriting fails.
 bool keepsOldBytes(int file);
 // Returns whether the file can be mapped into memory and safely changed there, even if the local disk is full. On some
 // file systems a change may then find no room, which would end the process. Others can't map files for writing at all.

@@ -8,12 +8,12 @@
 
 #include "base/api.h"
 
-// Describes the state of a local file. If two stamps of one path are equal, nobody has written to the file or replaced
-// it in between.
+// Describes the state of a local file. Two equal stamps of one path mean that the file was neither written to nor
+// replaced in between.
 //
-// Encrypted containers are an exception: their size and date may stay the same when they are written, and only
-// changedNs shows that. But changedNs also changes when the file is renamed or gets other permissions, so operator==
-// leaves it out. Where it matters, cache/sameness.h compares it, too.
+// There are exceptions: some programs keep a file's size and date when they write to it, as for encrypted containers.
+// Only changedNs shows that. But changedNs also changes when the file is renamed or gets other permissions, so
+// operator== leaves it out. Where it matters, cache/sameness.h compares it, too.
 struct CLOUD_API FileStamp {
     quint64 volume = 0, fileId = 0;
     qint64 size = -1;
@@ -34,20 +34,20 @@ FileStamp stampByOwnLinks(const QString& path);
 // nanoseconds would end in 2262.
 CLOUD_API std::optional<qint64> modifiedMs(const QString& path);
 CLOUD_API qint64 createdNs(const QString& path);  // when the file was created; 0 if that is unknown
-// Returns false if files get new inode numbers each time their file system is mounted, as on FAT and FUSE. The creation
-// time of a folder isn't reliable there either. Pass the folder itself and not its parent: another file system may be
-// mounted on it.
+// Returns false if files may get new inode numbers each time their file system is mounted, as on FAT and FUSE. The
+// creation time of a folder isn't reliable there either. Pass the folder itself and not its parent: another file system
+// may be mounted on it.
 CLOUD_API bool keepsFileNumbers(const QString& folder);
 
 // Returns whether the open file still lies at its path: it hasn't been deleted, moved away or replaced.
 CLOUD_API bool isInPlace(const QFile& file);
 
-// Locks the open file until it is closed. Returns false if somebody else has locked it. The lock only stops programs
-// that call flock(2), too. If the file system has no locks, every caller gets true.
+// Locks the open file until it is closed. Returns false if somebody else has locked it. Except on Windows shares, the
+// lock only stops programs that call flock(2), too. If the file system has no locks, every caller gets true.
 CLOUD_API bool takeForMyself(const QFile& file);
 
-// Returns whether the file lies on a Windows share. There, after takeForMyself(), the file can't be written through any
-// other descriptor, not even by the same process (flock(2)).
+// Returns whether the file lies on a Windows share. There, after takeForMyself(), the file can't be read or written
+// through any other descriptor, not even by the same process (flock(2)).
 CLOUD_API bool isOnWindowsShare(const QFile& file);
 
 // Writes the new content through to the disk and puts it in the file's place. Returns false and keeps the old file if

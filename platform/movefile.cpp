@@ -48,8 +48,9 @@ bool renameWithoutReplacing(const QByteArray& from, const QByteArray& to) {
     }
     if (errno != EPERM && errno != EOPNOTSUPP && errno != ENOSYS) return false;
     // The file system has no links either, as on many USB sticks. So this looks for the target first and then renames.
-    // Such a file system also ignores upper and lower case: two threads may move files to names that look different but
-    // are the same. Then the later file must not replace the earlier one, so only one thread at a time does this.
+    // Such a file system often ignores upper and lower case, also in names of folders. So two threads may move files to
+    // paths that look different but are the same. The later file must not replace the earlier one, so only one thread
+    // at a time does this.
     static std::mutex oneAtATime;
     const std::lock_guard<std::mutex> lock(oneAtATime);
     if (access(to.constData(), F_OK) == 0) {
@@ -162,7 +163,8 @@ bool replaceFolder(const QString& from, const QString& to) {
     if (errno != EINVAL) return false;
     // This file system can't exchange two names, so the old folder is first renamed.
     const QByteArray aside = target + ".replaced";
-    QDir(QFile::decodeName(aside)).removeRecursively();  // may be left from a process that was killed here
+    // A folder with this name may be left from a process that was killed here, and would stop rename().
+    QDir(QFile::decodeName(aside)).removeRecursively();
     if (rename(target.constData(), aside.constData()) != 0) return false;
     if (rename(source.constData(), target.constData()) != 0) {
         const int error = errno;

@@ -6,9 +6,9 @@
 // Moves a file, also to another file system. It replaces an existing target only if `replace` is true. Returns false if
 // the move has failed. Then the source is still there, the target is as before, and lastSystemError() tells why.
 //
-// Within a file system this is one atomic step. Otherwise the content is copied to a temporary file beside the target
-// and written through to the disk. Then the copy takes the target's name in one step, and the source is removed. So
-// whatever happens, either the old or the new target is there.
+// Within a file system the file is only renamed. To another file system, the content is copied to a temporary file
+// beside the target and written through to the disk. Then the copy takes the target's name, and the source is removed.
+// So whatever happens, either the old or the new target is there.
 bool moveFile(const QString& from, const QString& to, bool replace);
 
 // Replaces the file `to` by `from`, which lies in the same folder and is already written through to the disk. `mayGo`

@@ -5,7 +5,7 @@
 
 #include "platform/privacy.h"
 
-// Older systems don't always apply the umask to a file without a name, so usualPermissions() has taken it into account.
+// Older systems don't always apply the umask to a file without a name. But usualPermissions() has already applied it.
 NamelessFile::NamelessFile(const QString& folder)
     : file(::open(QFile::encodeName(folder).constData(), O_TMPFILE | O_RDWR | O_CLOEXEC, usualPermissions(folder))) {}
 

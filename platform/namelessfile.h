@@ -10,7 +10,7 @@ public:
     ~NamelessFile();
     Q_DISABLE_COPY(NamelessFile)
 
-    int handle() const { return file; }  // below 0 if the file system can't have files without a name
+    int handle() const { return file; }  // below 0 if it can't be created: not every file system can do that
     // Gives the file this path, which must be in the same folder. Returns false and changes nothing if the path is
     // already taken.
     bool takeName(const QString& path);

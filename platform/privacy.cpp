@@ -53,8 +53,9 @@ bool isSomebodyElses(const QByteArray& path, const struct stat& facts) {
     return !isOfFoldersOwner && !wouldOwnNewFiles(facts.st_uid, above);
 }
 
-// Opens a path part by part, and notes whether another user's link leads away. Each part is opened from the folder
-// before it, and not by its full path. Otherwise another user could replace a folder by a link after it was checked.
+// Opens a path part by part, and notes whether another user's link leads out of its folder. Each part is opened from
+// the folder before it, and not by its full path. Otherwise another user could replace a folder by a link after it was
+// checked.
 class JudgedWay {
 public:
     int open(int from, const QByteArray& path, int flags) {
@@ -118,7 +119,8 @@ private:
             if (error != ELOOP && error != ENOTDIR) return -1;
             m_links++;
             const Descriptor link(file >= 0 ? file : openat(folder, name.constData(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-            // If it isn't a link any more, another program has just replaced it, and the loop tries again.
+            // If this isn't a link, another program has just replaced the link, and the loop tries again. Or it is a
+            // file where the path needs a folder: then the loop ends with this error after the last try.
             if (isLink(link.number)) return follow(folder, name, link.number, flags);
         }
         errno = error;

@@ -18,17 +18,18 @@ int openByOwnLinks(const QString& path, int flags);
 // nothing is there. Unlike isSomebodyElses(), this doesn't accept files of the folder's owner.
 bool hasSameOwner(const QFile& own, const QString& path);
 
-// Returns a path for a file of this program. It is the wanted path unless a link, a folder or another user's file has
-// it; then a number is put before the name. As long as those files stay, the result is the same each time.
+// Returns a path for a file of this program. That is the wanted path, unless a link, a folder, another user's file or a
+// write-protected file has it. Then a number is put before the name. As long as those files stay, the result is the
+// same each time.
 QString ownFileName(const QString& path);
 
 // Creates or finds a folder that only this user can use, in a place where every user may create folders. Its name is
-// the wanted one, or one with a number behind it if another user has that. Returns an empty text if there can't be such
-// a folder.
+// the wanted one. If something else has this name, such as another user's folder, a number is put behind it. Returns an
+// empty text if there can't be such a folder.
 QByteArray makeOwnFolder(const QByteArray& wanted);
 
-// Opens a file to read and write it, but never through a link. If the file is new, only this user can use it, unless
-// `permissions` allow more.
+// Opens a file to read and write it. Fails if the path names a link. If the file is new, only this user can use it,
+// unless `permissions` allow more.
 bool openDirectly(QFile& file, QIODevice::OpenMode mode = QIODevice::ReadWrite, int permissions = 0600);
 
 // makePrivate() takes away other people's rights to a file, if it belongs to this user. makePrivateFolder() does the

@@ -100,7 +100,9 @@ SharedFile::~SharedFile() {
 }
 
 void SharedFile::leave() const {
-    if (flock(file, LOCK_EX | LOCK_NB) == 0 && isStillThere(file)) {  // else the path belongs to a newer file
+    // The lock fails if another process has the file open. If the file was already removed, its path may belong to a
+    // newer one.
+    if (flock(file, LOCK_EX | LOCK_NB) == 0 && isStillThere(file)) {
         unlink(path.constData());
         rmdir(folder.constData());  // fails while the folder has other files
     }

@@ -1,5 +1,5 @@
 #pragma once
-// Reads files in which the kernel describes the system (/proc, /sys).
+// Reads small files that describe the system, mostly those of the kernel in /proc and /sys.
 #include <QByteArray>
 #include <QString>
 

@@ -2,7 +2,7 @@
 // System calls for a connected TCP socket that never blocks. The caller has to close it.
 //
 // receive(), send() and sendFile() return the number of bytes that were moved, and 0 if the socket isn't ready. They
-// return -1 if the connection has failed; lastSystemError() then tells why.
+// return -1 after an error, such as a broken connection; lastSystemError() then tells why.
 #include <QtGlobal>
 #include <vector>
 
@@ -26,7 +26,7 @@ struct Wait {
 };
 void awaitNews(const std::vector<Wait>& waits, int ms);
 bool isIdle(int socket);         // true if it is still connected and has nothing to read
-qint64 unsentBytes(int socket);  // bytes that were sent, but not yet confirmed by the peer
+qint64 unsentBytes(int socket);  // bytes that the system has taken, but the peer hasn't confirmed yet
 // Asks the system to report the socket as readable only if this many bytes are waiting, or at its end. The system may
 // still report it earlier.
 void setWakeSize(int socket, int bytes);

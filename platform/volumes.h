@@ -4,7 +4,7 @@
 #include <QString>
 #include <QVector>
 
-// Returns the absolute path, or the nearest folder above it that exists.
+// Returns the absolute path if it exists, else the nearest folder above it that does.
 QString existingPart(const QString& path);
 
 struct VolumeSpace {  // bytes
@@ -20,6 +20,6 @@ bool isMountPoint(const QString& path);   // whether a volume is mounted at this
 
 struct Volume {
     QString root;           // a folder where the user may create others, with a closing slash
-    bool isSystem = false;  // true for the volume of the user's home folder, which is its `root`
+    bool isSystem = false;  // true for the volume with the user's home folder; `root` is that folder then
 };
 QVector<Volume> userVolumes();  // volumes where the user may store files; first the one with their home

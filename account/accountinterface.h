@@ -25,7 +25,7 @@ public:
                              AccountLogin::AccountData& record, const QString& caller, bool signsIn = false,
                              const Test& isUseless = {});
     // Asks the service for the account's routes. Each login does this, too, but the answer may get lost, and without
-    // routes nothing can be uploaded.
+    // routes all uploads by the PDS API fail.
     static void learnRoutes(AccountLogin::AccountData& record);
 
 private:

@@ -33,17 +33,18 @@ public:
     // Stores a new login. If the record has no routes, domain id or safe-box session, it gets those of the login before
     // it.
     void storeAccount(const AccountLogin::AccountData& record);
-    // Ends the login. With `forget`, this is a logout: the account's password and other facts are deleted, too.
+    // Ends the login. With `forget`, this is a logout: the account's password and other facts are deleted, too, and it
+    // isn't the current account any more.
     void deleteLoginAccount(const QString& account, bool forget = false);
     // Ends a login whose token the service has refused; a newer login isn't touched. Returns true only to the first
     // caller, so that the host is told once. During a logout, it always returns false.
     bool endLogin(const QString& account, quint64 loginId);
-    // Returns whether the host still has to be told that the user must log in again. After a refused login, only one
-    // caller gets true, and then tells the host.
+    // Call this when the library couldn't repeat a login that endLogin() has ended. Returns true only to the first
+    // caller, who then tells the host that the user must log in again.
     bool takeExpiry(const QString& account);
     // Call these two before and after the request that logs the user out at the service. From beginLogout() on, the
-    // library doesn't repeat the login, and the user isn't told that it has expired. The account stays known, and the
-    // current one, until deleteLoginAccount().
+    // library doesn't repeat the login. The user isn't told that it has expired, unless the logout fails. The account
+    // stays known, and the current one, until deleteLoginAccount() forgets it.
     void beginLogout(const QString& account);
     void endLogout(const QString& account, quint64 loginId, bool isDone);  // a newer login isn't touched
 
@@ -88,7 +89,8 @@ public:
     void setMountDiskFreeSize(qint64 size) { setCurrent(&Known::mount, &DiskSizes::free, size); }
 
     // Stores the session of the open safe box; an empty id closes the safe box. A logout ends the session, but it stays
-    // if the login is only renewed. Returns false if the account has no login and no password to renew it.
+    // if the login is only renewed. If the account has no login and no password to renew it, this returns false and
+    // stores no session.
     bool updateSafeBoxSession(const QString& account, const QString& sessionId, const QString& time, qint64 number);
     // Returns the session of the safe box, also while the login is being renewed. If there is none, as after a restart,
     // it returns `kept`, the session that a transfer has stored. After a logout, `kept` isn't used any more.

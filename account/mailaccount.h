@@ -13,7 +13,7 @@ struct CLOUD_API MailAccount {
     static QVector<MailAccount> all();
     static MailAccount find(const QString& account);
     static MailAccount find(int id);
-    // Returns the account for a request in which a page names this user. If no account has this id, that is the current
+    // Returns the account for a request in which a page names this user. If no account has this id, returns the current
     // account.
     static QString ofPage(int userId);
     // Returns whether this user has logged in on this machine before, but isn't the current user now. Late answers and

@@ -2,9 +2,9 @@
 // The link to the backup disk, a process beside the host. It starts the process, watches it, and passes on what the
 // host's pages ask.
 //
-// Once the process has been there, it is started again whenever it has ended. If it answers nothing for half a minute,
-// it is killed and replaced. Several hosts may watch the same process, but only one at a time may start or end it. The
-// others wait, and then find a process that works.
+// Once the process has been there, it is started again whenever it has ended, even if the host has ended it. If it
+// answers nothing for half a minute, it is killed and replaced. Several hosts may watch the same process, but they
+// start and end it one at a time. The others wait, and then find a process that works.
 //
 // Any thread may call any member. Commands block until the process has answered: at most 30 seconds, or 3 while it is
 // known to hang. Numbers and texts are passed on unchanged between the process and the host's pages.
@@ -32,7 +32,7 @@ public:
     int resumeCloudSyncDiskExe();  // starts it unless it runs already
     int stopCloudSyncDiskExe();    // kills it; also -1 if it doesn't run
     bool isRunning() const;
-    int closeCloudSyncDiskExe();  // asks it to end
+    int closeCloudSyncDiskExe();  // asks it to end; returns the same as the commands below
 
     // Commands return 0 after a success and -1 if the process refuses. Any other number tells why it didn't answer
     // (base/http/transportresult.h).

@@ -3,13 +3,16 @@
 //
 // Both sides publish the port that they listen on in a shared text. The companion also signals an event when it is
 // ready. Two threads work for a link:
-// - "keeper" waits for that event. Once a second it looks whether a companion has come or gone, and every five seconds
-//   it checks whether the companion still answers. It does all this one after the other.
+// - "keeper" waits for that event. Once a second it looks whether a new companion has published its port, and every
+//   five seconds it checks whether the companion still answers. It does all this one after the other.
 // - "news" does what the companion's messages ask for, in the order in which they came. The companion gets its answer
-//   before that, so it doesn't have to wait for the host. Only if too many messages are waiting, its answer is delayed.
+//   without waiting for that. Only if too many messages are waiting, its answer is delayed.
 //
 // A derived class registers the companion's messages in its constructor and calls open() in the last line. In the first
 // line of its destructor it calls close(). Any thread may call the public members.
+//
+// CCloudMountZone is different: it doesn't call open() and only sends commands. The host tells it the companion's port
+// by setConnectPort(), and hasMetPeer() stays false.
 #include <QMap>
 #include <atomic>
 #include <chrono>
@@ -67,7 +70,7 @@ protected:
     struct Facts {
         const char* zone;  // name of the class, for the log
         AccountKeys accountKeys;
-        // Names of shared texts and of an event. A link without them gets the companion's port from the host.
+        // Names of the shared texts and of the event that open() uses.
         const char* ownPort = nullptr;
         const char* peerPort = nullptr;
         const char* transferInfo = nullptr;
@@ -91,9 +94,9 @@ protected:
                        const char* caller = __builtin_FUNCTION());  // sends only the word
     int checkOnline() { return askOnline(false, "checkOnline"); }
 
-    // Registers a message that the companion may send. The companion gets its answer, and then `work` runs on the
-    // thread "news". If the message has no JSON object, `work` doesn't run, and the connection is closed without an
-    // answer. With Answered::Always, the companion gets an answer even then.
+    // Registers a message that the companion may send. The companion gets its answer, and `work` runs on the thread
+    // "news". If the message has no JSON object, `work` doesn't run, and the connection is closed without an answer.
+    // With Answered::Always, the companion gets an answer even then.
     using Work = std::function<void(const QJsonObject& body, const QString& text)>;
     enum class Answered { WhenReadable, Always };
     void onPush(const QString& word, Work work, Answered answered = Answered::WhenReadable);
@@ -107,13 +110,13 @@ protected:
     QByteArray loginFor(const QString& text);  // the answer to "updateToken"
     static void showBubble(const QJsonObject& body);
 
-    // These are called on the thread "keeper", when the companion's port is known.
+    // The next three are called on the thread "keeper", when the companion's port is known.
     virtual void meetPeer() {}                    // a new companion is ready
     virtual void greetPeer() {}                   // sends it the current login; called again if it didn't answer
     virtual void checkPeer(bool /*isOnline*/) {}  // called every five seconds
     bool owesLogin() const { return m_owesLogin; }
     virtual bool isOnlineAnswer(const QByteArray& request, const QByteArray& answer) const { return answer == request; }
-    // Called before the companion is told of a login or logout, on any thread.
+    // logonAccount() and logoutAccount() call this before they tell the companion, on any thread.
     virtual void noteLogin(const QString& /*account*/, bool /*isLogon*/) {}
 
     // Returns whether it may be this process's own fault that the companion doesn't answer: this process is ending, or

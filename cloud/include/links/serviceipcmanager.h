@@ -18,8 +18,8 @@ class CLOUD_API CServiceIpcManager : public Singleton<CServiceIpcManager> {
     friend class Singleton<CServiceIpcManager>;
 
 public:
-    // These call the channel directly, and return false if there is none. The two texts of start() are passed on
-    // unchanged.
+    // These call the channel directly. If there is none, they do nothing and return false. The two texts of start() are
+    // passed on unchanged.
     void start(const std::string& first, const std::string& second);
     bool isRuning();
     bool RequestAndReply(const std::wstring& request, std::wstring& reply);
@@ -42,8 +42,9 @@ public:
     int getMountPath(const QString& account, QString& path);
     int mountReloadProxy(int newType);
 
-    // These mount and unmount the drive that mirrors the cloud. They return 0 after a success, 3 if the service refuses
-    // and gives a reason, 4 if the drive is still busy, and 5 if the command couldn't be sent.
+    // These mount and unmount the drive that mirrors the cloud. They return 0 after a success and 5 if the command
+    // couldn't be sent. If the service refuses, they return 3, and result.errorText or `error` gets the reason.
+    // unmountMirror() returns 4 if the drive is still busy.
     int mountMirror(const H5OpenGuideNSDReq& request, H5OpenGuidNSDVar& result);
     int unmountMirror(QString& error, int force);
 

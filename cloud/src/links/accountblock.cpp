@@ -24,7 +24,7 @@ struct Spelling {
 // these rules:
 // - Routes of other modules are skipped. But once as many routes are found as the companion wants, the next one of
 //   another module ends the list.
-// - If a module has several routes, the last one counts.
+// - If a module has several routes, the last one counts. But the system service only gets the first.
 JsonMembers routeMembers(const QVector<RouterAddr>& routes, const Spelling& spelling) {
     JsonMembers members;
     int found = 0;

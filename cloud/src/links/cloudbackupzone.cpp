@@ -35,7 +35,8 @@ void CCloudBackupZone::sendCurrentAccount() {
 }
 
 void CCloudBackupZone::checkPeer(bool isOnline) {
-    constexpr int MostSilentTicks = 5;  // so many checks may stay unanswered; there is one every five seconds
+    // There is a check every five seconds. After the seventh one without an answer, the process is replaced.
+    constexpr int MostSilentTicks = 5;
     if (isOnline) m_silentTicks = 0;
     if (isOnline || isSilenceOwn()) return;
     const ProcessEntry process = m_process->running();
@@ -44,7 +45,7 @@ void CCloudBackupZone::checkPeer(bool isOnline) {
         m_process->startUnlessRunning();
         return;
     }
-    if (process.id != m_watchedProcess) m_silentTicks = 0;  // another host has replaced the silent process
+    if (process.id != m_watchedProcess) m_silentTicks = 0;  // the silent process was replaced, as by another host
     m_watchedProcess = process.id;
     if (m_silentTicks > MostSilentTicks) {
         logLine(level::critical, "checkPeer")

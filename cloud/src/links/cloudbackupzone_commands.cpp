@@ -122,7 +122,7 @@ int CCloudBackupZone::getBackupDirList(const H5NSDBase& request, H5BackupDirInfo
     return readFolders(ask("getBackupDirList", {{"account", request.account}}), result);
 }
 
-// H5NSDBase has no members for the folder's type and the number, so pages send them in cmdIndex and sourecCmd.
+// H5NSDBase has no members for the folder's type and for WXORQQNumber, so pages send them in cmdIndex and sourecCmd.
 int CCloudBackupZone::getBackupCloudDirList(const H5NSDBase& request, H5BackupDirInfoBKDRes& result) {
     return readFolders(
         ask("getBackupCloudDirList",

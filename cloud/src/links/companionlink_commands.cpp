@@ -44,7 +44,7 @@ int CompanionLink::askOnline(bool toSelf, const char* caller) {
     QByteArray answer;
     int result = int(sendRequire(request, answer, toSelf, OnlineLimit));
     if (!result && !isOnlineAnswer(request, answer)) result = -1;
-    // The companion hangs, so commands that were sent earlier shouldn't wait much longer either.
+    // The companion hangs, so commands that wait with the usual time limit are given up earlier, too.
     if (result == transport::TimedOut && !toSelf) hurry(OnlineLimit);
     // This is called every few seconds, so only a changed result is logged.
     const bool isNews = m_onlineResults[toSelf].exchange(result) != result;

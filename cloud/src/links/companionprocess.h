@@ -1,8 +1,9 @@
 #pragma once
-// The process of a companion that this library starts. Its program lies in the host's folder. A running process is
-// found by the name of its program file, no matter who has started it, and from which folder.
+// The process of a companion that this library starts. Its program lies in the host's folder. A running process of this
+// user is found by the name of its program file, no matter in which folder it lies and who has started it.
 //
-// Any thread may call any member. Only one thread at a time starts or ends a process, also if several hosts run.
+// Any thread may call any member. Threads that start or end a process wait for each other, also if they belong to
+// different hosts.
 #include <functional>
 
 #include "platform/processes.h"

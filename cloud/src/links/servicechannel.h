@@ -14,10 +14,10 @@ class ServiceChannel : public IRequestNotify {
 public:
     static ServiceChannel& instance();
 
-    IpcChannel* channel();  // loads the library at the first call; null: there is none
+    IpcChannel* channel();  // loads the library if that isn't done yet; null: there is none
     IpcChannel* make(CreateIpcInterface create);
 
-    // Answers a question of the service. The answers only need facts about the account.
+    // Answers a question of the service. This works without CServiceIpcManager, which may not exist.
     void OnRequest(const std::string& requestId, const std::wstring& message) override;
 
 private:

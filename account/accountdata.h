@@ -10,7 +10,7 @@
 
 struct CLOUD_API RouterAddr {
     QString hashName;
-    QString modName;  // personal, family, shareGroup, group, album, mount, vrex; letter case doesn't matter
+    QString modName;  // part of the service, such as personal, family, shareGroup, group, album, mount
     QString httpUrl;
     QString httpsUrl;
 };

@@ -1,5 +1,5 @@
 #pragma once
-// The login of one account, as a value: copied between threads, never shared.
+// The login of one account. Threads don't share it: each has its own copy.
 #include <QAtomicInt>
 #include <QDateTime>
 #include <QString>
@@ -10,7 +10,7 @@
 
 struct CLOUD_API RouterAddr {
     QString hashName;
-    QString modName;  // personal, family, shareGroup, group, album, mount, vrex; compared without case
+    QString modName;  // part of the service, such as personal, family, shareGroup, group, album, mount
     QString httpUrl;
     QString httpsUrl;
 };
@@ -18,24 +18,24 @@ struct CLOUD_API RouterAddr {
 namespace AccountLogin {
 
 struct CLOUD_API AccountData {
-    QString userName;   // the account; key of the login caches
-    QString loginName;  // what the user typed
-    QString password;   // only kept for the web sign-in of test environments
+    QString userName;   // the account's name at the service
+    QString loginName;  // what the user typed to log in
+    QString password;   // for loginAccount(); after a login it is only kept in test environments, for web pages
     QString token;      // empty while not logged in
-    // Tells this login from all others, for a service may give the same token again. AccountManager numbers
-    // them; 0 stands for none.
+    // AccountManager gives each login its own number; 0: none. A token can't tell logins apart, because the service may
+    // give the same one again.
     quint64 loginId = 0;
     QString deviceId;
-    int noticeId = 0;         // the service's number of the user; the host and its pages get it
+    int noticeId = 0;         // the service's number of the user, which the host and its pages use
     QAtomicInt needLogin{1};  // 1: the login is missing or no longer valid
     int cutoverStatus = 0;
     int belongsPlatform = 0;
-    int userAssetFlag = 0;  // 2 asks for an MD5 beside the upload's hash
+    int userAssetFlag = 0;  // 2: uploads need an MD5 beside their usual hash
     QString userDomainId;
     QString provinceCode;
     QString areaCode;
     QString accountType;
-    QString mountHashAlgorithm;  // of the mounted drive; empty stands for SHA1
+    QString mountHashAlgorithm;  // for files of the mounted drive; empty: SHA1
     QDateTime loginTime;
     QVector<RouterAddr> routes;
     QString safeBoxSessionId;
@@ -45,13 +45,13 @@ struct CLOUD_API AccountData {
     QString getCloudAccountType() const { return accountType; }
 };
 
-// What a login ends with. Other codes of the service, and transport errors, pass unchanged.
+// Results of a login. Other codes of the service, and errors of the connection, are passed on unchanged.
 enum LoginCode : qint64 {
     LoginSucceeded = result::Success,
-    LoginFailed = result::Failed,          // an answer that can't be read
-    PasswordNeeded = result::LoginNeeded,  // nobody gave a password, and none is remembered
+    LoginFailed = result::Failed,          // for example, the answer can't be read
+    PasswordNeeded = result::LoginNeeded,  // the user has to log in again, for example because no password is known
     ServiceFault = 9999,
-    WrongPassword = 1010001,  // or an unknown account: the service tells them apart to nobody
+    WrongPassword = 1010001,  // or an unknown account: the service doesn't tell which
     AccountLocked = 1010002,
 };
 
@@ -61,8 +61,8 @@ public:
     void setNumCode(qint64 value) { code = value; }
     QString message;
     bool unreachable = false;  // the service didn't answer
-    bool undecided = false;    // it has said neither yes nor no: asked again, it may
-    bool needsPerson = false;  // nobody else can log the account in
+    bool undecided = false;    // the service has neither accepted nor refused the login; another try may help
+    bool needsPerson = false;  // the library can't log the account in by itself: the user has to
 
 private:
     qint64 code = LoginFailed;

@@ -29,12 +29,13 @@ constexpr int ClientSetting = 6;
 constexpr int TimeoutMs = 30000;
 const QString SuccessCode = QStringLiteral("0000");
 
-// A password travels encrypted, or doesn't leave the machine.
+// Returns whether a password may be sent to this address. It must be encrypted on the way, or stay on this machine.
 bool mayReceivePassword(const QUrl& url) {
     return url.scheme() == "https" || url.host() == "localhost" || QHostAddress(url.host()).isLoopback();
 }
 
-// The answer's data, or what went wrong.
+// Sends a login request. Returns the data of the answer. After a failure, the data is empty, and `result` has the
+// reason.
 QJsonObject askService(const QString& loginName, const QString& password, const AccountInterface::Test& isUseless,
                        LoginResult& result) {
     const NetConfigValues config = AccountNetConfig::instance()->values();
@@ -69,7 +70,8 @@ QJsonObject askService(const QString& loginName, const QString& password, const 
         return data;
     }
     const qint64 number = code.toLongLong();
-    // Else it may be the page of a gateway, or half of an answer.
+    // The login counts as refused only if the answer has an error code of the service. An answer without one may come
+    // from a gateway, or be incomplete.
     const bool isFault = number == AccountLogin::ServiceFault || head.section(' ', 1, 1).startsWith('5');
     const bool isRefused = !code.isEmpty() && code != SuccessCode && !isFault;
     result.undecided = !isRefused;
@@ -95,7 +97,7 @@ AccountData readRecord(const QJsonObject& data, const QString& loginName, const 
 
 }  // namespace
 
-// What a login came to.
+// The result of a login and, after a success, the account's record.
 struct AccountInterface::Outcome {
     LoginResult result;
     AccountData record;
@@ -116,7 +118,8 @@ struct AccountInterface::Outcome {
     }
 };
 
-// Logins that the library repeats, one exchange an account.
+// Logins that the library repeats. For each account there is one request at a time, and other threads wait for its
+// result.
 class AccountInterface::SharedLogins {
 public:
     Outcome run(const QString& account, const std::function<Outcome()>& login, const Test& isUseless) {
@@ -128,7 +131,8 @@ public:
             if (!underWay.outcome.valid()) logins[account] = {promise.get_future().share(), std::this_thread::get_id()};
         }
         if (underWay.outcome.valid()) {
-            // The host is told of refusals on the thread that logs in, and may ask for the same login there.
+            // The host is told about a refused token on the thread that logs in again. If it asks for the same login
+            // there, the thread would wait for itself.
             if (underWay.thread == std::this_thread::get_id())
                 return Outcome::failure(AccountLogin::LoginFailed, "the account is being logged in");
             while (isUseless && underWay.outcome.wait_for(std::chrono::seconds(1)) != std::future_status::ready)
@@ -136,7 +140,8 @@ public:
             return underWay.outcome.get();
         }
         const Outcome outcome = [&] {
-            const auto finished = qScopeGuard([&] {  // before anybody hears of it, who may ask again at once
+            // Remove the entry before the waiting threads get the result: they may ask for a new login at once.
+            const auto finished = qScopeGuard([&] {
                 QMutexLocker lock(&mutex);
                 logins.remove(account);
             });
@@ -183,7 +188,8 @@ AccountInterface::Outcome AccountInterface::logIn(const QString& loginName, cons
     known.userId = data["userId"].toInt(-1);
     READ_MEMBERS(data, known, vipLevel, uploadSizeLimitMib);
     if (!manager->storeLogin(known, kind, action)) {
-        // Who has clicked twice is logged in by the second click.
+        // A newer login or logout has begun meanwhile. If the user has clicked twice, the second click has logged the
+        // same account in, and the first one succeeds, too.
         const QString& account = known.record.userName;
         AccountData stored;
         if (kind == LoginKind::SignIn && manager->checkAccountNotChanged(account) &&
@@ -206,7 +212,7 @@ AccountInterface::Outcome AccountInterface::logInAgain(const QString& loginName,
         return Outcome::success(stored);
     }
     const Outcome outcome = logIn(loginName, manager->passwordOf(loginName), LoginKind::Repeated, isUseless);
-    // A person may have signed in meanwhile, with a new password even.
+    // The user may have logged in meanwhile, perhaps with a new password.
     return !outcome.succeeded() && isLoggedIn() ? Outcome::success(stored) : outcome;
 }
 

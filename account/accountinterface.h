@@ -1,10 +1,10 @@
 #pragma once
-// Logging in. Blocks for the whole exchange: call it without a lock. Any thread may.
+// Logs accounts in. A login blocks until the service has answered, so call it without holding a lock. Any thread may
+// call it.
 //
-// A login that brings no password and signs nobody in is one that the library repeats for itself, after the
-// service refused a token: it uses the password that the account last logged in with, as long as the process
-// remembers it. Threads that ask for the same account at once share one exchange, since a new token may end
-// the one before.
+// After the service has refused a token, the library repeats the login. It then calls loginAccount() without a password
+// and without signsIn. This uses the password of the account's last login, as long as the process remembers it. Threads
+// that repeat the login of the same account share one request, because a new token may make the one before it invalid.
 #include <functional>
 
 #include "account/accountdata.h"
@@ -14,15 +14,18 @@ enum class LoginKind;
 
 class CLOUD_API AccountInterface {
 public:
-    // True: the record holds a valid token and AccountManager knows the account. False: the result has the
-    // code and a text for the log, and the record is untouched. With signsIn the account becomes the current
-    // one; without it, only when a password came and nobody is logged in. isUseless is asked about once a second: true ends
-    // the wait for the service.
+    // Returns true if the account is logged in. `record` then has a valid token, and AccountManager knows the account.
+    // If the login fails, `result` has the code and a text for the log, and `record` is unchanged.
+    //
+    // With signsIn, the account becomes the current one. Without it, this only happens if a password is given and
+    // nobody is logged in. `isUseless` is called about once a second while the service is asked. If it returns true,
+    // the login is given up.
     using Test = std::function<bool()>;
     static bool loginAccount(const QString& loginName, AccountLogin::LoginResult& result,
                              AccountLogin::AccountData& record, const QString& caller, bool signsIn = false,
                              const Test& isUseless = {});
-    // Each login asks for the account's routes. That answer may get lost, and without routes nothing can be uploaded.
+    // Asks the service for the account's routes. Each login does this, too, but the answer may get lost, and without
+    // routes all uploads by the PDS API fail.
     static void learnRoutes(AccountLogin::AccountData& record);
 
 private:

@@ -25,7 +25,8 @@ QString AccountManager::nameOf(const QString& account) const {
 }
 
 quint64 AccountManager::newLoginId() {
-    static std::atomic<quint64> latest{0};  // outlives the instance, as the clients' records do
+    // static, because clients keep records with these ids longer than the instance lives
+    static std::atomic<quint64> latest{0};
     return ++latest;
 }
 
@@ -103,7 +104,7 @@ bool AccountManager::storeLogin(Known& login, LoginKind kind, quint64 action) {
     if (kind == LoginKind::Repeated) {
         if (!isKnown || before->password != login.password) return false;
         login.userId = before->userId;                      // the host may have changed it
-        login.record.loginName = before->record.loginName;  // as a person typed it
+        login.record.loginName = before->record.loginName;  // as the user typed it
     }
     if (isKnown) {
         keepWhatIsMissing(before->record, login.record);
@@ -215,12 +216,13 @@ QString AccountManager::safeBoxSession(const QString& account, const QString& ke
 
 // ---- facts of the current account ----
 
-// A page that is late names the user before. With his number the next one would get his transfers.
+// A page that is late may still name the former user. With that id, the current user would get the former one's
+// transfers.
 void AccountManager::setCurrentUserID(int id) {
     if (MailAccount::hasLeft(id)) return;
     setCurrent(&Known::userId, id);
 }
-// Under the number of somebody else his transfers would be mixed with that one's.
+// If a known account has no id, it must not get the current user's id: the transfers of the two would be mixed.
 int AccountManager::userIdOf(const QString& account) const {
     QReadLocker locker(&lock);
     const QString name = nameOf(account);

@@ -1,9 +1,9 @@
 #pragma once
-// The accounts that this process knows, and the facts about the one in use. Any thread may call it; every
-// answer is a copy. Nothing here calls the host or the network while its lock is held.
+// The accounts that this process knows, and facts about the current one. Any thread may call the members, and gets
+// copies. The lock is never held while the host or the network is called.
 //
-// A login can end (its token was refused) while the account stays known: its routes, sizes and remembered
-// password then serve the next login. Passwords stay in memory; only AccountInterface reads them.
+// When the service refuses a token, the login ends, but the account stays known: the next login uses its routes, sizes
+// and remembered password. Passwords are kept only in memory, and only AccountInterface reads them.
 #include <QMap>
 #include <QReadWriteLock>
 
@@ -12,9 +12,9 @@
 #include "core/singleton.h"
 
 enum class LoginKind {
-    SignIn,        // a person logs in: the account becomes the current one
-    WithPassword,  // becomes the current one only when nobody is logged in
-    Repeated,      // with the remembered password; stored only while the account is still known
+    SignIn,        // the user logs in: the account becomes the current one
+    WithPassword,  // becomes the current one only if nobody is logged in
+    Repeated,      // by the library, with the remembered password; ignored if the account isn't known any more
 };
 
 class CLOUD_API AccountManager : public Singleton<AccountManager> {
@@ -27,27 +27,33 @@ public:
     void setCurrentAccount(const QString& account);
     bool checkAccountNotChanged(const QString& account) const;
 
-    // The login of an account, under its name or under what the user typed to log in. False, and the record
-    // untouched, when it has none.
+    // Reads the login of an account, which is given by its name or by what the user typed to log in. Returns false and
+    // leaves `record` as it is if the account has no login.
     bool getAccountInfo(const QString& account, AccountLogin::AccountData& record) const;
-    // Counts as a new login. Routes, domain id and safe-box session that the record lacks are kept from the
-    // one before it.
+    // Stores a new login. If the record has no routes, domain id or safe-box session, it gets those of the login before
+    // it.
     void storeAccount(const AccountLogin::AccountData& record);
-    // Ends the login. With forget the account logs out: its password and facts go too.
+    // Ends the login. With `forget`, this is a logout: the account's password and other facts are deleted, too, and it
+    // isn't the current account any more.
     void deleteLoginAccount(const QString& account, bool forget = false);
-    // Ends this login, which the service has refused; a newer one stays. True for the one caller that ended it.
+    // Ends a login whose token the service has refused; a newer login isn't touched. Returns true only to the first
+    // caller, so that the host is told once. During a logout, it always returns false.
     bool endLogin(const QString& account, quint64 loginId);
-    // Whether a login that was refused still lacks a successor. True for one caller, who tells the host.
+    // Call this when the library couldn't repeat a login that endLogin() has ended. Returns true only to the first
+    // caller, who then tells the host that the user must log in again.
     bool takeExpiry(const QString& account);
-    // Around the request that logs a person out at the service. Nobody logs in again for him from then on, and he isn't told
-    // that a login which he has ended is over. The account stays known, and the current one, until it is deleted.
+    // Call these two before and after the request that logs the user out at the service. From beginLogout() on, the
+    // library doesn't repeat the login. The user isn't told that it has expired, unless the logout fails. The account
+    // stays known, and the current one, until deleteLoginAccount() forgets it.
     void beginLogout(const QString& account);
-    void endLogout(const QString& account, quint64 loginId, bool isDone);  // a login that came meanwhile stays
+    void endLogout(const QString& account, quint64 loginId, bool isDone);  // a newer login isn't touched
 
     // Facts of the current account; defaults while there is none.
-    int getCurrentUserID() const { return current(&Known::userId); }  // -1: nobody
+    int getCurrentUserID() const { return current(&Known::userId); }  // -1: unknown
     void setCurrentUserID(int id);
-    int userIdOf(const QString& account) const;  // a host may have a name of its own for the current one
+    // Returns the user's id, or -1 if it is unknown. For an account that has never logged in here it is the current
+    // user's id, because a host may have its own name for the current account.
+    int userIdOf(const QString& account) const;
     QString getUserDomainId() const { return current(&Record::userDomainId); }
     void setUserDomainId(const QString& id) { setCurrent(&Record::userDomainId, id); }
     QVector<RouterAddr> getCurrentUserRouterAddr() const { return current(&Record::routes); }
@@ -63,7 +69,8 @@ public:
     void setUserVipLevel(int level) { setCurrent(&Known::vipLevel, level); }
     int getUserUploadSizeLimit() const { return current(&Known::uploadSizeLimitMib); }  // MiB, 0 or less: no limit
     QString getMountHashAlgorithm() const { return current(&Record::mountHashAlgorithm); }
-    // The user id that the service's hash query wants; the name changes when the account has one of its own.
+    // Reads what the service's hash query needs: the user id and the name of the algorithm. `name` stays as it is if
+    // the account has no algorithm of its own.
     void getMountHashAlgorithm(const QString& account, QString& userId, QString& name) const;
 
     // Sizes as the service sends them; -1 while unknown.
@@ -81,10 +88,12 @@ public:
     void setMountDiskTotalSize(qint64 size) { setCurrent(&Known::mount, &DiskSizes::total, size); }
     void setMountDiskFreeSize(qint64 size) { setCurrent(&Known::mount, &DiskSizes::free, size); }
 
-    // The safe box's session belongs to the login: a logout ends it, a renewal keeps it. An empty one closes the safe box.
-    // False for an account without a login, unless that can be renewed.
+    // Stores the session of the open safe box; an empty id closes the safe box. A logout ends the session, but it stays
+    // if the login is only renewed. If the account has no login and no password to renew it, this returns false and
+    // stores no session.
     bool updateSafeBoxSession(const QString& account, const QString& sessionId, const QString& time, qint64 number);
-    // Also while the login is being renewed. After a restart what a transfer has kept of it serves, until the account logs out.
+    // Returns the session of the safe box, also while the login is being renewed. If there is none, as after a restart,
+    // it returns `kept`, the session that a transfer has stored. After a logout, `kept` isn't used any more.
     QString safeBoxSession(const QString& account, const QString& kept = {}) const;
 
 protected:
@@ -99,20 +108,21 @@ private:
         int vipLevel = 0;
         int uploadSizeLimitMib = 0;
         DiskSizes personal, family, mount;
-        bool isExpiryUntold = false;  // its login was refused, and the host doesn't know it yet
-        bool isLoggingOut = false;    // and needn't
+        bool isExpiryUntold = false;  // the login was refused, and the host doesn't know it yet
+        bool isLoggingOut = false;    // a logout has begun, so the host isn't told that the login has expired
     };
-    // What people do is numbered when they begin it: the last action wins, however late the answer to an earlier one comes.
+    // Numbers logins and logouts in the order in which they begin, and returns the number of a new login. So the last
+    // one wins, even if the service answers an earlier one later.
     quint64 beginAction();
-    // Keeps what the new record lacks and gives it back filled. False: not stored, since that account has been logged out
-    // since the action, or somebody else has signed in.
+    // Stores a login. Facts that it lacks are filled in from the account's login before it. Returns false and stores
+    // nothing if the login is outdated, for example because the account has logged out since `action`.
     bool storeLogin(Known& login, LoginKind kind, quint64 action);
     bool isOutdated(const AccountLogin::AccountData& login, LoginKind kind, quint64 action) const;
     QString passwordOf(const QString& account) const;
     void forgetPassword(const QString& account, const QString& refused);
 
-    // Facts of the current account, by the members that hold them.
-    const Known& currentEntry() const;  // called with the lock, as for all that belongs to it
+    // The functions below read and write a fact of the current account. `fact` is the member that has it.
+    const Known& currentEntry() const;  // the caller holds `lock` while it uses the result
     template <class Fact>
     Fact current(Fact Known::*fact) const {
         QReadLocker locker(&lock);
@@ -136,15 +146,17 @@ private:
         QWriteLocker locker(&lock);
         accounts[currentAccount].*disk.*size = value;
     }
-    QString nameOf(const QString& account) const;  // its key in the map; the text itself when unknown
+    QString nameOf(const QString& account) const;  // the account's key in `accounts`; the text itself if it is unknown
     static quint64 newLoginId();
     static void endLogin(AccountLogin::AccountData& record);
     static void keepWhatIsMissing(const AccountLogin::AccountData& before, AccountLogin::AccountData& record);
 
     mutable QReadWriteLock lock;  // guards everything below
     QString currentAccount;
-    QMap<QString, Known> accounts;  // by name; the empty name holds what is set while nobody is logged in
+    QMap<QString, Known> accounts;  // by name; the empty name has what is set while nobody is logged in
     quint64 latestAction = 0;
-    quint64 signIn = 0;              // the action that made the current account the current one
-    QMap<QString, quint64> logouts;  // the last of each account; the empty name stands for whoever was about to log in
+    quint64 signIn = 0;  // the action that made the current account the current one
+    // Number of each account's last logout. One under the empty name was made while nobody was logged in, and cancels
+    // all logins that had begun before it.
+    QMap<QString, quint64> logouts;
 };

@@ -13,7 +13,7 @@ namespace {
 using Member = std::variant<int NetConfigValues::*, bool NetConfigValues::*, QString NetConfigValues::*,
                             QByteArray NetConfigValues::*>;
 
-// Many names a line: a member on each would say nothing more.
+// Formatted by hand, so that several names can stand on each line.
 // clang-format off
 #define MEMBER(name) {#name, &NetConfigValues::name}
 const QMap<QString, Member>& members() {
@@ -46,7 +46,8 @@ const QMap<QString, Member>& members() {
 // clang-format on
 #undef MEMBER
 
-// One overload a type of value; false when the JSON value is of another type.
+// Reads a JSON value into a setting, with an overload for each type of setting. Returns false if the value has another
+// type.
 bool take(const QJsonValue& json, int& value) {
     const int read = json.toInt(0);
     if (!json.isDouble() || read != json.toDouble()) return false;

@@ -1,7 +1,7 @@
 #pragma once
-// How this client reaches the service: endpoints, header values, keys. All of it is configuration: a host
-// loads it once before the first request, from a JSON file or by hand. Readers take a copy of a value; load()
-// may run again while others read.
+// Settings with which this client reaches the service: addresses, header values and secrets. The host sets them before
+// the first request, with load() from a JSON file or with set(). Readers get a copy, so the host may set them again at
+// any time.
 #include <QByteArray>
 #include <QJsonObject>
 #include <QReadWriteLock>
@@ -12,50 +12,52 @@
 
 struct CLOUD_API NetConfigValues {
     int environment = 0;        // 0 production; 22 test service; 11 and 33 fixed-address test services
-    int secondEnvironment = 0;  // with environment 0: sends the web sign-in to the test service
+    int secondEnvironment = 0;  // if not 0 while environment is 0: the test service logs the user in to web pages
     bool checkConnectivity = true;
 
-    // Header values. The device id names this installation to the service: any text of its own that stays the
-    // same, such as a UUID which the host makes at its first start and keeps.
+    // Header values. The service recognises this installation by its device id. It can be any unique text that always
+    // stays the same, such as a UUID that the host creates at its first start and keeps.
     QString deviceId, deviceInfo, clientInfo, clientInfoPlatform2, mountClientInfoPlatform2;
     QString clientVersion, system, channel, channelSource, marketSource, source, appChannel;
 
-    // Endpoints: scheme and host, no closing slash. A port inside the address wins over the one beside it.
+    // Addresses: scheme and host, no closing slash. If an address has a port, the separate port setting below isn't
+    // used.
     QString classicUrl, pdsUrl, testUrl, fixedTestUrl, groupUrl, albumUrl, interactionUrl, keyServiceUrl, webPortalUrl;
     QString configCentreUrl, loginUrl, userServiceUrl, logoutUrl, singleSignOnUrl, skinServiceUrl, logServiceUrl,
         partnerUrl, searchUrl;
-    QString searchTestUrl;  // of the test service's search, with the path that it lies under
-    QString downloadUrl, alternateDownloadUrl, uploadUrl, alternateUploadUrl;  // for reachability probes
+    QString searchTestUrl;  // search of the test service; unlike the others, with its path
+    // addresses that are only used to test whether the service can be reached
+    QString downloadUrl, alternateDownloadUrl, uploadUrl, alternateUploadUrl;
     QString recycleBinPage, changePasswordPage, webHomePage;
-    QString customerServiceUrl, shareUrl;  // pages that a person is signed in to
-    // Hosts beside these endpoints that pages may take the login to, parted by commas; ".example.com" stands for
-    // every host below it.
+    QString customerServiceUrl, shareUrl;  // web pages that log the user in
+    // More hosts to which pages may send requests with the user's login. They are separated by commas. ".example.com"
+    // means every host below example.com.
     QString loginHosts;
     QString mailDomain;  // of the mail addresses that the service gives its users
     int classicPort = 0, pdsPort = 0, groupPort = 0, accountPort = 0, logoutPort = 0, userServiceTransport = 6;
     QString testPathPrefix, secondTestPathPrefix;
 
-    // Keys. One that is missing makes the requests that need it fail; none is ever logged. Those of the
-    // presence service go with its client id, those of the partner with each other.
+    // Secrets. If one is missing, the requests that need it fail. None is ever logged. The secrets of the presence
+    // service must match its client id, and partnerAppKey must match partnerAppSecret.
     QByteArray initialisationVector;  // 16 bytes
     QString keyServiceClientCode, presenceClientKey, presenceClientTestKey;
-    // Of 16 characters: they sign the requests to the configuration centre and to the skins' service, and encrypt
-    // the account in the latter.
+    // Two secrets of 16 characters. They sign the requests to the configuration centre and to the skin service, and
+    // encrypt the account's name for the skin service.
     QString clientKey, clientTestKey;
     QString webSignInKey, webSignInTestKey;
     QString logServiceKey, partnerAppKey, partnerAppSecret;
-    // The safe box's password is encrypted with the first two, of 32 and 16 characters; the first one travels
+    // safeBoxKey (32 characters) and safeBoxVector (16 characters) encrypt the safe box's password. safeBoxKey is sent
     // with it, encrypted with the service's public key (Base64).
     QString safeBoxKey, safeBoxVector, safeBoxPublicKey;
-    // What existing databases and the service's peers use; a host may bring its own.
+    // These values fit existing databases and the service. A host may set others.
     QString databasePassword = QStringLiteral("Wexmoral_574");
     QString firstPasswordKey = QStringLiteral("Qm7TzRp2VwLd9NsE");
     QString secondPasswordKey = QStringLiteral("Hb4KyFc8XgPj3WtU");
-    // Names the product to the customer service's page.
+    // Encrypts the product's name in the address of the customer service's page.
     QString customerServiceKey = QStringLiteral("KTRWB47293518462");
     QString presenceClientId = QStringLiteral("hafdy");
 
-    // Certificates that are trusted beside the system's (a file in PEM form); for services of one's own.
+    // A PEM file with certificates that are trusted in addition to the system's, for a service that you run yourself.
     QString extraCaFile;
 };
 
@@ -65,7 +67,8 @@ class CLOUD_API AccountNetConfig : public Singleton<AccountNetConfig> {
 public:
     NetConfigValues values() const;
     void set(const NetConfigValues& next);
-    // One member a value, named as in the struct; an unknown member or a wrong type refuses the whole object.
+    // Sets the values that the JSON object has; its members have the same names as in NetConfigValues. If a member is
+    // unknown or has a wrong type, this returns false, changes nothing, and `problem` gets the reason.
     bool load(const QJsonObject& json, QString* problem = nullptr);
 
 protected:

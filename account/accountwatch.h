@@ -1,11 +1,13 @@
 #pragma once
-// For whoever works on something for the account that is the current one: whether somebody else has taken its place
-// since, or nobody. What comes then is neither shown nor handed on. The same person may have come back.
+// Notices when the account changes while some work for it is under way. hasLeft() is true while another account is the
+// current one, or none. The caller then throws its result away instead of showing it. If the same user logs in again,
+// hasLeft() is false again.
 #include "account/accountmanager.h"
 
 class AccountWatch {
 public:
-    // Of an account that isn't the current one nothing is known, and it doesn't leave.
+    // Watches the current account, or the named one. If the named one isn't current at the beginning, hasLeft() always
+    // returns false.
     explicit AccountWatch(const QString& account = {})
         : m_account(account.isEmpty() ? AccountManager::instance()->getCurrentAccount() : account),
           m_wasCurrent(isCurrent()) {}

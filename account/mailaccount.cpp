@@ -56,7 +56,8 @@ void MailAccount::remember(int id, const QString& account) {
     SettingsSingleton::instance()->changeValue(SettingsKey, [&](const QVariant& stored) {
         QVector<MailAccount> accounts;
         for (const MailAccount& known : read(stored))
-            if (known.account != account && known.id != id) accounts.append(known);  // his number may be a new one
+            // The new entry replaces all with the same account or the same id, because an account can get another id.
+            if (known.account != account && known.id != id) accounts.append(known);
         accounts.append({id, account});
         return write(accounts);
     });

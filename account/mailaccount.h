@@ -1,6 +1,6 @@
 #pragma once
-// The accounts that have logged in on this machine, oldest first, kept in the settings. The id is the
-// service's number of the user, by which the host's pages name an account.
+// The accounts that have logged in on this machine, oldest first. They are kept in the settings. The id is the
+// service's number of the user. The host's pages name an account by it.
 #include <QString>
 #include <QVector>
 
@@ -13,10 +13,12 @@ struct CLOUD_API MailAccount {
     static QVector<MailAccount> all();
     static MailAccount find(const QString& account);
     static MailAccount find(int id);
-    // Whose login a page gets that names this user. With a number that no account has it means whoever is here.
+    // Returns the account for a request in which a page names this user. If no account has this id, returns the current
+    // account.
     static QString ofPage(int userId);
-    // Whether this user has been here, and somebody else is now, or nobody. What comes late of his is shown to nobody.
+    // Returns whether this user has logged in on this machine before, but isn't the current user now. Late answers and
+    // notices for such a user must not be shown to the current one.
     static bool hasLeft(int userId) { return hasLeft(find(userId).account); }
     static bool hasLeft(const QString& account);
-    static void remember(int id, const QString& account);  // nothing new to remember without an id
+    static void remember(int id, const QString& account);  // does nothing if the id is -1
 };

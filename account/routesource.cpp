@@ -3,7 +3,7 @@
 #include "base/async/guarded.h"
 #include "platform/lasting.h"
 
-// A login may still run when the statics go.
+// Never destroyed: a login may still run at the end of the process, when static objects have been destroyed.
 static Guarded<RouteSource>& installed() { return lasting<installed>(); }
 
 void setRouteSource(RouteSource source) { installed().set(std::move(source)); }

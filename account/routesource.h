@@ -1,7 +1,10 @@
 #pragma once
-// Who asks the service where an account's spaces are: a later room, whose requests the login can't send
-// itself. Until something is installed nobody does. Called after every login, on the thread that logged in,
-// without a lock. False: the service didn't tell, and the routes that the account had before stay.
+// A port: a later room installs the function that asks the service for an account's routes, because the login can't
+// send such a request itself. Until then, askRoutes() returns false.
+//
+// The function is called after every login, and again later while the account has no routes. The thread that needs the
+// login calls it and holds no lock. It returns false if the service didn't tell the routes. The account then keeps its
+// old ones.
 #include <functional>
 
 #include "account/accountdata.h"

@@ -4,7 +4,7 @@
 #include <QtGlobal>
 #include <cerrno>
 
-// Closes on every way out and leaves errno as the failing call set it.
+// Closes a file descriptor at the end of the scope, and keeps errno as the failing call has set it.
 struct Descriptor {
     explicit Descriptor(int number) : number(number) {}
     ~Descriptor() {

@@ -20,7 +20,7 @@ Kind kindOf(int folder, const dirent& entry, Links links) {
     switch (entry.d_type) {
         case DT_REG: return Kind::File;
         case DT_DIR: return Kind::Folder;
-        case DT_UNKNOWN: break;  // some file systems leave it to a look at the entry itself
+        case DT_UNKNOWN: break;  // some file systems don't tell the type here; fstatat() does
         case DT_LNK:
             if (links == Links::LeftOut) return Kind::Other;
             break;

@@ -1,5 +1,5 @@
 #pragma once
-// Listing a folder fast: one pass, no look at each entry unless the file system makes it necessary.
+// Lists folders quickly, without examining each entry if the file system allows that.
 #include <QString>
 #include <vector>
 
@@ -8,23 +8,24 @@
 struct DirectoryEntry {
     QString name;
     bool isFolder = false;
-    quint64 id = 0;  // stays the same when it gets another name; of a link its own
+    quint64 id = 0;  // inode: stays the same after a rename; for a link, the link's own
 };
 
-enum class Links { LeftOut, Followed };  // followed, one is what it leads to
+enum class Links { LeftOut, Followed };  // Followed: a link is listed as the file or folder it leads to
 
-// Files and folders, no sockets or devices, in the system's order. What is there but can't be described, as on a damaged
-// disk, counts as a file. False when the folder can't be read to its end;
-// lastSystemError() then says why.
+// Lists files and folders, but no sockets or devices, in the system's order. An entry that can't be examined, as on a
+// damaged disk, counts as a file. Returns false if the folder can't be read to its end; lastSystemError() then tells
+// why.
 CLOUD_API bool listDirectory(const QString& path, std::vector<DirectoryEntry>& entries, Links links = Links::LeftOut);
 
-// Returns a file's name as Qt's text. Qt itself drops the invisible mark U+FEFF at the beginning of a name, which then is that
-// of another file.
+// Converts a file's name to QString. QFile::decodeName() alone drops the invisible character U+FEFF at the beginning of
+// a name, and its result would then be the name of another file.
 CLOUD_API QString decodedName(const char* name);
 
-// On old disks names may be no valid text. They stand here with this letter in them, and nobody finds a file by that.
+// Returns whether the path has a name that isn't valid text, as on some old disks. Qt puts a replacement character into
+// such a name, so the file can't be found by it.
 inline bool isIllegible(const QString& path) { return path.contains(QChar::ReplacementCharacter); }
 
-CLOUD_API bool isGone(const QString& path);  // false also if the disk can't tell
-bool isDamaged(const QString& path);         // the disk can't tell, though one may ask
-bool isTooLong(const QString& path);         // the system takes no path of this length
+CLOUD_API bool isGone(const QString& path);  // whether nothing has this path; false also if the local disk can't tell
+bool isDamaged(const QString& path);         // whether the local disk fails to describe the file, as a damaged one does
+bool isTooLong(const QString& path);         // whether the path, or a name in it, is too long for the system

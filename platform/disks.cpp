@@ -16,13 +16,13 @@
 #include "platform/volumes.h"
 
 namespace {
-constexpr qint64 rememberedMs = 60000;  // a device number may come back as another disk
+constexpr qint64 rememberedMs = 60000;  // later, another disk may have the same device number
 constexpr qint64 shortestSampleMs = 500;
-constexpr qint64 longestSampleMs = 10000;  // an older sample says nothing about now
+constexpr qint64 longestSampleMs = 10000;  // an older sample says nothing about the current load
 
 struct KnownDisk {
     Disk disk;
-    QString folder;  // in /sys; empty when there is no block device
+    QString folder;  // the disk's folder in /sys; empty if there is no block device
     QElapsedTimer age;
 };
 
@@ -33,10 +33,10 @@ struct LoadSample {
 };
 
 struct Memory {
-    std::mutex mutex;                     // guards what follows; nothing is read from the system under it
-    QHash<QString, KnownDisk> disks;      // by the file system's device
-    QHash<QString, LoadSample> samples;   // by the disk's folder
-    QMap<QString, DiskKind> assumptions;  // by folder
+    std::mutex mutex;                     // guards the members below; not held while the system is asked
+    QHash<QString, KnownDisk> disks;      // key: the file system's device number
+    QHash<QString, LoadSample> samples;   // key: the disk's folder in /sys
+    QMap<QString, DiskKind> assumptions;  // key: the folder
 };
 Memory& memory() { return lasting<memory>(); }
 using Lock = std::lock_guard<std::mutex>;
@@ -48,7 +48,8 @@ bool readDevice(const QString& path, dev_t& device) {
     return true;
 }
 
-// The folder of the whole disk, also for one of its partitions.
+// Returns the folder in /sys of the disk with this number, or an empty text if there is none. For a partition, that is
+// the folder of the whole disk.
 QString blockFolder(dev_t device) {
     const QString link = QString("/sys/dev/block/%1:%2").arg(major(device)).arg(minor(device));
     const QString folder = QFileInfo(systemPath(link)).canonicalFilePath().mid(systemPath({}).size());
@@ -67,14 +68,15 @@ DiskBus busOf(const QString& folder) {
 
 KnownDisk examineBlockDevice(const QString& folder) {
     const QByteArray rotating = readSystemFile(folder + "/queue/rotational").trimmed();
-    // A virtual machine's disk says 1 whatever lies beneath it, which is hardly ever one spinning disk.
+    // The disk of a virtual machine always reports 1 (rotating). What lies behind it is hardly ever a single rotating
+    // disk.
     const bool isSolid = rotating == "0" || folder.contains("/virtio");
     const DiskKind kind = rotating.isEmpty() ? DiskKind::Unknown : isSolid ? DiskKind::SolidState : DiskKind::Rotating;
     return {{kind, busOf(folder)}, folder, {}};
 }
 
-// Where the bytes of a file system end up that has no device number of its own: on the device it was mounted
-// from, or, for an overlay, in a folder of another file system.
+// Some file systems have a device number that belongs to no disk. Returns where such a file system stores its bytes: on
+// the device that it was mounted from, or, for an overlay, in a folder of another file system.
 QString placeBeneath(const Mount& mount) {
     if (mount.source.startsWith("/dev/")) return QFile::decodeName(mount.source);
     const QByteArray upper = "upperdir=";
@@ -106,7 +108,7 @@ KnownDisk findDisk(const QString& path) {
         part = existingPart(path);
         if (!readDevice(part, device)) return {};
     }
-    const QString key = systemPath(QString::number(device));  // another /sys, as tests make it, has other disks
+    const QString key = systemPath(QString::number(device));  // tests have a /sys of their own, with other disks
     {
         const Lock lock(memory().mutex);
         const auto found = memory().disks.constFind(key);
@@ -119,7 +121,8 @@ KnownDisk findDisk(const QString& path) {
     return disk;
 }
 
-// Who asks for a folder's disk mostly asks for it again at once, for the next file.
+// Each thread remembers its last answer for a second: most callers soon ask for the same folder again, for the next
+// file.
 KnownDisk knownDisk(const QString& path) {
     constexpr qint64 momentMs = 1000;
     struct Latest {
@@ -139,8 +142,9 @@ KnownDisk knownDisk(const QString& path) {
 DiskKind assumedKind(const QString& path) {
     const Lock lock(memory().mutex);
     DiskKind kind = DiskKind::Unknown;
+    // The map is sorted, so inner folders come after outer ones and override them.
     for (auto it = memory().assumptions.constBegin(); it != memory().assumptions.constEnd(); ++it)
-        if (path == it.key() || path.startsWith(it.key() + '/')) kind = *it;  // inner folders come later
+        if (path == it.key() || path.startsWith(it.key() + '/')) kind = *it;
     return kind;
 }
 
@@ -165,7 +169,8 @@ Disk diskOf(const QString& path) {
 DiskLoad diskLoad(const QString& path) {
     const KnownDisk disk = knownDisk(path);
     if (disk.folder.isEmpty()) return {};
-    // The ninth figure counts the requests under way, the tenth the milliseconds with at least one of them.
+    // The ninth number counts the requests that the disk is working on. The tenth is the time, in milliseconds, in
+    // which it had any requests.
     const QList<QByteArray> figures = readSystemFile(disk.folder + "/stat").simplified().split(' ');
     if (figures.size() < 10) return {};
     DiskLoad load;

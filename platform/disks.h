@@ -1,6 +1,7 @@
 #pragma once
-// The disks beneath volumes. A path may be missing as long as one of its parent folders exists. Quick enough
-// to be asked for every transfer: what a disk is gets remembered for a minute, by device.
+// Tells on what kind of storage a path lies (a local disk, the memory or a network disk), and how busy the disk is. A
+// path may be missing as long as one of its parent folders exists. These functions are fast enough to be called for
+// every transfer: a disk's kind is remembered for a minute.
 #include <QString>
 
 enum class DiskKind { Unknown, Rotating, SolidState, Memory, Network };
@@ -13,12 +14,14 @@ struct Disk {
 Disk diskOf(const QString& path);
 
 struct DiskLoad {
-    int device = -1;       // a number that tells disks apart; -1 when there is no disk, or none that can be seen
-    int busyPercent = -1;  // since the sample before, half a second ago or more; -1 until there are two
-    int queueDepth = -1;   // requests under way now
+    int device = -1;  // number of the disk; -1 if no disk is known for the path
+    // Percentage of the time in which the disk was busy, measured between two calls of diskLoad(). A call within half a
+    // second gets the last result again. -1 if there was only one call, or if more than ten seconds lie between them.
+    int busyPercent = -1;
+    int queueDepth = -1;  // requests that the disk is working on
 };
 DiskLoad diskLoad(const QString& path);
 
-// Says what a folder and all below it lie on, whatever the system thinks: for virtual disks that report
-// nonsense, and for tests. Unknown takes it back.
+// Sets the kind of disk for a folder and everything below it, whatever the system reports; Unknown removes the setting.
+// This is for tests, and for virtual disks that report a wrong kind.
 void assumeDiskKind(const QString& folder, DiskKind kind);

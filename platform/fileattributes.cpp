@@ -11,9 +11,9 @@
 #include <mutex>
 
 namespace {
-// The files that other processes have locked for writing, as the system's list names them. The system lets nobody lock
-// anything while it lists all locks of the machine, which takes milliseconds. Threads that ask at the same time share one
-// reading, begun after all of them had asked.
+// Knows which files other processes have locked for writing. While the system lists all locks of the machine, no
+// process can lock anything, and that takes milliseconds. So threads that ask at the same time share one reading of the
+// list. It begins after all of them have asked, so that none gets an outdated answer.
 class LockList {
     using Clock = std::chrono::steady_clock;
 
@@ -50,8 +50,9 @@ private:
         const QByteArray ownId = QByteArray::number(getpid());
         QSet<QByteArray> places;
         for (const QByteArray& line : locks.split('\n')) {
-            // number, kind, ADVISORY or MANDATORY, READ or WRITE, process, device and file, first byte, last
-            // byte. Who still waits for the lock has an arrow before the kind, which shifts the columns.
+            // Columns: number, kind, ADVISORY or MANDATORY, READ or WRITE, process, device and file, first byte, last
+            // byte. If a process still waits for its lock, an arrow before the kind shifts the columns, so the line
+            // isn't counted.
             const QList<QByteArray> columns = line.simplified().split(' ');
             const bool isLock = columns.size() >= 6 && columns[1] != "LEASE" && columns[3] == "WRITE";
             if (isLock && columns[4] != ownId) places.insert(columns[5]);
@@ -59,10 +60,11 @@ private:
         return places;
     }
 
-    QFile m_list{"/proc/locks"};  // stays open: while no file is free, nobody would seem to have locked any
+    // Stays open. Opening it fails while the process has no free descriptor, and then no file would seem locked.
+    QFile m_list{"/proc/locks"};
     std::mutex m_mutex;
     std::condition_variable m_hasEnded;
-    quint64 m_begun = 0, m_ended = 0;  // readings
+    quint64 m_begun = 0, m_ended = 0;  // number of readings that have begun, and ended
     Clock::time_point m_readAt;
     QSet<QByteArray> m_places;
 };
@@ -78,7 +80,7 @@ qint64 firstGap(const QFile& file, qint64 offset) {
 }
 
 namespace {
-// As the list names the file; null when there is none.
+// Returns the name of a file in the list of locks: its device and inode. Null if there is no such file.
 QByteArray placeOf(const QString& path) {
     struct stat facts {};
     if (stat(QFile::encodeName(path).constData(), &facts) != 0) return {};
@@ -90,12 +92,13 @@ QByteArray placeOf(const QString& path) {
 }  // namespace
 
 QStringList lockedByOthers(const QStringList& paths, std::chrono::milliseconds mayBeOld) {
-    static auto& list = *new LockList;  // threads may outlive the statics
+    static auto& list = *new LockList;  // never destroyed: threads may use it until the process has ended
     const QSet<QByteArray> places = list.read(mayBeOld);
     const auto isLocked = [&places](const QString& path) { return places.contains(placeOf(path)); };
     QStringList locked;
     if (!places.isEmpty()) std::copy_if(paths.begin(), paths.end(), std::back_inserter(locked), isLocked);
-    // The list names files by inode. A locked file may have been deleted since, and a new file may have its inode now.
+    // The list names files by inode. If it is old, a locked file may have been deleted since, and a new file may have
+    // its inode. So before a file is reported as locked, a new list is read.
     const bool isSure = locked.isEmpty() || mayBeOld.count() == 0;
     return isSure ? locked : lockedByOthers(locked);
 }

@@ -1,22 +1,22 @@
 #pragma once
-// What the file system keeps about a file beside its bytes.
+// Gaps in files, locks on files, and hidden files.
 #include <QFile>
 #include <QStringList>
 #include <chrono>
 
-// Gives an open file its length without writing: the missing part reads as zeros and takes no space yet.
-// False leaves the file as it was; the caller then lets it grow.
+// Sets an open file's length without writing to it: the new part reads as zeros and takes no space yet. Returns false
+// if that fails. Then the file simply grows when the caller writes to it.
 bool setSparseLength(QFile& file, qint64 length);
 
-// Where the first gap from the offset on begins: bytes that nobody has written, as a sparse length leaves
-// them. The file's length when it has none, or its file system can't tell.
+// Returns where the first gap at or after `offset` begins. A gap is a range that was never written, as after
+// setSparseLength(). Returns the file's length if there is no gap, or if the file system can't tell.
 qint64 firstGap(const QFile& file, qint64 offset);
 
-// Those that another process has locked for itself. Looks once for all of them, and opens none. Who asks for many files
-// in turn may take what was seen a moment ago.
+// Returns those files that another process has locked for writing. It opens none of them, but reads the system's list
+// of all locks. That list is slow to read, so callers that ask often may accept one that is up to `mayBeOld` old.
 QStringList lockedByOthers(const QStringList& paths, std::chrono::milliseconds mayBeOld = {});
 inline bool isLockedByOther(const QString& path) { return !lockedByOthers({path}).isEmpty(); }
 
-// Hides a file or shows it again where its file system has a mark for that. Linux hides by name alone (a
-// leading dot), and nothing here renames a user's file: so there is nothing to mark, and the answer is false.
+// Would hide a file or show it again, but does nothing on Linux and returns false: there, only files whose name begins
+// with a dot are hidden, and a user's file must not be renamed for that.
 inline bool setHidden(const QString&, bool) { return false; }

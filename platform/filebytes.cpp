@@ -35,7 +35,8 @@ qint64 readFileAt(int file, char* data, qint64 size, qint64 offset) {
 bool readFile(const QString& path, char* data, qint64 size) {
     constexpr int mode = O_RDONLY | O_CLOEXEC | O_NOCTTY;
     int file = openByOwnLinks(path, mode | O_NONBLOCK);
-    // Another program has a lease on it, as file servers do, and has just been asked to give it back.
+    // Another program, such as a file server, has a lease on the file. The system has just asked it to give the lease
+    // back, so try again and wait for that.
     if (file < 0 && errno == EWOULDBLOCK && QFileInfo(path).isFile()) file = openByOwnLinks(path, mode);
     if (file < 0) return false;
     struct stat facts;
@@ -73,7 +74,8 @@ bool writeFileAt(int file, const FileBytes* pieces, int count, qint64 offset) {
 
 bool reserveFileSpace(int file, qint64 offset, qint64 size) {
     if (size <= 0 || ::fallocate(file, FALLOC_FL_KEEP_SIZE, offset, size) == 0) return true;
-    return errno != ENOSPC && errno != EDQUOT && errno != EFBIG;  // other file systems just don't know how
+    // After any other error, the file system just can't reserve space, and writing may still succeed.
+    return errno != ENOSPC && errno != EDQUOT && errno != EFBIG;
 }
 
 bool takesLength(int file, qint64 size) {
@@ -93,7 +95,7 @@ bool keepsOldBytes(int file) {
 }
 
 bool takesMappedWrites(int file) {
-    constexpr int PageBytes = 4096;  // in smaller blocks some of them may have no room yet
+    constexpr int PageBytes = 4096;  // if blocks are smaller than a page, part of a page may have no room on the disk
     struct statfs disk;
     if (keepsOldBytes(file) || (::fstatfs(file, &disk) == 0 && disk.f_bsize < PageBytes)) return false;
     void* const mapped = ::mmap(nullptr, PageBytes, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);

@@ -1,6 +1,6 @@
 #pragma once
-// Bytes at a place of an open file, whose own position stays as it is: any number of threads may use one
-// handle.
+// Reads and writes bytes at a given offset of an open file. This doesn't use the file's own position, so any number of
+// threads may share one handle.
 #include <QString>
 
 struct FileBytes {
@@ -8,21 +8,25 @@ struct FileBytes {
     qint64 size;
 };
 
-qint64 readFileAt(int file, char* data, qint64 size,
-                  qint64 offset);  // less only at the file's end; -1: error
-// A file's first bytes, all of them or false. Waits for no pipe, takes nothing of a device, and follows no link of others.
+// Returns the number of bytes that were read, or -1 after an error. It is less than `size` only at the file's end.
+qint64 readFileAt(int file, char* data, qint64 size, qint64 offset);
+// Reads the first `size` bytes of a file. Returns false if it is shorter, is a pipe or a device, or if openByOwnLinks()
+// refuses it (platform/privacy.h).
 bool readFile(const QString& path, char* data, qint64 size);
-// One piece behind the other from offset on. All of it or false.
+// Writes the pieces one after another, beginning at `offset`. Returns false if not all of them could be written.
 bool writeFileAt(int file, const FileBytes* pieces, int count, qint64 offset);
 
-// Sets room aside for bytes to come; the file's length stays as it is. False only when the disk is too full,
-// or keeps no files of that length.
+// Reserves space on the local disk for bytes that are written later; the file's length stays as it is. Returns false
+// only if the local disk is too full, or can't store a file of that length.
 bool reserveFileSpace(int file, qint64 offset, qint64 size);
-// Whether the disk keeps files of that length, 4 GiB on FAT, and the system allows this process one.
+// Returns whether a file may have this length: FAT allows only 4 GiB, and the system may have set a limit for this
+// process.
 bool takesLength(int file, qint64 size);
 
-// What is written over older bytes goes to another place: a loss of power leaves either, and a full disk has room for neither.
+// Returns whether the file lies on btrfs, which normally stores new bytes elsewhere instead of overwriting the old
+// ones. So after a power failure, either the old or the new bytes are there. But if the local disk is full, even
+// overwriting fails.
 bool keepsOldBytes(int file);
-// Whether bytes may be changed in memory, where the file is mapped, however full the disk is: a change that finds no room
-// there ends the process. Some disks map no file for writing at all.
+// Returns whether the file can be mapped into memory and safely changed there, even if the local disk is full. On some
+// file systems a change may then find no room, which would end the process. Others can't map files for writing at all.
 bool takesMappedWrites(int file);

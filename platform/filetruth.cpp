@@ -15,8 +15,8 @@
 #include "platform/systemfiles.h"
 
 namespace {
-constexpr int FewFiles = 3;             // as fast one by one
-constexpr qint64 LittleKiB = 32 << 10;  // that all programs together have left to write
+constexpr int FewFiles = 3;             // up to this many, one fdatasync() for each file is as fast as syncfs()
+constexpr qint64 LittleKiB = 32 << 10;  // unwritten data of all programs; with more, syncfs() may take long
 
 template <class Time>
 qint64 nanoseconds(const Time& time) {
@@ -30,7 +30,8 @@ FileStamp stampOf(const struct stat& facts) {
 
 QByteArray attribute(const char* name) { return QByteArray("user.") + name; }
 
-// Others may promise less, as those across a network, or do far more than these files need.
+// syncfs() is used only on ext4. On other file systems it may promise less (network disks), or write far more than
+// these files need.
 bool isOnExt4(int file) {
     struct statfs disk;
     return ::fstatfs(file, &disk) == 0 && disk.f_type == EXT4_SUPER_MAGIC;
@@ -42,7 +43,8 @@ bool isLittleUnwritten() {
     return waiting >= 0 && underWay >= 0 && waiting + underWay < LittleKiB;
 }
 
-// With all else that the disk is still to get.
+// Writes all unwritten data of the files' disk in one go, also that of other programs. Returns false if this can't be
+// done or may be slower than writing each file through.
 bool writeDiskThrough(const QVector<int>& files) {
     const quint64 disk = files.size() > FewFiles ? fileStamp(files[0]).volume : 0;
     const auto isThere = [disk](int file) { return fileStamp(file).volume == disk; };
@@ -62,7 +64,7 @@ FileStamp fileStamp(int open) {
 }
 FileStamp stampByOwnLinks(const QString& path) {
     const int file = openByOwnLinks(path, O_PATH);
-    if (file < 0) return {};  // the system's error says why
+    if (file < 0) return {};  // errno tells why
     const FileStamp stamp = fileStamp(file);
     ::close(file);
     return stamp;
@@ -108,11 +110,13 @@ bool commitWhole(QSaveFile& file) { return file.flush() && writeThrough(file) &&
 bool writeThrough(int file) { return ::fdatasync(file) == 0; }
 bool writeThrough(const QFileDevice& file) { return writeThrough(file.handle()); }
 
-// Each call for one file has the disk empty its cache, and sleeps until then.
+// With fdatasync(), the disk empties its cache for each file, and the thread sleeps until that is done. One syncfs()
+// for many files avoids this.
 QVector<bool> writeThrough(const QVector<int>& files) {
     const bool isDone = writeDiskThrough(files);
     QVector<bool> onDisk;
-    for (const int file : files)  // the wait is over, and tells what became of this one's bytes
+    // After syncfs(), sync_file_range() has nothing to wait for. It only tells whether this file's bytes were written.
+    for (const int file : files)
         onDisk.append(isDone ? ::sync_file_range(file, 0, 0, SYNC_FILE_RANGE_WAIT_BEFORE) == 0 : writeThrough(file));
     return onDisk;
 }
@@ -123,7 +127,7 @@ bool writeNote(const QFile& file, const char* name, const QByteArray& note) {
 
 void beginWriteThrough(int file) { ::sync_file_range(file, 0, 0, SYNC_FILE_RANGE_WRITE); }
 
-// Not every file system can, or lets this user.
+// Only a failing disk counts as a failure: some file systems can't write names through, or don't let this user do it.
 bool writeNamesThrough(const QString& folder) {
     const int names = ::open(QFile::encodeName(folder).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (names < 0) return true;
@@ -138,7 +142,7 @@ QByteArray readNote(const QFile& file, const char* name) {
     return note.left(int(qMax<ssize_t>(length, 0)));
 }
 
-// Which begins a write even where there is none.
+// Looks first whether the note exists, because fremovexattr() starts a write even if there is nothing to remove.
 void removeNote(const QFile& file, const char* name) {
     const QByteArray note = attribute(name);
     if (::fgetxattr(file.handle(), note.constData(), nullptr, 0) >= 0) ::fremovexattr(file.handle(), note.constData());

@@ -1,5 +1,5 @@
 #pragma once
-// Whether a file is still the one it was, and whether its bytes are on the disk.
+// Tells whether a local file has changed or was replaced, and writes its bytes through to the local disk.
 #include <QByteArray>
 #include <QFile>
 #include <QSaveFile>
@@ -8,14 +8,17 @@
 
 #include "base/api.h"
 
-// Two equal stamps of one path: nobody has written to the file in between, or put another in its place. An encrypted
-// container may keep its size and date when it is written: only the time of the last change tells, of its facts and names as
-// well. So that one isn't compared here, but where it counts (cache/sameness.h).
+// Describes the state of a local file. Two equal stamps of one path mean that the file was neither written to nor
+// replaced in between.
+//
+// There are exceptions: some programs keep a file's size and date when they write to it, as for encrypted containers.
+// Only changedNs shows that. But changedNs also changes when the file is renamed or gets other permissions, so
+// operator== leaves it out. Where it matters, cache/sameness.h compares it, too.
 struct CLOUD_API FileStamp {
     quint64 volume = 0, fileId = 0;
     qint64 size = -1;
     qint64 modifiedNs = 0;
-    qint64 changedNs = 0;  // 0: unknown
+    qint64 changedNs = 0;  // last change of content, name or permissions; 0: unknown
 
     bool exists() const { return size >= 0; }
     bool operator==(const FileStamp& other) const {
@@ -25,39 +28,48 @@ struct CLOUD_API FileStamp {
 };
 CLOUD_API FileStamp fileStamp(const QString& path);
 FileStamp fileStamp(int open);
-FileStamp stampByOwnLinks(const QString& path);  // none where somebody else's link leads (platform/privacy.h)
-// When somebody last wrote to the file or folder, in any year: nanoseconds end in 2262. Nothing without one.
+// Returns the file's stamp, or an empty one if openByOwnLinks() can't open the path (platform/privacy.h).
+FileStamp stampByOwnLinks(const QString& path);
+// Returns when the file or folder was last modified, or nothing if it can't be found. Milliseconds suit any year;
+// nanoseconds would end in 2262.
 CLOUD_API std::optional<qint64> modifiedMs(const QString& path);
-CLOUD_API qint64 createdNs(const QString& path);  // when the file was made; 0 where its file system can't tell
-// False on disks that number their files anew with each mount, as FAT does, and those that a program shows. There a folder gets
-// another time at which it was made, too. Ask for a folder itself: another disk may be mounted on it.
+CLOUD_API qint64 createdNs(const QString& path);  // when the file was created; 0 if that is unknown
+// Returns false if files may get new inode numbers each time their file system is mounted, as on FAT and FUSE. The
+// creation time of a folder isn't reliable there either. Pass the folder itself and not its parent: another file system
+// may be mounted on it.
 CLOUD_API bool keepsFileNumbers(const QString& folder);
 
-// The open file is the one that its path names: it hasn't been deleted, moved away or replaced.
+// Returns whether the open file still lies at its path: it hasn't been deleted, moved away or replaced.
 CLOUD_API bool isInPlace(const QFile& file);
 
-// Takes an open file for its holder alone, until it's closed; false when somebody else has done so. Only
-// those who ask are kept away. Where the file system knows no locks, everybody gets the file.
+// Locks the open file until it is closed. Returns false if somebody else has locked it. Except on Windows shares, the
+// lock only stops programs that call flock(2), too. If the file system has no locks, every caller gets true.
 CLOUD_API bool takeForMyself(const QFile& file);
 
-// There a file taken so refuses every byte that comes by another descriptor, also its holder's own (flock(2)).
+// Returns whether the file lies on a Windows share. There, after takeForMyself(), the file can't be read or written
+// through any other descriptor, not even by the same process (flock(2)).
 CLOUD_API bool isOnWindowsShare(const QFile& file);
 
-// Puts a new content in its place, or leaves the old one. QSaveFile::commit() alone overlooks that the last
-// bytes found no room on the disk, and an empty file then takes the place of a good one.
+// Writes the new content through to the disk and puts it in the file's place. Returns false and keeps the old file if
+// that fails. QSaveFile::commit() alone doesn't notice when the last bytes find no room on the disk; an empty file
+// would then replace a good one.
 CLOUD_API bool commitWhole(QSaveFile& file);
 
-// Returns when everything written to the open file so far, by whomever, would outlive a loss of power.
+// Waits until all bytes written to the open file so far, also by other programs, would survive a power failure. Returns
+// false if writing them has failed.
 bool writeThrough(int file);
 CLOUD_API bool writeThrough(const QFileDevice& file);
-QVector<bool> writeThrough(const QVector<int>& files);  // the same for each of them, at once where the disk can
-// Has the system begin with that. For many files, each before the first is waited for.
+// Does the same for several files, in one go if that is quicker. Returns a result for each of them.
+QVector<bool> writeThrough(const QVector<int>& files);
+// Makes the system start to write the file through, and doesn't wait. With many files, call this for each of them
+// first: then the disk writes the others while writeThrough() waits for one.
 void beginWriteThrough(int file);
-// The same for the names that a folder's files have now. False when the disk has failed.
+// Waits until the current names of the folder's files would survive a power failure. Returns false only if the local
+// disk has failed.
 bool writeNamesThrough(const QString& folder);
 
-// A few bytes kept with an open file, gone when it is gone. Not every file system can: then false, and an
-// empty note.
+// A note is a few bytes that the file system stores beside the file's content and deletes with the file. Not every file
+// system can do that. Then writeNote() returns false, and readNote() an empty note.
 CLOUD_API bool writeNote(const QFile& file, const char* name, const QByteArray& note);
 CLOUD_API QByteArray readNote(const QFile& file, const char* name);
 CLOUD_API void removeNote(const QFile& file, const char* name);

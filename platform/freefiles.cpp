@@ -10,7 +10,7 @@
 #include <vector>
 
 namespace {
-std::mutex asking;  // who asks takes files for a moment, which others would miss
+std::mutex asking;  // canOpen() opens files for a moment: two threads at once would disturb each other
 
 bool canOpen(int number) {
     std::vector<int> files(size_t(number), -1);
@@ -36,5 +36,5 @@ bool hasFreeFiles() {
 
 bool prepareEventLoop() {
     if (QAbstractEventDispatcher::instance()) return true;
-    return useFreeFiles(enough(), [] { QEventLoop(); });  // the thread keeps what the first one has made
+    return useFreeFiles(enough(), [] { QEventLoop(); });  // the thread keeps the event dispatcher that this creates
 }

@@ -13,13 +13,13 @@ static int takeSleepLock(sd_bus* bus, const QByteArray& who, const QByteArray& w
     int received = -1;
     int lock = -1;
     sd_bus_set_method_call_timeout(bus, longestAnswerMicroseconds);
-    // "sleep" also stops the desktops' own timers, which ask the login manager in the end; the screen may go
-    // dark.
+    // Blocking "sleep" also works against the desktop's own sleep timer, because the desktop asks the login manager to
+    // sleep. The screen may still go dark.
     if (sd_bus_call_method(bus, "org.freedesktop.login1", "/org/freedesktop/login1", "org.freedesktop.login1.Manager",
                            "Inhibit", nullptr, &reply, "ssss", "sleep", who.constData(), why.constData(),
                            "block") >= 0 &&
         sd_bus_message_read(reply, "h", &received) >= 0)
-        lock = fcntl(received, F_DUPFD_CLOEXEC, 0);  // the received one closes with the message
+        lock = fcntl(received, F_DUPFD_CLOEXEC, 0);  // the received descriptor is closed with the message
     sd_bus_message_unref(reply);
     return lock;
 }

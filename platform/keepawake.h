@@ -1,16 +1,17 @@
 #pragma once
-// Keeps the machine from falling asleep while the object lives. Without a login manager nothing happens, and
-// isHeld() is false. Should this process die, the machine may sleep again.
+// Keeps the machine from falling asleep while the object exists. If the system has no login manager, this has no
+// effect, and isHeld() returns false. If the process dies, the machine may sleep again.
 #include <QString>
 
 class KeepAwake {
 public:
-    explicit KeepAwake(const QString& reason);  // a short text that the desktop may show; takes up to a second
+    // The reason is a short text that the desktop may show to the user. The constructor can take up to a second.
+    explicit KeepAwake(const QString& reason);
     ~KeepAwake();
     Q_DISABLE_COPY(KeepAwake)
 
     bool isHeld() const { return lock >= 0; }
 
 private:
-    int lock = -1;  // held for as long as this descriptor is open
+    int lock = -1;  // the machine stays awake while this descriptor is open
 };

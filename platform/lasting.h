@@ -1,6 +1,7 @@
 #pragma once
-// An object that is made at its first use and never destroyed: threads and jobs may use it after the statics have gone.
-// Each belongs to the function that gives it:
+// Returns an object that is created at its first use and never destroyed. So threads can still use it at the end of the
+// process, when static objects have been destroyed. Each function that is named in the angle brackets has an object of
+// its own:
 //
 //     Users& users() { return lasting<users>(); }
 #include <type_traits>

@@ -14,8 +14,8 @@
 #include "systemfiles.h"
 
 namespace {
-// Socket number 0: nobody holds it. It hasn't been accepted yet, or has been closed; root then counts as its
-// user.
+// A socket as the kernel describes it. Its number is 0 while no process holds it, because it isn't accepted yet or is
+// already closed. The kernel then gives root as its user, so a socket without a number must not be trusted.
 struct Socket {
     bool isListening = false;
     uint user = 0;
@@ -41,18 +41,18 @@ Question aboutSocket(quint16 localPort, quint16 remotePort) {
     id.idiag_sport = htons(localPort);
     id.idiag_dport = htons(remotePort);
     id.idiag_src[0] = id.idiag_dst[0] = htonl(INADDR_LOOPBACK);
-    id.idiag_cookie[0] = id.idiag_cookie[1] = ~0U;  // any
+    id.idiag_cookie[0] = id.idiag_cookie[1] = ~0U;  // any cookie
     return question;
 }
 
-// Its lists of all sockets take milliseconds to read: the kernel is asked for this one.
+// Asks the kernel for a single socket. The kernel's lists of all sockets would take milliseconds to read.
 Socket askKernel(quint16 localPort, quint16 remotePort) {
     const int kernel = socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_SOCK_DIAG);
     if (kernel < 0) return {};
     const Question question = aboutSocket(localPort, remotePort);
     alignas(nlmsghdr) char answer[4096];
     const bool isAsked = send(kernel, &question, sizeof question, 0) == sizeof question;
-    // The answer is there by now, or never comes.
+    // The kernel answers during send(), so there is nothing to wait for.
     const ssize_t size = isAsked ? recv(kernel, answer, sizeof answer, MSG_DONTWAIT) : -1;
     close(kernel);
     nlmsghdr head{};
@@ -60,12 +60,12 @@ Socket askKernel(quint16 localPort, quint16 remotePort) {
     if (size < ssize_t(NLMSG_LENGTH(sizeof found))) return {};
     memcpy(&head, answer, sizeof head);
     memcpy(&found, answer + NLMSG_HDRLEN, sizeof found);
-    if (head.nlmsg_type != SOCK_DIAG_BY_FAMILY) return {};  // there is none
+    if (head.nlmsg_type != SOCK_DIAG_BY_FAMILY) return {};  // the kernel knows no such socket
     return {found.idiag_state == TCP_LISTEN, found.idiag_uid, found.idiag_inode};
 }
 
-// Containers and small kernels may be without these answers, and then say that there is no such socket. One
-// that certainly listens shows it.
+// Returns whether the kernel answers questions about single sockets. Some containers and small kernels can't, and then
+// report that the socket doesn't exist. So this asks for a socket that certainly exists: it opens one that listens.
 bool doesKernelAnswer() {
     const int own = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     sockaddr_in address{};
@@ -79,7 +79,8 @@ bool doesKernelAnswer() {
     return isFound;
 }
 
-// The same from the lists. Sockets of IPv6 may serve 127.0.0.1, too; their last four bytes are its own.
+// Does the same as askKernel(), but reads the kernel's lists of all sockets. A socket of IPv6 can serve 127.0.0.1, too.
+// Its address then ends with the four bytes of the IPv4 address.
 Socket findInLists(quint16 localPort, quint16 remotePort) {
     const auto listed = [](uint address, quint16 port) {
         return QString::asprintf("%08X:%04X", address, port).toLatin1();
@@ -102,7 +103,8 @@ Socket findInLists(quint16 localPort, quint16 remotePort) {
     return listener;
 }
 
-// Gets what is sent from one port of 127.0.0.1 to another: the socket of a connection, else the listener.
+// Returns the socket that receives what `remotePort` sends to `localPort`: that of their connection, or else the
+// listener.
 Socket receiverAt(quint16 localPort, quint16 remotePort) {
     static const bool isAnswered = doesKernelAnswer();
     return isAnswered ? askKernel(localPort, remotePort) : findInLists(localPort, remotePort);
@@ -115,7 +117,8 @@ bool loopback::isTrustedCaller(quint16 ownPort, quint16 callersPort) {
 }
 
 bool loopback::isTrustedListener(quint16 ownPort, quint16 listenersPort) {
-    // Nobody listened, and the system gave this end the very port that it calls: it's connected to itself.
+    // If nobody listens at a port, the system may choose the same port for the connecting end. The socket is then
+    // connected to itself.
     if (ownPort == listenersPort) return false;
     const Socket accepted = receiverAt(listenersPort, ownPort);
     return accepted.number ? accepted.isTrusted() : hasTrustedListener(listenersPort);

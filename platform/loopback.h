@@ -1,15 +1,15 @@
 #pragma once
-// Who is at the other end on this machine: ports of 127.0.0.1 are open to every user. Trusted are processes of this
-// user and of root. Any thread may ask.
+// Tells whether a local connection leads to a trusted process: one of this user or of root. That has to be checked,
+// because every user of the machine can use the ports of 127.0.0.1. Any thread may call these functions.
 #include <QtGlobal>
 
 namespace loopback {
 
-// The other end of an open connection, by its two ports. Of a caller who has closed its end already nobody can tell
-// any more whose it was: false.
+// Both functions return whether a trusted process has the other end of an open connection, which is named by its two
+// ports. If a caller has already closed its end, its user is unknown, and isTrustedCaller() returns false.
 bool isTrustedCaller(quint16 ownPort, quint16 callersPort);
 bool isTrustedListener(quint16 ownPort, quint16 listenersPort);
 
-bool hasTrustedListener(quint16 port);  // a new connection would reach one
+bool hasTrustedListener(quint16 port);  // whether a new connection would reach a trusted process
 
 }  // namespace loopback

@@ -8,8 +8,8 @@
 #include "platform/systemfiles.h"
 
 namespace {
-// The list of names that Debian keeps: a vendor's line begins with its four digits, its devices follow,
-// each behind one tab.
+// Looks up the name of a PCI device in Debian's list. There a vendor's line begins with its id of four digits. The
+// lines of its devices follow, each after one tab.
 QString pciName(const QByteArray& names, const QByteArray& vendor, const QByteArray& device) {
     const int vendorLine = names.indexOf('\n' + vendor + "  ");
     if (vendorLine < 0) return {};
@@ -29,8 +29,8 @@ QString pciName(const QByteArray& names, const QByteArray& vendor, const QByteAr
 bool readProcessorTimes(ProcessorTimes& times) {
     const QByteArray all = readSystemFile("/proc/stat");
     const QList<QByteArray> columns = all.left(all.indexOf('\n')).simplified().split(' ');
-    // cpu, user, nice, system, idle, waiting for disks, interrupts, soft interrupts, taken by other machines.
-    // What follows is contained in user and nice.
+    // Columns: cpu, user, nice, system, idle, waiting for disks, interrupts, soft interrupts, taken by other virtual
+    // machines. The columns after these aren't added, because user and nice contain them.
     constexpr int idle = 4, waiting = 5, last = 8;
     if (columns.size() <= last || columns[0] != "cpu") return false;
     ProcessorTimes read;
@@ -83,8 +83,7 @@ QStringList graphicsAdapters() {
 }
 
 QString machineId() {
-    // The system's own id is meant to stay on the machine; this one is derived from it for this program
-    // alone.
+    // The system's own id should not leave the machine. So this id is derived from it for this program alone.
     const sd_id128_t program = SD_ID128_MAKE(3e, 51, 0c, 9d, 7a, 64, 4f, 0e, 9b, 2c, 18, d5, f0, 66, a7, 43);
     sd_id128_t id{};
     if (sd_id128_get_machine_app_specific(program, &id) < 0) return {};

@@ -6,7 +6,7 @@
 #include "platform/systemfiles.h"
 
 namespace {
-// Spaces and the like stand as a backslash and three octal digits.
+// Decodes a text of the mount table, in which a space, for example, is written as \040.
 QByteArray unescaped(QByteArray text) {
     for (int at = text.indexOf('\\'); at >= 0; at = text.indexOf('\\', at + 1)) {
         bool isNumber = false;
@@ -24,7 +24,7 @@ bool holds(const QString& folder, const QString& path) {
 QVector<Mount> mounts() {
     QVector<Mount> all;
     for (const QByteArray& line : readSystemFile("/proc/self/mountinfo").split('\n')) {
-        // number, parent, device, root, mount point, options, any number of tags, a hyphen, type, source,
+        // Columns: number, parent, device, root, mount point, options, any number of tags, a hyphen, type, source,
         // options
         const QList<QByteArray> columns = line.split(' ');
         const int hyphen = columns.indexOf("-", 6);
@@ -47,15 +47,16 @@ bool isOnNetwork(const Mount& mount) {
     return types.contains(mount.type);
 }
 
-// Unlike the disk that has this person's home, without which nothing works.
+// Returns whether the mount's disk may never answer, as network disks do. The disk with the user's home is never
+// counted, since nothing works without it anyway.
 static bool mayNeverAnswer(const QVector<Mount>& all, const Mount& mount) {
     const bool isOfOthers = isOnNetwork(mount) || mount.type == "autofs" || mount.type.startsWith("fuse");
     return isOfOthers && &mount != mountOf(all, QDir::homePath());
 }
 
 QString placeOf(const QVector<Mount>& all, const QString& path) {
-    constexpr int MostLinks = 40;  // as the system has it
-    QString place;                 // of the parts that have been gone
+    constexpr int MostLinks = 40;  // the same limit as in the kernel
+    QString place;                 // what is resolved so far
     QStringList rest = path.split('/', Qt::SkipEmptyParts);
     for (int links = 0; !rest.isEmpty() && links < MostLinks;) {
         const QString part = rest.takeFirst();

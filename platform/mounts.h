@@ -15,8 +15,9 @@ struct Mount {
 bool isOnNetwork(const Mount& mount);
 QVector<Mount> mounts();  // in the order of mounting
 
-// The one that holds an absolute path without links; null when there is none.
+// Returns the mount that holds the path, or null. The path must be absolute and without symbolic links.
 const Mount* mountOf(const QVector<Mount>& all, const QString& path);
 
-// The absolute path without its links. A network disk may never answer: what lies there stays as it is named.
+// Replaces symbolic links in an absolute path by what they lead to. From the first folder on that lies on a disk which
+// may never answer, such as a network disk, the path stays as it is.
 QString placeOf(const QVector<Mount>& all, const QString& path);

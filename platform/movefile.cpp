@@ -39,15 +39,18 @@ bool writeThrough(const QByteArray& path) {
 bool renameWithoutReplacing(const QByteArray& from, const QByteArray& to) {
     if (renameat2(AT_FDCWD, from.constData(), AT_FDCWD, to.constData(), RENAME_NOREPLACE) == 0) return true;
     if (errno != EINVAL) return false;
-    // This file system doesn't know the flag. A second name for the file never replaces one either.
+    // This file system doesn't know RENAME_NOREPLACE. Instead, link() gives the file a second name. It doesn't replace
+    // an existing file either.
     if (link(from.constData(), to.constData()) == 0) {
         if (unlink(from.constData()) == 0) return true;
         removeKeepingError(to);
         return false;
     }
     if (errno != EPERM && errno != EOPNOTSUPP && errno != ENOSYS) return false;
-    // Nor links, as on many sticks. They ignore the case of letters, too: of two names that come together and are one there,
-    // the later mustn't replace the earlier. Nor are folders to be told apart by their names there: one turn for all.
+    // The file system has no links either, as on many USB sticks. So this looks for the target first and then renames.
+    // Such a file system often ignores upper and lower case, also in names of folders. So two threads may move files to
+    // paths that look different but are the same. The later file must not replace the earlier one, so only one thread
+    // at a time does this.
     static std::mutex oneAtATime;
     const std::lock_guard<std::mutex> lock(oneAtATime);
     if (access(to.constData(), F_OK) == 0) {
@@ -59,8 +62,7 @@ bool renameWithoutReplacing(const QByteArray& from, const QByteArray& to) {
 
 bool takeName(const QByteArray& from, const QByteArray& to, bool replace) {
     if (!replace) return renameWithoutReplacing(from, to);
-    // The new content must be on the disk before the old one goes: after a power cut one of them has to be
-    // there.
+    // The new content must be on the disk before the old one goes: after a power failure one of them has to be there.
     const bool replaces = access(to.constData(), F_OK) == 0 && isSameFileSystem(from, folderOf(to));
     if (replaces && !writeThrough(from)) return false;
     return rename(from.constData(), to.constData()) == 0;
@@ -87,7 +89,7 @@ bool copyBytes(int from, int to) {
     }
 }
 
-// The whole file with its permissions and times, on the disk when this returns.
+// Copies the whole file with its permissions and times. The copy is written through to the disk when this returns.
 bool copyFile(const QByteArray& from, const QByteArray& to) {
     const Descriptor source(open(from.constData(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
     struct stat facts {};
@@ -99,22 +101,22 @@ bool copyFile(const QByteArray& from, const QByteArray& to) {
     const Descriptor target(open(to.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR));
     if (target.number < 0) return false;
     if (!copyBytes(source.number, target.number)) return false;
-    fchmod(target.number, facts.st_mode & 07777);  // not every file system keeps them
+    fchmod(target.number, facts.st_mode & 07777);  // not every file system can store them
     const timespec times[] = {facts.st_atim, facts.st_mtim};
     futimens(target.number, times);
     return fsync(target.number) == 0;
 }
 
 bool moveToOtherFileSystem(const QByteArray& from, const QByteArray& to, bool replace) {
-    // Asked first, so that the copy isn't made for a source that can't go.
+    // If the source can't be removed, don't copy it for nothing.
     if (access(folderOf(from).constData(), W_OK | X_OK) != 0) return false;
     const QByteArray temporary = folderOf(to) + ".move-" + QUuid::createUuid().toByteArray(QUuid::Id128);
     if (!copyFile(from, temporary) || !takeName(temporary, to, replace)) {
         removeKeepingError(temporary);
         return false;
     }
-    writeThrough(folderOf(to));  // the new name, too, before the source goes
-    unlink(from.constData());    // should that fail after all, there are two: the move itself is done
+    writeThrough(folderOf(to));  // the new name must be on the disk before the source is removed
+    unlink(from.constData());    // if this fails, both files stay, but the move counts as done
     return true;
 }
 }  // namespace
@@ -132,7 +134,7 @@ bool replaceFile(const QString& from, const QString& to, const std::function<boo
     const auto exchange = [&] {
         return renameat2(AT_FDCWD, source.constData(), AT_FDCWD, target.constData(), RENAME_EXCHANGE) == 0;
     };
-    // Those that don't know the flag say so in several ways.
+    // File systems that can't exchange names report different errors, so any error leads to a normal rename.
     if (!exchange()) return mayGo(to) && rename(source.constData(), target.constData()) == 0;
     const bool isDone = mayGo(from);
     isDone ? unlink(source.constData()) : exchange();
@@ -155,13 +157,14 @@ bool replaceFolder(const QString& from, const QString& to) {
     if (renameWithoutReplacing(source, target)) return true;
     if (errno != EEXIST) return false;
     if (renameat2(AT_FDCWD, source.constData(), AT_FDCWD, target.constData(), RENAME_EXCHANGE) == 0) {
-        QDir(from).removeRecursively();  // the old one by now
+        QDir(from).removeRecursively();  // `from` is the old folder now
         return true;
     }
     if (errno != EINVAL) return false;
-    // This file system can't exchange two names.
+    // This file system can't exchange two names, so the old folder is first renamed.
     const QByteArray aside = target + ".replaced";
-    QDir(QFile::decodeName(aside)).removeRecursively();  // of a run that was cut off: it would stop all others
+    // A folder with this name may be left from a process that was killed here, and would stop rename().
+    QDir(QFile::decodeName(aside)).removeRecursively();
     if (rename(target.constData(), aside.constData()) != 0) return false;
     if (rename(source.constData(), target.constData()) != 0) {
         const int error = errno;

@@ -1,22 +1,25 @@
 #pragma once
-// Moving a file without ever losing one.
+// Moves and replaces files so that none is ever lost.
 #include <QString>
 #include <functional>
 
-// Within a file system this is one atomic step. To another one, the content goes to a temporary file beside
-// the target first, is written through to the disk, and takes the target's name in one step; the source is
-// removed last. An existing target is replaced only when asked: whatever happens, either the old or the new
-// one is there. False: the source is still there, the target as it was, and lastSystemError() says why.
+// Moves a file, also to another file system. It replaces an existing target only if `replace` is true. Returns false if
+// the move has failed. Then the source is still there, the target is as before, and lastSystemError() tells why.
+//
+// Within a file system the file is only renamed. To another file system, the content is copied to a temporary file
+// beside the target and written through to the disk. Then the copy takes the target's name, and the source is removed.
+// So whatever happens, either the old or the new target is there.
 bool moveFile(const QString& from, const QString& to, bool replace);
 
-// Gives a file, whose content is on the disk, the name of another one beside it, which is removed. The test says of that one,
-// wherever it is, whether it may go: somebody may have saved it just now. False: both are as they were.
+// Replaces the file `to` by `from`, which lies in the same folder and is already written through to the disk. `mayGo`
+// receives the current path of the old file and decides whether it may be deleted, because another program may have
+// just changed it. If it may not, this returns false, and both files stay as they were.
 bool replaceFile(const QString& from, const QString& to, const std::function<bool(const QString&)>& mayGo);
 
-// Gives a damaged file a name of its own beside the old one, so that what can still be read in it isn't lost.
-// The new path, or empty when the file is still in its place.
+// Renames a damaged file, so that what is still readable in it isn't lost. Returns the new path, or an empty text if
+// the file is still in its place.
 QString setAside(const QString& path);
 
-// Puts a folder in the place of another one on the same file system and removes that one. In between nobody
-// sees half of either. False: the old one is still there, and lastSystemError() says why.
+// Replaces the folder `to` by `from`, which is on the same file system, and deletes the old folder. Other programs
+// never see an incomplete folder. Returns false if the old one is still there; lastSystemError() then tells why.
 bool replaceFolder(const QString& from, const QString& to);

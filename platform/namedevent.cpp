@@ -19,7 +19,7 @@ static_assert(Word::is_always_lock_free && sizeof(Word) == sizeof(quint32), "sha
 
 void wake(Word* word, int waiters) { syscall(SYS_futex, word, FUTEX_WAKE, waiters, nullptr, nullptr, 0); }
 
-// Sleeps while the word has this value. False when the system refuses to wait at all.
+// Sleeps while the word has this value, at most until the deadline. Returns false if the system refuses to wait.
 bool sleepWhile(Word* word, quint32 value, const QDeadlineTimer& deadline) {
     timespec left{};
     if (!deadline.isForever()) {
@@ -31,8 +31,8 @@ bool sleepWhile(Word* word, quint32 value, const QDeadlineTimer& deadline) {
     return errno == EAGAIN || errno == EINTR || errno == ETIMEDOUT;
 }
 
-// Gives the file its length and its memory. Without the latter, the first access would end the process when
-// the shared memory is full.
+// Gives the file its length and reserves memory for it. Otherwise the first access would end the process if the shared
+// memory is full.
 bool reserve(int file) {
     int error;
     do error = posix_fallocate(file, 0, sizeof(Word));
@@ -61,7 +61,7 @@ bool NamedEvent::set() {
 void NamedEvent::interrupt() {
     interrupted = true;
     if (!state) return;
-    state->fetch_add(oneChange);  // whoever looked at the flag just before can't fall asleep any more
+    state->fetch_add(oneChange);  // a thread that has just read `interrupted` as false can't fall asleep now
     wake(state, INT_MAX);
 }
 
@@ -71,7 +71,7 @@ NamedEvent::Wait NamedEvent::wait(int timeoutMs) {
     while (true) {
         quint32 seen = state->load();
         if (interrupted) {
-            wake(state, 1);  // a signal may have woken this waiter in place of one that still wants it
+            wake(state, 1);  // set() may have woken this thread instead of another one that still waits
             return Wait::Interrupted;
         }
         if (seen & isSet) {

@@ -1,10 +1,12 @@
 #pragma once
-// A signal between processes of one user, found by its name.
+// A signal between processes of one user, which find it by its name.
 //
-// set() wakes one waiter, in whichever process; without a waiter the event stays set until somebody waits.
-// The event lives as long as any process has it open: a signal never outlasts its sender and all listeners.
-// Every member may be called from any thread, except that the destructor needs the waits to have ended:
-// call interrupt() and join them first.
+// set() wakes one waiting thread, in any process. If no thread waits, the event stays set until one calls wait(). The
+// event exists as long as a process has it open. When the last one closes it, a signal that nobody has received is
+// lost.
+//
+// Any thread may call the members. But the object must not be destroyed while a thread waits: call interrupt() first
+// and wait for those threads to end.
 #include <QString>
 #include <atomic>
 
@@ -14,18 +16,18 @@ class NamedEvent {
 public:
     enum class Wait { Signalled, TimedOut, Interrupted, Broken };
 
-    // Any name will do, also with separators. Opens the event that another process made first.
+    // The name may have any characters, also slashes. If another process has already created the event, this opens it.
     explicit NamedEvent(const QString& name);
     ~NamedEvent();
     Q_DISABLE_COPY(NamedEvent)
 
-    bool isValid() const { return state != nullptr; }  // false: every wait is Broken
+    bool isValid() const { return state != nullptr; }  // false: wait() always returns Broken
     bool set();
-    Wait wait(int timeoutMs = -1);  // -1: until something happens
-    void interrupt();               // ends all waits of this object, those to come too
+    Wait wait(int timeoutMs = -1);  // -1: without a time limit
+    void interrupt();               // ends all waits of this object, also later ones
 
 private:
-    std::atomic<quint32>* state = nullptr;  // shared memory; bit 0: set, the others count changes
+    std::atomic<quint32>* state = nullptr;  // shared memory; bit 0: the event is set; the other bits count interrupts
     std::atomic<bool> interrupted{false};
     const SharedFile file;
 };

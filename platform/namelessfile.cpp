@@ -5,7 +5,7 @@
 
 #include "platform/privacy.h"
 
-// Older systems don't always apply the user's mask to such a file.
+// Older systems don't always apply the umask to a file without a name. But usualPermissions() has already applied it.
 NamelessFile::NamelessFile(const QString& folder)
     : file(::open(QFile::encodeName(folder).constData(), O_TMPFILE | O_RDWR | O_CLOEXEC, usualPermissions(folder))) {}
 
@@ -16,7 +16,8 @@ NamelessFile::~NamelessFile() {
 bool NamelessFile::takeName(const QString& path) {
     const QByteArray self = "/proc/self/fd/" + QByteArray::number(file), name = QFile::encodeName(path);
     if (::linkat(AT_FDCWD, self.constData(), AT_FDCWD, name.constData(), AT_SYMLINK_FOLLOW) != 0) return false;
-    // Indexes and others that watch the folder take a new file when one of its name has been closed.
+    // Programs that watch the folder, such as search indexes, read a new file when it has been closed under its name.
+    // So open and close it once.
     const int named = ::open(name.constData(), O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
     if (named >= 0) ::close(named);
     return true;

@@ -1,16 +1,18 @@
 #pragma once
-// A file that gets its name when it is complete. Nobody meets half of it, after a kill nothing is left, and its folder,
-// which the system lets one thread at a time change, is changed once.
+// A file that gets its name only when it is complete. So other programs never see half of it, and nothing is left if
+// the process is killed. It also saves time with many files: each of them changes the folder only once, and the system
+// lets only one thread at a time change a folder.
 #include <QString>
 
 class NamelessFile {
 public:
-    explicit NamelessFile(const QString& folder);  // with the permissions that new files get there
+    explicit NamelessFile(const QString& folder);  // the file gets the permissions that are usual in this folder
     ~NamelessFile();
     Q_DISABLE_COPY(NamelessFile)
 
-    int handle() const { return file; }  // below 0 where the file system knows no such files
-    // In the same folder. False, and nothing has changed, when something there has the name.
+    int handle() const { return file; }  // below 0 if it can't be created: not every file system can do that
+    // Gives the file this path, which must be in the same folder. Returns false and changes nothing if the path is
+    // already taken.
     bool takeName(const QString& path);
 
 private:

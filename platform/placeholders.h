@@ -1,8 +1,8 @@
 #pragma once
-// Placeholder files: entries of a synchronised folder whose content may still be in the cloud.
+// Placeholder files are files of a synchronised folder whose content may still be in the cloud.
 //
-// This system has none, so every file's content is on its disk, and callers take the road for "not supported". One
-// that has them derives a reader and installs it when the library loads.
+// Linux has none: every file's content is on the local disk, and areSupported() returns false. On a system that has
+// them, a class derived from Placeholders reads their state. It has to be installed when the library loads.
 #include <QString>
 
 #include "base/api.h"
@@ -10,9 +10,9 @@
 class Placeholders {
 public:
     enum Pin { NoPin = -1, Unspecified, Pinned, Unpinned, Excluded, Inherited };
-    enum Error { None = 0, InUse = 32, NotAPlaceholder = 376, ContentDenied = 395 };  // hosts know these numbers
+    enum Error { None = 0, InUse = 32, NotAPlaceholder = 376, ContentDenied = 395 };  // hosts rely on these numbers
     struct State {
-        int error = None;  // one of these or any other of the system
+        int error = None;  // an Error, or another error number of the system
         int pin = NoPin;
         qint64 bytesOnDisk = 0;
         bool isContentMissing() const;
@@ -22,8 +22,8 @@ public:
     virtual State read(const QString& /*path*/) const { return {NotAPlaceholder}; }
 
     static const Placeholders& current();
-    static void install(const Placeholders* reader);  // null: as before
+    static void install(const Placeholders* reader);  // null: the default, which supports none
 };
 
 CLOUD_API bool mountIsSupport();
-CLOUD_API bool IsCloudFile(const QString& path);  // a placeholder without its content
+CLOUD_API bool IsCloudFile(const QString& path);  // whether the file's content is only in the cloud

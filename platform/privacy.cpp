@@ -22,9 +22,9 @@
 namespace {
 
 constexpr mode_t ForOthers = S_IRWXG | S_IRWXO;
-constexpr int MostNames = 1000;  // that are tried for one
+constexpr int MostNames = 1000;  // so many names are tried before giving up
 
-// Of the link itself.
+// Reads the facts of a file or folder. For a link, it reads those of the link itself.
 bool look(const QByteArray& path, struct stat& facts) { return lstat(path.constData(), &facts) == 0; }
 
 QByteArray folderOf(const QByteArray& path) {
@@ -32,7 +32,8 @@ QByteArray folderOf(const QByteArray& path) {
     return end < 0 ? "." : path.left(qMax(1, end));
 }
 
-// Network disks may give all that comes to them to one owner, whoever sends it.
+// Returns whether new files in the folder would belong to this owner. Network disks may give all files to one owner, no
+// matter who creates them. To find out, this creates a file for a moment.
 bool wouldOwnNewFiles(uid_t owner, const QByteArray& folder) {
     QByteArray name = folder + "/.ownerXXXXXX";
     const int file = mkostemp(name.data(), O_CLOEXEC);
@@ -52,18 +53,19 @@ bool isSomebodyElses(const QByteArray& path, const struct stat& facts) {
     return !isOfFoldersOwner && !wouldOwnNewFiles(facts.st_uid, above);
 }
 
-// Goes a path part by part, each from the folder that the one before has led to: who may write on the way could exchange a
-// folder for a link after it was judged by its name.
+// Opens a path part by part, and notes whether another user's link leads out of its folder. Each part is opened from
+// the folder before it, and not by its full path. Otherwise another user could replace a folder by a link after it was
+// checked.
 class JudgedWay {
 public:
     int open(int from, const QByteArray& path, int flags) {
         const int direct = openWithoutLinks(from, path, flags);
         if (direct >= 0 || path.isEmpty() || errno == ENAMETOOLONG)
-            return direct;  // nobody else could open that either
+            return direct;  // opened, or a path that no program can open
         QList<QByteArray> parts{path.startsWith('/') ? "/" : "."};
         for (const QByteArray& part : path.split('/'))
             if (!part.isEmpty()) parts << part;
-        if (path.endsWith('/')) parts << ".";  // only a folder will do
+        if (path.endsWith('/')) parts << ".";  // after a closing slash, only a folder is accepted
         std::optional<Descriptor> folder;
         for (const int linksBefore = m_links; m_links == linksBefore;) {
             const QByteArray part = parts.takeFirst();
@@ -77,7 +79,8 @@ public:
     bool isLedAway() const { return m_isLedAway; }
 
 private:
-    // Most paths have none, and cost one call; an older system, or a sandbox, refuses that one.
+    // Opens the path with a single system call, which fails if there is a link in it. Most paths have no links. Old
+    // systems and sandboxes refuse this call; then the path is opened part by part.
     static int openWithoutLinks(int from, const QByteArray& path, int flags) {
         open_how how{quint64(flags | O_CLOEXEC), 0, RESOLVE_NO_SYMLINKS};
         return int(syscall(SYS_openat2, from, path.constData(), &how, sizeof(how)));
@@ -86,7 +89,8 @@ private:
         struct stat facts {};
         return fstat(file, &facts) == 0 && S_ISLNK(facts.st_mode);
     }
-    // In a container root may be "nobody", as all may be on a network disk.
+    // Returns whether the link belongs to another user. Links of root are trusted, and also those of "nobody": in a
+    // container that may be root, and on a network disk it may be the owner of all files.
     static bool isOfOthers(int link) {
         constexpr uid_t Root = 0, Nobody = 65534;
         struct stat facts {};
@@ -98,14 +102,15 @@ private:
         return text.left(int(qMax<ssize_t>(readlinkat(folder, link.constData(), text.data(), size_t(text.size())), 0)));
     }
     static QByteArray placeOf(int file) { return textOf(-1, "/proc/self/fd/" + QByteArray::number(file)); }
-    // What lies beside the link is as open to its owner.
+    // Returns whether the target lies outside the link's folder. A target inside is harmless: the link's owner can
+    // reach it anyway.
     static bool leadsAway(int folder, int target) {
         const QByteArray place = placeOf(folder);
         return place.isEmpty() || !placeOf(target).startsWith(place + '/');
     }
 
     int enter(int folder, const QByteArray& name, int flags) {
-        constexpr int MostLinks = 40;  // as the system has it
+        constexpr int MostLinks = 40;  // the same limit as in the kernel
         int error = ELOOP;
         while (m_links < MostLinks) {
             const int file = openat(folder, name.constData(), flags | O_NOFOLLOW | O_CLOEXEC);
@@ -114,13 +119,16 @@ private:
             if (error != ELOOP && error != ENOTDIR) return -1;
             m_links++;
             const Descriptor link(file >= 0 ? file : openat(folder, name.constData(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-            if (isLink(link.number)) return follow(folder, name, link.number, flags);  // else it was one just now
+            // If this isn't a link, another program has just replaced the link, and the loop tries again. Or it is a
+            // file where the path needs a folder: then the loop ends with this error after the last try.
+            if (isLink(link.number)) return follow(folder, name, link.number, flags);
         }
         errno = error;
         return -1;
     }
 
-    // The system's own links lead to files that have no name here: deleted ones, or those of another root.
+    // Opens what the link leads to. Links in /proc may lead to a file that has no path here, such as a deleted one.
+    // Only the system can follow those.
     int follow(int folder, const QByteArray& name, int link, int flags) {
         struct statfs disk {};
         const bool isOfSystem = fstatfs(link, &disk) == 0 && disk.f_type == PROC_SUPER_MAGIC;
@@ -145,7 +153,8 @@ mode_t usualPermissions() {
     return permissions;
 }
 
-// As one that people share may.
+// Returns whether the folder has a list of permissions for its new files (a default ACL), as folders that people share
+// may have.
 bool saysWhatFilesGet(const QByteArray& folder) {
     return getxattr(folder.constData(), "system.posix_acl_default", nullptr, 0) > 0;
 }
@@ -194,7 +203,8 @@ QByteArray makeOwnFolder(const QByteArray& wanted) {
     const auto isOurs = [&facts] {
         return S_ISDIR(facts.st_mode) && facts.st_uid == geteuid() && !(facts.st_mode & ForOthers);
     };
-    // This user's processes may have met in a later one while somebody had the wanted name.
+    // All processes of this user must find the same folder. So first look for one that exists, also with a number:
+    // another user may have had the wanted name when it was created.
     for (int number = 0; number < MostNames; ++number)
         if (look(nameOf(number), facts) && isOurs()) return nameOf(number);
     for (int number = 0; number < MostNames; ++number) {
@@ -204,7 +214,8 @@ QByteArray makeOwnFolder(const QByteArray& wanted) {
     return {};
 }
 
-// By its name, which the object then knows, when that leads to the very file that was opened without a link.
+// A QFile knows its name only if it is opened by name, but then it follows links. So the file is first opened without
+// links, then by name, and both must be the same file.
 bool openDirectly(QFile& file, QIODevice::OpenMode mode, int permissions) {
     const int making = mode & QIODevice::ExistingOnly ? 0 : mode & QIODevice::NewOnly ? O_CREAT | O_EXCL : O_CREAT;
     const int direct = ::open(QFile::encodeName(file.fileName()).constData(),
@@ -247,7 +258,7 @@ bool makeMissingFolder(const QString& path) {
     return mkdir(QFile::encodeName(folder.filePath()).constData(), S_IRWXU) == 0 || QFileInfo(path).isDir();
 }
 
-// Where the folder says what they are, a file is made to see that.
+// If the folder has a list of permissions for new files, a file is created for a moment to see what it gets.
 void makeUsual(const QFile& file) {
     const QByteArray folder = folderOf(QFile::encodeName(file.fileName()));
     mode_t permissions = usualPermissions();
@@ -263,7 +274,7 @@ void makeUsual(const QFile& file) {
 }
 
 void makeLike(const QFile& file, const QString& replaced) {
-    constexpr char List[] = "system.posix_acl_access";  // of single people and groups
+    constexpr char List[] = "system.posix_acl_access";  // rights of single users and groups
     const QByteArray name = QFile::encodeName(replaced);
     struct stat ours {
     }, theirs{};
@@ -271,7 +282,7 @@ void makeLike(const QFile& file, const QString& replaced) {
     bool isLike = ours.st_gid == theirs.st_gid || fchown(file.handle(), uid_t(-1), theirs.st_gid) == 0;
     QByteArray list(int(qMax<ssize_t>(getxattr(name.constData(), List, nullptr, 0), 0)), 0);
     if (list.isEmpty())
-        fremovexattr(file.handle(), List);  // the folder may have given it one
+        fremovexattr(file.handle(), List);  // the new file may have got a list from its folder
     else
         isLike = isLike && getxattr(name.constData(), List, list.data(), size_t(list.size())) == list.size() &&
                  fsetxattr(file.handle(), List, list.constData(), size_t(list.size()), 0) == 0;

@@ -1,40 +1,48 @@
 #pragma once
-// Other people use the same machine, and the same disks: what they mustn't read, and what they may have put in our way.
+// Other people may use the same machine and its local disks. These functions keep private files from them, and detect
+// files, folders and links that they have put in this program's way.
 #include <QFile>
 #include <QString>
 
-// Somebody has put this file, folder or link there who is neither this user nor the owner of the folder around it; the
-// latter may do there what he likes. On a disk without owners of its own (FAT, many network disks) all is everybody's.
+// Returns whether another user has put this file, folder or link there. The owner of the folder around it doesn't count
+// as another user, because they may do there what they like. On a file system that doesn't know owners (FAT, many
+// network disks) the result is false.
 bool isSomebodyElses(const QString& path);
 
-// Opens a file or folder to read it, but fails with EACCES where somebody else's link leads out of its folder to one of this
-// user's: it may be private, and would then be sent to wherever the link's owner wants it. Root's links are everybody's.
+// Opens a file or folder to read it, and returns its descriptor. It fails with EACCES if another user's link leads out
+// of its folder to a file of this user. That file may be private, and the link's owner could make this program upload
+// it to a place where they can read it. Links that belong to root are always followed.
 int openByOwnLinks(const QString& path, int flags);
 
-// Whether the open file, which is our own, and what has the path belong to one person, as this disk sees it; also if nothing
-// has it. Whoever owns the folder doesn't give away his files with that.
+// Returns whether the open file, which this program has created, has the same owner as the file at `path`. Also true if
+// nothing is there. Unlike isSomebodyElses(), this doesn't accept files of the folder's owner.
 bool hasSameOwner(const QFile& own, const QString& path);
 
-// The name for a file of our own: the wanted one, or one with a number before it when a link, a folder or somebody else's
-// file has that. The same each time, as long as they stay.
+// Returns a path for a file of this program. That is the wanted path, unless a link, a folder, another user's file or a
+// write-protected file has it. Then a number is put before the name. As long as those files stay, the result is the
+// same each time.
 QString ownFileName(const QString& path);
 
-// A folder for this user alone in a place where everybody may put one: the wanted one, or one with a number behind it while
-// somebody else has that. Empty: there is none to be had.
+// Creates or finds a folder that only this user can use, in a place where every user may create folders. Its name is
+// the wanted one. If something else has this name, such as another user's folder, a number is put behind it. Returns an
+// empty text if there can't be such a folder.
 QByteArray makeOwnFolder(const QByteArray& wanted);
 
-// Opens a file to read and write, never through a link. A new one is for this user alone, unless others are let in.
+// Opens a file to read and write it. Fails if the path names a link. If the file is new, only this user can use it,
+// unless `permissions` allow more.
 bool openDirectly(QFile& file, QIODevice::OpenMode mode = QIODevice::ReadWrite, int permissions = 0600);
 
-// What is there is for this user alone from now on, if it is his. A missing folder is made, with those above it.
+// makePrivate() takes away other people's rights to a file, if it belongs to this user. makePrivateFolder() does the
+// same for a folder. If the folder is missing, it is created, with those above it.
 void makePrivate(const QString& file);
-void makePrivate(const QFileDevice& file);  // an open one; not every file system can
+void makePrivate(const QFileDevice& file);  // for an open file; not every file system can do this
 bool makePrivateFolder(const QString& path);
-bool makeMissingFolder(const QString& path);  // the same, but one that is there stays as it is
+bool makeMissingFolder(const QString& path);  // creates the folder, too, but leaves an existing one as it is
 
-// An open file gets the permissions that the user's new files have.
+// Gives an open file the permissions that new files of this user usually have.
 void makeUsual(const QFile& file);
-// Or those of a file that it is to replace, with its group. Where it can't have that, its own group has the rights of others.
+// Gives an open file the permissions and the group of a file that it is going to replace. If it can't have that group,
+// its own group gets only the rights that everybody has.
 void makeLike(const QFile& file, const QString& replaced);
-// With what one is to be made in the folder to have them at once.
+// Returns the permissions with which a new file has to be created in the folder, so that it has the usual ones at once.
 int usualPermissions(const QString& folder);

@@ -9,7 +9,7 @@
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
-extern "C" {  // this header of glibc 2.36 forgets to say so
+extern "C" {  // the header of glibc 2.36 lacks this
 #include <sys/pidfd.h>
 }
 
@@ -27,21 +27,24 @@ extern "C" {  // this header of glibc 2.36 forgets to say so
 namespace {
 QString processFolder(qint64 id) { return "/proc/" + QString::number(id) + '/'; }
 
-// Empty for a process that has ended, one of the kernel's, or one that this user may not look into.
+// Returns the file name of the process's program. It is empty if the process has ended, belongs to the kernel, or may
+// not be examined by this user.
 QString executableOf(qint64 id) {
     QByteArray target(4096, 0);
     const ssize_t length =
         readlink(QFile::encodeName(processFolder(id) + "exe").constData(), target.data(), size_t(target.size()));
     if (length <= 0) return {};
     QString path = QFile::decodeName(target.left(int(length)));
-    const QLatin1String replaced(" (deleted)");  // the program was updated while it ran
+    // The kernel adds this text if the program's file was deleted or replaced since, as by an update.
+    const QLatin1String replaced(" (deleted)");
     if (path.endsWith(replaced)) path.chop(replaced.size());
     return path.section('/', -1);
 }
 
 quint64 startOf(qint64 id) {
     const QByteArray facts = readSystemFile(processFolder(id) + "stat");
-    // The second value is the program's name in brackets and may hold anything, brackets and spaces too.
+    // The second value is the program's name in brackets. The name itself may have spaces and brackets, so the last
+    // bracket ends it.
     const QList<QByteArray> values = facts.mid(facts.lastIndexOf(')') + 2).split(' ');
     constexpr int startTime = 19;
     return values.value(startTime).toULongLong();
@@ -52,8 +55,9 @@ bool isOwn(qint64 id) {
     return stat(QFile::encodeName(processFolder(id)).constData(), &facts) == 0 && facts.st_uid == geteuid();
 }
 
-// False for a process that keeps its settings elsewhere, as a second installation or a test does. It shares nothing
-// with this one (platform/sharedfile.h), so whoever took it for a companion would find it silent, and end it.
+// Returns whether the process has the same configuration folder as this one. Companions of a second installation, or of
+// a test, have another one, and can't exchange messages with this process (platform/sharedfile.h). If one of them were
+// taken for this host's companion, it would seem to hang and would be killed.
 bool hasOwnSettings(qint64 id) {
     const QList<QByteArray> environment = readSystemFile(processFolder(id) + "environ").split('\0');
     const auto valueOf = [&](const QByteArray& name) {
@@ -61,7 +65,7 @@ bool hasOwnSettings(qint64 id) {
             if (variable.startsWith(name)) return QFile::decodeName(variable.mid(name.size()));
         return QString();
     };
-    if (environment.size() < 2) return true;  // it is just beginning
+    if (environment.size() < 2) return true;  // the process is just starting and has no environment yet
     QString folder = valueOf("XDG_CONFIG_HOME=");
     if (folder.isEmpty()) folder = QDir::cleanPath(valueOf("HOME=")) + "/.config";
     return folder == QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation);
@@ -104,9 +108,10 @@ bool readWhole(int file, void* to, size_t size) {
     return got == ssize_t(size);
 }
 
-// In a new process, a copy of this one with a single thread. Others may have held locks, that of the memory
-// too, so that nothing here may need one. The program runs in a child of it, which then belongs to nobody
-// here. Reports that one's id, and 0 after it when there is no such program.
+// startProcess() calls this in a new process, which is a copy of this one with a single thread. Other threads may have
+// held locks when the copy was made, even that of malloc(). So this function must not call anything that needs a lock.
+// It forks once more and runs the program in the second process, so that nobody here has to wait for its end. The id of
+// that process is written to `report`. A 0 follows if the program can't be run.
 [[noreturn]] void becomeProgram(char* const* words, int report) {
     setsid();
     if (fork() != 0) _exit(0);
@@ -114,8 +119,9 @@ bool readWhole(int file, void* to, size_t size) {
     sigemptyset(&none);
     sigprocmask(SIG_SETMASK, &none, nullptr);
     signal(SIGPIPE, SIG_DFL);
-    // Whoever reads this program's output would otherwise wait for the started one to end, too. Nor may it
-    // hold files, locks and ports: it would keep them when this program has ended.
+    // The started program must not inherit this program's output: another program that reads it would wait until both
+    // have ended. It must not inherit files, locks and ports either, because it would keep them after this program has
+    // ended.
     const int nothing = open("/dev/null", O_RDWR);
     for (const int standard : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) dup2(nothing, standard);
     const bool isReady = close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC) == 0;
@@ -148,7 +154,7 @@ qint64 startProcess(const QString& program, const QStringList& arguments) {
     if (parent == 0) becomeProgram(pointers.data(), report[1]);
     close(report[1]);
     pid_t id = 0, told;
-    while (parent > 0 && readWhole(report[0], &told, sizeof told)) id = told;  // the last word counts
+    while (parent > 0 && readWhole(report[0], &told, sizeof told)) id = told;  // a 0 after the id reports a failure
     close(report[0]);
     while (parent > 0 && waitpid(parent, nullptr, 0) < 0 && errno == EINTR) continue;
     return id;
@@ -186,7 +192,7 @@ int runProgram(const QString& program, const QStringList& arguments, const QStri
 }
 
 bool endProcess(const ProcessEntry& process) {
-    // The descriptor stays with this process, so the id can't change hands between the look and the signal.
+    // The descriptor always means the same process. So the signal can't hit another one that has just got the same id.
     const int handle = pidfd_open(pid_t(process.id), 0);
     if (handle < 0) return errno == ESRCH;
     const bool isSame = startOf(process.id) == process.started;

@@ -1,29 +1,31 @@
 #pragma once
-// Other processes of this user: the companions that run beside the host. Any thread may call these.
+// Finds, starts and ends other processes of this user, such as the companions that run beside the host. Any thread may
+// call these functions.
 //
-// A process is known by the file name of its executable. Processes of other users are never found, nor those
-// with another configuration folder (XDG_CONFIG_HOME): they aren't ours to talk to or to end. Ids are reused by
-// the system, so an entry also carries when it was started.
+// A process is found by the file name of its executable. Processes of other users are never found, nor those with
+// another configuration folder (XDG_CONFIG_HOME), which belong to another installation or a test. The system reuses the
+// ids of processes, so an entry also has the time when its process was started.
 #include <QString>
 #include <QStringList>
 
 struct ProcessEntry {
     qint64 id = 0;        // 0: no process
     QString executable;   // file name without its folder
-    quint64 started = 0;  // clock ticks since the machine started
+    quint64 started = 0;  // when it started, in clock ticks since the machine did
 
     explicit operator bool() const { return id != 0; }
 };
 
 ProcessEntry findProcess(const QString& executable, Qt::CaseSensitivity sensitivity = Qt::CaseInsensitive);
 
-// Starts a program on its own: it outlives this process, holds none of its files and needs no waiting for. Gives its
-// id, 0 on failure.
+// Starts a program and returns its process id, or 0 after a failure. The program goes on when this process ends, and
+// has none of its files open. The caller doesn't have to wait for it.
 qint64 startProcess(const QString& program, const QStringList& arguments);
 
-// Runs a program to its end, without a shell, and gives its exit code; output receives what it wrote, errors
-// too, in UTF-8. NotFinished when it can't be started, crashes, takes longer than it may or writes more than
-// a few megabytes of output; it has then been ended. No file that it makes grows beyond largestFile bytes.
+// runProgram() runs a program without a shell, waits for its end and returns its exit code. `output` receives what it
+// writes, also its error messages, in UTF-8. The result is NotFinished if the program can't be started or crashes. If
+// it takes too long, or writes more than 16 MiB of output, it is killed, and the result is NotFinished, too. No file
+// that the program writes can grow beyond `largestFile` bytes.
 struct ProgramLimits {
     int milliseconds;
     qint64 largestFile;
@@ -32,9 +34,10 @@ constexpr int NotFinished = -1;
 int runProgram(const QString& program, const QStringList& arguments, const QString& folder, const ProgramLimits& limits,
                QByteArray& output);
 
-// Ends exactly this process, at once and by force. True when it is gone or about to go.
+// Kills the process. Returns true if it is being killed or has already ended. If another process has got its id
+// meanwhile, that one isn't touched.
 bool endProcess(const ProcessEntry& process);
-// Returns when exactly this process has ended; false when it still runs after the time.
+// Waits until the process has ended. Returns false if it still runs after this time.
 bool awaitProcessEnd(const ProcessEntry& process, int ms);
 
 struct ProcessMemory {
@@ -43,7 +46,7 @@ struct ProcessMemory {
 };
 bool readProcessMemory(qint64 id, ProcessMemory& memory);  // id 0: this process
 
-// The documents folder of whoever sits at the machine's screen. Only a privileged process may know; empty
-// else.
+// Returns the documents folder of the user who is logged in at the machine's screen. Only root may know that: for other
+// users the result is empty.
 QString consoleUserDocumentsFolder();
 QString documentsFolderOf(const QString& home);

@@ -29,7 +29,8 @@ QString normal(QString key) {
 
 enum class Store { Whole, Damaged, Unreadable };
 
-// A missing file is an empty store. One that can't be read may be whole: then nothing may take its place.
+// Reads the store; a missing file counts as an empty one. If the file exists but can't be read, its content may be
+// fine, so change() must not replace it.
 Store readStore(QJsonObject& store) {
     QFile file(storePath());
     if (!file.exists()) return Store::Whole;
@@ -41,11 +42,11 @@ Store readStore(QJsonObject& store) {
     return document.isObject() ? Store::Whole : Store::Damaged;
 }
 
-// The turn lasts as long as the file is open. The system can't wake a waiter after a limited time, so this
-// looks again and again; a turn takes milliseconds.
+// Waits until this process may change the store. It may do so until `turn` is closed. The system can't limit the wait
+// for a file's lock, so this tries again every two milliseconds.
 bool waitForTurn(QFile& turn) {
     if (!openDirectly(turn)) return false;
-    makePrivate(turn);  // others could hold it up for ever
+    makePrivate(turn);  // else other users could lock the file for ever
     const QDeadlineTimer deadline(longestTurnMs);
     while (!takeForMyself(turn)) {
         if (deadline.hasExpired()) return false;

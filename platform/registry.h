@@ -1,18 +1,18 @@
 #pragma once
-// A small store of texts that all programs of one user share: keys are paths with backslashes, each key holds
+// A small store of texts that all programs of one user share. Its keys are paths with backslashes, and each key has
 // named values.
 //
-// Any thread and process may call these. A reader sees whole changes only; writers take turns, which end with
-// their process at the latest, and give up after a few seconds. Keys and names are told apart by letter case.
+// Any thread and process may call these functions. A reader sees a change completely or not at all. Writers wait for
+// each other, but give up after a few seconds. Keys and names are case-sensitive.
 //
-// A damaged store reads as an empty one. The next change begins a new one and keeps the damaged file beside
-// it; setAside then gets that file's path.
+// A damaged store reads as an empty one. The next change starts a new store and keeps the damaged file under another
+// name; `setAside` then receives its path.
 #include <QString>
 
 namespace Registry {
 bool keyExists(const QString& key);
-bool createKey(const QString& key, QString* setAside = nullptr);  // true also when it was there
+bool createKey(const QString& key, QString* setAside = nullptr);  // true also if the key exists already
 bool write(const QString& key, const QString& name, const QString& value,
-           QString* setAside = nullptr);                // creates the key
-QString read(const QString& key, const QString& name);  // empty when missing
+           QString* setAside = nullptr);                // creates the key if it is missing
+QString read(const QString& key, const QString& name);  // empty if it is missing
 }  // namespace Registry

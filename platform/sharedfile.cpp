@@ -28,8 +28,9 @@ QByteArray asFileName(const QString& name) {
     return encoded.size() <= longestName ? encoded : hashed(encoded);
 }
 
-// Everyone who has the file open holds it locked. Who can lock it alone is the first, and clears what an
-// earlier life of the file may have left; who can do so when leaving is the last, and removes the file.
+// Locks the file as one of its users. All of them hold a shared lock while they have the file open. If a process can
+// lock it exclusively when joining, it is the first, and empties the file: a killed process may have left something in
+// it. If it can do so when leaving, it is the last, and removes the file.
 bool join(int file) {
     const bool isFirst = flock(file, LOCK_EX | LOCK_NB) == 0;
     if (isFirst && ftruncate(file, 0) != 0) return false;
@@ -44,7 +45,8 @@ bool isStillThere(int file) {
 }
 }  // namespace
 
-// Those of this process. Many objects live as long as the process does, and are never destroyed.
+// All open SharedFiles of this process. Many of them are never destroyed, so leave() is called for them when the
+// process exits.
 class SharedFile::Open {
 public:
     static Open& files() {
@@ -72,8 +74,8 @@ private:
 };
 
 SharedFile::SharedFile(const QString& kind, const QString& name) {
-    // All processes of a user pass by the same folders. Once more when somebody left as the last one, and took the file or
-    // the folder away meanwhile.
+    // makeOwnFolder() returns the same folder in all processes of a user. The loop tries again if another process has
+    // just left as the last one and removed the file or the folder.
     while (!(folder = makeOwnFolder(folderOfThisUser())).isEmpty()) {
         path = folder + '/' + kind.toUtf8() + '-' + asFileName(name);
         const int opened = open(path.constData(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, S_IRUSR | S_IWUSR);
@@ -98,9 +100,11 @@ SharedFile::~SharedFile() {
 }
 
 void SharedFile::leave() const {
-    if (flock(file, LOCK_EX | LOCK_NB) == 0 && isStillThere(file)) {  // else the path is that of a later life
+    // The lock fails if another process has the file open. If the file was already removed, its path may belong to a
+    // newer one.
+    if (flock(file, LOCK_EX | LOCK_NB) == 0 && isStillThere(file)) {
         unlink(path.constData());
-        rmdir(folder.constData());  // stays while it holds another file
+        rmdir(folder.constData());  // fails while the folder has other files
     }
-    flock(file, LOCK_UN);  // somebody may have opened it just before
+    flock(file, LOCK_UN);  // another process may have opened the file just before, and waits for the lock
 }

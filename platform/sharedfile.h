@@ -1,20 +1,19 @@
 #pragma once
-// A file in memory by which processes of one user find each other: behind events, behind shared texts.
+// A file in shared memory that processes of one user find by its name. Events and shared texts are made with it.
 //
-// It lives as long as any process has it open: whoever is the first finds it empty, and the last one takes it
-// away, also when it exits with the object still there. Programs with another configuration folder (XDG_CONFIG_HOME)
-// have files of their own.
+// The first process that opens the file finds it empty. The last one removes it, even if it exits without destroying
+// the object. Programs with another configuration folder (XDG_CONFIG_HOME) have files of their own.
 #include <QByteArray>
 #include <QString>
 
 class SharedFile {
 public:
-    // Any name will do, also with separators; each kind has names of its own.
+    // The name may have any characters, also slashes. Files of different kinds may have the same name.
     SharedFile(const QString& kind, const QString& name);
     ~SharedFile();
     Q_DISABLE_COPY(SharedFile)
 
-    int handle() const { return file; }  // -1: it can't be had
+    int handle() const { return file; }  // -1: the file can't be opened
 
 private:
     class Open;

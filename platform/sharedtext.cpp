@@ -6,8 +6,8 @@
 #include <cerrno>
 
 namespace {
-// What the file begins with: where its text is. A new text gets a place beside the old one, and counts from
-// the moment when this says so.
+// The file begins with this record, which tells where its text is. A new text is written beside the old one, and then
+// the record is changed. So if a writer is killed, the old text is still complete.
 struct Place {
     qint64 offset = sizeof(Place);
     qint64 size = 0;

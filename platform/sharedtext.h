@@ -1,7 +1,7 @@
 #pragma once
-// One text that processes of one user share, found by its name. It lives as long as any of them has it open,
-// and is empty at first. Whoever reads gets the last text that was written, and never half of one, even when
-// a writer is killed. Any thread may call these.
+// A text that processes of one user share and find by its name. It is empty at first, and exists as long as a process
+// has it open. A reader always gets the last complete text, even if a writer was killed while writing. Any thread may
+// call these functions.
 #include <QString>
 #include <mutex>
 
@@ -12,10 +12,10 @@ public:
     explicit SharedText(const QString& name) : file(QStringLiteral("text"), name) {}
 
     bool isValid() const { return file.handle() >= 0; }
-    bool write(const QString& text);  // false: the one before stays
+    bool write(const QString& text);  // false: the old text stays
     bool read(QString& text) const;
 
 private:
-    mutable std::mutex mutex;  // the file's lock keeps out other objects only
+    mutable std::mutex mutex;  // for threads that share this object; the file's lock only keeps out other objects
     const SharedFile file;
 };

@@ -1,14 +1,14 @@
 #pragma once
-// Reading what the kernel tells in /proc and /sys.
+// Reads small files that describe the system, mostly those of the kernel in /proc and /sys.
 #include <QByteArray>
 #include <QString>
 
-// The text of one such file, empty when it can't be read.
+// Returns the file's text, or an empty one if it can't be read.
 QByteArray readSystemFile(const QString& path);
-// The figure behind a label of such a text, as in "MemTotal:  123 kB"; -1 when it isn't there.
+// Returns the number after a label, as in "MemTotal:  123 kB", or -1 if the label is missing.
 qint64 kilobytesIn(const QByteArray& text, const char* label);
 
-// Tests put a folder of their own in front of every path read here; the empty text takes it away. Set it
-// while nothing else runs.
+// Puts a folder before every path that readSystemFile() reads, so that tests can have a /proc and /sys of their own. An
+// empty text ends that. No other thread may run during this call.
 void setSystemRoot(const QString& folder);
 QString systemPath(const QString& path);

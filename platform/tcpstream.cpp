@@ -16,12 +16,12 @@
 
 namespace tcpstream {
 namespace {
-// Unsent data beyond this only makes a stop slower and the progress less true.
+// Limits how many unsent bytes the system keeps. More would only delay a stop and make the shown progress less exact.
 constexpr int mostUnsent = 1 << 20;
 
 void setOption(int socket, int level, int name, int value) { ::setsockopt(socket, level, name, &value, sizeof value); }
 
-// The result of a call that doesn't wait.
+// Converts the result of a system call that doesn't wait: 0 if the socket isn't ready, -1 after an error.
 qint64 moved(ssize_t count) {
     if (count >= 0) return count;
     return errno == EAGAIN || errno == EWOULDBLOCK ? 0 : -1;
@@ -35,8 +35,8 @@ ssize_t untilUninterrupted(Call&& call) {
     return count;
 }
 
-// A connection that breaks under a send is an error to report, not a reason to end the process; sendfile
-// can't be told so by the call. A host that handles the signal itself keeps its way.
+// Ignores SIGPIPE, which would end the process when a connection breaks during sendfile(). send() has a flag against
+// that, but sendfile() has none. If the host handles the signal itself, nothing changes.
 void ignoreBrokenPipes() {
     static const bool once = [] {
         struct sigaction now {};

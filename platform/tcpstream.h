@@ -1,32 +1,34 @@
 #pragma once
-// The system's side of a connected TCP socket that never blocks. Its owner closes it.
+// System calls for a connected TCP socket that never blocks. The caller has to close it.
 //
-// What moves bytes gives their number, 0 when the socket isn't ready, and -1 with lastSystemError() when the
-// connection has failed.
+// receive(), send() and sendFile() return the number of bytes that were moved, and 0 if the socket isn't ready. They
+// return -1 after an error, such as a broken connection; lastSystemError() then tells why.
 #include <QtGlobal>
 #include <vector>
 
 namespace tcpstream {
 
-constexpr qint64 Ended = -2;  // the peer has said everything, or the file is at its end
+constexpr qint64 Ended = -2;  // the peer won't send more, or the file is at its end
 
-int takeOver(qintptr socket);  // a handle of one's own, ready for the calls below; -1 without one
+// Returns a new handle for the socket, prepared for the functions below, or -1 if the system refuses one.
+int takeOver(qintptr socket);
 void close(int socket);
 
-qint64 receive(int socket, char* data, qint64 size);  // or Ended
+qint64 receive(int socket, char* data, qint64 size);  // Ended if the peer won't send more
 qint64 send(int socket, const char* data, qint64 size, bool moreFollows);
-qint64 sendFile(int socket, int file, qint64 offset, qint64 size);  // or Ended, of the file
+qint64 sendFile(int socket, int file, qint64 offset, qint64 size);  // Ended at the end of the file
 
-// Until one of them has something to read, or room to write if that is wanted, or its connection has ended; no longer
-// than the time.
+// awaitNews() returns when one of the sockets has something to read or its connection has ended. For a socket with
+// wantsRoom, it also returns when there is room to send. It waits `ms` milliseconds at most.
 struct Wait {
     int socket;
     bool wantsRoom;
 };
 void awaitNews(const std::vector<Wait>& waits, int ms);
-bool isIdle(int socket);         // still connected, and nothing to read
-qint64 unsentBytes(int socket);  // taken by the system, not yet confirmed by the peer
-// The socket counts as readable only with this many bytes waiting, or at its end. A wish, not a promise.
+bool isIdle(int socket);         // true if it is still connected and has nothing to read
+qint64 unsentBytes(int socket);  // bytes that the system has taken, but the peer hasn't confirmed yet
+// Asks the system to report the socket as readable only if this many bytes are waiting, or at its end. The system may
+// still report it earlier.
 void setWakeSize(int socket, int bytes);
 
 }  // namespace tcpstream

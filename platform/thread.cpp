@@ -8,7 +8,7 @@
 
 constexpr std::size_t longestThreadName = 15;
 
-// Cuts between characters, never inside one.
+// Returns at most `limit` bytes of the text and never cuts a character in half.
 static std::string cutToBytes(const char* utf8, std::size_t limit) {
     std::size_t length = std::strlen(utf8);
     if (length > limit) {

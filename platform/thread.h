@@ -1,10 +1,10 @@
 #pragma once
-// The calling thread, as the operating system knows it.
+// Name and id of the calling thread in the operating system.
 #include <QtGlobal>
 
-// Shown by debuggers, crash reports and process tools; nothing reads it back. What the system can't hold is
-// cut off, and a thread that can't be named stays as it was.
+// Names the calling thread for debuggers, crash reports and process tools; no code reads the name back. The system
+// keeps only 15 bytes, so a longer name is cut off.
 void setCurrentThreadName(const char* name);
 
 quint64 currentThreadId();
-bool isMainThread();  // the one that the process began with
+bool isMainThread();  // true on the thread that runs main()

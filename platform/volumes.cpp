@@ -13,7 +13,7 @@
 namespace {
 bool isOptionSet(const Mount& mount, const QByteArray& option) { return mount.options.split(',').contains(option); }
 
-// A folder of the system itself, or one that programs use rather than people.
+// Returns whether the folder belongs to the system or to programs, so that users don't keep files there.
 bool isSystemFolder(const QString& folder) {
     if (folder == "/") return true;
     if (folder.startsWith("/run/media/")) return false;
@@ -44,8 +44,8 @@ bool readVolumeSpace(const QString& path, VolumeSpace& space) {
 QString volumeRoot(const QString& path) {
     const QVector<Mount> all = mounts();
     const Mount* mount = mountOf(all, QFileInfo(existingPart(path)).canonicalFilePath());
-    if (!mount) return "/";  // a process that was given another root doesn't see what is mounted there
-    // A volume can be mounted at several places; the first one stands for all.
+    if (!mount) return "/";  // a process in a chroot may not see the mount that it lies on
+    // A volume can be mounted in several folders; the first of them stands for all.
     for (const Mount& other : all)
         if (other.device == mount->device) return other.point;
     return mount->point;

@@ -1,24 +1,25 @@
 #pragma once
-// Volumes: the mounted file systems that hold files. A path may be missing as long as one of its parent
-// folders exists.
+// Volumes are the mounted file systems that hold files. A path may be missing as long as one of its parent folders
+// exists.
 #include <QString>
 #include <QVector>
 
-// The path itself, absolute, or the nearest folder above it that exists.
+// Returns the absolute path if it exists, else the nearest folder above it that does.
 QString existingPart(const QString& path);
 
 struct VolumeSpace {  // bytes
-    qint64 free = 0;  // to this user
+    qint64 free = 0;  // what this user may still write
     qint64 total = 0;
 };
-// False, and space is untouched, also for a file system that tells no sizes: it isn't full.
+// Reads how much space the path's volume has. Returns false and leaves `space` as it is if the volume doesn't tell.
+// That doesn't mean that it is full.
 bool readVolumeSpace(const QString& path, VolumeSpace& space);
 
-QString volumeRoot(const QString& path);  // the folder where its volume is mounted
-bool isMountPoint(const QString& path);   // a volume is mounted right there; false where the system can't tell
+QString volumeRoot(const QString& path);  // the folder where the path's volume is mounted
+bool isMountPoint(const QString& path);   // whether a volume is mounted at this very folder; false if unknown
 
 struct Volume {
-    QString root;           // where this user may make folders on it, with a closing slash
-    bool isSystem = false;  // holds the operating system; its root is the user's home
+    QString root;           // a folder where the user may create others, with a closing slash
+    bool isSystem = false;  // true for the volume with the user's home folder; `root` is that folder then
 };
-QVector<Volume> userVolumes();  // those a user may keep files on, the system's first
+QVector<Volume> userVolumes();  // volumes where the user may store files; first the one with their home

@@ -1,13 +1,13 @@
 #pragma once
-// The link to the backup disk, a process of its own beside the host: starts it, watches over it, and brings the host's
-// pages what they ask of it.
+// The link to the backup disk, a process beside the host. It starts the process, watches it, and passes on what the
+// host's pages ask.
 //
-// Once the process has been there it is started again whenever it has ended, and replaced when it has answered nothing
-// for half a minute. Several hosts may watch one process: whoever acts first takes a turn that the others wait for, and
-// they find a process that is well.
+// Once the process has been there, it is started again whenever it has ended, even if the host has ended it. If it
+// answers nothing for half a minute, it is killed and replaced. Several hosts may watch the same process, but they
+// start and end it one at a time. The others wait, and then find a process that works.
 //
-// Any thread may call any member; commands block until the process has answered, 30 seconds at most, or 3 while it is
-// known to hang. Numbers and texts pass through as the process and the host's pages mean them.
+// Any thread may call any member. Commands block until the process has answered: at most 30 seconds, or 3 while it is
+// known to hang. Numbers and texts are passed on unchanged between the process and the host's pages.
 #include <mutex>
 
 #include "base/records/linkrecords.h"
@@ -23,36 +23,38 @@ class CLOUD_API CCloudBackupZone : public CompanionLink, public Singleton<CCloud
 public:
     bool getHasClientConnected() const { return m_hasClientConnected; }
     void setHasClientConnected(bool hasConnected) { m_hasClientConnected = hasConnected; }
-    // What it told last of its transfers.
+    // How many transfers run and wait, as the process has last reported.
     int get_nTransListSyncingCnt() const { return m_nTransListSyncingCnt; }
     int get_nTransListWaitingCnt() const { return m_nTransListWaitingCnt; }
 
-    // The process itself. 0: done, -1: not.
-    int callCloudSyncDiskExe();    // anew, in the place of one that runs
-    int resumeCloudSyncDiskExe();  // unless one runs
-    int stopCloudSyncDiskExe();    // by force; -1 also when none runs
+    // These start and end the process. They return 0 after a success, else -1.
+    int callCloudSyncDiskExe();    // starts it; if it runs already, it is killed first
+    int resumeCloudSyncDiskExe();  // starts it unless it runs already
+    int stopCloudSyncDiskExe();    // kills it; also -1 if it doesn't run
     bool isRunning() const;
-    int closeCloudSyncDiskExe();  // asks it to
+    int closeCloudSyncDiskExe();  // asks it to end; returns the same as the commands below
 
-    // 0: done. -1: the process refused. Else why it didn't answer (base/http/transportresult.h).
+    // Commands return 0 after a success and -1 if the process refuses. Any other number tells why it didn't answer
+    // (base/http/transportresult.h).
     int getMacroStatus(const H5NSDBase& base, H5MacroStatusVar& status);
-    int getTransferInfo(const H5TransferInfoNSDReq& request, H5TransferInfoNSDRes& result);  // adds to the records
+    int getTransferInfo(const H5TransferInfoNSDReq& request, H5TransferInfoNSDRes& result);  // adds to result.records
     int setBackupDiskConfig(QString account, int operation);
     int getBackupDiskConfig(QString account, int& operation);
     int getBackupTaskStatus(const H5NSDBase& base, QString& account, int& taskStatus);
     int backupReloadProxy(int newType);
-    // For these two a refusal gives the process's own number, or 1.
+    // If the process refuses, these two return its own error number, or 1.
     int clearBackupTask(const QString& account, int type);
     int removeBackupTask(const QString& account, const QString& taskId);
 
-    // The folders that it backs up. Error code and summary are told of a refusal, too.
+    // Commands for the folders that are backed up. If the process refuses, `result` still gets its error code and
+    // summary.
     int addBackupDir(const H5BackupDirReq& request, H5NSDBase& result);
     int delBackupDir(const H5BackupDirReq& request, H5NSDBase& result);
     int modifyBackupDir(const H5BackupDirReq& request, H5NSDBase& result);
     int getBackupCloudPath(const H5BackupDirReq& request, H5BackupDirReq& result);
     int isCustomBackupDir(const H5BackupDirReq& request, H5BackupDirReq& result);
-    int getBackupDirList(const H5NSDBase& request, H5BackupDirInfoBKDRes& result);       // adds to the list
-    int getBackupCloudDirList(const H5NSDBase& request, H5BackupDirInfoBKDRes& result);  // likewise
+    int getBackupDirList(const H5NSDBase& request, H5BackupDirInfoBKDRes& result);       // adds to result.list
+    int getBackupCloudDirList(const H5NSDBase& request, H5BackupDirInfoBKDRes& result);  // adds to result.list
 
 protected:
     CCloudBackupZone();
@@ -61,7 +63,7 @@ protected:
 private:
     void meetPeer() override;
     void greetPeer() override;
-    void checkPeer(bool isOnline) override;  // the watchdog
+    void checkPeer(bool isOnline) override;  // starts the process again if it has ended or hangs
     void noteLogin(const QString& account, bool isLogon) override;
     void listenToPushes();
     void onStatus(QJsonObject push);
@@ -71,9 +73,9 @@ private:
     const std::unique_ptr<CompanionProcess> m_process;
     std::atomic<bool> m_hasClientConnected{false};
     std::atomic<int> m_nTransListSyncingCnt{0}, m_nTransListWaitingCnt{0};
-    std::mutex m_accountMutex;  // guards the next
-    QString m_account;          // the last one to log in or out
-    // The rest is the keeper's.
+    std::mutex m_accountMutex;  // guards m_account
+    QString m_account;          // the account that has logged in or out last
+    // Only the thread "keeper" uses these two.
     int m_silentTicks = 0;
     qint64 m_watchedProcess = 0;
 };

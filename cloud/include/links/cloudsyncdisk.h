@@ -1,12 +1,14 @@
 #pragma once
-// Another link to the sync folder's process than CCloudSyncZone, over two queues of messages. That process
-// looks for either in the same place, so only one of the two may run: the library itself creates the zone,
-// never this.
+// A link to the sync folder's process that uses two message queues. CCloudSyncZone is another link to the same process.
+// The process looks for both in the same shared text, so only one of them may exist. The library itself only creates
+// CCloudSyncZone.
 //
-// init() connects, start() begins to receive. A request only sends its message; what the process answers and
-// pushes comes as messages of its own, on this object's thread, and goes on to the host as events.
-// closeLink() and the destructor wait for that thread. Called by it, out of an event, closeLink() only ends
-// the link, and the rest follows with the destructor, for which another thread is needed.
+// init() connects, and start() begins to receive messages. A request only sends its message and doesn't wait for the
+// answer. Answers and other messages of the process arrive on this object's thread, which passes them to the host as
+// events.
+//
+// closeLink() and the destructor wait until this object's thread has ended. The host may also call closeLink() on this
+// thread, while it handles an event. Then it only ends the link, and another thread has to destroy the object.
 #include <QMutex>
 #include <QThread>
 #include <atomic>
@@ -25,7 +27,7 @@ class CCloudSyncDisk : public Singleton<CCloudSyncDisk>, public IMQMessageNotify
 
 public:
     bool init();
-    void connectClient(const QString& port);  // empty: the one that the process has published
+    void connectClient(const QString& port);  // empty: the port that the process has published
     void startServer();
     bool getFreePort(std::string& port);
     void closeLink();
@@ -39,14 +41,15 @@ public:
     QJsonObject QstringToJson(QString text);
     void OnMessage(const QString& message) override;
 
-    // Their messages have the name that stands in the record. 0 says only that the message was made.
+    // The record's member Function is the name of the message. These functions always return 0, even if the message
+    // couldn't be sent.
     qint64 getTransferInfo(const H5TransferInfoNSDReq& request);
-    qint64 getMacroStatus(const H5NSDBase& request);  // without a link the host hears at once that there is none
+    qint64 getMacroStatus(const H5NSDBase& request);  // if not connected, the host is told at once
     qint64 switchOnOff(const H5OnOffNSDReq& request);
     qint64 openGuide(const H5OpenGuideNSDReq& request);
     qint64 OperateTranslateNSD(const H5TransferOperateNSDReq& request);
 
-    // 0, or true: sent.
+    // These return 0, or true, if the message was sent.
     qint64 setSyncConfig(SyncDiskConfig& config);
     qint64 getSyncConfig(SyncDiskConfig& config);
     qint64 clearSyncTask(const QString& json);
@@ -67,7 +70,8 @@ protected:
 
 private:
     std::shared_ptr<CClientMQ> client() const;  // null: not connected
-    // The latest one who connects wins, whoever is the first to succeed.
+    // If several threads connect at the same time, the connection that was begun last is used. The others are dropped,
+    // even if they are ready earlier.
     int beginToConnect();
     bool take(const std::shared_ptr<CClientMQ>& next, int turn);
     bool sendObject(const QJsonObject& object);
@@ -76,9 +80,9 @@ private:
     syncShareMemory m_selfPortMemory, m_peerPortMemory, m_transferInfoMemory;
     const std::shared_ptr<CServerMQ> m_server;
     std::atomic<bool> m_stop{false};
-    int m_keepAliveCount = 0;  // of the receiving thread
+    int m_keepAliveCount = 0;  // used only by this object's thread
 
-    mutable QMutex m_mutex;  // guards what follows, and is free while something is sent
+    mutable QMutex m_mutex;  // guards the members below; not held while a message is sent
     std::shared_ptr<CClientMQ> m_client;
     int m_connects = 0;
     bool m_isClosed = false;

@@ -1,10 +1,10 @@
 #pragma once
-// The link to the sync folder's process. It isn't ours to start or to end; whenever it comes, it is told who
-// is logged in, and from then on the host can ask how far it is, and hears of what it does.
+// The link to the sync folder's process. The library neither starts nor kills this process. When it appears, it is told
+// who is logged in. From then on the host can ask about its progress, and is told what it does.
 //
-// Any thread may call any member. Commands block until the process has answered, 30 seconds at most, or 3 while it is
-// known to hang; only the guide may wait for a person. Numbers and texts pass through as the process and the host's pages
-// mean them.
+// Any thread may call any member. Commands block until the process has answered: at most 30 seconds, or 3 while it is
+// known to hang. Only openGuide() may take longer, because it waits for the user. Numbers and texts are passed on
+// unchanged between the process and the host's pages.
 #include "base/records/linkrecords.h"
 #include "core/singleton.h"
 #include "links/companionlink.h"
@@ -14,40 +14,42 @@ class CLOUD_API CCloudSyncZone : public CompanionLink, public Singleton<CCloudSy
     friend class Singleton<CCloudSyncZone>;
 
 public:
-    // The process was there five seconds ago at the latest.
+    // True if the process has answered the last check; there is one every five seconds.
     bool isConnectToSync() const { return m_isConnectToSync; }
-    // What it told last of its transfers; 0 after each login and logout.
+    // Numbers of transfers, as the process has last reported; 0 after each login and logout.
     int get_nTransListSyncingCnt() const { return m_nTransListSyncingCnt; }
     int get_nTransListWaitingCnt() const { return m_nTransListWaitingCnt; }
     int get_m_nTransListSyncingStatusCnt() const { return m_nTransListSyncingStatusCnt; }
 
-    // The first three touch no process and give the same result always.
+    // The first three do nothing and always return the same number, because the library neither starts nor kills this
+    // process.
     int callCloudSyncDiskExe();
     int resumeCloudSyncDiskExe() { return -1; }
     int stopCloudSyncDiskExe() { return -1; }
     int closeCloudSyncDiskExe();
     int syncReloadProxy(int newType);
 
-    // 0: done. -1: the process refused. Else why it didn't answer (base/http/transportresult.h).
-    int setSyncConfig(SyncDiskConfig& config);  // 1: refused. The record gets the process's verdict
+    // Commands return 0 after a success and -1 if the process refuses. Any other number tells why it didn't answer
+    // (base/http/transportresult.h).
+    int setSyncConfig(SyncDiskConfig& config);  // 1 if refused; after a success `config` gets the verdict
     int getSyncConfig(SyncDiskConfig& config);
     int refixedSyncData(const QString& account, const QString& sid);
     int getTransferInfo(const H5TransferInfoNSDReq& request,
-                        H5TransferInfoNSDRes& result);                                       // adds to the records
-    int getOptionRecord(const H5TransferInfoNSDReq& request, H5TransferInfoNSDRes& result);  // likewise
+                        H5TransferInfoNSDRes& result);                                       // adds to result.records
+    int getOptionRecord(const H5TransferInfoNSDReq& request, H5TransferInfoNSDRes& result);  // adds to result.records
     int getMacroStatus(const H5NSDBase& request,
-                       H5MacroStatusVar& result);  // without a process: 0, enable is -1
+                       H5MacroStatusVar& result);  // if there is no process: returns 0, and result.enable is -1
     int getSyncTaskStatus(const QString& account, const int& optType, int& taskStatus);
     int switchOnOff(const H5OnOffNSDReq& request, H5NSDBase& result);
     int openGuide(const H5OpenGuideNSDReq& request, H5OpenGuidNSDVar& result);
     int getSyncLocalDir(const QString& account, const QString& sid, QString& localDir);
-    int getCloudSyncDiskDirInfo(const QJsonObject& request, QJsonObject& answer);  // also of a refusal
+    int getCloudSyncDiskDirInfo(const QJsonObject& request, QJsonObject& answer);  // sets `answer` even if refused
 
-    // As those, but a refusal gives the process's own number, or 1.
+    // These also return 0 after a success. If the process refuses, they return its own error number, or 1.
     int clearSyncTask(const QString& account);
     int removeSyncTask(const QString& account, const QString& taskId);
     int OperateTranslateNSD(const H5TransferOperateNSDReq& request);
-    int getSyncTaskServerPath(int taskId, QString& serverPath);  // also of a refusal
+    int getSyncTaskServerPath(int taskId, QString& serverPath);  // sets `serverPath` even if refused
     int startDetection(const QString& cloudPath, const QString& localPath);
     int repairCacheTree();
 
@@ -78,5 +80,5 @@ private:
 
     std::atomic<bool> m_isConnectToSync{false};
     std::atomic<int> m_nTransListSyncingCnt{0}, m_nTransListWaitingCnt{0}, m_nTransListSyncingStatusCnt{0};
-    int m_status = 0;  // pushed last
+    int m_status = 0;  // the status that the process has last reported
 };

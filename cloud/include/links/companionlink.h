@@ -1,15 +1,18 @@
 #pragma once
-// The link to one companion process, for all that the links have in common.
+// The link to one companion process. This base class has what the links to all companions have in common.
 //
-// Both sides publish the port that they listen on in a shared text, and the companion signals an event when it is
-// ready. Two threads work for a link. "keeper" waits for that signal, looks once a second whether a companion has come
-// or gone, and checks every five seconds whether it still answers; its exchanges never overlap. "news" does what the
-// companion's messages ask for, one after the other in the order in which they came. The companion has its answer by
-// then: it waits for nobody here, unless it says more than the host takes in, and nobody here waits for it, except who
-// calls a command.
+// Both sides publish the port that they listen on in a shared text. The companion also signals an event when it is
+// ready. Two threads work for a link:
+// - "keeper" waits for that event. Once a second it looks whether a new companion has published its port, and every
+//   five seconds it checks whether the companion still answers. It does all this one after the other.
+// - "news" does what the companion's messages ask for, in the order in which they came. The companion gets its answer
+//   without waiting for that. Only if too many messages are waiting, its answer is delayed.
 //
-// A derived class says what its companion may ask and calls open() in the last line of its constructor, close() in the
-// first one of its destructor. Any thread may call the public members.
+// A derived class registers the companion's messages in its constructor and calls open() in the last line. In the first
+// line of its destructor it calls close(). Any thread may call the public members.
+//
+// CCloudMountZone is different: it doesn't call open() and only sends commands. The host tells it the companion's port
+// by setConnectPort(), and hasMetPeer() stays false.
 #include <QMap>
 #include <atomic>
 #include <chrono>
@@ -26,7 +29,7 @@ class NamedEvent;
 class ThreadPool;
 class syncShareMemory;
 
-// Whose spellings a message about an account has.
+// Companions expect different names for an account's facts. This tells which names a message uses.
 enum class AccountKeys { Backup, Sync, Mount, Service };
 
 class CLOUD_API CompanionLink : public CRpcManager {
@@ -34,18 +37,21 @@ class CLOUD_API CompanionLink : public CRpcManager {
 public:
     ~CompanionLink() override;
 
-    // Hand an account's login to the companion, or say that it has logged out. 0: the companion took it.
-    // One that didn't answer hears it again, as soon as it does.
+    // These tell the companion that an account has logged in or out. They return 0 if it has accepted that. If it
+    // doesn't answer, it is told again as soon as it answers.
     int logonAccount(const QString& account);
     int updateAccount(const QString& account) { return sendAccountData(account, QStringLiteral("updateAccount")); }
     int logoutAccount(const QString& account);
 
-    // A companion has been there. Until then commands fail at once, and whoever it will be gets the login by itself.
+    // True once a companion has been found. Until then commands fail at once. When one is found, it is sent the current
+    // login automatically.
     bool hasMetPeer() const { return m_hasMetPeer; }
-    // The first look around is over: whoever was there by then, and answers, is linked.
+    // True after the link has looked for a companion for the first time. If one was running and answers, it is
+    // connected then.
     bool hasLooked() const { return m_hasLooked; }
 
-    // How often all links look and check. For tests, before a link is made.
+    // How often all links look for a companion, and how often they check whether it answers. Tests set this before they
+    // create a link.
     struct Pace {
         std::chrono::milliseconds look{1000}, check{5000};
     };
@@ -53,7 +59,7 @@ public:
 
 Q_SIGNALS:
     void sigResponse(void* socketHandle, QByteArray data);
-    void sigEventNotifier();  // a companion is there, perhaps a new one
+    void sigEventNotifier();  // a companion is ready, perhaps not the same one as before
 
 public Q_SLOTS:
     void onconnected(QString address, ushort port);
@@ -62,9 +68,10 @@ public Q_SLOTS:
 
 protected:
     struct Facts {
-        const char* zone;  // the class, for the log
+        const char* zone;  // name of the class, for the log
         AccountKeys accountKeys;
-        const char* ownPort = nullptr;  // the names of shared texts and of the event; none: the host says where it is
+        // Names of the shared texts and of the event that open() uses.
+        const char* ownPort = nullptr;
         const char* peerPort = nullptr;
         const char* transferInfo = nullptr;
         const char* readyEvent = nullptr;
@@ -73,42 +80,47 @@ protected:
     void open();
     void close();
 
-    // What changes something is heard out: a companion that is late does it all the same, and whoever was told that it has
-    // failed would ask for it twice. One that is known to hang isn't even sent it. The millisecond tells this limit from the
-    // usual one.
+    // The time limit for commands that change something. When a companion is known to hang, other commands are given up
+    // earlier, but not these: a slow companion still does what it was asked, and a user who is told that the command
+    // has failed would repeat it. If the companion still hangs, it isn't sent the command at all. The extra millisecond
+    // tells this limit from UsualLimit.
     static constexpr std::chrono::milliseconds HeardOut{UsualLimit + std::chrono::milliseconds(1)};
 
-    // A command: its word and its object. Blocks. What went wrong stands in the log, under the name of
-    // the calling member.
+    // Sends a command, which is a word and a JSON object, and blocks until the companion has answered. Failures are
+    // logged under the name of the calling member.
     LinkReply ask(const QString& word, const QJsonObject& body, std::chrono::milliseconds limit = UsualLimit,
                   const char* caller = __builtin_FUNCTION());
     LinkReply askPlain(const QString& word, std::chrono::milliseconds limit = UsualLimit,
-                       const char* caller = __builtin_FUNCTION());  // nothing behind the word
+                       const char* caller = __builtin_FUNCTION());  // sends only the word
     int checkOnline() { return askOnline(false, "checkOnline"); }
 
-    // What the companion may say. A push is answered, then worked on by "news". One whose body is no JSON
-    // object is neither, unless it is always answered.
+    // Registers a message that the companion may send. The companion gets its answer, and `work` runs on the thread
+    // "news". If the message has no JSON object, `work` doesn't run, and the connection is closed without an answer.
+    // With Answered::Always, the companion gets an answer even then.
     using Work = std::function<void(const QJsonObject& body, const QString& text)>;
     enum class Answered { WhenReadable, Always };
     void onPush(const QString& word, Work work, Answered answered = Answered::WhenReadable);
-    // A question is answered on the thread "links": without blocking. Null: no answer, the connection closes.
+    // Registers a question that the companion may ask. `reply` runs on the thread "links", so it must not block. If it
+    // returns a null text, the connection is closed without an answer.
     using Reply = std::function<QByteArray(const QString& text, const QString& request)>;
     void onQuestion(const QString& word, Reply reply);
     static QByteArray success(const QJsonValue& var = QJsonObject());
 
-    // What companions say alike.
+    // Messages that several companions send.
     QByteArray loginFor(const QString& text);  // the answer to "updateToken"
     static void showBubble(const QJsonObject& body);
 
-    // On "keeper". The companion's port is set by then.
-    virtual void meetPeer() {}                    // a new one is there
-    virtual void greetPeer() {}                   // hands it the current login; again, if it didn't answer that
-    virtual void checkPeer(bool /*isOnline*/) {}  // every five seconds since then
+    // The next three are called on the thread "keeper", when the companion's port is known.
+    virtual void meetPeer() {}                    // a new companion is ready
+    virtual void greetPeer() {}                   // sends it the current login; called again if it didn't answer
+    virtual void checkPeer(bool /*isOnline*/) {}  // called every five seconds
     bool owesLogin() const { return m_owesLogin; }
     virtual bool isOnlineAnswer(const QByteArray& request, const QByteArray& answer) const { return answer == request; }
-    virtual void noteLogin(const QString& /*account*/, bool /*isLogon*/) {}  // before the companion is told
+    // logonAccount() and logoutAccount() call this before they tell the companion, on any thread.
+    virtual void noteLogin(const QString& /*account*/, bool /*isLogon*/) {}
 
-    // A companion that doesn't answer now may be well: this process ends, or can't even reach itself.
+    // Returns whether it may be this process's own fault that the companion doesn't answer: this process is ending, or
+    // can't even reach its own port.
     bool isSilenceOwn() const { return isClosing() || m_onlineResults[true] != 0; }
     SpdlogStream logLine(level::Level lineLevel, const char* member, const char* file = __builtin_FILE(),
                          int line = __builtin_LINE()) const;
@@ -125,7 +137,7 @@ private:
     void refuse(void* socketHandle, const QString& summary);
     bool readObject(const QString& text, const QString& word, QJsonObject& object) const;
 
-    // All of these on "keeper".
+    // These run only on the thread "keeper".
     void keep();
     void connectStep();
     void look();
@@ -138,19 +150,19 @@ private:
     const Facts m_facts;
     syncShareMemory* m_selfPortMemory = nullptr;
     syncShareMemory* m_peerPortMemory = nullptr;
-    syncShareMemory* m_transferInfoMemory = nullptr;  // only held open: others write and read it
-    QMap<QString, Handler> m_rpcCommands;             // complete before the link opens
+    syncShareMemory* m_transferInfoMemory = nullptr;  // only kept open, so that it exists for others
+    QMap<QString, Handler> m_rpcCommands;             // handlers by the message's word; complete before open()
     std::shared_ptr<NamedEvent> m_ready;
     ThreadPool* m_keeper = nullptr;
     ThreadPool* m_news = nullptr;
     std::atomic<bool> m_hasLooked{false}, m_hasMetPeer{false}, m_isClosed{false};
-    std::atomic<bool> m_owesLogin{false};  // the companion didn't answer when it was told of one
-    std::mutex m_logoutMutex;              // guards the next two
-    QString m_owedLogout;                  // of the account whose logout was the last word, and went unheard
+    std::atomic<bool> m_owesLogin{false};  // the companion still has to be told of a login
+    std::mutex m_logoutMutex;              // guards m_owedLogout and m_loginsTold
+    QString m_owedLogout;                  // the account whose logout the companion still has to be told of
     int m_loginsTold = 0;
-    std::atomic<int> m_onlineResults[2]{{0}, {0}};  // of the companion, of the own end (true)
-    // The rest is the keeper's.
+    std::atomic<int> m_onlineResults[2]{{0}, {0}};  // results of the last checks; [true]: of this object's own port
+    // Only the thread "keeper" uses the members below.
     quint16 m_metPort = 0;
-    quint16 m_triedPort = 0;  // published, but nobody answered there
+    quint16 m_triedPort = 0;  // the published port that was tried last
     std::chrono::steady_clock::time_point m_lastCheck;
 };

@@ -1,6 +1,7 @@
 #pragma once
-// Work in the background holds the link that it uses. A host that destroys links doesn't know of such work, so their
-// destructors wait for it; what a companion is being asked has been broken off by then.
+// Keeps a link alive while work in the background uses it. The host may destroy a link, but doesn't know of such work.
+// So the destructors of links call await(), which returns when nobody uses the link any more. A CompanionLink first
+// breaks off its commands, so that this doesn't take long.
 #include <memory>
 #include <mutex>
 
@@ -8,7 +9,7 @@ class LinkUsers {
 public:
     template <class Link>
     static std::shared_ptr<Link> hold() {
-        const std::lock_guard lock(mutex());  // nobody destroys it between the look-up and the note
+        const std::lock_guard lock(mutex());  // so that the link isn't destroyed before it is noted
         Link* const link = Link::instance();
         note(link);
         return {link, [](Link* used) { forget(used); }};
@@ -17,6 +18,6 @@ public:
 
 private:
     static std::mutex& mutex();
-    static void note(const void* link);  // with the mutex held
+    static void note(const void* link);  // the caller holds mutex()
     static void forget(const void* link);
 };

@@ -1,9 +1,10 @@
 #pragma once
-// The link to the system service that runs beside the client. A channel library in the program's folder carries the
-// messages; without it every command says that it wasn't sent. The host starts the channel.
+// The link to the system service that runs beside the host. Its messages go through a channel, which is a library in
+// the program's folder. Without this library, every command fails as if it couldn't be sent. The host starts the
+// channel with start().
 //
-// Any thread may call any member. Commands block until the service has answered, or the channel gives up. What the
-// service asks is answered on the channel's threads, whether this object exists or not.
+// Any thread may call any member. Commands block until the service has answered or the channel gives up. The service
+// also asks questions. They are answered on the channel's threads, even if this object doesn't exist (ServiceChannel).
 #include <atomic>
 #include <string>
 
@@ -17,34 +18,37 @@ class CLOUD_API CServiceIpcManager : public Singleton<CServiceIpcManager> {
     friend class Singleton<CServiceIpcManager>;
 
 public:
-    // The channel itself; false without one. Both texts of start() are the channel's.
+    // These call the channel directly. If there is none, they do nothing and return false. The two texts of start() are
+    // passed on unchanged.
     void start(const std::string& first, const std::string& second);
     bool isRuning();
     bool RequestAndReply(const std::wstring& request, std::wstring& reply);
     bool Response(const std::string& requestId, const std::wstring& message);
 
-    // Hand an account's login to the service, or say that it has logged out. 0, or -1: not done.
+    // These tell the service that an account has logged in or out. They return 0 after a success, else -1.
     int logonAccount(const QString& account) { return sendAccountData(account, "logonAccount"); }
     int updateAccount(const QString& account) { return sendAccountData(account, "updateAccount"); }
     int logoutAccount(const QString& account);
 
-    // These give 0 or -1.
+    // These return 0 after a success, else -1.
     int setSyncConfig(SyncDiskConfig& config);
     int pushTransferCount(const QString& account, int transCount, int waitCount);
     int checkOnline();
-    bool getOnline() const { return m_online; }  // what the last check found
+    bool getOnline() const { return m_online; }  // whether the last checkOnline() has succeeded
     int closeMountDiskExe();
 
-    // 0 or 1.
+    // These return 0 after a success, else 1.
     int openGuide(const H5OpenGuideNSDReq& request, H5OpenGuidNSDVar& result);
     int getMountPath(const QString& account, QString& path);
     int mountReloadProxy(int newType);
 
-    // The drive that mirrors the cloud. 0; 3: refused, with the service's reason; 4: still busy; 5: not sent.
+    // These mount and unmount the drive that mirrors the cloud. They return 0 after a success and 5 if the command
+    // couldn't be sent. If the service refuses, they return 3, and result.errorText or `error` gets the reason.
+    // unmountMirror() returns 4 if the drive is still busy.
     int mountMirror(const H5OpenGuideNSDReq& request, H5OpenGuidNSDVar& result);
     int unmountMirror(QString& error, int force);
 
-    // The service needs none of these any more: -1.
+    // These do nothing and return -1. The service doesn't need them any more.
     int callMountServiceExe() { return -1; }
     int resumeMountServiceExe() { return -1; }
     int stopMountServiceExe() { return -1; }
@@ -58,7 +62,7 @@ protected:
 private:
     int sendAccountData(const QString& account, const char* word);
 
-    IpcChannel* const m_ipcChannel;  // null: none
+    IpcChannel* const m_ipcChannel;  // null: there is no channel
     std::atomic<bool> m_online{false};
-    Guarded<QString> m_mountPath;  // mounted last
+    Guarded<QString> m_mountPath;  // the path that mountMirror() has mounted last
 };

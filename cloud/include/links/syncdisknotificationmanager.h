@@ -1,6 +1,7 @@
 #pragma once
-// What the host shows when somebody opens the sync folder in the file manager: a notice at once, and one more
-// when the folder then begins to sync. Any thread may call these; the host is told before they return.
+// Tells the host what to show when the user opens the sync folder in the file manager: a notice at once, and another
+// one when the folder then begins to sync. Any thread may call these functions. They return after the host has been
+// told.
 #include <atomic>
 
 #include "base/api.h"
@@ -18,5 +19,5 @@ protected:
     virtual ~SyncDiskNotificationManager() = default;
 
 private:
-    std::atomic<bool> m_isOpened{false};  // since the folder last began to sync
+    std::atomic<bool> m_isOpened{false};  // true if the user has opened the folder since it last began to sync
 };

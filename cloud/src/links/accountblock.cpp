@@ -12,7 +12,7 @@ namespace {
 struct RouteKeys {
     const char* module;
     const char *http, *https;
-    const char* hash = nullptr;  // null: not told
+    const char* hash = nullptr;  // null: the companion isn't told the hash name
 };
 
 struct Spelling {
@@ -20,8 +20,11 @@ struct Spelling {
     bool endsWithFirstRoute = false;
 };
 
-// Routes stand in the order in which the service told them. Companions rely on the entries that this walk takes: it
-// passes over others until it has found as many as it wants, and ends at the next one. Of several, the last one counts.
+// Writes the routes that a companion wants, in the order in which the service has sent them. Companions rely on exactly
+// these rules:
+// - Routes of other modules are skipped. But once as many routes are found as the companion wants, the next one of
+//   another module ends the list.
+// - If a module has several routes, the last one counts. But the system service only gets the first.
 JsonMembers routeMembers(const QVector<RouterAddr>& routes, const Spelling& spelling) {
     JsonMembers members;
     int found = 0;

@@ -1,5 +1,5 @@
 #pragma once
-// What companions are told of an account.
+// What companions are told about an account.
 #include <QJsonValue>
 #include <QPair>
 #include <QVector>
@@ -8,14 +8,16 @@
 #include "account/accountdata.h"
 #include "links/companionlink.h"
 
-using JsonMembers = QVector<QPair<QString, QJsonValue>>;  // the service wants them in this order
+using JsonMembers = QVector<QPair<QString, QJsonValue>>;  // the system service needs them in this order
 
-JsonMembers loginMembers(const AccountLogin::AccountData& account);  // who it is, and its token
+// the account's name and token, and facts about this client
+JsonMembers loginMembers(const AccountLogin::AccountData& account);
 JsonMembers accountBlock(const AccountLogin::AccountData& account, AccountKeys keys);
 QJsonObject toObject(const JsonMembers& members);
 
-// Messages may overtake each other. Whoever finds afterwards that there is a newer login than the one that it sent, or
-// that another account has taken the place of the current one, sends that, too: the companion ends with the latest.
-// Gives the last result, -1 for an unknown account.
+// Sends the login of an account. If the account then has a newer login, that is sent, too. The same happens if the
+// account was the current one and another account has taken its place. Several threads may do this at once, and their
+// messages may overtake each other. But in the end the companion has the latest login. Returns the result of the last
+// `send`, or -1 if the account has no login.
 int sendLatestLogin(const QString& account, const QString& word,
                     const std::function<int(const AccountLogin::AccountData& login)>& send);

@@ -29,13 +29,14 @@ void CCloudBackupZone::greetPeer() {
 void CCloudBackupZone::sendCurrentAccount() {
     const QString account = AccountManager::instance()->getCurrentAccount();
     if (account.isEmpty()) return;
-    if (logonAccount(account) > 0) return;                           // it doesn't answer any more
-    updateAccount(AccountManager::instance()->getCurrentAccount());  // perhaps another one by now
+    if (logonAccount(account) > 0) return;                           // the process doesn't answer any more
+    updateAccount(AccountManager::instance()->getCurrentAccount());  // the current account may have changed
     logLine(level::info, "sendCurrentAccount") << " Quelby has push  account info. " << account.right(4);
 }
 
 void CCloudBackupZone::checkPeer(bool isOnline) {
-    constexpr int MostSilentTicks = 5;  // and one more
+    // There is a check every five seconds. After the seventh one without an answer, the process is replaced.
+    constexpr int MostSilentTicks = 5;
     if (isOnline) m_silentTicks = 0;
     if (isOnline || isSilenceOwn()) return;
     const ProcessEntry process = m_process->running();
@@ -44,7 +45,7 @@ void CCloudBackupZone::checkPeer(bool isOnline) {
         m_process->startUnlessRunning();
         return;
     }
-    if (process.id != m_watchedProcess) m_silentTicks = 0;  // another host has replaced the silent one
+    if (process.id != m_watchedProcess) m_silentTicks = 0;  // the silent process was replaced, as by another host
     m_watchedProcess = process.id;
     if (m_silentTicks > MostSilentTicks) {
         logLine(level::critical, "checkPeer")
@@ -56,7 +57,8 @@ void CCloudBackupZone::checkPeer(bool isOnline) {
     ++m_silentTicks;
 }
 
-// The same person's login comes again and again, and what is told of his transfers holds.
+// Sets the numbers of transfers to 0 after a logout, or if another account has logged in. If the same account logs in
+// again, its numbers are still right.
 void CCloudBackupZone::noteLogin(const QString& account, bool isLogon) {
     {
         const std::lock_guard lock(m_accountMutex);

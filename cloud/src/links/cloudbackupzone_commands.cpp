@@ -55,7 +55,7 @@ int CCloudBackupZone::setBackupDiskConfig(QString account, int operation) {
 int CCloudBackupZone::getBackupDiskConfig(QString account, int& operation) {
     const LinkReply reply = ask("getConfig", {{"account", account}});
     if (!reply.isSuccess()) return reply.result();
-    if (reply.object()["account"].toString() != account) return -1;  // it tells another one's settings
+    if (reply.object()["account"].toString() != account) return -1;  // these are the settings of another account
     operation = reply.object()["operation"].toInt();
     return 0;
 }
@@ -122,7 +122,7 @@ int CCloudBackupZone::getBackupDirList(const H5NSDBase& request, H5BackupDirInfo
     return readFolders(ask("getBackupDirList", {{"account", request.account}}), result);
 }
 
-// The record has no members of its own for the folder's kind and the number.
+// H5NSDBase has no members for the folder's type and for WXORQQNumber, so pages send them in cmdIndex and sourecCmd.
 int CCloudBackupZone::getBackupCloudDirList(const H5NSDBase& request, H5BackupDirInfoBKDRes& result) {
     return readFolders(
         ask("getBackupCloudDirList",

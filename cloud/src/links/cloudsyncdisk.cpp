@@ -13,7 +13,7 @@
 #include "base/log.h"
 #include "base/text/redact.h"
 
-// The numbers by which the peer's queues know their two ends.
+// The message queues tell their two ends apart by these numbers.
 constexpr int ServerMode = 7, ClientMode = 8;
 constexpr int LinkEnds = 1;
 
@@ -62,7 +62,7 @@ std::shared_ptr<CClientMQ> CCloudSyncDisk::client() const {
 }
 
 int CCloudSyncDisk::beginToConnect() {
-    std::shared_ptr<CClientMQ> last;  // closed after the lock, when nobody sends by it any more
+    std::shared_ptr<CClientMQ> last;  // closed after the lock is released, when no thread sends with it any more
     const QMutexLocker lock(&m_mutex);
     m_client.swap(last);
     return ++m_connects;
@@ -109,7 +109,7 @@ void CCloudSyncDisk::startServer() {
     const QString published = QString::fromStdString(port);
     m_selfPortMemory.writeMemory(published);
     CLOUD_LOG_PLAIN(level::info) << " cloud create server success, port = " << published;
-    if (!client()) connectClient({});  // one that came meanwhile has looked for this port too early
+    if (!client()) connectClient({});  // a process that has started meanwhile looked for this port too early
     if (client()) sendServerPort(published);
 }
 

@@ -1,4 +1,4 @@
-// What the host asks the sync folder's process, and what becomes of its answers and pushes.
+// What the host asks the sync folder's process, and how the answers and other messages get to the host.
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
@@ -133,7 +133,7 @@ void CCloudSyncDisk::tellHost(const QString& function, const QString& message, c
     static const QMap<QString, Handler> handlers{
         {"getTransferInfoNSD",
          [](auto& link, auto&, auto& object) {
-             QString answer;  // too long for a message
+             QString answer;  // too long for a message, so it comes in a shared text
              link.m_transferInfoMemory.readMemory(answer);
              link.onTransferInfo(link.QstringToJson(answer), object["error"].toInt());
          }},

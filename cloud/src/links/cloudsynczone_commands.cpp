@@ -12,7 +12,7 @@ static QString forLog(const QJsonObject& object) {
     return bodyForLog(QString::fromUtf8(QJsonDocument(object).toJson(QJsonDocument::Compact)));
 }
 
-// What was asked and what came back stand in the log, whatever it was.
+// Sends a command like ask(), but always logs the request and the answer.
 LinkReply CCloudSyncZone::askAloud(const char* word, const QJsonObject& body, std::chrono::milliseconds limit,
                                    const char* caller) {
     logLine(level::critical, caller) << " begin " << word << ", req=" << forLog(body);
@@ -26,7 +26,7 @@ LinkReply CCloudSyncZone::askAloud(const char* word, const QJsonObject& body, st
 // ---- The process itself
 
 int CCloudSyncZone::callCloudSyncDiskExe() {
-    return 0;  // it isn't ours to start or to end
+    return 0;  // the library doesn't start this process
 }
 int CCloudSyncZone::closeCloudSyncDiskExe() {
     constexpr std::chrono::seconds HostEndsToo{5};
@@ -56,7 +56,8 @@ int CCloudSyncZone::getSyncConfig(SyncDiskConfig& config) {
     const LinkReply reply = ask("getSyncConfig", {{"account", config.account}});
     if (!reply.isSuccess()) return reply.result();
     const QJsonObject settings = reply.object();
-    if (settings["account"].toString() != config.account) return -1;  // the caller would take its own for the real ones
+    // The answer may have the settings of another account. The caller must not take them for those of its own.
+    if (settings["account"].toString() != config.account) return -1;
     READ_MEMBERS(settings, config, status, reason, SyncDiskPath);
     return 0;
 }
@@ -112,7 +113,7 @@ int CCloudSyncZone::getSyncTaskStatus(const QString& account, const int& optType
     return reply.result();
 }
 
-// A person goes through it before the process answers.
+// The user goes through the guide before the process answers, so the time limit is long.
 int CCloudSyncZone::openGuide(const H5OpenGuideNSDReq& request, H5OpenGuidNSDVar& result) {
     const LinkReply reply = askAloud("openSyncGuide",
                                      {{"account", request.account},

@@ -1,4 +1,4 @@
-// What the sync folder's process tells and asks.
+// What the sync folder's process tells and asks the library.
 #include <QJsonDocument>
 
 #include "account/accountmanager.h"
@@ -16,9 +16,10 @@ namespace {
 
 QString laidOut(const QJsonObject& object) { return QString::fromUtf8(QJsonDocument(object).toJson()); }
 
-constexpr int OneFolder = 1;  // the window for one folder that was looked through
+constexpr int OneFolder = 1;  // the window with the result for a single folder
 
-// The notice after the folder has been looked through, by the window that the process wants to see.
+// The notice that the host shows after the process has examined the sync folder. It depends on the window that the
+// process asks for.
 struct DetectionNotice {
     int message = NotifyRecord::NoMessage, style = 1, state = 0;
     bool namesFolder = false, isForPages = false;

@@ -18,7 +18,8 @@ namespace {
 std::atomic<qint64> lookEvery{CompanionLink::Pace().look.count()};
 std::atomic<qint64> checkEvery{CompanionLink::Pace().check.count()};
 
-// The process's end knows the threads, so they outlive their link and serve the next one of its kind.
+// Returns the thread with this name for the links of one class. It belongs to the process, so it outlives its link, and
+// the next link of the class uses it again.
 ThreadPool* threadOf(const char* zone, const char* name) {
     static std::mutex mutex;
     static auto& threads = *new std::map<std::string, ThreadPool*>;
@@ -88,7 +89,7 @@ void CompanionLink::onconnected(QString address, ushort port) {
 }
 
 void CompanionLink::keep() {
-    qint64 patience = 0;  // a companion may have been there before, with its signal used up
+    qint64 patience = 0;  // look at once: a companion that runs already doesn't signal again
     while (true) {
         switch (m_ready->wait(int(patience))) {
             case NamedEvent::Wait::Signalled: emit sigEventNotifier(); break;
@@ -109,7 +110,9 @@ void CompanionLink::connectStep() {
     setConnectPort(m_metPort);
     logLine(level::info, "connectStep") << " a companion has started, port = " << m_metPort;
     m_owesLogin = true;
-    m_hasMetPeer = true;  // before the account is read: a login that comes now is sent by whoever logs in, or here
+    // Set this before meetPeer() reads the account. If a user logs in just now, either their thread sends the login to
+    // the companion, or this one does.
+    m_hasMetPeer = true;
     meetPeer();
     m_lastCheck = steady_clock::now();
 }
@@ -137,8 +140,8 @@ void CompanionLink::check() {
     if (isOnline && m_owesLogin.exchange(false)) greetPeer();
 }
 
-// Every process with a login publishes its port, also one that ends soon. Companions then talk to nobody, unless one
-// that stays takes its place.
+// Publishes this process's port again if nobody listens at the published one any more. That happens if another process
+// has published its own port here and has ended since. Companions would then reach nobody.
 void CompanionLink::publishPortAgain() {
     QString published;
     m_selfPortMemory->readMemory(published);
@@ -147,7 +150,9 @@ void CompanionLink::publishPortAgain() {
         m_selfPortMemory->writeMemory(QString::number(own));
 }
 
-// A signal reaches one process only, and the text may have outlived its companion.
+// Returns whether a companion answers at this port, which is published but not connected yet. The event isn't enough to
+// find a companion, because its signal wakes only one process. The published port isn't enough either: its companion
+// may have ended.
 bool CompanionLink::isUnmetCompanionAt(quint16 port) {
     m_triedPort = port;
     if (!loopback::hasTrustedListener(port)) return false;

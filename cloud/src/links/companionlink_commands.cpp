@@ -23,12 +23,13 @@ LinkReply CompanionLink::askPlain(const QString& word, std::chrono::milliseconds
 LinkReply CompanionLink::exchange(const QByteArray& request, std::chrono::milliseconds limit, const char* caller) {
     LinkReply reply;
     QByteArray answer;
-    // Pages needn't all find out that it hangs. Whoever waits for a person waits.
+    // If the companion is known to hang, pages shouldn't wait the usual time for each command. Commands with a longer
+    // limit keep it: they wait for the user, or change something.
     const bool isOffline = m_onlineResults[false] != 0;
     if (isOffline && limit <= UsualLimit) limit = std::min(limit, OnlineLimit);
     const bool hangs = isOffline && limit == HeardOut && checkOnline() == transport::TimedOut;
     reply.sent = hangs ? qint64(transport::TimedOut) : sendRequire(request, answer, false, limit);
-    // Many people have no such program.
+    // Many users don't have this companion, so its absence is no reason for a warning.
     const bool isAbsent = reply.sent == transport::NotConnected && m_facts.peerPort && !m_hasMetPeer;
     if (reply.sent)
         logLine(isAbsent ? level::info : level::warning, caller)
@@ -43,8 +44,10 @@ int CompanionLink::askOnline(bool toSelf, const char* caller) {
     QByteArray answer;
     int result = int(sendRequire(request, answer, toSelf, OnlineLimit));
     if (!result && !isOnlineAnswer(request, answer)) result = -1;
-    if (result == transport::TimedOut && !toSelf) hurry(OnlineLimit);  // what was asked before it was known to hang
-    const bool isNews = m_onlineResults[toSelf].exchange(result) != result;  // it is asked again and again
+    // The companion hangs, so commands that wait with the usual time limit are given up earlier, too.
+    if (result == transport::TimedOut && !toSelf) hurry(OnlineLimit);
+    // This is called every few seconds, so only a changed result is logged.
+    const bool isNews = m_onlineResults[toSelf].exchange(result) != result;
     if (result && isNews)
         logLine(level::warning, caller) << " return failure, error = " << result << ", response = " << forLog(answer);
     return result;
@@ -52,7 +55,8 @@ int CompanionLink::askOnline(bool toSelf, const char* caller) {
 
 int CompanionLink::logonAccount(const QString& account) {
     AccountLogin::AccountData login;
-    if (AccountManager::instance()->getAccountInfo(account, login)) noteLogin(account, true);  // it may have left
+    // The account may have logged out since. Then there is no login to note.
+    if (AccountManager::instance()->getAccountInfo(account, login)) noteLogin(account, true);
     return sendAccountData(account, "logonAccount");
 }
 
@@ -77,7 +81,7 @@ int CompanionLink::sendLogout(const QString& account, int loginsBefore) {
     const int result = ask("logoutAccount", {{"UserName", account}}).result();
     const std::lock_guard lock(m_logoutMutex);
     if (m_loginsTold != loginsBefore)
-        m_owesLogin = true;  // it came meanwhile, and nobody knows which was heard last
+        m_owesLogin = true;  // a login was sent meanwhile, and may have arrived before the logout
     else if (result > 0 && m_hasMetPeer)
         m_owedLogout = account;
     return result;

@@ -1,4 +1,4 @@
-// What a companion says to the library.
+// What a companion tells and asks the library.
 #include <QJsonDocument>
 
 #include "account/accountmanager.h"
@@ -34,7 +34,7 @@ void CompanionLink::refuse(void* socketHandle, const QString& summary) {
 }
 
 void CompanionLink::onResponse(void* socketHandle, QByteArray data) {
-    // The sync folder gets little more than receipts, each of the same few bytes.
+    // Only answers to the sync folder are logged, but not the short confirmation, which is what most of them are.
     if (m_facts.accountKeys == AccountKeys::Sync && data != success())
         logLine(level::info, "onResponse") << " sendServerResponse:::" << bodyForLog(QString::fromUtf8(data));
     if (checkValid(socketHandle))
@@ -50,9 +50,10 @@ void CompanionLink::onPush(const QString& word, Work work, Answered answered) {
         const bool isReadable = readObject(text, word, body);
         if (!isReadable && answered == Answered::WhenReadable) return refuseRequire(socketHandle);
         const auto answer = [this, socketHandle] { emit sigResponse(socketHandle, success()); };
-        // One that says more than the host takes in waits for its answers.
+        // If too many messages are waiting, the companion gets its answer only when this message is worked on. That
+        // slows it down.
         const bool isTooMuch = isReadable && m_news->waitingCount() >= MostWaitingNews;
-        // Before the answer: what comes next mustn't overtake it.
+        // Queue the work before answering. Otherwise the companion's next message could overtake this one.
         if (isReadable)
             m_news->enqueue([=] {
                 if (isTooMuch) answer();

@@ -11,7 +11,8 @@
 namespace {
 constexpr int LongestTurnMs = 15000, EndLimitMs = 5000;
 
-// Of this process's threads first: waiting for a file's turn takes its time.
+// Threads of this process first wait for this mutex, which wakes the next one at once. Waiting for the lock file takes
+// longer.
 std::mutex ownTurn;
 
 class Turn {
@@ -51,8 +52,9 @@ bool CompanionProcess::stop() const {
     return found && endCompletely(found);
 }
 
-// Two of them would work on the same files: the old one has ended before a new one begins, and stays when there is
-// nothing to start.
+// Starts the process unless one runs. A running one is replaced if hasToGo() says so. It must have ended before the new
+// one starts, because two of them would work on the same files. If the program's file is missing, the old process
+// stays.
 bool CompanionProcess::start(const std::function<bool(const ProcessEntry&)>& hasToGo) const {
     const Turn turn(m_executable);
     const ProcessEntry found = running();

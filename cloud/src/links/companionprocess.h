@@ -1,8 +1,9 @@
 #pragma once
-// The process of a companion that this library starts: a program beside the host's own. It is known by its file name,
-// whoever started it and from where.
+// The process of a companion that this library starts. Its program lies in the host's folder. A running process of this
+// user is found by the name of its program file, no matter in which folder it lies and who has started it.
 //
-// Any thread may call any member. Those that start or end a process take turns, also with other hosts.
+// Any thread may call any member. Threads that start or end a process wait for each other, also if they belong to
+// different hosts.
 #include <functional>
 
 #include "platform/processes.h"
@@ -13,11 +14,12 @@ public:
 
     ProcessEntry running() const { return findProcess(m_executable); }
 
-    // True: one runs.
+    // These return true if the process runs afterwards.
     bool startUnlessRunning() const;
-    bool startAnew() const;                                 // whoever runs goes first
-    bool startInPlaceOf(const ProcessEntry& silent) const;  // only this one goes; another one is as good as a new one
-    bool stop() const;                                      // true: it ran, and has ended
+    bool startAnew() const;  // kills a running process first
+    // replaces only this process; any other one that runs is kept
+    bool startInPlaceOf(const ProcessEntry& silent) const;
+    bool stop() const;  // true: it ran, and has ended
 
 private:
     bool start(const std::function<bool(const ProcessEntry&)>& hasToGo) const;

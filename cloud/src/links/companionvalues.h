@@ -1,6 +1,6 @@
 #pragma once
-// Reading what companions send, and writing what Qt would sort. A member that is missing or of another type
-// reads as 0 or as an empty text.
+// Reads what companions send, and writes JSON objects whose members keep their order. A member that is missing or has
+// another type reads as 0 or as an empty text.
 #include <QJsonObject>
 
 #include "base/records/linkrecords.h"
@@ -8,14 +8,15 @@
 
 namespace companionvalues {
 
-// A list of transfers, or of what was done to files: their entries have other members. They are added to those that the
-// result has.
+// Reads a list of transfers, or of changes to files, whose entries have different members. The entries are added to
+// result.records.
 void readList(const QJsonObject& var, H5TransferInfoNSDRes& result);
 
-// What the pages show of an answer, also of a refusal. Without one the result stays as it was.
+// Reads the error code and the summary of an answer, which pages show. If there is no answer, `result` stays as it was.
 void readVerdict(const LinkReply& reply, H5NSDBase& result);
 
-// Compact, with the members in this order, where whoever reads it relies on that.
+// Returns a compact JSON object with its members in this order, because some receivers rely on it. Qt itself would sort
+// the members by name.
 QByteArray orderedObject(const QVector<QPair<QString, QJsonValue>>& members);
 
 }  // namespace companionvalues

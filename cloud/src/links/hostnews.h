@@ -1,10 +1,10 @@
 #pragma once
-// What companions push, on its way to the host. Any thread, without a lock.
+// Passes messages of companions on to the host. Any thread may call these functions, but it must not hold a lock.
 #include <QJsonObject>
 
 namespace hostnews {
 
-// The pages know these words, whatever the companions call theirs.
+// The names of these messages as the host's pages know them. Companions have other names for some of them.
 namespace page {
 constexpr const char* BackupStatus = "pushBackupStatus";
 constexpr const char* BackupErrors = "pushBackupErrorInfo";
@@ -17,7 +17,8 @@ constexpr const char* DetectionDone = "pushDectectFinishedNSD";
 }  // namespace page
 void tellPages(const char* word, const QString& json);
 
-// A message that the pages know by its number; more members go along. The caller knows that there is a user.
+// Sends the pages a message that they know by its number. `more` has further members for it. The caller makes sure that
+// `userId` is valid.
 constexpr int TransfersChanged = 1;
 void tellPages(int userId, int messageType, QJsonObject more = {});
 

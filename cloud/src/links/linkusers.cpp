@@ -7,11 +7,11 @@
 
 namespace {
 struct Users {
-    std::mutex mutex;  // guards the links
+    std::mutex mutex;  // guards `links`
     std::condition_variable hasEnded;
-    std::multiset<const void*> links;  // once for each user
+    std::multiset<const void*> links;  // a link is in here once for each of its users
 };
-// Jobs may still use links while the process ends.
+// Never destroyed: work in the background may still use links at the end of the process.
 Users& users() { return lasting<users>(); }
 }  // namespace
 

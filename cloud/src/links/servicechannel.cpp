@@ -20,7 +20,7 @@ using companionvalues::orderedObject;
 struct ServiceChannel::Request {
     std::string id;
     QString word;
-    QJsonObject body;  // empty for a text that is no object, too
+    QJsonObject body;  // also empty if the text is no JSON object
 };
 
 ServiceChannel& ServiceChannel::instance() {
@@ -71,7 +71,8 @@ void ServiceChannel::awaitAnswers() {
 void ServiceChannel::answer(const std::string& requestId, const std::wstring& message) {
     struct Word {
         Handler handler;
-        const char* readsBody;  // its name in a complaint about the body; null: whatever stands there will do
+        // Name of the handler, for error messages about the request's body. Null: the handler doesn't need a body.
+        const char* readsBody;
     };
     static const std::map<QString, Word> words{
         {"newChannel", {&ServiceChannel::onIpcNewChannel, "onIpcNewChannel"}},
@@ -123,7 +124,8 @@ void ServiceChannel::onIpcUpdateToken(const Request& request) {
 }
 
 void ServiceChannel::onIpcNotifyH5Refresh(const Request& request) {
-    succeed(request);  // first: the host may need who waits for this
+    // Answer first: the service waits for it, and the host may need the service to handle the event.
+    succeed(request);
     H5PushUpdataList changed;
     changed.userId = AccountManager::instance()->getCurrentUserID();
     changed.items = request.body["parentSid"].toString("").split(',');

@@ -1,7 +1,9 @@
 #pragma once
-// The channel to the system service, and what the service asks. The channel's threads may call at any time, so this
-// lives as long as the process, and the channel's library is never unloaded. Once the end of the process has begun
-// nothing is answered any more, and what is being answered then is waited for: it uses what goes with the process.
+// The channel to the system service. It also answers what the service asks.
+//
+// The channel's threads may call this object at any time. So it is never destroyed, and the channel's library is never
+// unloaded. When the process begins to end, new questions get no answer. Answers that are under way are waited for,
+// because they use objects that are destroyed with the process.
 #include <condition_variable>
 #include <mutex>
 
@@ -12,10 +14,10 @@ class ServiceChannel : public IRequestNotify {
 public:
     static ServiceChannel& instance();
 
-    IpcChannel* channel();  // loads it at first; null: there is none
+    IpcChannel* channel();  // loads the library if that isn't done yet; null: there is none
     IpcChannel* make(CreateIpcInterface create);
 
-    // Answers the service: what it asks needs nothing but the account.
+    // Answers a question of the service. This works without CServiceIpcManager, which may not exist.
     void OnRequest(const std::string& requestId, const std::wstring& message) override;
 
 private:
@@ -37,10 +39,11 @@ private:
     void awaitAnswers();
 
     std::mutex m_mutex;  // held while the library is loaded
-    // Where the library stores it. From then on the service may ask, also before the library has returned.
+    // The library stores the channel here. From then on the service may ask questions, even before the library's
+    // function has returned.
     IpcChannel* m_channel = nullptr;
 
-    std::mutex m_answeringMutex;  // guards the next
-    int m_answering = 0;          // requests
+    std::mutex m_answeringMutex;  // guards m_answering
+    int m_answering = 0;          // number of questions that are being answered
     std::condition_variable m_hasAnswered;
 };

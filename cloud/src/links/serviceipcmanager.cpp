@@ -11,7 +11,8 @@
 using companionvalues::orderedObject;
 
 namespace {
-// Some commands are sent again and again, service or not: nobody wants to read that.
+// Whether the log tells of failures. Some commands are sent again and again, even if there is no service, and would
+// fill the log.
 enum class Failures { Told, Usual };
 
 LinkReply ask(CServiceIpcManager& service, const char* word, const QByteArray& body, Failures failures) {
@@ -28,7 +29,7 @@ LinkReply ask(CServiceIpcManager& service, const char* word, const QByteArray& b
 
 int zeroOr(int failure, const LinkReply& reply) { return reply.isSuccess() ? 0 : failure; }
 
-// What is missing stays as it was.
+// Members that are missing in the answer keep their old value in `result`.
 void readGuide(const QJsonObject& var, H5OpenGuidNSDVar& result) {
     result.account = var["account"].toString(result.account);
     result.syncDir = var["syncDir"].toString(result.syncDir);

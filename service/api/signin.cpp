@@ -1,5 +1,5 @@
-// Web pages that a client opens already signed in: tickets, the key that they are encrypted with, and the
-// pages.
+// Web pages that a client opens with the user already signed in. The client asks for a ticket and for the service's
+// public key. It encrypts the ticket and opens the page with it.
 #include "service/api/signin.h"
 
 #include <QJsonDocument>
@@ -40,7 +40,7 @@ QJsonValue specialTestToken(JsonCall& call) {
 
 // ---- the key ----
 
-// "time,nonce,MD5": the nonce may come once.
+// Checks a signature of the form "time,nonce,MD5". A client may use each nonce only once.
 void requireKeySignature(Backend& backend, const Request& request) {
     static const QRegularExpression nonce("^[0-9a-f]{16}$");
     const QList<QByteArray> parts = request.header("cms-sign").split(',');
@@ -86,7 +86,8 @@ QString signedIn(Backend& backend, const QJsonObject& message) {
 
 Response portal(Backend& backend, const Request& request) {
     const QByteArray key = decryptByPrivateKey(QByteArray::fromBase64(queryItem(request, "sKey")));
-    // A key that was on the wire in the clear, as a nonce, keeps nothing secret.
+    // Refuse a secret that was used before. It may also be a nonce, which was sent unencrypted, so that others can know
+    // it.
     if (!backend.tickets.isNew(key)) return page({});
     const QByteArray message = decrypt(QByteArray::fromBase64(queryItem(request, "encryptMsg")), key);
     const bool isFirst = request.path.contains("/zavizo/");

@@ -7,7 +7,7 @@
 #include <stdexcept>
 
 namespace companion {
-// A port that a killed companion has left behind may by now be that of a program which waits for other words.
+// The port of a killed companion stays published. If another program listens there now, it may never answer.
 constexpr int PatienceWithStrangersMs = 5000;
 
 static QByteArray asText(const QJsonObject& object) { return QJsonDocument(object).toJson(QJsonDocument::Compact); }

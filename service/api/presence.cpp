@@ -10,7 +10,7 @@ namespace cloudservice {
 namespace {
 
 constexpr char DriveId[] = "hafdy", PlainId[] = "pcapp";  // the two client ids that a report may have
-// The secrets with which clients encrypt the account's name. Only those of a test environment use the second one.
+// The secrets with which clients encrypt the account's name. The second one is only used in test environments.
 const QList<QByteArray> AccountKeys{"Qm7TzRp2VwLd9NsE", "Hb4KyFc8XgPj3WtU"};
 
 QString reportedAccount(const Backend& backend, const QJsonObject& body) {

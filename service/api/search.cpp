@@ -123,8 +123,7 @@ QJsonValue videoPreview(JsonCall& call) {
 void addSearch(Api& api) {
     api.xml("IIngested", "getTimeLineContent", inside("getTimeLineContentReq", timelinePage));
     api.xml("IContent", "getIndividualContentAsync", inside("getIndividualContentReq", categoryPage));
-    // Only the normal environment has this path. In a test environment the client's configuration tells the whole
-    // address.
+    // In a test environment another folder takes the place of "/dmvqsearch". The client gets it with its configuration.
     api.json("/dmvqsearch/ownCloud/v1.0/stdFile", search);
     api.json("/file/search", category);
     api.json("/album/listTimeLineItems", timeline);

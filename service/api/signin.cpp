@@ -86,8 +86,7 @@ QString signedIn(Backend& backend, const QJsonObject& message) {
 
 Response portal(Backend& backend, const Request& request) {
     const QByteArray key = decryptByPrivateKey(QByteArray::fromBase64(queryItem(request, "sKey")));
-    // Refuse a secret that was used before. It may also be a nonce, which was sent unencrypted, so that others can know
-    // it.
+    // Refuse a secret that a client has sent before. It may have been a nonce, which is sent unencrypted.
     if (!backend.tickets.isNew(key)) return page({});
     const QByteArray message = decrypt(QByteArray::fromBase64(queryItem(request, "encryptMsg")), key);
     const bool isFirst = request.path.contains("/zavizo/");

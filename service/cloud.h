@@ -90,9 +90,8 @@ public:
     bool finishUpload(const QString& id, const QString& path);
     void expireAddresses();  // all addresses for file bytes that exist so far
 
-    QString openSafeBox(
-        const QString& account = Account);  // returns a session id, as a client gets it for the password
-    void closeSafeBoxes();                  // ends the safe-box sessions of all accounts
+    QString openSafeBox(const QString& account = Account);  // returns the session id that a client would get
+    void closeSafeBoxes();                                  // ends the safe-box sessions of all accounts
 
     bool isPresent(const QString& account = Account) const;  // whether the account's client has said that it is online
 

@@ -2,8 +2,8 @@
 // Plays a program beside the host, such as the sync folder. It publishes its port, signals that it is ready, answers
 // the host's messages and remembers them.
 // It refuses messages that have the wrong form. So tests find the library's mistakes. With the classes in
-// companion/remote.h a test can give it orders: to answer wrongly, late or not at all, to end, or to send a message to
-// the host.
+// companion/remote.h a test can tell it to answer wrongly, late or not at all, to end, or to send a message to the
+// host.
 #include <QJsonArray>
 #include <condition_variable>
 #include <functional>
@@ -17,7 +17,7 @@
 
 namespace companion {
 
-// An order from a test: how to answer messages that begin with this word. Other messages are answered as vocabulary.cpp
+// Tells the companion how to answer messages that begin with `word`. Other messages are answered as vocabulary.cpp
 // says.
 struct Manner {
     QByteArray word;  // empty: all words
@@ -25,13 +25,13 @@ struct Manner {
     QByteArray answer = {};                 // the whole answer
     std::optional<quint32> announced = {};  // a wrong length to announce for the answer
     int lateMs = 0;
-    int times = -1;  // for how many messages the order is valid; -1: for all
+    int times = -1;  // for how many messages this is valid; -1: for all
 
     QJsonObject toJson() const;
     static Manner fromJson(const QJsonObject& object);
 };
 
-// The environment variable from which a companion program reads its first orders when it starts, as a JSON array.
+// When a companion program starts, it reads a JSON array of Manner objects from this environment variable.
 constexpr const char* MannersVariable = "COMPANION_MANNERS";
 
 class Companion {

@@ -27,7 +27,7 @@ public:
     // followed the word. There are fewer if the companion has ended.
     QVector<QJsonObject> waitFor(const QByteArray& word, int count = 1) const;
     int timesTold(const QByteArray& word) const { return waitFor(word, 0).size(); }
-    // Makes the companion forget all messages of the host and all orders of the test.
+    // Makes the companion forget the host's messages, and how a test has told it to answer them.
     void forget() const { ask("forget", {}); }
 
     qint64 process() const;  // the companion's process id; 0 if no companion answers
@@ -44,7 +44,7 @@ protected:
 // it.
 class Program : public Remote {
 public:
-    // The companion has these orders already when it starts.
+    // `manners` tell the companion how to answer from its start on.
     explicit Program(const QString& name, const QVector<Manner>& manners = {},
                      QProcessEnvironment environment = QProcessEnvironment::systemEnvironment());
     ~Program();

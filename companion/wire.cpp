@@ -88,8 +88,7 @@ std::optional<QByteArray> ask(quint16 port, const QByteArray& question, int pati
         setsockopt(made.get(), SOL_SOCKET, what, &patience, sizeof patience);
     const sockaddr_in address = loopback(port);
     if (connect(made.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) return {};
-    // Nobody listens on the port, but the system has chosen the same port for this end and connected the socket to
-    // itself.
+    // If nobody listens on the port, the system may choose the same port for this end and connect the socket to itself.
     if (portOf(made) == port) return {};
     if (!send(made, question)) return {};
     return receive(made);

@@ -11,7 +11,7 @@
 
 #include "service/secrets.h"
 
-// What the service knows of an account besides its name and password. Clients get most of it with the login.
+// What the service knows of an account besides its name and password.
 struct AccountDetails {
     QString userDomainId;  // if empty, Accounts::add() chooses one
     QString accountType = "1";

@@ -29,9 +29,9 @@ public:
     static constexpr char Password[] = "correct horse";
 
     struct Options {
-        QString folder;        // for the files' bytes; empty: a temporary folder
-        quint16 httpPort = 0;  // for http(), and below for https(); 0 stands for any free port
-        quint16 httpsPort = 0;
+        QString folder;         // for the files' bytes; empty: a temporary folder
+        quint16 httpPort = 0;   // port of http(); 0 stands for any free port
+        quint16 httpsPort = 0;  // port of https(); 0 stands for any free port
     };
     Cloud() : Cloud(Options()) {}
     explicit Cloud(const Options& options);
@@ -53,19 +53,20 @@ public:
     void addAccount(const QString& name, const QString& password, const AccountDetails& details = {});
     void changeAccount(const QString& name, const std::function<void(AccountDetails&)>& change);
     QString login(const QString& name = Account);             // logs in without a request; returns the new token
-    QByteArray authorisation(const QString& name = Account);  // does the same; returns an Authorization header's value
+    QByteArray authorisation(const QString& name = Account);  // logs in, too; returns an Authorization header's value
     void endLogins(const QString& name = {});                 // ends the account's logins; without a name all logins
 
     // Files. Each space has a Drive. For the personal disk of Cloud::Account there are also put(), read() and tree().
     Drive drive(const QString& account = Account);
     Drive mounted(const QString& account = Account);  // also switches the mounted drive on for the account
     Drive safeBox(const QString& account = Account);
-    // Return the drive of a family or group. The first call with a name creates it. Each call sets its members again.
+    // Return the drive of a family or group. If there is none with this name, it is created. Each call replaces its
+    // members.
     Drive family(const QString& name, const Members& members = {{Account, Member::Owner}});
     Drive familyPart(const QString& name, const char* part);  // `part` is "albums" or "music"; the family must exist
     Drive group(const QString& name, const Members& members = {{Account, Member::Owner}});
-    // Returns the drive of a community with this id. Clients see it both as a family and as a group. All members may
-    // write.
+    // Returns the drive of a family or group with this id, which clients see in both lists. All members may write
+    // there.
     Drive shared(const QString& id, const QStringList& members = {Account});
     QString familyId(const QString& name) const;
     QString groupId(const QString& name) const;
@@ -81,16 +82,16 @@ public:
     struct Upload {
         QString id;
         QStringList addresses;     // one for each part, for PUT or POST
-        QStringList cdnAddresses;  // the same, but the client has to add "&yun-sid=..."
+        QStringList cdnAddresses;  // like `addresses`, but the client has to add "&yun-sid=..."
         QString address;  // for POST from an offset to the end; needs a login and the header "uploadtaskID: id"
     };
     Upload newUpload(qint64 size, qint64 partSize = 0, Scheme scheme = Http);  // partSize 0: a single part
     Upload addressesOf(const QString& id, Scheme scheme = Http);               // new addresses for a begun upload
     // Turns an upload of Cloud::Account into a file. Returns false if the upload is unknown or bytes are missing.
     bool finishUpload(const QString& id, const QString& path);
-    void expireAddresses();  // all addresses for file bytes that exist so far
+    void expireAddresses();  // makes all existing addresses for file bytes invalid
 
-    QString openSafeBox(const QString& account = Account);  // returns the session id that a client would get
+    QString openSafeBox(const QString& account = Account);  // needs no password; returns the session id for requests
     void closeSafeBoxes();                                  // ends the safe-box sessions of all accounts
 
     bool isPresent(const QString& account = Account) const;  // whether the account's client has said that it is online
@@ -150,7 +151,7 @@ public:
         bool secure = false;
     };
     int requests(const QString& path = {}) const;      // number of requests whose path contains this text
-    QList<Seen> seen(const QString& path = {}) const;  // the same requests, if they are among the last thousand
+    QList<Seen> seen(const QString& path = {}) const;  // these requests, but none before the last thousand
     void forgetRequests();
 
     // Returns all tokens, session ids and other secrets of this service, and all account names. None of them may appear

@@ -10,7 +10,7 @@ QByteArray decrypt(const QByteArray& cipher, const QByteArray& key, const QByteA
 // Decrypts a text whose first 16 bytes are the vector.
 QByteArray decryptBehindVector(const QByteArray& text, const QByteArray& key);
 
-// The process has one pair of RSA keys for all services, because making a pair takes a while.
+// All services in a process share one pair of RSA keys, because making a pair takes a while.
 QByteArray publicKey();  // in Base64, without the "BEGIN" and "END" lines of a PEM file
 QByteArray decryptByPrivateKey(const QByteArray& cipher);
 

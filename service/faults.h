@@ -1,5 +1,5 @@
 #pragma once
-// The faults that a test has ordered. Each is kept as a rule, which says what goes wrong with which requests. When a
+// The faults that a test has asked for. Each is kept as a rule, which says what goes wrong with which requests. When a
 // request's header has arrived, the rules for this request are collected once. Thread-safe.
 #include <QString>
 #include <atomic>
@@ -9,12 +9,12 @@
 
 #include "service/http/message.h"
 
-// Selects the requests that a fault affects. Requests count from the moment when the fault is ordered.
+// Selects the requests that a fault affects. Requests that came before the fault was added don't count.
 struct Requests {
     QString path = {};    // text that the path contains; empty: all requests that transfer file bytes
     QString method = {};  // empty: any
     int first = 1;        // the first request affected; with 2 the next request works and the one after it fails
-    int count = 1;        // how many requests are affected; Always: until the faults are cleared
+    int count = 1;        // how often the fault happens; Always: until the faults are cleared
     static constexpr int Always = -1;
 };
 

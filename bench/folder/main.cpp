@@ -127,7 +127,7 @@ public:
         std::mt19937 random(1);
         for (int round = 0; round < rounds; ++round) {
             if (!job.isDownload) renewSource();
-            // Each contestant may make the disk slower for the next one, so the order changes.
+            // Each contestant may make the disk slower for the next one. So they run in another order in each round.
             std::shuffle(names.begin(), names.end(), random);
             for (const std::string& name : names) {
                 const Place* const place = placeOf(name);
@@ -317,7 +317,9 @@ int main(int count, char** arguments) try {
 
     const int rounds = words.value(0).toInt() > 0 ? words.takeFirst().toInt() : 3;
     endCleanlyWhenInterrupted();
-    std::list<Line> lines;  // lines with thousands of small files stay until the end, see isTidied()
+    // A Line deletes its files when it is removed. Those with thousands of small files stay until the end, see
+    // isTidied().
+    std::list<Line> lines;
     for (const Job& job : Jobs) {
         const bool isWanted = std::all_of(words.begin(), words.end(),
                                           [&](const QString& word) { return QString(job.name).contains(word); });

@@ -1,6 +1,6 @@
 // Measures how long the library works on transfer tasks, with 10,000 and with 100,000 of them in one folder. Each line
-// also shows a simple operation of the same kind, such as a look-up in a hash with as many entries. What gets slower
-// with more tasks can be compared with that.
+// also shows a simple operation of the same kind, such as a look-up in a hash with as many entries. If the library's
+// time grows much more with the number of tasks than the simple operation's, the library is too slow.
 //
 // A second table compares the task stores of the disk, the classic tree and the mounted drive. It also shows the
 // longest time that another thread had to wait for a lock.

@@ -7,7 +7,7 @@
 #include "service/http/authority.h"
 #include "service/http/server.h"
 
-// Returns the bytes that downloads repeat.
+// Returns the bytes of which each download consists. A large download repeats them.
 inline const QByteArray& pattern() {
     static const QByteArray bytes = [] {
         QByteArray made(4 << 20, Qt::Uninitialized);  // not more, as each contestant begins as a copy of this process

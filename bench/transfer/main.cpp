@@ -156,7 +156,7 @@ void compare(const Job& job, const Place& place, int rounds) {
     std::vector<std::pair<std::string, QStringList>> all(named.begin(), named.end());
     std::mt19937 random(1);
     for (int round = 0; round < rounds; ++round) {
-        // Each contestant changes the disk cache for the next one, so the order changes.
+        // Each contestant changes the disk cache for the next one. So they run in another order in each round.
         std::shuffle(all.begin(), all.end(), random);
         for (const auto& [name, command] : all) {
             if (job.isDownload) empty(place.folder);

@@ -4,7 +4,8 @@
 
 enum class Way { Plain, Kept, KeptWithCheckpoints, SlowDisk };
 
-constexpr int Sliced = 16;                    // as Job::connections: uploads the file in slices with UploaderManager
+// A job with this number of connections uploads its files in slices, with UploaderManager.
+constexpr int Sliced = 16;
 constexpr qint64 SlowDiskRate = 500LL << 20;  // bytes a second
 
 // Returns whether the library checks the hash of a download of this size.

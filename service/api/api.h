@@ -39,7 +39,7 @@ struct XmlCall {
 QDomElement addElement(QDomElement parent, const char* name);
 void addText(QDomElement parent, const char* name, const QString& text);
 
-// Throws a Refusal if a test has ordered one for this request.
+// Throws a Refusal if a test wants this request to be refused.
 void refuseIfAsked(const Request& request);
 // Calls refuseIfAsked(), then throws a Refusal if the body has another type.
 void requireContentType(const Request& request, const char* type);

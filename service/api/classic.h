@@ -24,7 +24,7 @@ Node fileNamedBy(const XmlCall& call);  // returns the file with the request's c
 // Returns the content of a version of the file. Version 1 is the oldest. The current one is -1 or an empty number.
 ContentPtr versionOf(const Node& node, const QString& number);
 
-// Throw a Refusal unless this element has the name of the account that is logged in.
+// Throw a Refusal unless the text of this element is the account that is logged in.
 void requireOwn(const XmlCall& call, const char* element);
 void requireOwn(const XmlCall& call, const QDomElement& parent, const char* element);
 

@@ -40,7 +40,7 @@ struct Target {
     QString folder;
 };
 QJsonObject startTask(JsonCall& call, Space& from, const std::function<Target()>& target);
-bool onlyReads(const JsonCall& call);  // whether the batch task doesn't change the space where the files are
+bool onlyReads(const JsonCall& call);  // true for copies: the account then only has to be a reader of the source
 // Returns the answer about a batch task's state. It has a reason for each file or folder that failed.
 QJsonObject taskDetail(JsonCall& call);
 

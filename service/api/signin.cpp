@@ -86,7 +86,8 @@ QString signedIn(Backend& backend, const QJsonObject& message) {
 
 Response portal(Backend& backend, const Request& request) {
     const QByteArray key = decryptByPrivateKey(QByteArray::fromBase64(queryItem(request, "sKey")));
-    // Refuse a secret that a client has sent before. It may have been a nonce, which is sent unencrypted.
+    // Refuse the key if a client has sent it before. Others may know it, for example if it was a nonce, which is sent
+    // unencrypted.
     if (!backend.tickets.isNew(key)) return page({});
     const QByteArray message = decrypt(QByteArray::fromBase64(queryItem(request, "encryptMsg")), key);
     const bool isFirst = request.path.contains("/zavizo/");

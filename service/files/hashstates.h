@@ -8,7 +8,7 @@
 
 namespace cloudservice {
 
-using HashStates = QMap<qint64, QVector<quint32>>;  // offset of a part to the state there, as words
+using HashStates = QMap<qint64, QVector<quint32>>;  // by a part's offset: the hash's state there
 
 // Returns the file's hash in upper-case hexadecimal, or an empty text if a state is wrong.
 QByteArray hashWithStates(const Content& content, Digest kind, const HashStates& states);

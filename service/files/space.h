@@ -24,7 +24,7 @@ struct Revision {
 
 struct Node {
     QString id, parentId, name;
-    QString binnedFrom;  // id of the folder from which it went into the recycle bin; there parentId is empty
+    QString binnedFrom;  // only in the recycle bin: id of its former folder, while parentId is empty
     bool isFolder = false;
     ContentPtr content;  // null for a folder
     QDateTime created, updated;
@@ -64,8 +64,8 @@ public:
     Node getFolder(const QString& id) const;
     std::optional<Node> child(const QString& folderId, const QString& name) const;
     QVector<Node> children(const QString& folderId) const;  // sorted by name
-    // Sorts nodes by a value, such as their size. Nodes with the same value are sorted by name, and so are all nodes if
-    // there is no `value`.
+    // How to sort nodes: by a value, such as their size. Nodes with the same value are sorted by name. Without `value`
+    // all nodes are sorted by name.
     struct Order {
         std::function<qint64(const Node&)> value;
         bool isDescending = false;
@@ -103,7 +103,7 @@ public:
     void copy(const QString& id, const QString& folderId);
     void trash(const QString& id);
     void restore(const QString& id);
-    void remove(const QString& id);  // deletes without the recycle bin, or out of it
+    void remove(const QString& id);  // deletes for good; also something in the recycle bin
     QVector<Node> bin() const;       // what was deleted last comes first
     void clearBin();
 

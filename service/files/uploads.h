@@ -52,9 +52,9 @@ public:
     std::optional<Upload> find(const QString& id) const;
     QVector<Upload> of(const QString& account) const;
     void change(const QString& id, const std::function<void(Upload&)>& change);
-    // Returns the received bytes as the content for a file. Throws a Refusal if they don't have the announced hash.
-    // Afterwards the caller creates the file and calls finish(), or it calls fail(). Until then find() still returns
-    // the upload, so that clients always find the upload or its file.
+    // Returns the received bytes as the content for a file. Throws a Refusal if they don't have the announced hash. The
+    // caller then creates the file and calls finish(). If anything fails, also take() itself, it calls fail(). Until
+    // then find() still returns the upload, so that clients always find the upload or its file.
     ContentPtr take(const QString& id);
     void drop(const QString& id);  // deletes an upload, unless it is ending
     void fail(const QString& id);

@@ -14,8 +14,8 @@ public:
     Authority();
 
     QByteArray pem() const;  // the authority's own certificate, which clients have to trust
-    // Returns a TLS context for a server, with a new certificate for 127.0.0.1 and localhost. The other two kinds of
-    // certificate are wrong on purpose.
+    // Returns a TLS context for a server, with a new certificate for 127.0.0.1 and localhost. A certificate of another
+    // kind than Certificate::Good is wrong on purpose, to test that clients refuse it.
     std::shared_ptr<SSL_CTX> issue(Certificate kind);
 
 private:

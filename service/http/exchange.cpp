@@ -174,7 +174,7 @@ bool Exchange::refuse(int status, const QByteArray& why) {
 
 bool Exchange::send(const Response& response) {
     // The handler may have left a part of the body unread. If that is short, read and ignore it. Otherwise close the
-    // connection after the answer.
+    // connection after the answer. Also close it if the client still waits for "100 Continue" before it sends the body.
     if (bodyLeft > 1024 * 1024 || (bodyLeft > 0 && continueExpected)) closing = true;
     if (bodyLeft > 0 && !closing) readBody([](const char*, qint64) { return true; });
 

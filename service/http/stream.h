@@ -1,6 +1,6 @@
 #pragma once
-// One accepted connection, plain or TLS. One thread uses it. Other threads may only call interrupt(), which ends the
-// connection and wakes the first thread if it is waiting.
+// One accepted connection, plain or TLS. Only one thread uses it. Other threads may call interrupt(), which ends the
+// connection and wakes the thread that uses it.
 #include <openssl/ssl.h>
 #include <sys/types.h>
 

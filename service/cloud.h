@@ -150,8 +150,9 @@ public:
         int status = 0;
         bool secure = false;
     };
-    int requests(const QString& path = {}) const;      // number of requests whose path contains this text
-    QList<Seen> seen(const QString& path = {}) const;  // these requests, but none before the last thousand
+    // Return the requests whose path contains this text: requests() their number, seen() those among the last thousand.
+    int requests(const QString& path = {}) const;
+    QList<Seen> seen(const QString& path = {}) const;
     void forgetRequests();
 
     // Returns all tokens, session ids and other secrets of this service, and all account names. None of them may appear

@@ -55,7 +55,7 @@ struct Rule {
     int delayMs = 0;                        // for Kind::Delay
     qint64 bytesPerSecond = 0;              // for Kind::Slow
     std::shared_ptr<Budget> budget;         // for Kind::Budget
-    int seen = 0;                           // number of requests so far that `requests` fits
+    int seen = 0;                           // how many requests have fitted `requests` so far
 };
 
 // The faults that one request meets.

@@ -12,7 +12,7 @@ struct Place {
     Space& space;
 
     QString fixedCatalog() const { return "00019700101000000001/00019700101000000216/" + group.id; }
-    // Returns the id of the folder that a request names. It does so by an id, or by a path of ids that ends with it.
+    // Returns the id of the folder that a request names. `path` is the folder's id, or a path of ids that ends with it.
     QString folder(const QString& path) const {
         const QString id = lastId(path);
         return id == group.id || id == "0" ? QString(Space::Root) : space.getFolder(id).id;

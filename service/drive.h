@@ -24,8 +24,7 @@ public:
 
     // Writes a file and creates missing folders. If the file exists, its old content becomes a revision.
     void put(const QString& path, const QByteArray& bytes);
-    void put(const QString& path, qint64 size,
-             quint64 seed = 1);  // generates the bytes, so that they need no disk space
+    void put(const QString& path, qint64 size, quint64 seed = 1);  // generates the bytes; they need no disk space
     void put(const QString& path, const std::shared_ptr<const cloudservice::Content>& content);
     void makeFolder(const QString& path);
     void remove(const QString& path);                       // deletes for good

@@ -1,6 +1,6 @@
 // The log service, to which clients send an archive with their log files. A client asks for an address, sends the
-// archive there with PUT, and confirms it with a third request. Older clients ask for an address and send the archive
-// as a form with POST.
+// archive there with PUT, and confirms it with a third request. In an older way it asks for an address and sends the
+// archive as a form with POST. That needs no third request.
 #include <QJsonDocument>
 
 #include "service/api/endpoints.h"

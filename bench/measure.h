@@ -50,7 +50,7 @@ inline QStringList commandOf(const char* words, const QStringList& values) {
     return command;
 }
 
-// Starts a program without showing its output. The system kills it when this process ends.
+// Starts a program. Its errors are shown, its other output isn't. The system kills it when this process ends.
 inline pid_t startContestant(const QStringList& command) {
     std::vector<QByteArray> bytes;
     std::vector<char*> words;

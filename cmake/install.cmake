@@ -10,7 +10,7 @@ install(FILES cmake/cloudcore-config.cmake DESTINATION ${package})
 install(DIRECTORY account base platform cloud/include/ DESTINATION ${headers} FILES_MATCHING PATTERN "*.h"
         PATTERN httpconnection.h EXCLUDE PATTERN namedmembers.h EXCLUDE)  # these two need headers of libcurl or Boost
 
-# What tests/package needs. It installs the library and builds a host with it, as a developer would.
+# What tests/package needs. It installs the library and builds hosts with it, as other developers would.
 add_library(package INTERFACE)
 add_dependencies(package cloudcore)
 target_link_libraries(package INTERFACE service)

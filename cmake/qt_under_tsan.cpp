@@ -181,8 +181,8 @@ QString& QString::operator=(const QString& other) noexcept {
 
 // Qt counts the users of a list. A thread that is the only user left changes the list in place. This is safe, because
 // the others have read the list before they decreased the count. But Qt's headers read the count without memory order
-// (relaxed), so the sanitizer would report a race. Here all such reads get the order "acquire". Apart from Qt's counts
-// only the log's level is read without order.
+// (relaxed), so the sanitizer would report a race. Here all such reads of 32-bit numbers get the order "acquire". Apart
+// from Qt's counts this only affects the log's level.
 extern "C"
     __attribute__((visibility("default")))  // so that the shared library finds it
     int

@@ -5,7 +5,7 @@ set(ROOMS "" CACHE INTERNAL "")
 add_library(project_warnings INTERFACE)
 target_compile_options(project_warnings INTERFACE -Wall -Wextra -Werror)
 
-# Linked into all programs of this project that run the library.
+# Linked into tests, hosts and companions. Tells the thread sanitizer what it has to know about Qt, if that is used.
 add_library(program INTERFACE)
 target_link_libraries(program INTERFACE project_warnings)
 if(SANITIZE STREQUAL "thread")
@@ -33,8 +33,8 @@ function(room name)
   set(ROOMS ${name} ${ROOMS} CACHE INTERNAL "")
 endfunction()
 
-# Builds the shared library from all objects of all rooms. The linker would leave out those that no other room uses, but
-# hosts may need them.
+# Builds the shared library from all objects of all rooms. Without --whole-archive the linker would leave them out,
+# because it only takes what is needed in the library itself. But hosts need them.
 function(whole_library name)
   if(NOT EXISTS ${CMAKE_BINARY_DIR}/${name}_anchor.cpp)  # writing it again would link everything again
     file(WRITE ${CMAKE_BINARY_DIR}/${name}_anchor.cpp "")
@@ -72,10 +72,10 @@ function(run_in_parts name)
   endforeach()
 endfunction()
 
-# Builds the program test_ROOM from tests/ROOM/*.cpp. It is linked to this room and the rooms that this room may use.
-# An empty file in the folder asks for more:
+# Builds the program test_NAME from tests/NAME/*.cpp. NAME is mostly a room. Then the program is linked to this room and
+# to those that it may use. An empty file in the folder asks for more:
 # - "uses_service" links the service;
-# - "uses_wiring" links all rooms, which connectRooms() then connects as in the library;
+# - "uses_wiring" links all rooms, so that a test can connect them with connectRooms(), as the library does;
 # - "uses_companions" links and builds the companions.
 function(room_tests)
   find_package(GTest REQUIRED)

@@ -1,6 +1,7 @@
 #pragma once
-// Plays a program beside the host, such as the sync folder. It publishes its port, signals that it is ready, answers
-// the host's messages and remembers them.
+// Plays a program beside the host, such as the sync folder. It answers the host's messages and remembers them. If the
+// Link has names for that, it also publishes its port and signals that it is ready.
+//
 // It refuses messages that have the wrong form. So tests find the library's mistakes. With the classes in
 // companion/remote.h a test can tell it to answer wrongly, late or not at all, to end, or to send a message to the
 // host.
@@ -17,8 +18,7 @@
 
 namespace companion {
 
-// Tells the companion how to answer messages that begin with `word`. Other messages are answered as vocabulary.cpp
-// says.
+// Tells the companion how to answer messages with this word. Other messages are answered as vocabulary.cpp says.
 struct Manner {
     QByteArray word;  // empty: all words
     enum What { Says, IsSilent, Dies } what = Says;
@@ -36,7 +36,7 @@ constexpr const char* MannersVariable = "COMPANION_MANNERS";
 
 class Companion {
 public:
-    // `close` is called when the host has asked the companion to end.
+    // `close` is called after the host has asked the companion to end, and the companion has agreed.
     explicit Companion(const Link& link, const QJsonArray& manners = {}, std::function<void()> close = {});
     ~Companion();
     quint16 port() const { return listener->port(); }

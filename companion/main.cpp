@@ -1,5 +1,5 @@
 // A companion as a program of its own. The build chooses with LINK which one it plays. It ends when the host asks for
-// that, or when no message has come for five minutes.
+// that, when it gets SIGTERM or SIGINT, or when the host has sent nothing for five minutes.
 #include <signal.h>
 #include <unistd.h>
 

@@ -24,7 +24,7 @@ public:
     QByteArray push(const QByteArray& word, const QJsonObject& body) const;
 
     // Waits until the host has sent `count` messages with this word since the last forget(). Returns the objects that
-    // followed the word. There are fewer if the companion has ended.
+    // followed the word. There are fewer if the companion ends before, and none if the wait takes too long.
     QVector<QJsonObject> waitFor(const QByteArray& word, int count = 1) const;
     int timesTold(const QByteArray& word) const { return waitFor(word, 0).size(); }
     // Makes the companion forget the host's messages, and how a test has told it to answer them.
@@ -48,7 +48,7 @@ public:
     explicit Program(const QString& name, const QVector<Manner>& manners = {},
                      QProcessEnvironment environment = QProcessEnvironment::systemEnvironment());
     ~Program();
-    void kill();  // as in a crash, the port that it has published stays published
+    void kill();  // ends it at once, like a crash
 
 private:
     QProcess program;

@@ -19,7 +19,7 @@ struct AccountDetails {
     int belongsPlatform = 0;
     int userAssetFlag = 0;
     int vipLevel = 0;
-    int uploadSizeLimitMib = 0;
+    int uploadSizeLimitMib = 0;        // 0: no limit
     QString hashAlgorithm = "SHA256";  // of the personal disk and the safe box; clients get it with the routes
     QString mountHashAlgorithm = "SHA1";
     QString provinceCode, areaCode;
@@ -63,12 +63,13 @@ public:
     bool endToken(const QString& name, const QString& token);
 
     QString openSafeBox(const QString& name);
-    // Returns whether the account has this session. Such a call counts as a use, so the session lasts longer.
+    // Returns whether this session of the account is still open. If it is, the call counts as a use of the safe box,
+    // and the session lasts longer.
     bool isSafeBoxOpen(const QString& name, const QString& session);
     void closeSafeBoxes();
 
     // Returns the account that is logged in by this Authorization header. Returns nothing if the header is missing or
-    // malformed, or if the login has ended.
+    // malformed, or if there is no such login, or not any more.
     std::optional<Account> authorised(const QByteArray& header) const;
 
 private:

@@ -1,5 +1,5 @@
 #pragma once
-// The service's data, which all request handlers share. Each object in it has a lock of its own.
+// The service's data, which all request handlers share. Any thread may use its members.
 #include <QMap>
 #include <mutex>
 
@@ -17,8 +17,8 @@
 
 namespace cloudservice {
 
-// The addresses of one module of the service. Real modules can have hosts of their own; here they have ports of their
-// own.
+// The addresses of one module of the service. The modules of a real service can be on different hosts. Here they can
+// have different ports.
 struct ModuleAddress {
     QString http, https;
 };
@@ -46,14 +46,15 @@ struct Backend {
     const SafeBoxKeys safeBoxKeys{secrets};
 
     void requireRoom(const Account& account, const Space& space, qint64 size) const;
-    // Begins an upload that the client will send in one piece, and returns the address for it. Returns an empty address
-    // if the service already has the content. Then nothing needs to be sent.
+    // Begins an upload that the client will send in one piece, and returns the address for it. If the service already
+    // has the content, the address is empty, because the client needn't send anything. Then the file is created at
+    // once, unless the folder has it already.
     QString announce(Upload& upload, bool secure);
     // Creates the file of an upload. If a file with the upload's fileId exists, it gets the new content instead.
     Node keep(const Upload& upload, const ContentPtr& content);
     Node complete(const Upload& upload);  // checks the received bytes, then calls keep()
-    // Locked from the check that a name is free until the file has it. Otherwise two requests at the same time could
-    // take the same name.
+    // Locked while a request checks whether a folder has a file already, and creates the file. Otherwise the same
+    // request, sent twice at the same time, could create two files.
     std::recursive_mutex naming;
 
     // These functions make new addresses for file bytes: https if `secure`, else http.

@@ -5,7 +5,7 @@
 //     Cloud service;                        // has one account: Cloud::Account with Cloud::Password
 //     setExtraCaFile(service.caFile());     // lets the library trust the service's certificates
 //
-// Thread-safe. The destructor closes all connections and deletes the files, unless Options name a folder for them.
+// Thread-safe. The destructor closes all connections and deletes all files. A folder that Options name stays.
 #include <QByteArray>
 #include <QJsonObject>
 #include <QMap>
@@ -46,7 +46,7 @@ public:
     // Returns the part of a client's network configuration that depends on this service: addresses and secrets.
     QJsonObject clientSettings() const;
 
-    // Https addresses of the same service whose certificate is wrong. Clients must refuse to connect to them.
+    // Two more https addresses of this service, with wrong certificates. Clients must refuse to connect to them.
     QString httpsExpired() const;
     QString httpsForAnotherHost() const;
 
@@ -65,8 +65,8 @@ public:
     Drive family(const QString& name, const Members& members = {{Account, Member::Owner}});
     Drive familyPart(const QString& name, const char* part);  // `part` is "albums" or "music"; the family must exist
     Drive group(const QString& name, const Members& members = {{Account, Member::Owner}});
-    // Returns the drive of a family or group with this id, which clients see in both lists. All members may write
-    // there.
+    // Returns the drive of the space with this id. Clients see this space both as a family and as a group. All members
+    // may write there. If the space doesn't exist, it is created. Each call replaces its members.
     Drive shared(const QString& id, const QStringList& members = {Account});
     QString familyId(const QString& name) const;
     QString groupId(const QString& name) const;
@@ -87,14 +87,14 @@ public:
     };
     Upload newUpload(qint64 size, qint64 partSize = 0, Scheme scheme = Http);  // partSize 0: a single part
     Upload addressesOf(const QString& id, Scheme scheme = Http);               // new addresses for a begun upload
-    // Turns an upload of Cloud::Account into a file. Returns false if the upload is unknown or bytes are missing.
+    // Turns an upload into a file of Cloud::Account. Returns false if the upload is unknown or bytes are missing.
     bool finishUpload(const QString& id, const QString& path);
     void expireAddresses();  // makes all existing addresses for file bytes invalid
 
     QString openSafeBox(const QString& account = Account);  // needs no password; returns the session id for requests
     void closeSafeBoxes();                                  // ends the safe-box sessions of all accounts
 
-    bool isPresent(const QString& account = Account) const;  // whether the account's client has said that it is online
+    bool isPresent(const QString& account = Account) const;  // whether its client has last reported to be online
 
     QVector<SentLog> logsSent() const;  // archives with log files that clients have sent
 
@@ -102,16 +102,18 @@ public:
     // answers and for the times of files.
     void setClock(qint64 seconds);
 
-    // Sets how many times the service says that a batch task is running before it tells the result. 0 at first.
+    // Sets how many times the service says that a new batch task is running before it tells the result. 0 at first.
     void keepTasksRunning(int answers);
 
     void offerSkin(const OfferedSkin& skin);
     void setGreyStatus(int status);  // other than 0: clients show their pages in grey
 
-    // Faults. Each call adds one; clearFaults() ends them all. `requests` selects the requests that a fault affects.
+    // Faults. Each call of a function with `requests` adds one, which affects the requests that this selects.
+    // clearFaults() ends them all.
     void fail(int httpStatus, const Requests& requests);
     void failNth(const QString& path, int n, int httpStatus) { fail(httpStatus, {path, {}, n}); }
-    // Answers with this result code in the body, as the service itself does when it refuses a request.
+    // Answers with this result code in the body, as the service itself does when it refuses a request. Has no effect on
+    // requests whose answers have no result code, such as downloads.
     void refuse(const QString& code, const Requests& requests, const QString& message = "as the test asked");
     void errorPage(const Requests& requests);  // answers with status 200 and an HTML page, as some proxies do
     // before() calls `step` when a request has arrived, and then does the work. after() does the work, calls `step` and
@@ -121,7 +123,8 @@ public:
     void loseAnswer(const Requests& requests);  // does the work, then closes the connection without an answer
     // Does the work, but sends this answer instead, for example the error page of a gateway.
     void replaceAnswer(int httpStatus, const QByteArray& body, const Requests& requests);
-    void repeat(const Requests& requests);  // does the work twice, as if a proxy had sent the request twice
+    // Does the work twice, as if a proxy had sent the request twice. Not for requests that transfer file bytes.
+    void repeat(const Requests& requests);
     // Closes the connection at once, but does the work only after this time. By then the client may have sent the
     // request again. Not for requests that transfer file bytes.
     void delay(int milliseconds, const Requests& requests);
@@ -147,10 +150,11 @@ public:
         QString method, path, module;
         QMap<QByteArray, QByteArray> headers;  // names in lower case
         QByteArray body;                       // empty for requests that transfer file bytes
-        int status = 0;
+        int status = 0;                        // 0 if the client got no answer
         bool secure = false;
     };
-    // Return the requests whose path contains this text: requests() their number, seen() those among the last thousand.
+    // requests() returns how many of them have a path that contains this text. seen() returns these requests, but only
+    // looks at the last thousand.
     int requests(const QString& path = {}) const;
     QList<Seen> seen(const QString& path = {}) const;
     void forgetRequests();

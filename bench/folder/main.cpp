@@ -1,13 +1,10 @@
 // Uploads and downloads a whole folder with the library, and compares that with rclone, curl and aria2c. Each runs in a
 // process of its own. A ratio below 1 means that the library needs less. The service runs in this process. So its
-// processor time isn't counted, but all programs have to wait for it.
+// processor time isn't counted, but the programs that use it have to wait for its answers.
 //
 // The library finds the files, creates their folder and tasks, hashes them, stores its rows, and forces each download
 // to the local disk. rclone finds the files, too, but uses a server of its own. curl and aria2c get a list of all
 // addresses beforehand and only transfer the bytes.
-//
-// An upload to a family ends two seconds after its last byte, when the service lists the file. The times in the output
-// include these two seconds.
 //
 //     bench_folder [ROUNDS] [WORD...]     with words it only measures the lines that contain all of them
 #include <QCoreApplication>

@@ -103,7 +103,7 @@ qint64 get(const Place& place, const QString& target, int user) {
 }
 
 // Waits until all tasks have ended. Returns false if one has failed. The classic tree removes tasks that have ended. So
-// there it waits until no task is left.
+// there it waits until no task is left, and doesn't notice if one fails.
 bool awaitEnd(const Place& place, Direction direction) {
     if (place.isClassic) {
         TaskBook& book = CloudCache::instance()->entries().book();

@@ -3,7 +3,7 @@
 // time grows much more with the number of tasks than the simple operation's, the library is too slow.
 //
 // A second table compares the task stores of the disk, the classic tree and the mounted drive. It also shows the
-// longest time that another thread had to wait for a lock.
+// longest time that another thread had to wait meanwhile, for example for a lock.
 //
 //     bench_tasks [ROUNDS] [SIZE]    prints the median round of each line; "over" marks a time above its limit.
 //                                    With SIZE it only prints the second table, for this many tasks
@@ -360,8 +360,8 @@ private:
     std::thread m_thread{[this] { ask(); }};
 };
 
-// Measures the second table: the disk has one folder with this many files; the classic tree and the mounted drive have
-// as many single files.
+// Measures the second table. The disk has one folder with this many files. The classic tree and the mounted drive have
+// as many single files that wait, and as many that are finished.
 class Stores {
 public:
     explicit Stores(int count) : m_count(count) {}

@@ -8,7 +8,8 @@ enum class Way { Plain, Kept, KeptWithCheckpoints, SlowDisk };
 constexpr int Sliced = 16;
 constexpr qint64 SlowDiskRate = 500LL << 20;  // bytes a second
 
-// Returns whether the library checks the hash of a download of this size.
+// Returns whether the library checks the hash of a file of this size that it has downloaded in slices. Larger ones take
+// too long to read again.
 constexpr bool isHashChecked(qint64 size) { return size <= 100 << 20; }
 
 // Downloads or uploads the files 1, 2, ... of a folder. Returns how many of them have failed. The arguments are:

@@ -32,8 +32,8 @@ Api::JsonHandler into(void (Space::*work)(const QString&, const QString&)) {
     };
 }
 
-// Copies files inside the account's own drive, or between it and a family or group. The client names the root folder of
-// a family or group by the id of the family or group.
+// Copies files inside the account's own drive, a family or a group, or from one of them to another. If the target is
+// the id of a family or group, the copies go into its root folder.
 QJsonValue copy(JsonCall& call) {
     Space& own = spaceOf(call);
     Spaces& spaces = call.backend.spaces;

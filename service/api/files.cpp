@@ -150,8 +150,8 @@ QJsonValue statistics(JsonCall& call) {
         {"totalSize", QString::number(sums.size)}, {"subFileCount", sums.files}, {"subDirCount", sums.folders}};
 }
 
-// Returns the answer to a request for a download address. `urlName` is the member with the address, which has another
-// name in some answers.
+// Returns the answer to a request for a download address. `urlName` is the name of the member with the address, which
+// isn't the same in all answers.
 QJsonObject download(const JsonCall& call, const Node& node, const ContentPtr& content, const char* urlName) {
     const int seconds = call.body["expireSec"].toInt(Addresses::Seconds);
     const QJsonObject audit{{"auditResult", node.audit}};

@@ -1,5 +1,5 @@
-// Web pages that a client opens with the user already signed in. The client asks for a ticket and for the service's
-// public key. It encrypts the ticket and opens the page with it.
+// Web pages that a client opens with the user already signed in. For the portal the client asks for a ticket and for
+// the service's public key, and sends the ticket encrypted. For the other pages it puts a token into the address.
 #include "service/api/signin.h"
 
 #include <QJsonDocument>

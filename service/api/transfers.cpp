@@ -87,8 +87,9 @@ void requireAnnounced(Backend& backend, const Request& request, const Upload& up
     offset = range->first;
 }
 
-// Receives a whole file from an offset on. The answer has the result code in an element, while other XML answers have
-// it in an attribute. The HTTP status tells the result, too, because some clients only look at that.
+// Receives a whole file from an offset on. The answer has the result code in the element <resultCode>, not in an
+// attribute as the answers of Api::xml(). The HTTP status also tells most refusals, because some clients only look at
+// that.
 Response uploadWhole(Backend& backend, const Request& request, const Upload& upload) {
     const auto reach = [&](qint64 at) {
         backend.uploads.change(upload.id, [&](Upload& changed) { changed.received = std::max(changed.received, at); });

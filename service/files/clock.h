@@ -5,8 +5,8 @@
 
 namespace cloudservice {
 
-// Returns the local time. It uses the time zone's offset from the first call, because Qt's currentDateTime() is slow:
-// the system looks at the time zone's file each time.
+// Returns the local time. Only the first call asks for the time zone. Qt's currentDateTime() asks each time, which is
+// slow, because the system then looks at the time zone's file.
 inline QDateTime localNow() {
     static const int distance = QDateTime::currentDateTime().offsetFromUtc();
     return QDateTime::currentDateTimeUtc().toOffsetFromUtc(distance);

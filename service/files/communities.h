@@ -67,7 +67,8 @@ public:
         return community;
     }
 
-    // Returns the communities of this kind in which the account is a member. With Kind::Any it returns all of them.
+    // Returns the families or the groups in which the account is a member, or both with Kind::Any. A community whose
+    // own kind is Any counts as a family and as a group.
     QVector<Community> of(const QString& account, Community::Kind kind) const {
         std::lock_guard lock(mutex);
         QVector<Community> result;

@@ -26,7 +26,7 @@ public:
     qint64 size() const { return length; }
     // Returns the digest in upper-case hexadecimal. Only the first call computes it.
     QByteArray digest(Digest kind) const;
-    void know(Digest kind, const QByteArray& digest) const;  // tells a digest that the caller has computed already
+    void know(Digest kind, const QByteArray& digest) const;  // stores a digest that the caller has computed
     QByteArray read(qint64 offset, qint64 size) const;
 
     // Reads the bytes. Each thread needs a reader of its own, which has its own file descriptor.

@@ -10,7 +10,8 @@ namespace cloudservice {
 
 using HashStates = QMap<qint64, QVector<quint32>>;  // by a part's offset: the hash's state there
 
-// Returns the file's hash in upper-case hexadecimal, or an empty text if a state is wrong.
+// Returns the file's hash in upper-case hexadecimal. Returns an empty text if a state is wrong or the bytes can't be
+// read.
 QByteArray hashWithStates(const Content& content, Digest kind, const HashStates& states);
 
 }  // namespace cloudservice

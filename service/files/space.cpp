@@ -278,7 +278,8 @@ void Space::copy(const QString& id, const QString& folderId) {
 QString copyBetween(const Space& from, const QString& id, Space& to, const QString& folderId) {
     const Node node = from.get(id);
     if (!node.isFolder) return to.addFile(folderId, node.name, node.content, Conflict::Rename).node.id;
-    // Read the children before the copy is created. If the copy lies in this same folder, it would be copied, too.
+    // Read the children before the copy is created. A folder can be copied into itself, and then the copy would be one
+    // of the children.
     const QVector<Node> inside = from.children(id);
     const QString copy = to.addFolder(folderId, node.name, Conflict::Rename).node.id;
     for (const Node& child : inside) copyBetween(from, child.id, to, copy);

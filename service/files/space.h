@@ -24,7 +24,7 @@ struct Revision {
 
 struct Node {
     QString id, parentId, name;
-    QString binnedFrom;  // only in the recycle bin: id of its former folder, while parentId is empty
+    QString binnedFrom;  // for what was put into the recycle bin: id of its former folder; parentId is empty there
     bool isFolder = false;
     ContentPtr content;  // null for a folder
     QDateTime created, updated;
@@ -39,7 +39,7 @@ struct Node {
 enum class Conflict {
     Refuse,   // nothing is added; the caller gets the existing one
     Rename,   // the new one gets a number in its name
-    Replace,  // the existing file gets the new content; the old content becomes a revision
+    Replace,  // an existing file gets the new content, and the old one becomes a revision; for folders like Rename
 };
 
 struct Added {
@@ -77,7 +77,7 @@ public:
     };
     struct Part {
         QVector<Node> nodes;
-        std::optional<Place> end;  // place of the last node, if the folder has more
+        std::optional<Place> end;  // place of the last one in `nodes`, if more follow in the folder
     };
     Part children(const QString& folderId, const Order& order, const std::optional<Place>& after, int size) const;
     QString path(const QString& id) const;  // without a leading slash

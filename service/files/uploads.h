@@ -28,7 +28,9 @@ struct Upload {
 
     // The file that the upload will become:
     Space* space = nullptr;
-    QString community;  // id of the family or group with this space; empty for other spaces
+    // Id of the family or group with this space, empty for other spaces. With it the service checks at the end whether
+    // the account may still write there.
+    QString community;
     QString fileId, parentId, askedName;
     QString name;  // askedName, with a number if the folder has that name already
     Digest algorithm = Digest::Sha256;
@@ -52,9 +54,9 @@ public:
     std::optional<Upload> find(const QString& id) const;
     QVector<Upload> of(const QString& account) const;
     void change(const QString& id, const std::function<void(Upload&)>& change);
-    // Returns the received bytes as the content for a file. Throws a Refusal if they don't have the announced hash. The
-    // caller then creates the file and calls finish(). If anything fails, also take() itself, it calls fail(). Until
-    // then find() still returns the upload, so that clients always find the upload or its file.
+    // Returns the received bytes as the content for a file. Throws a Refusal if they don't have the announced hash.
+    // The caller creates the file and then calls finish(). If take() or the creation fails, the caller calls fail().
+    // Until then find() still returns the upload, so that clients always find the upload or its file.
     ContentPtr take(const QString& id);
     void drop(const QString& id);  // deletes an upload, unless it is ending
     void fail(const QString& id);

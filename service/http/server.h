@@ -31,7 +31,7 @@ public:
     // before start().
     quint16 listen(const QString& module, quint16 port, std::shared_ptr<SSL_CTX> tls = nullptr);
     void start();
-    void stop();
+    void stop();  // closes all connections and waits until their threads have ended
     // Closes all open connections, busy or idle. New ones are still accepted.
     void dropConnections();
 

@@ -69,7 +69,7 @@ public:
     void closeSafeBoxes();
 
     // Returns the account that is logged in by this Authorization header. Returns nothing if the header is missing or
-    // malformed, or if there is no such login, or not any more.
+    // malformed, or if the login is unknown or has ended.
     std::optional<Account> authorised(const QByteArray& header) const;
 
 private:

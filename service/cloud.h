@@ -108,8 +108,8 @@ public:
     void offerSkin(const OfferedSkin& skin);
     void setGreyStatus(int status);  // other than 0: clients show their pages in grey
 
-    // Faults. Each call of a function with `requests` adds one, which affects the requests that this selects.
-    // clearFaults() ends them all.
+    // Faults. Each call of a function with `requests` adds one, for the requests that `requests` selects. clearFaults()
+    // ends them all.
     void fail(int httpStatus, const Requests& requests);
     void failNth(const QString& path, int n, int httpStatus) { fail(httpStatus, {path, {}, n}); }
     // Answers with this result code in the body, as the service itself does when it refuses a request. Has no effect on
@@ -153,7 +153,7 @@ public:
         int status = 0;                        // 0 if the client got no answer
         bool secure = false;
     };
-    // requests() returns how many of them have a path that contains this text. seen() returns these requests, but only
+    // requests() returns the number of requests whose path contains this text. seen() returns these requests, but only
     // looks at the last thousand.
     int requests(const QString& path = {}) const;
     QList<Seen> seen(const QString& path = {}) const;

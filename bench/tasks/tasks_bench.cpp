@@ -297,7 +297,7 @@ private:
         add("a page of finished files", 5000, each([](int) { showPage(3, DownRoot, 1); }, 5), PageSize * plainLookUp());
     }
 
-    // Adds as many files that are in no folder, half of them finished. Then measures the lists that show them.
+    // Adds m_count files that are in no folder, half of them finished. Then measures the lists that show them.
     void chosen() {
         for (int i = 0; i < m_count; i++) {
             const auto file = makeFile(2 * m_count + i, {}, OperUpload);

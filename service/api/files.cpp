@@ -25,7 +25,7 @@ Space& spaceOf(const JsonCall& call) {
 }
 
 QString hashName(const JsonCall& call) {
-    // Each family or group has its own hash algorithm. The client names it in the request.
+    // For families and groups the service uses the hash algorithm that the client names in the request.
     if (isShared(call)) return call.text("contentHashAlgorithm").toUpper();
     const AccountDetails& details = call.account.details;
     return call.request.site == "mount" ? details.mountHashAlgorithm : details.hashAlgorithm;

@@ -123,7 +123,8 @@ QJsonValue videoPreview(JsonCall& call) {
 void addSearch(Api& api) {
     api.xml("IIngested", "getTimeLineContent", inside("getTimeLineContentReq", timelinePage));
     api.xml("IContent", "getIndividualContentAsync", inside("getIndividualContentReq", categoryPage));
-    // In a test environment another folder takes the place of "/dmvqsearch". The client gets it with its configuration.
+    // Clients of a test environment send this request to another address, which is in their configuration. This service
+    // doesn't have it.
     api.json("/dmvqsearch/ownCloud/v1.0/stdFile", search);
     api.json("/file/search", category);
     api.json("/album/listTimeLineItems", timeline);

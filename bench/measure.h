@@ -1,5 +1,6 @@
 #pragma once
-// What a program costs, as its user sees it: each contestant is a process of its own, taken as a whole.
+// Measures the time, the processor time and the memory that a program needs from its start to its end. The programs
+// that a benchmark compares are called contestants. Each runs in a process of its own.
 #include <fcntl.h>
 #include <poll.h>
 #include <signal.h>
@@ -7,7 +8,7 @@
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
-extern "C" {  // this header of glibc 2.36 forgets to say so
+extern "C" {  // missing in this header of glibc 2.36
 #include <sys/pidfd.h>
 }
 
@@ -21,7 +22,7 @@ extern "C" {  // this header of glibc 2.36 forgets to say so
 #include <vector>
 
 struct Cost {
-    double seconds, processorSeconds, megabytes;  // the last: memory at its peak, without that of child processes
+    double seconds, processorSeconds, megabytes;  // megabytes: the most memory used at a time, without child processes
 };
 
 inline double processorSeconds(const rusage& usage) {
@@ -31,7 +32,8 @@ inline double processorSeconds(const rusage& usage) {
 
 inline std::atomic<pid_t> measuredProcess{0};
 
-// Whoever is interrupted interrupts the contestant; measure() then fails, and what lies around is removed.
+// If the user interrupts the benchmark, this ends the running contestant. Then measure() throws an exception, so that
+// the benchmark ends and deletes its temporary files.
 inline void endCleanlyWhenInterrupted() {
     for (const int signal : {SIGINT, SIGTERM, SIGHUP})
         ::signal(signal, [](int) {
@@ -39,7 +41,7 @@ inline void endCleanlyWhenInterrupted() {
         });
 }
 
-// Written as one types it; each "%" stands for the next value.
+// Makes a command from a line as one would type it. Each "%" is replaced by the next value.
 inline QStringList commandOf(const char* words, const QStringList& values) {
     QStringList command = QString(words).split(' ');
     auto value = values.begin();
@@ -48,7 +50,7 @@ inline QStringList commandOf(const char* words, const QStringList& values) {
     return command;
 }
 
-// Its output goes nowhere. It ends with this process.
+// Starts a program. Its errors are shown, its other output isn't. The system kills it when this process ends.
 inline pid_t startContestant(const QStringList& command) {
     std::vector<QByteArray> bytes;
     std::vector<char*> words;
@@ -80,8 +82,8 @@ inline Cost measure(const QStringList& command) {
     int status = 0;
     rusage usage{};
     measuredProcess = child;
-    // The peak in the contestant's rusage may be that of this process, of which it was a copy at first. So its own is read
-    // while it runs.
+    // `usage` also has a figure for the most memory used. But the contestant begins as a copy of this process, whose
+    // memory may be larger. So the contestant's own figure is read again and again while it runs.
     constexpr int LookEveryMs = 10;
     double megabytes = 0;
     pollfd end{pidfd_open(child, 0), POLLIN, 0};

@@ -1,4 +1,4 @@
-# "cmake --install BUILD" gives hosts the library, its headers and what find_package(cloudcore) reads.
+# What "cmake --install BUILD" installs for hosts: the library, its headers and the files for find_package(cloudcore).
 include(GNUInstallDirs)
 set(headers ${CMAKE_INSTALL_INCLUDEDIR}/cloudcore)
 set(package ${CMAKE_INSTALL_LIBDIR}/cmake/cloudcore)
@@ -8,9 +8,9 @@ install(TARGETS cloudcore EXPORT cloudcore LIBRARY DESTINATION ${CMAKE_INSTALL_L
 install(EXPORT cloudcore NAMESPACE cloudcore:: FILE cloudcore-targets.cmake DESTINATION ${package})
 install(FILES cmake/cloudcore-config.cmake DESTINATION ${package})
 install(DIRECTORY account base platform cloud/include/ DESTINATION ${headers} FILES_MATCHING PATTERN "*.h"
-        PATTERN httpconnection.h EXCLUDE PATTERN namedmembers.h EXCLUDE)  # want libcurl's, and Boost's
+        PATTERN httpconnection.h EXCLUDE PATTERN namedmembers.h EXCLUDE)  # these two need headers of libcurl or Boost
 
-# What the package's test needs to play a host's developer; see tests/package.
+# What tests/package needs. It installs the library and builds hosts with it, as other developers would.
 add_library(package INTERFACE)
 add_dependencies(package cloudcore)
 target_link_libraries(package INTERFACE service)

@@ -1,8 +1,8 @@
-// Tells the thread sanitizer what Qt's locks and threads do. Qt itself isn't built with the sanitizer, so its
-// mutexes order nothing in the sanitizer's eyes and every value behind one would be reported as a race.
+// Tells the thread sanitizer what Qt's locks and threads do. Qt itself isn't built with the sanitizer, so the sanitizer
+// doesn't see Qt's mutexes. Without this file it would report all data that they guard as races.
 //
-// Linked into the programs of sanitizer builds only. The definitions here take the place of Qt's own for all
-// code outside Qt; each calls the original between two annotations.
+// Only linked into programs that are built with the thread sanitizer. Code outside Qt then calls the functions here
+// instead of Qt's. Each calls Qt's own function and tells the sanitizer what that does.
 #include <dlfcn.h>
 #include <pthread.h>
 #include <sanitizer/tsan_interface.h>
@@ -26,7 +26,7 @@ Function original(const char* symbol) {
 }
 #define ORIGINAL(result, symbol, ...) static const auto qt = original<result (*)(__VA_ARGS__)>(symbol)
 
-// Mutexes are annotated as such: this also reports two that are taken in both orders.
+// The sanitizer is told that these are mutexes. So it also reports two mutexes that are locked in different orders.
 unsigned kindOf(const QMutex* mutex) { return mutex->isRecursive() ? __tsan_mutex_write_reentrant : 0; }
 
 void beforeLock(QMutex* mutex, unsigned flags = 0) { __tsan_mutex_pre_lock(mutex, kindOf(mutex) | flags); }
@@ -134,7 +134,7 @@ void QSemaphore::release(int n) {
     qt(this, n);
 }
 
-// What a thread did is seen by whoever has waited for it.
+// When a thread has waited for the end of another one, it sees everything that the other one has done.
 void QThread::start(Priority priority) {
     ORIGINAL(void, "_ZN7QThread5startENS_8PriorityE", QThread*, Priority);
     connect(
@@ -150,7 +150,7 @@ bool QThread::wait(unsigned long time) {
     return wait(time == ULONG_MAX ? QDeadlineTimer(QDeadlineTimer::Forever) : QDeadlineTimer(time));
 }
 
-// The same for the jobs of a pool.
+// When a thread has waited for a pool, it sees everything that the pool's jobs have done.
 void QThreadPool::start(QRunnable* job, int priority) {
     ORIGINAL(void, "_ZN11QThreadPool5startEP9QRunnablei", QThreadPool*, QRunnable*, int);
     struct Seen : QRunnable {
@@ -171,25 +171,27 @@ bool QThreadPool::waitForDone(int timeout) {
     return acquiredIf(qt(this, timeout), this);
 }
 
-// Qt's own lets go of the old text where it isn't seen that others have done so before.
+// Qt's own operator releases the old text inside Qt. There the sanitizer doesn't see how Qt counts the users of a text,
+// and would report a race with a thread that has used it before.
 QString& QString::operator=(const QString& other) noexcept {
     QString copy(other);
     swap(copy);
     return *this;
 }
 
-// Whoever finds a list shared with nobody any more changes it in place: those who shared it have read it before
-// they let go. Qt's headers order that by the branch on the count alone, which the sanitizer doesn't know, so here
-// the count is read as what it stands for. Besides counts only the log's level is read so loosely.
+// Qt counts the users of a list. A thread that is the only user left changes the list in place. This is safe, because
+// the others have read the list before they decreased the count. But Qt's headers read the count without memory order
+// (relaxed), so the sanitizer would report a race. Here all such reads of 32-bit numbers get the order "acquire". Apart
+// from Qt's counts this only affects the log's level.
 extern "C"
-    __attribute__((visibility("default")))  // the library is to find it
+    __attribute__((visibility("default")))  // so that the shared library finds it
     int
     __tsan_atomic32_load(const volatile int* number, int order) {
     static const auto load = original<int (*)(const volatile int*, int)>("__tsan_atomic32_load");
     return load(number, order == __ATOMIC_RELAXED ? __ATOMIC_ACQUIRE : order);
 }
 
-// Whoever gets an event sees what was done before it was posted.
+// The thread that receives an event sees everything that was done before the event was posted.
 void QCoreApplication::postEvent(QObject* receiver, QEvent* event, int priority) {
     ORIGINAL(void, "_ZN16QCoreApplication9postEventEP7QObjectP6QEventi", QObject*, QEvent*, int);
     __tsan_release(receiver);
@@ -201,9 +203,10 @@ bool QObject::event(QEvent* event) {
     return qt(this, event);
 }
 
-// std::timed_mutex waits with this call, which the compiler's sanitizer doesn't know; it knows the older one.
+// std::timed_mutex waits with pthread_mutex_clocklock(), which the compiler's sanitizer doesn't know. It knows
+// pthread_mutex_timedlock(), so that is called instead.
 extern "C"
-    __attribute__((visibility("default")))  // the library is to find it
+    __attribute__((visibility("default")))  // so that the shared library finds it
     int
     pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, const timespec* end) {
     constexpr long second = 1'000'000'000;
@@ -217,16 +220,18 @@ extern "C"
     return pthread_mutex_timedlock(mutex, &limit);
 }
 
-// Seen also when Qt closes a file, or the next one to get its number is taken for the same.
+// Lets the sanitizer see when Qt closes a file. Otherwise it would take the next file with the same descriptor for the
+// same file.
 extern "C" int __interceptor_close(int file);
 extern "C" __attribute__((visibility("default"))) int close(int file) { return __interceptor_close(file); }
 
-// A thread still signals its end after finished(); Qt's own mutex, which isn't seen, orders that. Others
-// guard the lists of posted events, which whoever posts may allocate, and the threads that look up hosts. Nor
-// is it seen how Qt counts who shares a text or a proxy, or the lock of the C library's time zone, which
-// every local time asks for, or how the threads wait for each other that Qt scales a picture with.
-// The last line leaves out memory that Qt itself makes, moves and frees: it hands signals to other threads that way.
-extern "C" __attribute__((visibility("default")))  // or the sanitizer doesn't find it
+// Races that the sanitizer must not report. They aren't real, but it can't see what prevents them:
+// - mutexes inside Qt, for the end of a thread, the lists of posted events and the look-up of host names;
+// - Qt's counts of the users of a text or a proxy;
+// - the C library's lock for the time zone, which each look at the local time needs;
+// - how threads wait for each other when Qt scales a picture.
+// The last line excludes memory that Qt itself allocates, moves and frees. It passes signals between threads that way.
+extern "C" __attribute__((visibility("default")))  // otherwise the sanitizer doesn't find it
 const char*
 __tsan_default_suppressions() {
     return "race:QtPrivate::RefCount::deref\n"
@@ -245,10 +250,10 @@ __tsan_default_suppressions() {
            "called_from_lib:libQt5Core.so\n";
 }
 
-// Qt's table of types has a lock that isn't seen, either: what sockets would add to it on any thread is there
-// before the first one starts.
+// The sanitizer doesn't see the lock of Qt's table of types. Sockets would add these two types on any thread, so they
+// are added here, before another thread starts.
 [[maybe_unused]] static const int socketTypes[] = {qRegisterMetaType<QSocketDescriptor>(),
                                                    qRegisterMetaType<QSocketNotifier::Type>()};
 
-// GLib's event loop has locks of its own; Qt's needs none.
+// Makes Qt use its own event loop. GLib's event loop has locks that the sanitizer doesn't see.
 [[maybe_unused]] static const bool withoutGlib = qputenv("QT_NO_GLIB", "1");

@@ -1,11 +1,11 @@
-# One static library a room, one test program a room, both made of whatever sources their folders hold,
-# so that a new file needs no edit here.
+# Builds a static library and a test program for each room. Both take all sources in their folders, so that a new file
+# needs no change here.
 set(ROOMS "" CACHE INTERNAL "")
 
 add_library(project_warnings INTERFACE)
 target_compile_options(project_warnings INTERFACE -Wall -Wextra -Werror)
 
-# What a program of ours that runs the library links.
+# Linked into tests, hosts and companions. Tells the thread sanitizer what it has to know about Qt, if that is used.
 add_library(program INTERFACE)
 target_link_libraries(program INTERFACE project_warnings)
 if(SANITIZE STREQUAL "thread")
@@ -24,7 +24,8 @@ function(room name)
   if(NOT compiled)
     return()
   endif()
-  # Changes with the list, and so has moc look at what is new: it only knows the files that it read the last time.
+  # This file changes when the room gets a new source. That makes CMake run moc for it, which would otherwise only look
+  # at the sources of the last build.
   file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/${name}_files.h CONTENT "/* ${sources} */\n")
   add_library(${name} STATIC ${sources} ${CMAKE_BINARY_DIR}/${name}_files.h)
   target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/cloud/include)
@@ -32,9 +33,10 @@ function(room name)
   set(ROOMS ${name} ${ROOMS} CACHE INTERNAL "")
 endfunction()
 
-# The shared library holds every object of every room, used inside it or not: the host calls them.
+# Builds the shared library from all objects of all rooms. Without --whole-archive the linker would leave them out,
+# because it only takes what is needed in the library itself. But hosts need them.
 function(whole_library name)
-  if(NOT EXISTS ${CMAKE_BINARY_DIR}/${name}_anchor.cpp)  # a new one would link everything again
+  if(NOT EXISTS ${CMAKE_BINARY_DIR}/${name}_anchor.cpp)  # writing it again would link everything again
     file(WRITE ${CMAKE_BINARY_DIR}/${name}_anchor.cpp "")
   endif()
   add_library(${name} SHARED ${CMAKE_BINARY_DIR}/${name}_anchor.cpp)
@@ -44,7 +46,7 @@ function(whole_library name)
   endforeach()
   target_link_options(${name} PRIVATE -Wl,--whole-archive ${archives} -Wl,--no-whole-archive
                       -Wl,--dynamic-list=${PROJECT_SOURCE_DIR}/cmake/sharedwithhost.list)
-  if(NOT SANITIZE)  # what is declared and used but defined nowhere ends here, not in the host
+  if(NOT SANITIZE)  # report undefined functions here, not when a host is linked
     target_link_options(${name} PRIVATE -Wl,-z,defs)
   endif()
   set_target_properties(${name} PROPERTIES AUTOMOC OFF LINK_DEPENDS "${archives}")
@@ -53,7 +55,7 @@ function(whole_library name)
                                             $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/cloud/include>)
 endfunction()
 
-# Tests that take minutes run in parts, side by side, and begin first.
+# Tests that take minutes are divided into this many parts, which run at the same time and begin before other tests.
 set(PARTS_facade 8)
 set(PARTS_host 4)
 function(run_in_parts name)
@@ -64,14 +66,14 @@ function(run_in_parts name)
   foreach(part RANGE 1 ${parts})
     math(EXPR index "${part} - 1")
     add_test(NAME ${name}_${part} COMMAND test_${name})
-    # The limit is only against what never ends: on a busy machine a sanitizer's run takes ten times as long.
+    # The time limit is so long because a test with a sanitizer on a busy machine takes ten times as long as usual.
     set_tests_properties(${name}_${part} PROPERTIES TIMEOUT 1800 COST ${parts}
                          ENVIRONMENT "GTEST_TOTAL_SHARDS=${parts};GTEST_SHARD_INDEX=${index}")
   endforeach()
 endfunction()
 
-# tests/NAME/*.cpp become the program test_NAME. It is linked to the room of that name and to those below it, or to all
-# rooms if none has that name. These folders need more:
+# Builds the program test_NAME from tests/NAME/*.cpp. It is linked to the room of that name and to those that this room may
+# use, or to all rooms if none has the name. These tests need more:
 set(TESTS_WITH_SERVICE account disk facade mount net package skin transfer)
 set(TESTS_WITH_COMPANIONS companion host links mount wiring)
 set(TESTS_WITH_WIRING facade wiring)  # all rooms, connected by connectRooms() as in the library
@@ -86,7 +88,7 @@ function(room_tests)
       continue()
     endif()
     add_executable(test_${name} ${sources})
-    if(name IN_LIST ROOMS AND NOT name STREQUAL platform)  # that one lies below the log
+    if(name IN_LIST ROOMS AND NOT name STREQUAL platform)  # platform can't use the log
       target_sources(test_${name} PRIVATE ${PROJECT_SOURCE_DIR}/tests/logtoconsole.cpp)
     endif()
     target_include_directories(test_${name} PRIVATE ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/cloud/include)

@@ -1,5 +1,6 @@
-// The channel library that the service's link loads from the folder of its program. It hands every message on
-// to a companion, whose port is the first text of start(), and the companion's own requests to the link.
+// Plays the library "ipcmodule.dll", by which the host exchanges messages with the system service. The host loads it
+// from the folder of its program. This one passes the host's messages on to a companion and the companion's messages to
+// the host. The first argument of start() is the companion's port.
 #include <atomic>
 #include <future>
 #include <list>
@@ -7,7 +8,8 @@
 
 #include "companion/remote.h"
 
-// What both sides of the library know of each other: the order of the operations, nothing else.
+// The program that loads this library declares these two interfaces again. Both must have the same functions in the
+// same order, because a virtual function is found by its position.
 struct IRequestNotify {
     virtual void OnRequest(const std::string& requestId, const std::wstring& message) = 0;
 };
@@ -65,7 +67,7 @@ private:
     IRequestNotify* const notify;
     std::atomic<quint16> companion{0};
     std::atomic<int> latestId{0};
-    std::mutex mutex;  // guards the answers that are waited for
+    std::mutex mutex;  // guards `answers`, which has each message that the host hasn't answered yet
     std::map<std::string, std::promise<QByteArray>> answers;
     wire::Listener listener{[this](const wire::Socket& socket) { serve(socket); }};
 };
@@ -73,6 +75,6 @@ private:
 
 extern "C" __attribute__((visibility("default"))) void CreateIpcInterface(IpcChannel** channel,
                                                                           IRequestNotify* notify) {
-    static std::list<Relay> relays;  // they live as long as the process
+    static std::list<Relay> relays;  // not deleted earlier, as the host may use them until the process ends
     *channel = &relays.emplace_back(notify);
 }

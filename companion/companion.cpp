@@ -16,7 +16,7 @@ QByteArray refusal(const QByteArray& reason) {
     return asAnswer({{"code", "S_FAIL"}, {"errorCode", "400"}, {"summary", QString::fromUtf8(reason)}});
 }
 
-// Until that time is over, or the other side has hung up.
+// Waits for this time, or without a limit if it is -1. Returns earlier if the other side closes the connection.
 void stayWith(const wire::Socket& socket, int ms) {
     pollfd hangUp{socket.get(), POLLRDHUP, 0};
     poll(&hangUp, 1, ms);
@@ -127,7 +127,8 @@ quint16 Companion::hostPort() const {
     return published.toUShort();
 }
 
-// What a test wants. The host's words never begin as these.
+// Does what a test asks for (see remote.h). The words of such messages begin with "test.", which no word of a host
+// does.
 QByteArray Companion::serveTest(const QByteArray& word, const QJsonObject& wish) {
     const QByteArray named = wish["word"].toString().toUtf8();
     if (word == "push") {

@@ -1,10 +1,10 @@
 #pragma once
-// A program beside the host, such as the sync folder, as the library's links meet it: it publishes its port,
-// signals that it is ready, answers what it is asked, pushes, and remembers what it was told.
+// Plays a program beside the host, such as the sync folder. It answers the host's messages and remembers them. If the
+// Link has names for that, it also publishes its port and signals that it is ready.
 //
-// It is written from what crosses the wire and uses nothing of the library but platform/, so that it catches
-// the library's mistakes: a message that isn't as agreed is refused. What else it does, a test tells it over
-// the same port (companion/remote.h): it can hang, end, lie and come late.
+// It refuses messages that have the wrong form. So tests find the library's mistakes. With the classes in
+// companion/remote.h a test can tell it to answer wrongly, late or not at all, to end, or to send a message to the
+// host.
 #include <QJsonArray>
 #include <condition_variable>
 #include <functional>
@@ -18,29 +18,29 @@
 
 namespace companion {
 
-// How a word is met when not by the table.
+// Tells the companion how to answer messages with this word. Other messages are answered as vocabulary.cpp says.
 struct Manner {
-    QByteArray word;  // empty: every one
+    QByteArray word;  // empty: all words
     enum What { Says, IsSilent, Dies } what = Says;
-    QByteArray answer = {};                 // as it stands, whatever was asked
-    std::optional<quint32> announced = {};  // as the length of the answer
+    QByteArray answer = {};                 // the whole answer
+    std::optional<quint32> announced = {};  // a wrong length to announce for the answer
     int lateMs = 0;
-    int times = -1;  // after which the table holds again; -1: always
+    int times = -1;  // for how many messages this is valid; -1: for all
 
     QJsonObject toJson() const;
     static Manner fromJson(const QJsonObject& object);
 };
 
-// A program takes the manners that it has from its first breath out of this variable, as a JSON array.
+// When a companion program starts, it reads a JSON array of Manner objects from this environment variable.
 constexpr const char* MannersVariable = "COMPANION_MANNERS";
 
 class Companion {
 public:
-    // What closes it when the host asks for that.
+    // `close` is called after the host has asked the companion to end, and the companion has agreed.
     explicit Companion(const Link& link, const QJsonArray& manners = {}, std::function<void()> close = {});
     ~Companion();
     quint16 port() const { return listener->port(); }
-    size_t messagesMet() const;  // also those that it has forgotten
+    size_t messagesMet() const;  // number of all messages that the host has sent; Remote::forget() doesn't change it
 
 private:
     struct Told {
@@ -59,16 +59,17 @@ private:
     std::unique_ptr<SharedText> ownPort, hostPortText;
     std::unique_ptr<NamedEvent> ready;
 
-    mutable std::mutex mutex;  // guards what follows
+    mutable std::mutex mutex;  // guards all below, except `listener`
     std::condition_variable hasNews;
     std::vector<Told> told;
     size_t met = 0;
-    std::vector<Manner> manners;  // the latest counts
+    std::vector<Manner> manners;  // if several fit a message, the last one is used
     QByteArray account;
     quint16 toldHostPort = 0;
     bool isEnding = false;
 
-    std::unique_ptr<wire::Listener> listener;  // the last one to come and the first one to go
+    // Must be the last member, so that it is destroyed first: its threads use the other members.
+    std::unique_ptr<wire::Listener> listener;
 };
 
 }  // namespace companion

@@ -1,5 +1,5 @@
-// A companion by itself. Which one, the build says. It ends when its host closes it, or nobody asks for it
-// any more.
+// A companion as a program of its own. The build chooses with LINK which one it plays. It ends when the host asks for
+// that, when it gets SIGTERM or SIGINT, or when the host has sent nothing for five minutes.
 #include <signal.h>
 #include <unistd.h>
 
@@ -10,7 +10,8 @@
 #include "companion/companion.h"
 
 int main() {
-    // The signals that end it are taken here and nowhere else.
+    // Blocked before the companion starts its threads, so that these signals don't end the process but wake
+    // sigtimedwait() below.
     sigset_t ending;
     sigemptyset(&ending);
     sigaddset(&ending, SIGTERM);

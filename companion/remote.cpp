@@ -7,7 +7,8 @@
 #include <stdexcept>
 
 namespace companion {
-// A port that a killed companion has left behind may by now be that of a program which waits for other words.
+// The port of a companion that has ended stays published while the host runs. If another program listens there now, it
+// may never answer.
 constexpr int PatienceWithStrangersMs = 5000;
 
 static QByteArray asText(const QJsonObject& object) { return QJsonDocument(object).toJson(QJsonDocument::Compact); }

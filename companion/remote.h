@@ -1,5 +1,6 @@
 #pragma once
-// How a test tells a companion what to do, and asks what it was told: over the port that its host uses.
+// With these classes a test tells a companion what to do, and asks which messages the host has sent to it. They use the
+// same port as the host.
 #include <QProcess>
 
 #include "companion/companion.h"
@@ -9,7 +10,7 @@ namespace companion {
 class Remote {
 public:
     explicit Remote(quint16 port) : port(port) {}
-    // The one that has published its port, as soon as it's there.
+    // Waits until a companion has published its port for this link, and returns this companion.
     static Remote published(const Link& link);
 
     void meet(const Manner& manner) const { ask("manner", manner.toJson()); }
@@ -18,18 +19,18 @@ public:
     void say(const QByteArray& word, const QByteArray& answer) const { meet({word, Manner::Says, answer}); }
     void fallSilent(const QByteArray& word = {}) const { meet({word, Manner::IsSilent}); }
 
-    // What the host answers; null when it closes the connection or takes longer than that.
+    // Lets the companion send a message to the host. Returns the host's answer, or null if none comes in this time.
     QByteArray push(const QByteArray& word, const QByteArray& body, int patienceMs = 60000) const;
     QByteArray push(const QByteArray& word, const QJsonObject& body) const;
 
-    // The objects behind a word since the last forget(), when there are so many. Fewer: the companion has
-    // ended.
+    // Waits until the host has sent `count` messages with this word since the last forget(). Returns the objects that
+    // followed the word. There are fewer if the companion ends before, and none if the wait takes too long.
     QVector<QJsonObject> waitFor(const QByteArray& word, int count = 1) const;
     int timesTold(const QByteArray& word) const { return waitFor(word, 0).size(); }
-    // Also its manners.
+    // Makes the companion forget the host's messages, and how a test has told it to answer them.
     void forget() const { ask("forget", {}); }
 
-    qint64 process() const;  // 0: none is there
+    qint64 process() const;  // the companion's process id; 0 if no companion answers
     void tellHostPort(quint16 host) const { ask("host", {{"port", host}}); }
 
 protected:
@@ -39,14 +40,15 @@ protected:
     quint16 port = 0;
 };
 
-// A program of its own, such as "syncDisk.exe", from the folder of the running one. It ends with this object.
+// Starts a companion as a program, such as "syncDisk.exe", from the folder of the running program. The destructor ends
+// it.
 class Program : public Remote {
 public:
-    // With manners that it has from its first breath.
+    // `manners` tell the companion how to answer from its start on.
     explicit Program(const QString& name, const QVector<Manner>& manners = {},
                      QProcessEnvironment environment = QProcessEnvironment::systemEnvironment());
     ~Program();
-    void kill();  // what it shares with its host stays behind
+    void kill();  // ends it at once, like a crash
 
 private:
     QProcess program;

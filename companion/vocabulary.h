@@ -1,5 +1,6 @@
 #pragma once
-// What a host may ask a companion, word by word: what each message has to hold, and what it is answered.
+// The messages that a host may send to a companion, and the answers. A message is a word, after which a JSON object may
+// follow.
 #include <QByteArray>
 #include <QJsonObject>
 #include <QMap>
@@ -7,29 +8,31 @@
 namespace companion {
 
 struct Word {
-    // The members of the object behind the word, with a mark at those that are no text: "#" a number, "[" a
-    // list.
-    // "?": it may be missing. "*": whatever the host likes. Null: there is no object.
+    // The members that the object after the word must have, with blanks between their names. A name that ends in "#" is
+    // a number, one in "[" a list, all others are texts. One that ends in "?" is a text that may be missing. "*" alone
+    // allows any object. Null: no object may follow.
     const char* members;
-    // The answer's "var" as JSON, in which "$account" is the account that the companion was handed.
-    // Null: the message itself comes back.
+    // The answer's member "var", as JSON. "$account" stands for the account that the host has logged in. Null: the
+    // answer is the message itself.
     const char* answer;
 };
 
 struct Link {
     enum Layout { Indented, Compact };
 
-    // The texts and the event by which both sides find each other. Null: somebody tells them.
+    // Names of the shared texts with the companion's and the host's port, and of the event that says that the companion
+    // is ready. Null if host and companion don't use them. Then they get the ports in another way.
     const char* ownPort;
     const char* hostPort;
     const char* readyEvent;
-    Layout layout;  // of the host's objects; compact ones keep their members in the order given here
+    // How the host writes its JSON objects. In compact ones the members must have the same order as in Word::members.
+    Layout layout;
     QMap<QByteArray, Word> words;
 };
 
 extern const Link SyncFolder, BackupDisk, MountedDisk, ServiceChannel;
 
-// What is wrong with a message, for whoever sent it. Empty: nothing.
+// Returns what is wrong with a message, as a text for the answer. Returns an empty text if nothing is.
 QByteArray complaint(const Link& link, const QByteArray& word, const QByteArray& body);
 
 }  // namespace companion

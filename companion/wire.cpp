@@ -88,8 +88,8 @@ std::optional<QByteArray> ask(quint16 port, const QByteArray& question, int pati
         setsockopt(made.get(), SOL_SOCKET, what, &patience, sizeof patience);
     const sockaddr_in address = loopback(port);
     if (connect(made.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) return {};
-    if (portOf(made) == port)
-        return {};  // nobody is there: the system gave this end that port, and joined it to itself
+    // If nobody listens on the port, the system may choose the same port for this end and connect the socket to itself.
+    if (portOf(made) == port) return {};
     if (!send(made, question)) return {};
     return receive(made);
 }
@@ -98,7 +98,7 @@ Listener::Listener(Serve serve)
     : serve(std::move(serve)), socket(listening()), ownPort(portOf(socket)), thread([this] { run(); }) {}
 
 Listener::~Listener() {
-    shutdown(socket.get(), SHUT_RDWR);  // accept() returns at once
+    shutdown(socket.get(), SHUT_RDWR);  // ends the accept() in run()
     thread.join();
     forget(true);
 }
@@ -121,7 +121,7 @@ void Listener::welcome(int connection) {
     visit.thread = std::thread([this, &visit] {
         serve(visit.socket);
         const std::lock_guard lock(mutex);
-        shutdown(visit.socket.get(), SHUT_RDWR);  // the other side is waiting for that
+        shutdown(visit.socket.get(), SHUT_RDWR);  // the other side may wait for the connection's end
         visit.isOver = true;
     });
 }

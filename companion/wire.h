@@ -1,6 +1,6 @@
 #pragma once
-// How messages cross the connection between a host and its companions: a count in four bytes, the lowest
-// first, and so many bytes. A connection carries one question and its answer.
+// Sends and receives the messages between a host and its companions. Before each message its length is sent, in four
+// bytes (little-endian). A connection carries one question and its answer.
 #include <QByteArray>
 #include <functional>
 #include <list>
@@ -25,14 +25,15 @@ private:
     int handle;
 };
 
-std::optional<QByteArray> receive(const Socket&);  // none: the other side is gone, or never said all of it
-// A count that isn't the message's own is a lie.
+std::optional<QByteArray> receive(const Socket&);  // nothing if the connection ends before the message is complete
+// `count` replaces the message's length, so that a test can announce a wrong one.
 bool send(const Socket&, const QByteArray& message, std::optional<quint32> count = {});
 
-// Asks whoever listens on a port of this machine. None: nobody, or no answer in this time.
+// Sends a question to a port of this machine and returns the answer. Returns nothing if nobody listens there, or if no
+// answer comes in this time.
 std::optional<QByteArray> ask(quint16 port, const QByteArray& question, int patienceMs);
 
-// Takes connections on a port of its own, each on a thread of its own.
+// Listens on a port of its own and serves each connection on a thread of its own.
 class Listener {
 public:
     using Serve = std::function<void(const Socket&)>;
@@ -49,12 +50,12 @@ private:
     };
     void run();
     void welcome(int connection);
-    void forget(bool all);  // visits that are over, or all of them
+    void forget(bool all);  // removes the visits that are over, or all visits
 
     const Serve serve;
     const Socket socket;
     quint16 ownPort = 0;
-    std::mutex mutex;  // guards the visits
+    std::mutex mutex;  // guards `visits`
     std::list<Visit> visits;
     std::thread thread;
 };

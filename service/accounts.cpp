@@ -6,7 +6,7 @@ namespace cloudservice {
 
 void Accounts::add(const QString& name, const QString& password, const AccountDetails& details) {
     std::lock_guard lock(mutex);
-    // Who gets another password stays the same user.
+    // An account that is added again, for example with another password, keeps its user id.
     const int userId = accounts.contains(name) ? accounts[name].userId : 1001 + accounts.size();
     Account account{name, password, userId, details};
     if (account.details.userDomainId.isEmpty())

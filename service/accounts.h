@@ -1,5 +1,5 @@
 #pragma once
-// The accounts and their logins. Thread-safe; answers are copies.
+// The accounts and their logins. Thread-safe; functions return copies.
 #include <QDateTime>
 #include <QHash>
 #include <QMap>
@@ -11,21 +11,20 @@
 
 #include "service/secrets.h"
 
-// What the service knows of an account beside its name and password, as the login answer and the user status
-// tell it. Sizes in MiB.
+// What the service knows of an account besides its name and password.
 struct AccountDetails {
-    QString userDomainId;  // made up when empty
+    QString userDomainId;  // if empty, Accounts::add() chooses one
     QString accountType = "1";
     int cutoverStatus = 1;
     int belongsPlatform = 0;
     int userAssetFlag = 0;
     int vipLevel = 0;
-    int uploadSizeLimitMib = 0;
-    QString hashAlgorithm = "SHA256";  // of the personal disk, told with the routes
+    int uploadSizeLimitMib = 0;        // 0: no limit
+    QString hashAlgorithm = "SHA256";  // of the personal disk and the safe box; clients get it with the routes
     QString mountHashAlgorithm = "SHA1";
     QString provinceCode, areaCode;
     qint64 diskSizeMib = 1024 * 1024;
-    QMap<QString, int> features;  // what the configuration centre says of them; "smartMouse"
+    QMap<QString, int> features;  // status of each feature, such as "smartMouse", at the configuration centre
     enum Mount { MountNotCreated, MountOn, MountSwitchedOff };
     int mountState = MountNotCreated;
     bool locked = false;
@@ -33,7 +32,7 @@ struct AccountDetails {
 
     static constexpr char SafeBoxPassword[] = "open sesame";
     QString safeBoxPassword = SafeBoxPassword;
-    int safeBoxSeconds = 1800;  // a session ends when it hasn't been used for so long
+    int safeBoxSeconds = 1800;  // a session of the safe box ends after this time without use
 };
 
 namespace cloudservice {
@@ -54,22 +53,23 @@ public:
     void add(const QString& name, const QString& password, const AccountDetails& details);
     void change(const QString& name, const std::function<void(AccountDetails&)>& change);
     std::optional<Account> find(const QString& name) const;
-    // By what a user types: blanks and a country code don't count.
+    // Finds an account by the name that a user has typed. Ignores blanks and a leading "+86".
     std::optional<Account> findTyped(QString typed) const;
     QStringList names() const;
 
     QString newToken(const QString& name);
-    // Empty name: every account's.
+    // Ends all logins of this account. With an empty name it ends those of all accounts.
     void endTokens(const QString& name);
     bool endToken(const QString& name, const QString& token);
 
     QString openSafeBox(const QString& name);
-    // Every question counts as a use.
+    // Returns whether this session of the account is still open. If it is, the call counts as a use of the safe box,
+    // and the session lasts longer.
     bool isSafeBoxOpen(const QString& name, const QString& session);
     void closeSafeBoxes();
 
-    // The account that an authorisation header speaks for; nothing when it's missing, malformed or no longer
-    // valid.
+    // Returns the account that is logged in by this Authorization header. Returns nothing if the header is missing or
+    // malformed, or if the login is unknown or has ended.
     std::optional<Account> authorised(const QByteArray& header) const;
 
 private:

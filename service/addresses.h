@@ -1,6 +1,6 @@
 #pragma once
-// The signed addresses under which file bytes travel: whoever has one may use it until it expires.
-// Thread-safe; answers are copies.
+// Signed addresses from which clients download file bytes, or to which they upload them. Until an address expires, it
+// works for everybody who knows it. Only those of Kind::Whole need a login, too. Thread-safe; functions return copies.
 #include <QDateTime>
 #include <QHash>
 #include <QUrlQuery>
@@ -16,13 +16,13 @@ struct Address {
     enum class Kind {
         Download,  // GET of a file
         Part,      // PUT or POST of one part of an upload
-        Whole,     // POST of an upload's bytes from an offset on, with the account's login
+        Whole,     // POST of an upload's bytes from an offset to the end; needs the account's login
     };
     Kind kind;
-    std::weak_ptr<const Content> content = {};  // gone when the file is
+    std::weak_ptr<const Content> content = {};  // of a download; lock() returns null if no file has it
     QString upload = {};
-    int part = 0;             // from 1
-    bool takesLogin = false;  // of downloads: an Authorization header is no mistake
+    int part = 0;             // of an upload; the first is 1
+    bool takesLogin = false;  // of a download: the request may have an Authorization header
     bool isCdn = false;
     QDateTime end = {};
 };
@@ -33,12 +33,13 @@ public:
 
     explicit Addresses(Secrets& secrets) : secrets(secrets) {}
 
-    // Whether a path is one of these addresses'.
+    // Returns whether a request with this path transfers file bytes.
     static bool cover(const QString& path);
 
-    // base: scheme, host and port; name: the last part of the path, for the reader.
+    // Makes an address. `base` is its scheme, host and port. `name` becomes the last part of its path and only helps
+    // people who read the address.
     QString issue(const QString& base, const QString& name, Address address, int seconds = Seconds);
-    std::optional<Address> find(const QUrlQuery& query) const;  // nothing when it's wrong or expired
+    std::optional<Address> find(const QUrlQuery& query) const;  // nothing if it is unknown or has expired
     void expireAll();
 
 private:

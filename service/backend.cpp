@@ -14,7 +14,7 @@ QString Backend::announce(Upload& upload, bool secure) {
              "the digest is an MD5 in upper case");
 
     upload.askedName = upload.name;
-    // What is there needn't be sent: the file itself, or the same bytes elsewhere.
+    // Nothing needs to be sent if the folder has this file already, or if another file has the same content.
     const auto there = upload.space->child(upload.parentId, upload.name);
     if (there && there->content && there->content->digest(Digest::Md5) == upload.md5) {
         upload.id = randomHex(32);
@@ -38,7 +38,8 @@ Node Backend::keep(const Upload& upload, const ContentPtr& content) {
     if (!upload.community.isEmpty()) spaces.communities.get(upload.community, upload.account, Member::Writer);
     Space& space = *upload.space;
     const std::lock_guard lock(naming);
-    // Two that are begun at once are given the same name: the second to end gets the next.
+    // Two uploads that begin at the same time can get the same free name. The second to end then gets another name
+    // here.
     const QString& name = space.child(upload.parentId, upload.name) ? upload.askedName : upload.name;
     const Node node = space.find(upload.fileId)
                           ? space.replace(upload.fileId, content)

@@ -1,6 +1,5 @@
 #pragma once
-// Everything the handlers work on. Each member guards itself; a handler holds no lock from one call to the
-// next.
+// The service's data, which all request handlers share. Any thread may use its members.
 #include <QMap>
 #include <mutex>
 
@@ -18,7 +17,8 @@
 
 namespace cloudservice {
 
-// Where the modules can be reached: each has ports of its own, as it would have a host of its own.
+// The addresses of one module of the service. The modules of a real service can be on different hosts. Here they can
+// have different ports.
 struct ModuleAddress {
     QString http, https;
 };
@@ -35,8 +35,8 @@ struct Backend {
     Spaces spaces;
     Tasks tasks;
     Skins skins;
-    QMap<QString, ModuleAddress> modules;  // not changed once the service listens
-    // Keys that sign what carries no login; the client has the same.
+    QMap<QString, ModuleAddress> modules;  // by name; filled before the service starts, then only read
+    // Secrets that sign or encrypt some requests. Clients get the same ones from Cloud::clientSettings().
     const QByteArray clientKey = secrets.make(16).toLatin1(), presenceKey = secrets.make(16).toLatin1(),
                      logKey = secrets.make(16).toLatin1(), partnerKey = secrets.make(64).toLatin1(),
                      partnerSecret = secrets.make(64).toLatin1();
@@ -46,19 +46,21 @@ struct Backend {
     const SafeBoxKeys safeBoxKeys{secrets};
 
     void requireRoom(const Account& account, const Space& space, qint64 size) const;
-    // Announces an upload that comes in one stream and returns its address. Empty when the service has the
-    // bytes: then the file is made at once.
+    // Begins an upload that the client will send in one piece, and returns the address for it. If the service already
+    // has the content, the address is empty, because the client needn't send anything. Then the file is created at
+    // once, unless the folder has it already.
     QString announce(Upload& upload, bool secure);
-    // Makes the upload's file, or gives the one that is there its new bytes.
+    // Creates the file of an upload. If a file with the upload's fileId exists, it gets the new content instead.
     Node keep(const Upload& upload, const ContentPtr& content);
-    Node complete(const Upload& upload);  // one whose bytes have arrived
-    // Held from the look at a name to the file that takes it: requests for one name may come side by side.
+    Node complete(const Upload& upload);  // checks the received bytes, then calls keep()
+    // Locked while a request checks whether a folder has a file already, and creates the file. Otherwise the same
+    // request, sent twice at the same time, could create two files.
     std::recursive_mutex naming;
 
-    // Fresh addresses for file bytes, with the scheme by which they were asked for.
+    // These functions make new addresses for file bytes: https if `secure`, else http.
     QString downloadAddress(const ContentPtr& content, const QString& name, bool secure, bool takesLogin = false,
                             int seconds = Addresses::Seconds);
-    QString thumbnail(const Node& node, bool secure);  // empty when it's no picture
+    QString thumbnail(const Node& node, bool secure);  // empty if it is no picture
     QString partAddress(const Upload& upload, int part, bool cdn, bool secure);
     QString wholeAddress(const Upload& upload, bool secure);
 

@@ -1,12 +1,11 @@
 #pragma once
-// A cloud service in one process, for tests, benchmarks and the host's demo: it speaks the real protocols
-// over loopback, keeps accounts and files, refuses what is wrong, and fails when asked to.
+// A cloud service in one process, for tests, benchmarks and the host's demo. It speaks the real protocols on loopback,
+// keeps accounts and files, and refuses wrong requests. A test can also make it fail.
 //
-//     Cloud service;                        // with one account, Cloud::Account and Cloud::Password
-//     setExtraCaFile(service.caFile());     // its certificates are its own
+//     Cloud service;                        // has one account: Cloud::Account with Cloud::Password
+//     setExtraCaFile(service.caFile());     // lets the library trust the service's certificates
 //
-// Every function may be called from any thread while requests run. The service ends with the object: open
-// connections are closed, its folder is removed unless it was given.
+// Thread-safe. The destructor closes all connections and deletes all files. A folder that Options name stays.
 #include <QByteArray>
 #include <QJsonObject>
 #include <QMap>
@@ -30,125 +29,138 @@ public:
     static constexpr char Password[] = "correct horse";
 
     struct Options {
-        QString folder;        // for the files' bytes; a temporary one when empty
-        quint16 httpPort = 0;  // of the main addresses; 0 takes free ones
-        quint16 httpsPort = 0;
+        QString folder;         // for the files' bytes; empty: a temporary folder
+        quint16 httpPort = 0;   // port of http(); 0 stands for any free port
+        quint16 httpsPort = 0;  // port of https(); 0 stands for any free port
     };
     Cloud() : Cloud(Options()) {}
     explicit Cloud(const Options& options);
     ~Cloud();
 
-    // Addresses: scheme, host and port, no closing slash. Logins, user requests and the XML interfaces are at
-    // the main ones; the modules' own are told by the route policy.
+    // The main addresses: scheme, host and port, without a slash at the end. Clients use them for the login, for
+    // requests about the user and for the XML interfaces. After the login they ask for the addresses of the other
+    // modules.
     QString http() const;
     QString https() const;
-    QString caFile() const;  // the authority to trust, in PEM form
-    // The members of the client's network configuration that depend on this service.
+    QString caFile() const;  // path of the certificate (PEM) that clients have to trust
+    // Returns the part of a client's network configuration that depends on this service: addresses and secrets.
     QJsonObject clientSettings() const;
 
-    // Addresses of the same service under a certificate that no client may accept.
+    // Two more https addresses of this service, with wrong certificates. Clients must refuse to connect to them.
     QString httpsExpired() const;
     QString httpsForAnotherHost() const;
 
     void addAccount(const QString& name, const QString& password, const AccountDetails& details = {});
     void changeAccount(const QString& name, const std::function<void(AccountDetails&)>& change);
-    QString login(const QString& name = Account);             // a fresh token, without a request
-    QByteArray authorisation(const QString& name = Account);  // a header's value with such a token
-    void endLogins(const QString& name = {});                 // every token is refused from now on
+    QString login(const QString& name = Account);             // logs in without a request; returns the new token
+    QByteArray authorisation(const QString& name = Account);  // logs in, too; returns an Authorization header's value
+    void endLogins(const QString& name = {});                 // ends the account's logins; without a name all logins
 
-    // Files. Those of the first account's disk have the short way; others go through their drive.
+    // Files. Each space has a Drive. For the personal disk of Cloud::Account there are also put(), read() and tree().
     Drive drive(const QString& account = Account);
-    Drive mounted(const QString& account = Account);  // switched on
+    Drive mounted(const QString& account = Account);  // also switches the mounted drive on for the account
     Drive safeBox(const QString& account = Account);
-    // A family's or group's. Made when first named; its members are those of the last call.
+    // Return the drive of a family or group. If there is none with this name, it is created. Each call replaces its
+    // members.
     Drive family(const QString& name, const Members& members = {{Account, Member::Owner}});
-    Drive familyPart(const QString& name, const char* part);  // "albums" or "music", once the family is there
+    Drive familyPart(const QString& name, const char* part);  // `part` is "albums" or "music"; the family must exist
     Drive group(const QString& name, const Members& members = {{Account, Member::Owner}});
-    Drive shared(const QString& id, const QStringList& members = {Account});  // either; all may write
+    // Returns the drive of the space with this id. Clients see this space both as a family and as a group. All members
+    // may write there. If the space doesn't exist, it is created. Each call replaces its members.
+    Drive shared(const QString& id, const QStringList& members = {Account});
     QString familyId(const QString& name) const;
     QString groupId(const QString& name) const;
-    void setPlatform(const QString& communityId, int platform);  // as its details tell; 0 at first
+    void setPlatform(const QString& communityId, int platform);  // see Community::platform; 0 at first
     void put(const QString& path, const QByteArray& bytes) { drive().put(path, bytes); }
     void put(const QString& path, qint64 size, quint64 seed = 1) { drive().put(path, size, seed); }
     QByteArray read(const QString& path) { return drive().read(path); }
     FileTree tree() { return drive().tree(); }
 
-    // Addresses for file bytes, without the request that would ask for them.
+    // Addresses for file bytes. A test gets them here without sending the request that a client would send.
     enum Scheme { Http, Https };
     QString downloadAddress(const QString& path, Scheme scheme = Http);
     struct Upload {
         QString id;
-        QStringList addresses;     // PUT or POST, one a part
-        QStringList cdnAddresses;  // likewise; want "&yun-sid=" added
-        QString address;           // POST from an offset on, with uploadtaskID = id and the account's login
+        QStringList addresses;     // one for each part, for PUT or POST
+        QStringList cdnAddresses;  // like `addresses`, but the client has to add "&yun-sid=..."
+        QString address;  // for POST from an offset to the end; needs a login and the header "uploadtaskID: id"
     };
-    Upload newUpload(qint64 size, qint64 partSize = 0, Scheme scheme = Http);  // 0: a single part
-    Upload addressesOf(const QString& id, Scheme scheme = Http);               // new ones of an upload
-    // Makes a file of what has arrived; false while something is missing.
+    Upload newUpload(qint64 size, qint64 partSize = 0, Scheme scheme = Http);  // partSize 0: a single part
+    Upload addressesOf(const QString& id, Scheme scheme = Http);               // new addresses for a begun upload
+    // Turns an upload into a file of Cloud::Account. Returns false if the upload is unknown or bytes are missing.
     bool finishUpload(const QString& id, const QString& path);
-    void expireAddresses();  // all that were given out so far
+    void expireAddresses();  // makes all existing addresses for file bytes invalid
 
-    QString openSafeBox(const QString& account = Account);  // the session that its requests carry
-    void closeSafeBoxes();                                  // every session is refused from now on
+    QString openSafeBox(const QString& account = Account);  // needs no password; returns the session id for requests
+    void closeSafeBoxes();                                  // ends the safe-box sessions of all accounts
 
-    bool isPresent(const QString& account = Account) const;  // as its client has reported last
+    bool isPresent(const QString& account = Account) const;  // whether its client has last reported to be online
 
-    QVector<SentLog> logsSent() const;  // by clients, of their own doings
+    QVector<SentLog> logsSent() const;  // archives with log files that clients have sent
 
-    // How far its clock is ahead of this machine's: the "Date" of its answers, and the times of what comes into being.
+    // Sets how many seconds the service's clock is ahead of this machine's. The service uses it for the "Date" of its
+    // answers and for the times of files.
     void setClock(qint64 seconds);
 
-    // How many times a batch task is still reported as running when it's asked for; 0 at first.
+    // Sets how many times the service says that a new batch task is running before it tells the result. 0 at first.
     void keepTasksRunning(int answers);
 
     void offerSkin(const OfferedSkin& skin);
-    void setGreyStatus(int status);  // other than 0: the clients' pages are to be grey
+    void setGreyStatus(int status);  // other than 0: clients show their pages in grey
 
-    // Trouble. Each call adds to what was asked for before; clearFaults() ends all of it.
+    // Faults. Each call of a function with `requests` adds one, for the requests that `requests` selects. clearFaults()
+    // ends them all.
     void fail(int httpStatus, const Requests& requests);
     void failNth(const QString& path, int n, int httpStatus) { fail(httpStatus, {path, {}, n}); }
-    // In the interface's own way: the answer holds this result code.
+    // Answers with this result code in the body, as the service itself does when it refuses a request. Has no effect on
+    // requests whose answers have no result code, such as downloads.
     void refuse(const QString& code, const Requests& requests, const QString& message = "as the test asked");
-    void errorPage(const Requests& requests);  // status 200, but a page of some proxy
-    // Something happens when the request has come, and before it is served: a test does it.
+    void errorPage(const Requests& requests);  // answers with status 200 and an HTML page, as some proxies do
+    // before() calls `step` when a request has arrived, and then does the work. after() does the work, calls `step` and
+    // then sends the answer.
     void before(const Requests& requests, const std::function<void()>& step);
-    void after(const Requests& requests, const std::function<void()>& step);  // and before the answer goes out
-    void loseAnswer(const Requests& requests);  // the work is done, the connection just ends
-    // The work is done, but this comes back: the page of a gateway that has waited too long, or half of what was wanted.
+    void after(const Requests& requests, const std::function<void()>& step);
+    void loseAnswer(const Requests& requests);  // does the work, then closes the connection without an answer
+    // Does the work, but sends this answer instead, for example the error page of a gateway.
     void replaceAnswer(int httpStatus, const QByteArray& body, const Requests& requests);
-    void repeat(const Requests& requests);  // as if something on the way had sent them twice
-    // The work is done when the client has long given up, and perhaps asked again. For calls, not for bytes.
+    // Does the work twice, as if a proxy had sent the request twice. Not for requests that transfer file bytes.
+    void repeat(const Requests& requests);
+    // Closes the connection at once, but does the work only after this time. By then the client may have sent the
+    // request again. Not for requests that transfer file bytes.
     void delay(int milliseconds, const Requests& requests);
-    void changeHeader(const QByteArray& name, const QByteArray& value,
-                      const Requests& requests);  // null removes
-    // The answer to a batch doesn't mention its nth file, though the work is done.
+    // Changes or adds a header of the answer. A null value removes the header.
+    void changeHeader(const QByteArray& name, const QByteArray& value, const Requests& requests);
+    // Does the work of a batch request, but leaves the nth file out of the answer. The first file is 1.
     void leaveOut(int nth, const Requests& requests);
-    void forgetUploads();                        // the first account's that were begun and not completed
-    void damage(const Requests& requests = {});  // one byte of the download is wrong
-    // The connection that carries the byte after these ends; counted over all requests that fit.
+    void forgetUploads();                        // drops all unfinished uploads of Cloud::Account
+    void damage(const Requests& requests = {});  // changes one byte of a download
+    // End a connection after this many bytes: by closing it, by a reset, or by sending and reading nothing more until
+    // the client gives up. The bytes are counted over all affected requests.
     void cutAfter(qint64 bytes, const Requests& requests = {});
     void resetAfter(qint64 bytes, const Requests& requests = {});
-    void stallAfter(qint64 bytes, const Requests& requests = {});  // until the client gives up
-    void slow(qint64 bytesPerSecond, const Requests& requests = {{}, {}, 1, Requests::Always});  // each connection
+    void stallAfter(qint64 bytes, const Requests& requests = {});
+    void slow(qint64 bytesPerSecond, const Requests& requests = {{}, {}, 1, Requests::Always});  // for each connection
     void answerRangeWithWholeFile(const Requests& requests = {{}, {}, 1, Requests::Always});
-    int connectionsEnded() const;  // by the last three, as long as they aren't cleared
+    int connectionsEnded() const;  // by cutAfter(), resetAfter() and stallAfter() since the last clearFaults()
     void clearFaults();
-    void dropConnections();  // idle ones too
+    void dropConnections();  // closes all connections now, also idle ones
 
-    // What has come in since the start or since forgetRequests().
+    // The requests that the service has received since its start or since the last forgetRequests().
     struct Seen {
         QString method, path, module;
         QMap<QByteArray, QByteArray> headers;  // names in lower case
-        QByteArray body;                       // without file bytes
-        int status = 0;
+        QByteArray body;                       // empty for requests that transfer file bytes
+        int status = 0;                        // 0 if the client got no answer
         bool secure = false;
     };
-    int requests(const QString& path = {}) const;      // how many had this in their path
-    QList<Seen> seen(const QString& path = {}) const;  // the last thousand
+    // requests() returns the number of requests whose path contains this text. seen() returns these requests, but only
+    // looks at the last thousand.
+    int requests(const QString& path = {}) const;
+    QList<Seen> seen(const QString& path = {}) const;
     void forgetRequests();
 
-    // Every token, session and key that was handed out, and every account in full: none of it belongs in a
-    // log.
+    // Returns all tokens, session ids and other secrets of this service, and all account names. None of them may appear
+    // in a log.
     QStringList secretsHandedOut() const;
 
 private:

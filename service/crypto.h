@@ -1,17 +1,17 @@
 #pragma once
-// The service's side of what clients encrypt for it. Any thread may call these.
+// Decrypts what clients have encrypted for the service. Thread-safe.
 #include <QByteArray>
 
 namespace cloudservice {
 
-// AES, its strength by the key's length; without a vector each block stands for itself. Null for anything
-// that wasn't made with this key.
+// Decrypts AES-128 or AES-256, by the key's length. The mode is CBC with a vector and ECB without one. Returns null if
+// that fails, as it nearly always does with a wrong key.
 QByteArray decrypt(const QByteArray& cipher, const QByteArray& key, const QByteArray& vector = {});
-// The same for a text that begins with its vector.
+// Decrypts a text whose first 16 bytes are the vector.
 QByteArray decryptBehindVector(const QByteArray& text, const QByteArray& key);
 
-// This process has one pair of RSA keys: making it takes a while.
-QByteArray publicKey();  // Base64, without a frame
+// All services in a process share one pair of RSA keys, because making a pair takes a while.
+QByteArray publicKey();  // in Base64, without the "BEGIN" and "END" lines of a PEM file
 QByteArray decryptByPrivateKey(const QByteArray& cipher);
 
 }  // namespace cloudservice

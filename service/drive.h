@@ -1,5 +1,5 @@
 #pragma once
-// The files of one space, as a test sees them. A handle: valid as long as its service.
+// Gives a test access to the files of one space at the service. Valid as long as the service exists.
 #include <QByteArray>
 #include <QString>
 #include <map>
@@ -12,35 +12,36 @@ class Space;
 class Store;
 }  // namespace cloudservice
 
-// What lies where: for a file its size and SHA-1, for a folder (its path ends in "/") nothing. Two trees
-// compare with ==, whether they come from a service or from a local folder.
+// The files and folders of a tree by path. The value of a file is its size and SHA-1 as text. The path of a folder ends
+// in "/", and its value is empty. So a local folder and one at the service can be compared with ==.
 using FileTree = std::map<std::string, std::string>;
 FileTree localTree(const QString& folder);
-std::string localContent(const QString& path);  // what a tree says of this file
+std::string localContent(const QString& path);  // the value that localTree() has for this file
 
 class Drive {
 public:
     Drive(cloudservice::Space& space, cloudservice::Store& store) : space(space), store(store) {}
 
-    // Folders on the way are made; a file that is there gets the new bytes and keeps the old as a revision.
+    // Writes a file and creates missing folders. If the file exists, its old content becomes a revision.
     void put(const QString& path, const QByteArray& bytes);
-    void put(const QString& path, qint64 size, quint64 seed = 1);  // made up while they are read
+    void put(const QString& path, qint64 size, quint64 seed = 1);  // generates the bytes; they need no disk space
     void put(const QString& path, const std::shared_ptr<const cloudservice::Content>& content);
     void makeFolder(const QString& path);
-    void remove(const QString& path);                       // for good
-    void trash(const QString& path);                        // into the recycle bin
-    void move(const QString& path, const QString& folder);  // which is made
-    // A name that the service wouldn't take from a client: what a dishonest one may tell.
+    void remove(const QString& path);                       // deletes for good
+    void trash(const QString& path);                        // moves into the recycle bin
+    void move(const QString& path, const QString& folder);  // creates the folder if it is missing
+    // Renames without checking the name. So a test can see what the library does with a dangerous name from the
+    // service.
     void misname(const QString& path, const QString& name);
-    // What the service's audit says of a file: 3 keeps everybody from having it.
+    // Sets the result of the service's check of a file's content. With 3 nobody can download the file.
     void setAudit(const QString& path, int result);
-    void makeOlder(const QString& path, qint64 seconds);  // as if it had come into being that much earlier
+    void makeOlder(const QString& path, qint64 seconds);  // moves its creation and change time back
 
     bool has(const QString& path) const;
     QByteArray read(const QString& path) const;  // empty when there is no such file
     QString id(const QString& path) const;
-    std::string former(
-        const QString& path) const;  // what a tree has said of it before the last new bytes; empty: nothing
+    // Returns the value that tree() had for this file before its content was last replaced. Empty if it never was.
+    std::string former(const QString& path) const;
     FileTree tree() const;
 
 private:

@@ -62,7 +62,7 @@ Trouble Faults::meet(Request& request) {
     std::lock_guard lock(mutex);
     for (Rule& rule : rules) {
         if (!fits(rule.requests, request) || ++rule.seen < rule.requests.first) continue;
-        if (rule.kind == Rule::Kind::Budget) {  // counts its strikes itself
+        if (rule.kind == Rule::Kind::Budget) {  // Budget::take() applies requests.count
             trouble.budgets.push_back(rule.budget);
             continue;
         }

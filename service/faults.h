@@ -1,6 +1,6 @@
 #pragma once
-// What a test wants to go wrong. Rules are added and removed from any thread; each request collects those
-// that meet it once, when its header has arrived, and keeps them to its end.
+// The faults that a test has asked for. Each is kept as a rule, which says what goes wrong with which requests. When a
+// request's header has arrived, the rules for this request are collected once. Thread-safe.
 #include <QString>
 #include <atomic>
 #include <memory>
@@ -9,27 +9,28 @@
 
 #include "service/http/message.h"
 
-// Which requests a fault meets, counted from the moment it is asked for.
+// Selects the requests that a fault affects. Requests that came before the fault was added don't count.
 struct Requests {
-    QString path = {};    // any part of the path; empty: the addresses that carry file bytes
+    QString path = {};    // text that the path contains; empty: all requests that transfer file bytes
     QString method = {};  // empty: any
-    int first = 1;        // 2: the first one that fits goes through unharmed
-    int count = 1;        // how often the fault strikes; Always until the faults are cleared
+    int first = 1;        // the first request affected; with 2 the next request works and the one after it fails
+    int count = 1;        // how often the fault happens; Always: until the faults are cleared
     static constexpr int Always = -1;
 };
 
 namespace cloudservice {
 
-// How a connection ends once its bytes are used up.
+// How a connection ends when its Budget is used up.
 enum class End { Close, Reset, Stall };
 
-// A number of file bytes that may pass, over all requests that the rule meets, before the connection that
-// carries the next one ends.
+// Ends connections after a number of bytes. The bytes are counted over all requests that the rule affects. When they
+// are used up, the connection that would carry the next byte ends, and the count starts again.
 class Budget {
 public:
     Budget(End end, qint64 bytes, int count) : end(end), bytes(bytes), left(bytes), count(count) {}
 
-    // How many of the wanted bytes may pass; fewer than wanted: the connection ends after them.
+    // Returns how many of the wanted bytes may pass. If these are fewer than wanted, the connection must end after
+    // them.
     qint64 take(qint64 wanted);
     int strikes() const { return struck; }
 
@@ -47,45 +48,46 @@ struct Rule {
     enum class Kind { Answer, Refuse, Before, LoseAnswer, Repeat, Delay, Change, IgnoreRange, Slow, Budget };
     Kind kind;
     Requests requests;
-    Response answer;                        // Answer
-    QString code, text;                     // Refuse
-    std::function<void()> step;             // Before
-    std::function<void(Response&)> change;  // Change
-    int delayMs = 0;                        // Delay
-    qint64 bytesPerSecond = 0;              // Slow
-    std::shared_ptr<Budget> budget;         // Budget
-    int seen = 0;
+    Response answer;                        // for Kind::Answer
+    QString code, text;                     // for Kind::Refuse
+    std::function<void()> step;             // for Kind::Before
+    std::function<void(Response&)> change;  // for Kind::Change
+    int delayMs = 0;                        // for Kind::Delay
+    qint64 bytesPerSecond = 0;              // for Kind::Slow
+    std::shared_ptr<Budget> budget;         // for Kind::Budget
+    int seen = 0;                           // how many requests have fitted `requests` so far
 };
 
-// What the rules do to one request.
+// The faults that one request meets.
 struct Trouble {
-    std::unique_ptr<Response> answer;          // given in place of the work
-    std::vector<std::function<void()>> steps;  // taken before the work is done
-    bool answerLost = false;                   // the work is done, the connection closed without a word
-    bool isRepeated = false;                   // the work is done twice, the second answer given
-    int delayMs = 0;                           // the work is done that long after the connection was closed
-    std::shared_ptr<void> isDelayed;           // held meanwhile
+    std::unique_ptr<Response> answer;          // send this instead of doing the work
+    std::vector<std::function<void()>> steps;  // call these before doing the work
+    bool answerLost = false;                   // do the work, then close the connection without an answer
+    bool isRepeated = false;                   // do the work twice and send the second answer
+    int delayMs = 0;                           // close the connection, wait this long, then do the work
+    std::shared_ptr<void> isDelayed;           // of a delayed request: makes Faults::clear() wait for its end
     std::vector<std::function<void(Response&)>> changes;
     qint64 bytesPerSecond = 0;
     std::vector<std::shared_ptr<Budget>> budgets;
 
     bool isHarmless() const { return budgets.empty() && bytesPerSecond == 0; }
-    // How many of the wanted bytes may pass, and how the connection ends when it's fewer.
+    // Returns how many of the wanted bytes may pass. If these are fewer than wanted, `end` tells how the connection
+    // ends.
     qint64 allow(qint64 wanted, End& end) const;
 };
 
 class Faults {
 public:
     void add(Rule rule);
-    void clear();  // returns when no request is delayed any more
+    void clear();  // also waits until no request is delayed any more
     int connectionsEnded() const;
-    // Collects what meets this request, and writes into it what its handler has to know.
+    // Returns the faults for this request. Writes those that its handler must carry out into the request.
     Trouble meet(Request& request);
 
 private:
     mutable std::mutex mutex;  // guards rules
     std::vector<Rule> rules;
-    const std::shared_ptr<void> delays = std::make_shared<char>();  // held by each request that is delayed
+    const std::shared_ptr<void> delays = std::make_shared<char>();  // each delayed request has a reference
 };
 
 }  // namespace cloudservice

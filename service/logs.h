@@ -1,5 +1,5 @@
 #pragma once
-// Clients' own logs, as they send them. Thread-safe.
+// Archives with log files that clients have sent to the service. Thread-safe.
 #include <QMap>
 #include <QString>
 #include <QVector>
@@ -25,7 +25,7 @@ public:
         log->bytes = bytes;
         return true;
     }
-    // False for one whose bytes haven't come.
+    // Returns false if the log is unknown or its bytes haven't arrived.
     bool commit(const QString& id) {
         std::lock_guard lock(mutex);
         const auto log = begun.find(id);
@@ -45,7 +45,7 @@ private:
         Begun(const QString& account, const QByteArray& bytes, qint64 size) : SentLog{account, bytes}, size(size) {}
         qint64 size = 0;
     };
-    mutable std::mutex mutex;  // guards both
+    mutable std::mutex mutex;  // guards all below
     QMap<QString, Begun> begun;
     QVector<SentLog> sent;
 };

@@ -1,4 +1,4 @@
-// The service by itself, for a host to talk to: prints where it is and runs until it's told to end.
+// The service as a program of its own. It prints its addresses and runs until it gets SIGTERM or SIGINT.
 #include <signal.h>
 
 #include <QCommandLineParser>
@@ -14,7 +14,7 @@ static bool write(const QString& path, const QByteArray& bytes) {
     return file.open(QIODevice::WriteOnly) && file.write(bytes) == bytes.size() && file.commit();
 }
 
-// 0, which takes any free one, when it isn't given.
+// Returns the port that the user has given with this option. Without one it returns 0, which stands for any free port.
 static quint16 port(const QCommandLineParser& options, const QString& name) {
     if (!options.isSet(name)) return 0;
     bool isPort = false;
@@ -35,7 +35,8 @@ int main(int argc, char** argv) {
                         {"settings", "Write the client's network configuration for this service to a file.", "path"}});
     options.process(application);
 
-    // The signals that end it are taken here and nowhere else.
+    // Blocked before the service starts its threads, so that these signals don't end the process but wake sigwait()
+    // below.
     sigset_t ending;
     sigemptyset(&ending);
     sigaddset(&ending, SIGTERM);

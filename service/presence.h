@@ -1,5 +1,5 @@
 #pragma once
-// Whose desktop client is there, as the clients report it. Thread-safe.
+// The accounts whose desktop client is online. The clients report this themselves. Thread-safe.
 #include <QSet>
 #include <QString>
 #include <mutex>

@@ -1,31 +1,31 @@
 #pragma once
-// What the service refuses, and the code that each generation of the interface has for it.
+// The reasons for which the service refuses requests, and the result codes for them in JSON and XML answers.
 #include <QString>
 
 namespace cloudservice {
 
 enum class Problem {
-    BadRequest,  // something is missing or contradicts itself
+    BadRequest,  // the request lacks something or contradicts itself
     WrongLogin,
     AccountLocked,
     TokenInvalid,
     SafeBoxClosed,
     WrongSafeBoxPassword,
-    NoMember,  // of the family or group
-    NoRight,   // to do this there
+    NoMember,  // the account isn't in the family or group
+    NoRight,   // the account may not do this in the family or group
     NotFound,
     BadName,
     NameTaken,
     NoRoom,
     Incomplete,  // an upload lacks parts
-    WrongHash,   // what arrived isn't what was announced
-    Other,       // told by its code
+    WrongHash,   // the received bytes don't have the announced hash
+    Other,       // see Refusal::code
 };
 
 struct Refusal {
     Problem problem;
     QString message;
-    QString code = {};  // with Other
+    QString code = {};  // only used with Problem::Other
 };
 
 template <class Text>

@@ -6,7 +6,7 @@
 
 using namespace cloudservice;
 
-// The modules that have addresses of their own; the others are served at the main ones.
+// OwnModules have addresses of their own. MainModules all have the addresses that http() and https() return.
 static const QStringList OwnModules{"personal", "family", "shareGroup", "group", "mount"};
 static const QStringList MainModules{"user", "album", "vrex"};
 
@@ -73,7 +73,9 @@ Response Cloud::Running::answer(Request& request) {
 void Cloud::Running::answering(const Request& request, int status) {
     constexpr size_t Kept = 1000;
     std::lock_guard lock(mutex);
-    if (request.period != period) return;  // such as that of a killed client, whose end is noticed late
+    // A request from before the last forgetRequests() doesn't count. An example is the request of a killed client,
+    // whose end the server notices late.
+    if (request.period != period) return;
     ++counts[request.path];
     latest.push_back(
         {request.method, request.path, request.site, request.headers, request.body, status, request.secure});

@@ -1,5 +1,5 @@
 #pragma once
-// What stands behind a Cloud: the listeners, the handlers and what they work on.
+// The inside of a Cloud object: the server, the request handlers and their data.
 #include <QTemporaryDir>
 #include <deque>
 
@@ -27,9 +27,9 @@ public:
     cloudservice::Api api{backend};
     cloudservice::Server server{*this};
 
-    mutable std::mutex mutex;    // guards what was seen
-    int period = 0;              // grows when that is forgotten
-    QHash<QString, int> counts;  // by path
+    mutable std::mutex mutex;    // guards the members below
+    int period = 0;              // number of calls of forgetRequests()
+    QHash<QString, int> counts;  // number of requests by path
     std::deque<Seen> latest;
 
 private:

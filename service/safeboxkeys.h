@@ -1,6 +1,7 @@
 #pragma once
-// How the password of a safe box travels: encrypted with AES, a "::", and the AES key encrypted with this
-// service's public key; both in Base64. The client has the AES key and its vector from its configuration.
+// Decrypts the password that a client sends to open a safe box. The client sends two texts in Base64 with "::" between
+// them: the password, encrypted with AES, and the AES key, encrypted with the service's public key. The client has the
+// AES key and the vector from its configuration.
 #include <QByteArray>
 #include <QString>
 #include <optional>
@@ -14,7 +15,7 @@ public:
     explicit SafeBoxKeys(Secrets& secrets) : key(secrets.make(32).toLatin1()), vector(secrets.make(16).toLatin1()) {}
 
     const QByteArray key, vector;
-    std::optional<QString> password(const QString& sent) const;  // nothing when it was made with other keys
+    std::optional<QString> password(const QString& sent) const;  // nothing if it was encrypted with other keys
 };
 
 }  // namespace cloudservice

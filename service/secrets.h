@@ -1,6 +1,6 @@
 #pragma once
-// Random texts that give access, and a list of every one that was handed out, so that a test can look for
-// them where they mustn't be.
+// Makes random tokens and other secrets, and keeps a list of all of them. With the list a test can check that no secret
+// gets into a log.
 #include <QString>
 #include <QStringList>
 #include <mutex>

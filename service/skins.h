@@ -1,29 +1,29 @@
 #pragma once
-// The skins that the service offers to its clients' pages, and whether those are to be grey. Thread-safe.
+// The skins that the service offers for the clients' pages, and whether these pages must be grey. Thread-safe.
 #include <QByteArray>
 #include <QString>
 #include <QVector>
 #include <atomic>
 #include <mutex>
 
-// As the skin configuration tells it, with the pack's bytes. Times are local.
+// A skin as the service describes it to clients, and the bytes of its pack. Times are local.
 struct OfferedSkin {
     int id = 0;
     QString name;
-    QByteArray pack;  // an archive with a folder of the skin's name
+    QByteArray pack;  // a zip archive with one folder, which has the skin's name
     quint64 version = 1;
-    int status = 1;  // in service
+    int status = 1;  // 1: the skin is in use
     QString startTime = "2000-01-01 00:00:00", endTime = "2999-12-31 23:59:59";
-    QString md5 = {};  // empty: the pack's own
+    QString md5 = {};  // sent to clients as the pack's MD5; if empty, they get the real one
 };
 
 namespace cloudservice {
 
 class Skins {
 public:
-    static constexpr char Folder[] = "/skinpack/";  // where the packs are
+    static constexpr char Folder[] = "/skinpack/";  // path of the addresses from which clients download packs
 
-    // In place of the one with the same id.
+    // Adds a skin. Replaces the one with the same id, if there is one.
     void offer(const OfferedSkin& skin) {
         std::lock_guard lock(mutex);
         for (OfferedSkin& known : skins) {
@@ -42,7 +42,7 @@ public:
     int greyStatus() const { return grey; }
 
 private:
-    mutable std::mutex mutex;  // guards the skins
+    mutable std::mutex mutex;  // guards `skins`
     QVector<OfferedSkin> skins;
     std::atomic<int> grey{0};
 };

@@ -1,6 +1,7 @@
 #pragma once
-// Batch work that a client starts with one request and asks after with others. It is done at once; how long
-// it seems to take is up to the test. Thread-safe.
+// Batch tasks, such as the deletion of many files. A client starts one with a request and asks for its state with
+// others. The service does the work at once, but a test can let it say for a while that the task is running.
+// Thread-safe.
 #include <QHash>
 #include <QString>
 #include <QStringList>
@@ -23,7 +24,7 @@ struct Task {
     QString id, account;
     int type = 0;
     QVector<TaskResult> results;
-    int runningAnswers = 0;  // left
+    int runningAnswers = 0;  // how many more times clients are told that the task is running
 
     int failures() const {
         int count = 0;
@@ -39,7 +40,7 @@ public:
         running = answers;
     }
 
-    // Does the work for each and remembers how it went.
+    // Calls `work` for each id and keeps the results as a task.
     Task run(const QString& account, const QStringList& ids, const std::function<void(const QString&)>& work,
              int type = 0) {
         Task task;
@@ -60,7 +61,8 @@ public:
         return tasks[task.id] = task;
     }
 
-    // With runningAnswers above 0 the task is to be called running.
+    // Returns the task, so that a request for its state can be answered. If runningAnswers isn't 0, the answer must say
+    // that the task is running.
     Task ask(const QString& account, const QString& id) {
         std::lock_guard lock(mutex);
         const auto task = tasks.find(id);

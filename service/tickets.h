@@ -1,6 +1,6 @@
 #pragma once
-// Texts that sign an account in somewhere else, each of them once, and what must not come a second time.
-// Thread-safe.
+// Tickets with which a client signs its user in to a web page or another service. Each works once. This class also
+// recognises texts that clients may use only once, such as nonces. Thread-safe.
 #include <QHash>
 #include <QSet>
 #include <mutex>
@@ -13,20 +13,20 @@ class Tickets {
 public:
     explicit Tickets(Secrets& secrets) : secrets(secrets) {}
 
-    // purpose: for which page or service it is good.
+    // `purpose` names the page or service that will accept the ticket.
     QString issue(const QString& account, const QString& purpose) {
         const QString ticket = secrets.make();
         std::lock_guard lock(mutex);
         issued[ticket] = {account, purpose};
         return ticket;
     }
-    // The account; empty when it has been used or was for something else.
+    // Returns the ticket's account. Returns an empty text if the ticket was used before or has another purpose.
     QString redeem(const QString& ticket, const QString& purpose) {
         std::lock_guard lock(mutex);
         const Ticket found = issued.take(ticket);
         return found.purpose == purpose ? found.account : QString();
     }
-    // False when this text was here before.
+    // Returns true at the first call with this text, false at later ones.
     bool isNew(const QByteArray& nonce) {
         std::lock_guard lock(mutex);
         const bool known = seen.contains(nonce);
@@ -39,7 +39,7 @@ private:
         QString account, purpose;
     };
     Secrets& secrets;
-    std::mutex mutex;  // guards what follows
+    std::mutex mutex;  // guards all below
     QHash<QString, Ticket> issued;
     QSet<QByteArray> seen;
 };

@@ -1,7 +1,7 @@
-// The task database against the SQLite library itself: the same rows and statements through CloudDiskDb and
-// through a bare handle on a second file of the same making. Prints how many times longer the store takes.
+// Compares the library's task database, CloudDiskDb, with direct use of SQLite. Both do the same work with the same
+// rows, each in a database file of its own. Prints how many times longer CloudDiskDb takes.
 //
-//     bench_db [ROUNDS]       each round times both in turn; the ratio is that of the middle round
+//     bench_db [ROUNDS]       each round measures both; the median round is printed
 #include <QElapsedTimer>
 #include <QTemporaryDir>
 #include <algorithm>
@@ -21,7 +21,8 @@
 #include "db/clouddisktables.h"
 
 namespace {
-const std::vector<int> sizes{10'000, 100'000};  // of the table; what grows faster than its rows shows at once
+// Numbers of rows in the table. With two of them one sees which work gets slower in a larger table.
+const std::vector<int> sizes{10'000, 100'000};
 constexpr int pageSize = 20;
 
 double secondsOf(const std::function<void()>& work) {
@@ -37,7 +38,7 @@ void check(bool good, const char* what) {
     std::exit(1);
 }
 
-// One in two tasks is a child of the folder "root", nearly all of them waiting.
+// Every second task is a child of the folder "root". Nearly all tasks are waiting.
 CloudFileBasePtr makeTask(int i) {
     static const int statuses[] = {1, 3, 15, 2};
     const bool isChild = i % 2 == 0;
@@ -66,7 +67,7 @@ const char* const insertedColumns =
     "status2,size,taskStartTime,businessRootSid,serverParentPath,error,localPath,transferUrl,upSrvFilePath,"
     "serverFilePath,sourceId,sourceLsid,thumbnailUrl,sessionId,notifyFlag,dynamicId";
 
-// The values of a row as a program without records would have them: numbers and ready texts.
+// One value of a row, as a program would have it that uses SQLite directly.
 struct Value {
     bool isText;
     qint64 number;
@@ -161,7 +162,7 @@ void openIn(const QString& folder) {
     store();
 }
 
-// Seconds of the store and of the bare library for the same work on so many rows.
+// How many seconds the same work takes with CloudDiskDb (`store`) and with SQLite directly (`bare`).
 struct Pair {
     int rows;
     double store, bare;
@@ -172,7 +173,7 @@ using Round = std::vector<std::pair<QString, Pair>>;
 Round measure(const std::vector<CloudFileBasePtr>& tasks) {
     const int count = int(tasks.size());
     QTemporaryDir bareFolder, storeFolder;
-    openIn(bareFolder.path());  // makes the tables
+    openIn(bareFolder.path());  // creates the file and its tables
     openIn(storeFolder.path());
     Bare bare(bareFolder.filePath("clouddb.db"));
     Round round;

@@ -1,15 +1,12 @@
-// A whole folder up and down through the façade, beside rclone, curl and aria2c. A ratio below 1 means that
-// ours needs less. Each contestant is a process of its own. The service is this one; what it does is nobody's
-// time of the processor, but everybody waits for it.
+// Uploads and downloads a whole folder with the library, and compares that with rclone, curl and aria2c. Each runs in a
+// process of its own. A ratio below 1 means that the library needs less. The service runs in this process. So its
+// processor time isn't counted, but the programs that use it have to wait for its answers.
 //
-// Ours finds the files, makes their folder and tasks, hashes them, keeps its rows and forces each download to
-// the disk. rclone finds the files as well, and talks to its own server. curl and aria2c are told every
-// address of the service beforehand, and only move bytes.
+// The library finds the files, creates their folder and tasks, hashes them, stores its rows, and forces each download
+// to the local disk. rclone finds the files, too, but uses a server of its own. curl and aria2c get a list of all
+// addresses beforehand and only transfer the bytes.
 //
-// In a family an upload is over two seconds after its last byte, when the service lists the file: these are in the
-// times.
-//
-//     bench_folder [ROUNDS] [WORD...]     only the lines that contain every word
+//     bench_folder [ROUNDS] [WORD...]     with words it only measures the lines that contain all of them
 #include <QCoreApplication>
 #include <QDir>
 #include <QJsonDocument>
@@ -57,8 +54,8 @@ void fill(const QString& folder, const Job& job) {
     }
 }
 
-// rclone's own, on the same disk: HTTP for downloads, SFTP for uploads. Its WebDAV client waits 10 ms before
-// each request, and would only be measured sleeping.
+// The server for rclone: HTTP for downloads, SFTP for uploads. WebDAV could do both, but rclone waits for 10 ms before
+// each WebDAV request, and that would slow it down.
 class RcloneServer {
 public:
     RcloneServer(const QString& folder, bool isDownload) {
@@ -91,11 +88,12 @@ public:
         kill(process, SIGKILL);
         waitpid(process, nullptr, 0);
     }
-    QStringList options;  // for its client
+    QStringList options;  // arguments for "rclone copy"
     QString remote;
 
 private:
-    static constexpr char ObscuredPassword[] = "vdnsZPVK8_WPu6xAP04zoRSiUVn5";  // "bench", as the client wants it
+    // The password "bench" in the form that rclone expects.
+    static constexpr char ObscuredPassword[] = "vdnsZPVK8_WPu6xAP04zoRSiUVn5";
     pid_t process;
 };
 
@@ -113,9 +111,9 @@ public:
         places.push_back({"  by the classic tree", service.drive(), {"classic"}});
     }
 
-    // Thousands of small files that have just been deleted make the next ones slow to create: file systems
-    // avoid their places for a while, and look at each. So small ones stay until the end, and everybody gets
-    // new folders.
+    // Returns whether the files of a contestant are deleted before the next one runs. Thousands of small files stay
+    // until the end, because their deletion would slow the next contestant down: file systems take longer to create
+    // files after it.
     bool isTidied() const { return job.files < 100; }
 
     void run(int rounds) {
@@ -126,8 +124,8 @@ public:
         std::mt19937 random(1);
         for (int round = 0; round < rounds; ++round) {
             if (!job.isDownload) renewSource();
-            std::shuffle(names.begin(), names.end(),
-                         random);  // each leaves the next one a disk in some state
+            // Each contestant may make the disk slower for the next one. So they run in another order in each round.
+            std::shuffle(names.begin(), names.end(), random);
             for (const std::string& name : names) {
                 const Place* const place = placeOf(name);
                 if (!job.isDownload && place) renewSource();
@@ -144,11 +142,11 @@ public:
     }
 
 private:
-    // Where ours takes the folder, or finds it.
+    // A drive at the service to which the library uploads the folder, or from which it downloads it.
     struct Place {
         const char* name;
         Drive drive;
-        QStringList words;  // that say so
+        QStringList words;  // the argument of transferFolder() that names this drive
     };
     struct Served {
         int requests;
@@ -167,7 +165,7 @@ private:
     }
     QStringList names() const { return QDir(source).entryList(QDir::Files); }
 
-    // New bytes: the service would know the last ones.
+    // Creates new files for an upload. The service already has the content of the old ones, so nothing would be sent.
     void renewSource() {
         if (isTidied()) {
             QDir(source).removeRecursively();
@@ -211,7 +209,7 @@ private:
     QString received() const { return folder + "/rclone/" + QString::number(rcloneUploads); }
     QString uploadedFolder() const { return QFileInfo(source).fileName(); }
     QStringList rclone() {
-        // Another name each time: its server remembers what was there.
+        // Use a new name for each upload, because the server remembers the files of earlier ones.
         const QString remote = rcloneServer.remote + (job.isDownload ? QString() : QString::number(++rcloneUploads));
         return commandOf("rclone copy -q --transfers %", {QString::number(Transfers)}) + rcloneServer.options +
                (job.isDownload ? QStringList{remote, target + "/files"} : QStringList{source, remote});
@@ -239,7 +237,7 @@ private:
     }
 
     void check(const std::string& name) {
-        if (!job.isDownload && name == "curl --parallel") return;  // its bytes aren't made files
+        if (!job.isDownload && name == "curl --parallel") return;  // the service makes no files of what curl uploads
         const FileTree wanted = localTree(source);
         const FileTree found = job.isDownload     ? localTree(target + "/files")
                                : name == "rclone" ? localTree(received())
@@ -281,7 +279,7 @@ private:
 
     const Job& job;
     const QString folder;
-    QString source, target;  // of the round, and of the contestant
+    QString source, target;  // local folders: the files of this round, and the downloads of this contestant
     const QString data, list;
     RcloneServer rcloneServer;
     Cloud service;
@@ -290,14 +288,14 @@ private:
                               {"  in a family", family, {service.familyId("Home")}},
                               {"  on the mounted drive", service.mounted(), {"mount"}}};
     std::map<std::string, std::vector<Cost>> costs;
-    std::map<std::string, Served> served;  // in the last round
+    std::map<std::string, Served> served;  // by contestant; of the last round
     int rcloneUploads = 0, sources = 0, targets = 0;
 };
 
 struct Line {
     explicit Line(const Job& job) : comparison(makeHome(folder.path()), job) {}
 
-    const QTemporaryDir folder{QDir::current().filePath("bench-folder-XXXXXX")};  // on a disk; /tmp may be memory
+    const QTemporaryDir folder{QDir::current().filePath("bench-folder-XXXXXX")};  // not in /tmp, which may be in memory
     Comparison comparison;
 
 private:
@@ -316,7 +314,9 @@ int main(int count, char** arguments) try {
 
     const int rounds = words.value(0).toInt() > 0 ? words.takeFirst().toInt() : 3;
     endCleanlyWhenInterrupted();
-    std::list<Line> lines;  // those with small files keep them until the end
+    // A Line deletes its files when it is removed. Those with thousands of small files stay until the end, see
+    // isTidied().
+    std::list<Line> lines;
     for (const Job& job : Jobs) {
         const bool isWanted = std::all_of(words.begin(), words.end(),
                                           [&](const QString& word) { return QString(job.name).contains(word); });

@@ -22,7 +22,7 @@
 #include "service/cloud.h"
 
 namespace {
-constexpr int RowsEveryMs = 250;  // as a host does it
+constexpr int RowsEveryMs = 250;  // how often the library is told to write its rows, as a host does
 constexpr int LookEveryMs = 20;
 
 ICloudDisk& disk() { return *ICloudDisk::instance(); }
@@ -37,7 +37,8 @@ bool logIn(const QString& data) {
     return AccountInterface::loginAccount(Cloud::Account, result, record, "bench", true);
 }
 
-// Where the folder goes, or lies: on the disk, also by the classic tree, on the mounted drive or in a family.
+// The drive with the folder: the personal disk, the mounted drive or a family. The personal disk can also be used
+// through the classic tree.
 struct Place {
     explicit Place(const QString& word)
         : isMounted(word == "mount"), isClassic(word == "classic"), family(isMounted || isClassic ? QString() : word) {}
@@ -53,7 +54,7 @@ int classicUser() {
     return user;
 }
 
-// What lies below the root.
+// Lists the root folder of a drive.
 qint64 list(const Place& place, QVector<CloudFileBasePtr>& items) {
     const QString account = AccountManager::instance()->getCurrentAccount();
     CloudContentReqBase request;
@@ -101,8 +102,8 @@ qint64 get(const Place& place, const QString& target, int user) {
     return -1;
 }
 
-// The mounted drive has a task for each file and folder, the disk one for all; in the classic tree they go
-// when they have ended.
+// Waits until all tasks have ended. Returns false if one has failed. The classic tree removes tasks that have ended. So
+// there it waits until no task is left, and doesn't notice if one fails.
 bool awaitEnd(const Place& place, Direction direction) {
     if (place.isClassic) {
         TaskBook& book = CloudCache::instance()->entries().book();
@@ -110,7 +111,8 @@ bool awaitEnd(const Place& place, Direction direction) {
         return true;
     }
     const TaskBook& book = place.isMounted ? CloudMountCache::instance()->book() : CloudDiskCache::instance()->book();
-    // Thousands of tasks aren't looked at each time: that would be measured, too.
+    // Looks at all tasks in the list, which can be thousands. As the time for that is measured, too, the loop below
+    // only calls it every RowsEveryMs.
     const auto areAll = [&](auto test) {
         const auto tasks = book.listed(direction);
         return !tasks.isEmpty() && std::all_of(tasks.begin(), tasks.end(), test);
@@ -143,6 +145,6 @@ int transferFolder(const QStringList& words) {
     const qint64 code = (isUpload ? put : get)(place, words[2], AccountManager::instance()->getCurrentUserID());
     const bool hasArrived = code == 0 && awaitEnd(place, isUpload ? Direction::Up : Direction::Down);
     if (!hasArrived) std::cerr << "the library gave up, code " << code << std::endl;
-    ProcessEnd::begin();  // the rows are written, too
+    ProcessEnd::begin();  // also writes the last rows
     return hasArrived ? 0 : 1;
 }

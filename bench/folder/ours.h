@@ -1,8 +1,10 @@
 #pragma once
 #include <QStringList>
 
-// The library as a host has it. The data folder's service.json says where the service is.
-//     put DATA FOLDER TRANSFERS [PLACE]   the folder goes up, below the root
-//     get DATA FOLDER TRANSFERS [PLACE]   the service's folder "files" comes down into FOLDER
-// The place is "mount", "classic" or the id of a family; without one it is the disk.
+// Transfers a folder with the library, as a host does. `words` are:
+//     put DATA FOLDER TRANSFERS [PLACE]   uploads FOLDER into the service's root folder
+//     get DATA FOLDER TRANSFERS [PLACE]   downloads the service's folder "files" into FOLDER
+// DATA is the library's data folder, whose file service.json has the service's addresses. TRANSFERS is how many files
+// may be transferred at the same time. PLACE is "mount", "classic" or the id of a family. Without it the personal disk
+// is used.
 int transferFolder(const QStringList& words);

@@ -1,6 +1,5 @@
 // Hashes one file with this library and with `openssl dgst`, in turns, and prints how the times compare.
-// Usage: bench_hash [MiB] [FILE]; without a file a temporary one is made, which then comes from the page
-// cache.
+// Usage: bench_hash [MiB] [FILE]; without FILE it makes a temporary file, which is then still in memory (page cache).
 #include <QElapsedTimer>
 #include <QFileInfo>
 #include <QProcess>
@@ -75,7 +74,7 @@ int main(int argc, char** argv) {
         request.path = temporary.fileName();
     }
     std::printf("%lld MiB, the best of %d rounds each\n", QFileInfo(request.path).size() / MiB, Rounds);
-    request.partSize = 5 * MiB;  // as for an upload, with the words between its parts
+    request.partSize = 5 * MiB;  // as for an upload, which also needs the hash's state at the start of each part
     request.algorithm = QCryptographicHash::Sha256;
     compare("SHA-256", "-sha256", request);
     request.algorithm = QCryptographicHash::Sha1;

@@ -1,10 +1,12 @@
-// What transfer tasks cost, with 10,000 and with 100,000 of them in one folder. Beside each figure stands a plain
-// operation of its kind on as many entries, measured in the same run: what grows faster than that shows at once.
+// Measures how long the library works on transfer tasks, with 10,000 and with 100,000 of them in one folder. Each line
+// also shows a simple operation of the same kind, such as a look-up in a hash with as many entries. If the library's
+// time grows much more with the number of tasks than the simple operation's, the library is too slow.
 //
-// Then the stores stand side by side, with the longest time that anybody has waited for a lock meanwhile.
+// A second table compares the task stores of the disk, the classic tree and the mounted drive. It also shows the
+// longest time that another thread had to wait meanwhile, for example for a lock.
 //
-//     bench_tasks [ROUNDS] [SIZE]    each line is that of the middle round; "over" marks what exceeds its limit. With a size
-//                                    only the stores, with so many
+//     bench_tasks [ROUNDS] [SIZE]    prints the median round of each line; "over" marks a time above its limit.
+//                                    With SIZE it only prints the second table, for this many tasks
 #include <malloc.h>
 
 #include <QCoreApplication>
@@ -50,7 +52,7 @@ void check(bool good, const char* what) {
     std::exit(1);
 }
 
-// Of the processor, so that other programs don't disturb the figures.
+// Returns the processor time, which other programs hardly change.
 double microsecondsOf(const std::function<void()>& work) {
     const std::clock_t start = std::clock();
     work();
@@ -59,7 +61,8 @@ double microsecondsOf(const std::function<void()>& work) {
 
 QString lsidOf(int i) { return QString("%1").arg(quint64(i + 1) * 0x9E3779B97F4A7C15u, 32, 16, QChar('0')); }
 QString nameOf(int i) { return "photo " + QString::number(i) + ".jpg"; }
-QString UpRoot, DownRoot;  // of this round: what an old one has put off must not meet its namesake
+// Ids of the top folders. They are new in each round, so that late work of an earlier round doesn't find the new tasks.
+QString UpRoot, DownRoot;
 
 void fill(CloudFileBase& task, const QString& lsid, int operType) {
     task.setlsid(lsid);
@@ -107,7 +110,8 @@ struct Line {
 };
 using Lines = std::vector<Line>;
 
-// A folder of each direction, with so many files in each, in the table and in the book.
+// Measures the lines of the first table. The tasks are a folder that is uploaded and one that is downloaded, each with
+// this many files.
 class Folders {
 public:
     explicit Folders(int count) : m_count(count) {
@@ -136,7 +140,8 @@ private:
     void add(const char* name, double limit, double ours, double plain) {
         m_lines.push_back({name, limit, ours, plain});
     }
-    // Microseconds of one of many calls, which get numbers of tasks all over the folder.
+    // Calls `work` many times, with the numbers of tasks all over the folder. Returns the average microseconds of a
+    // call.
     template <class Work>
     double each(Work work, int repeats = Repeats) const {
         return microsecondsOf([&] {
@@ -264,7 +269,7 @@ private:
     }
 
     void next() {
-        BlockingTaskQueue waiting;  // the manager's own end with its loops
+        BlockingTaskQueue waiting;  // not the manager's queue, which main() has stopped together with its threads
         QStringList keys;
         for (int i = 0; i < m_count; i++) keys.append(lsidOf(i));
         waiting.put(keys);
@@ -292,7 +297,7 @@ private:
         add("a page of finished files", 5000, each([](int) { showPage(3, DownRoot, 1); }, 5), PageSize * plainLookUp());
     }
 
-    // As many files without a folder, half of them finished.
+    // Adds m_count files that are in no folder, half of them finished. Then measures the lists that show them.
     void chosen() {
         for (int i = 0; i < m_count; i++) {
             const auto file = makeFile(2 * m_count + i, {}, OperUpload);
@@ -313,8 +318,8 @@ private:
 
 // ---- the stores side by side ----
 
-// The longest that anybody waits meanwhile for a task of any store, for the file of their tables, or until a row is written.
-// Other programs make it longer, too.
+// Measures, on a thread of its own, the longest time that other threads have to wait: for a task of a store, for a
+// database, or until a row is written. end() returns it in milliseconds. Other programs can make it longer.
 class Waiting {
 public:
     double end() {
@@ -325,7 +330,7 @@ public:
 
 private:
     void ask() {
-        const CloudFileBasePtr other = makeFile(-1, {}, OperUpload);  // in no list
+        const CloudFileBasePtr other = makeFile(-1, {}, OperUpload);  // a task that no store knows
         const std::function<void()> steps[] = {
             [] { book().at(QString()); },
             [] { CloudMountCache::instance()->book().at(QString()); },
@@ -355,7 +360,8 @@ private:
     std::thread m_thread{[this] { ask(); }};
 };
 
-// A folder with so many files on the disk, as many files in the classic tree and on the mounted drive.
+// Measures the second table. The disk has one folder with this many files. The classic tree and the mounted drive have
+// as many single files that wait, and as many that are finished.
 class Stores {
 public:
     explicit Stores(int count) : m_count(count) {}
@@ -508,7 +514,7 @@ private:
         note(figures, Pause, m_count, [&] { ::disk().pause(waiting, 1, true); });
         note(figures, Stop, m_count, [&] {
             ::disk().stop(waiting, 1, true);
-            while (drive.at(waiting.last())) QThread::msleep(5);  // their rows go in the background
+            while (drive.at(waiting.last())) QThread::msleep(5);  // the drive removes the tasks in the background
         });
         const auto folder = makeRoot("scanned", OperUpload);
         drive.addNodetoDB({folder});
@@ -555,7 +561,7 @@ int main(int argc, char** argv) {
     QTemporaryDir folder;
     DbBase::setDataFolder(folder.path());
     SettingsSingleton::instance()->open(folder.filePath("settings.json"));
-    disk().stopAllTransferThreads();  // nobody works on the tasks
+    disk().stopAllTransferThreads();  // so that no transfer begins
     queues().setClearUp(false);
     queues().setClearDown(false);
 

@@ -1,16 +1,16 @@
 #pragma once
-// The file server that every contestant talks to, on loopback, plain and TLS. GET /BYTES/anything answers that many bytes
-// of a fixed pattern, or the range asked for; PUT and POST read the body away.
+// The file server for all contestants, on loopback, with and without TLS. GET /BYTES/anything returns that many bytes,
+// or a range of them. The bytes are a fixed pattern that is repeated. PUT and POST read the body and ignore it.
 #include <QFile>
 #include <random>
 
 #include "service/http/authority.h"
 #include "service/http/server.h"
 
-// Downloads hold it again and again.
+// Returns the bytes of which each download consists. A large download repeats them.
 inline const QByteArray& pattern() {
     static const QByteArray bytes = [] {
-        QByteArray made(4 << 20, Qt::Uninitialized);  // little: each contestant begins as a copy of the process
+        QByteArray made(4 << 20, Qt::Uninitialized);  // not more, as each contestant begins as a copy of this process
         std::mt19937_64 random(1);
         for (int i = 0; i < made.size(); i += 8) *reinterpret_cast<quint64*>(made.data() + i) = random();
         return made;
@@ -20,7 +20,7 @@ inline const QByteArray& pattern() {
 
 class LoopServer : cloudservice::Site {
 public:
-    explicit LoopServer(const QString& caFile) {  // writes its certificate there
+    explicit LoopServer(const QString& caFile) {  // writes the certificate that clients have to trust to this file
         cloudservice::Authority authority;
         QFile file(caFile);
         if (file.open(QFile::WriteOnly)) file.write(authority.pem());

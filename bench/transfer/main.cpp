@@ -1,11 +1,12 @@
-// Transfers beside curl and aria2c, all against the same server on loopback, each contestant in a process of
-// its own whose time and processor time are taken as a whole. A ratio below 1 means that ours needs less.
+// Compares the library's transfers with curl and aria2c. All use the same server on loopback. Each runs in a process of
+// its own, whose time and processor time are measured from start to end. A ratio below 1 means that the library needs
+// less.
 //
-// Each line compares like with like. A plain one ends with the bytes in the file. One that says "kept" takes
-// the whole way of a download: the hash checked where the library does that, the bytes forced to the disk,
-// then the file's own name; the others do the same with the system's tools.
+// In most lines of the output a download has ended when its bytes are in the file. In lines with "kept" the library
+// also checks the hash, if it does so for files of this size, forces the bytes to the local disk and gives the file its
+// final name. There the other programs' files are checked and forced to the disk with the system's tools.
 //
-//     bench_transfer [ROUNDS] [WORD...]     only the lines that contain every word
+//     bench_transfer [ROUNDS] [WORD...]     with words it only measures the lines that contain all of them
 #include <QCoreApplication>
 #include <QCryptographicHash>
 #include <QDir>
@@ -63,8 +64,8 @@ QString hashOf(qint64 size) {
     return hash.result().toHex();
 }
 
-// The same way with the system's tools: hashes checked where the library checks them, as many files forced to
-// the disk at a time as it has under way.
+// Adds to another program's command what the library does after a download. sha256sum checks the hashes, if the library
+// does so for files of this size. sync forces the files to the local disk.
 QStringList keeping(const QStringList& command, const Job& job, const Place& place, const QString& hash) {
     QFile sums(place.folder + ".sums");
     if (sums.open(QIODevice::WriteOnly))
@@ -94,7 +95,7 @@ std::map<std::string, QStringList> contestants(const Job& job, const Place& plac
         all["curl"] = commandOf("curl -sS --cacert % -T % %", {place.ca, place.folder + '/' + numbers, url + '/'});
         return all;
     }
-    if (job.way == Way::SlowDisk) {  // nobody is faster than the disk
+    if (job.way == Way::SlowDisk) {  // compare with the shortest time in which this disk can write the file
         all["the disk alone"] = QStringList{"sleep", QString::number(double(job.size) / double(SlowDiskRate))};
         return all;
     }
@@ -155,7 +156,8 @@ void compare(const Job& job, const Place& place, int rounds) {
     std::vector<std::pair<std::string, QStringList>> all(named.begin(), named.end());
     std::mt19937 random(1);
     for (int round = 0; round < rounds; ++round) {
-        std::shuffle(all.begin(), all.end(), random);  // each leaves the next one a disk cache in some state
+        // Each contestant changes the disk cache for the next one. So they run in another order in each round.
+        std::shuffle(all.begin(), all.end(), random);
         for (const auto& [name, command] : all) {
             if (job.isDownload) empty(place.folder);
             costs[name].push_back(measure(command));
@@ -184,11 +186,11 @@ const std::vector<Job>& jobs() {
                 made.push_back({true, size, files, 1, isSecure});
                 if (size > MiB) made.push_back({true, size, files, 4, isSecure});
                 made.push_back({false, size, files, 1, isSecure});
-                if (size < 100 * MiB) continue;  // managers slice large files only
+                if (size < 100 * MiB) continue;  // fewer slices than the next job has connections
                 made.push_back({false, size, files, Sliced, isSecure});
             }
         }
-        made.push_back({true, 10 * KiB, 10000, 5, false, Way::Kept});  // files at a time, as the queues allow
+        made.push_back({true, 10 * KiB, 10000, 5, false, Way::Kept});  // 5 files at a time
         made.push_back({true, 512 * MiB, 1, 4, false, Way::Kept});
         made.push_back({true, 512 * MiB, 1, 4, false, Way::KeptWithCheckpoints});
         for (const int connections : {1, 2}) made.push_back({true, GiB, 1, connections, false, Way::SlowDisk});
@@ -197,7 +199,7 @@ const std::vector<Job>& jobs() {
     return all;
 }
 
-// Apart, so that its processor time is nobody's.
+// Starts the server in a process of its own, so that its processor time doesn't count for any contestant.
 pid_t startServer(const QString& ca, int (&ports)[2]) {
     int channel[2];
     if (pipe(channel) != 0) return -1;
@@ -223,7 +225,7 @@ int main(int count, char** words) try {
     }
     const bool hasRounds = count > 1 && QByteArray(words[1]).toInt() > 0;
     const int rounds = hasRounds ? atoi(words[1]) : 5;
-    const QTemporaryDir folder(QDir::current().filePath("bench-transfer"));  // on a disk; /tmp may be memory
+    const QTemporaryDir folder(QDir::current().filePath("bench-transfer"));  // not in /tmp, which may be in memory
     Place place{
         QFileInfo("/proc/self/exe").canonicalFilePath(), folder.filePath("files"), folder.filePath("ca.pem"), {}};
     const pid_t server = startServer(place.ca, place.ports);

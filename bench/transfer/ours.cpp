@@ -35,7 +35,7 @@ int run(FileUploader& uploader) {
     return loop.wait();
 }
 
-// Checkpoints are made and thrown away.
+// Accepts checkpoints but doesn't store them. So the database isn't measured.
 struct NoRows : SliceCheckpoints {
     bool flush(const QVector<SliceDownloadInfo>&) override { return true; }
     bool flush(const QVector<SliceUploadInfo>&) override { return true; }
@@ -62,7 +62,7 @@ int finish(DownloadInProgress& download, const QString& path) {
     return code != 0 ? code : placeOne(download, path).code;
 }
 
-// As a disk manager does it, up to the file's own name.
+// Downloads a file in slices, as the managers in cloud/src/disk/ do, and gives it its final name.
 int keepSliced(const File& file, int connections) {
     DownloadInProgress download(file.path + ".part", "sid", "lsid", file.source);
     QFile device;
@@ -116,7 +116,8 @@ int inThreads(int count, const std::function<int(int)>& work) {
 std::atomic<bool> isDiskSlow{false};
 }  // namespace
 
-// As the system's, or as that of a slow disk, which takes one write after the other.
+// Replaces the system's function. If isDiskSlow is set, it plays a slow disk: a write takes longer, and another one has
+// to wait until it has ended.
 extern "C" ssize_t pwritev(int file, const iovec* pieces, int count, off_t offset) {
     static std::mutex disk;
     std::unique_lock lock(disk, std::defer_lock);

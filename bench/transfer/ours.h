@@ -1,14 +1,17 @@
 #pragma once
-// Our side of the comparison: this program again, as a contestant.
+// The library as a contestant. bench_transfer starts itself again for it and calls contest().
 #include <QtGlobal>
 
 enum class Way { Plain, Kept, KeptWithCheckpoints, SlowDisk };
 
-constexpr int Sliced = 16;                    // as many connections as the coordinators take when they may
+// A job with this number of connections uploads its files in slices, with UploaderManager.
+constexpr int Sliced = 16;
 constexpr qint64 SlowDiskRate = 500LL << 20;  // bytes a second
 
-// What the library does with a download of that size whose origin is known.
+// Returns whether the library checks the hash of a file of this size that it has downloaded in slices. Larger ones take
+// too long to read again.
 constexpr bool isHashChecked(qint64 size) { return size <= 100 << 20; }
 
-// get|put URL FOLDER FILES BYTES CONNECTIONS CA WAY HASH: files 1, 2, ... of the folder. Gives the failures.
+// Downloads or uploads the files 1, 2, ... of a folder. Returns how many of them have failed. The arguments are:
+//     get|put URL FOLDER FILES BYTES CONNECTIONS CA WAY HASH
 int contest(char** words);

@@ -49,7 +49,8 @@ static JsonCall readJson(Backend& backend, const Request& request, bool login) {
         account = *known;
     }
     QJsonParseError problem;
-    // Qt takes a leading mark of the byte order off a text, unless it is escaped.
+    // A file's name may begin with U+FEFF, the byte order mark. Qt removes it from the beginning of a text unless it is
+    // escaped.
     const QByteArray body = QByteArray(request.body).replace("\"\xEF\xBB\xBF", "\"\\ufeff");
     const auto document = QJsonDocument::fromJson(body, &problem);
     refuseIf(!document.isObject() && !request.body.isEmpty(), "the body is no JSON object: " + problem.errorString());
@@ -123,7 +124,7 @@ void Api::raw(const QByteArray& method, const QString& path, const Handler& hand
 }
 
 Response Api::answer(Request& request) {
-    // A path of its own, or the first folder's: "/download/" answers for all that lie in it.
+    // Look for a handler for exactly this path, then for one for its first folder, such as "/download/".
     for (const QString& path : {request.path, request.path.left(request.path.indexOf('/', 1) + 1)}) {
         const auto methods = handlers.constFind(path);
         if (methods == handlers.constEnd()) continue;

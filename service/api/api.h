@@ -1,6 +1,6 @@
 #pragma once
-// Finds the handler of a request and frames what it answers. An endpoint is a path and a function that works
-// on the request's body and returns the answer's data; what it refuses, it throws.
+// Finds the handler for each request and builds the answer from what the handler returns. A handler that refuses a
+// request throws a Refusal.
 #include <QDomDocument>
 #include <QJsonArray>
 #include <QJsonObject>
@@ -14,10 +14,10 @@ namespace cloudservice {
 struct JsonCall {
     Backend& backend;
     const Request& request;
-    Account account;  // empty where no login is asked for
+    Account account;  // the account that is logged in; empty if the endpoint needs no login
     QJsonObject body;
 
-    // Members that have to be there; a missing one, or one of another type, refuses the request.
+    // Return a member of the body. Throw a Refusal if it is missing or has another type.
     QString text(const char* name) const;
     qint64 number(const char* name) const;
     QJsonArray list(const char* name) const;
@@ -27,11 +27,11 @@ struct XmlCall {
     Backend& backend;
     const Request& request;
     Account account;
-    QDomElement body;  // the element that names the operation
+    QDomElement body;  // the element whose children are the operation's fields
     QDomDocument& answer;
-    QDomElement result;  // the answer's root
+    QDomElement result;  // the answer's outermost element
 
-    QString text(const char* name) const;  // of a direct child; refuses when it's missing or empty
+    QString text(const char* name) const;  // text of a child of `body`; throws a Refusal if it is missing or empty
     QString optional(const char* name) const { return body.firstChildElement(name).text(); }
     qint64 number(const char* name) const;
 };
@@ -39,8 +39,10 @@ struct XmlCall {
 QDomElement addElement(QDomElement parent, const char* name);
 void addText(QDomElement parent, const char* name, const QString& text);
 
-void refuseIfAsked(const Request& request);                         // when a test wants it
-void requireContentType(const Request& request, const char* type);  // and that nothing else is asked
+// Throws a Refusal if a test wants this request to be refused.
+void refuseIfAsked(const Request& request);
+// Calls refuseIfAsked(), then throws a Refusal if the body has another type.
+void requireContentType(const Request& request, const char* type);
 
 class Api {
 public:
@@ -53,18 +55,19 @@ public:
     using XmlHandler = std::function<void(XmlCall&)>;
     using RootHandler = std::function<QByteArray(Backend&, const QDomElement& root)>;
 
-    // A POST of JSON with the account's login; the result becomes the answer's "data".
+    // Adds an endpoint for POST requests with a JSON body and a login. The handler returns the "data" of the answer.
     void json(const QString& path, const JsonHandler& handler);
     void jsonWithoutLogin(const QString& path, const JsonHandler& handler);
-    // The same for the spaces of the older interface: the body names the login's account in a block of its
-    // own, the answer's members stand beside a "result".
+    // Adds an endpoint of the older JSON interface for families and groups. Its requests need a login, too. The handler
+    // returns the whole answer, to which a "result" with the result code is added.
     void spaceJson(const QString& path, const JsonHandler& handler);
-    // A POST of XML with the account's login, told apart by the body's root element.
+    // Adds an operation of an XML interface, which needs a login. The body's outermost element has the operation's
+    // name.
     void xml(const QString& interface, const QString& operation, const XmlHandler& handler);
-    // The oldest ones: a POST of a <root> with the login in it, whose answer is a <root> with what the
-    // handler adds.
+    // Adds an endpoint of the oldest interface. Body and answer are an XML element <root>. The handler returns the text
+    // that is added to the answer's <root>.
     void root(const QString& path, const RootHandler& handler);
-    // Anything else. A path that ends in "/" stands for all that lie in it.
+    // Adds any other endpoint. A path such as "/download/" stands for all paths that begin with it.
     void raw(const QByteArray& method, const QString& path, const Handler& handler);
 
 private:

@@ -1,4 +1,5 @@
-// Work on many files at once over the JSON interface, the recycle bin, and the tasks that tell how it went.
+// Requests of the JSON interface that change many files at once, also in the recycle bin. Each starts a batch task, and
+// a further request asks for the task's result.
 #include "service/api/endpoints.h"
 #include "service/api/files.h"
 
@@ -31,7 +32,8 @@ Api::JsonHandler into(void (Space::*work)(const QString&, const QString&)) {
     };
 }
 
-// Files go from the drive into a family or a group as well, whose root has its own id, and from there into the drive.
+// Copies files inside the account's own drive, a family or a group, or from one of them to another. If the target is
+// the id of a family or group, the copies go into its root folder.
 QJsonValue copy(JsonCall& call) {
     Space& own = spaceOf(call);
     Spaces& spaces = call.backend.spaces;

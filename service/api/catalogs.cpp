@@ -1,4 +1,4 @@
-// Folders and files over the XML interface: listings, details, names, places.
+// Requests of the XML interface that list, create, rename, move and delete folders and files.
 #include <algorithm>
 
 #include "service/api/classic.h"
@@ -90,7 +90,7 @@ void listCatalog(XmlCall& call) {
     if (filter != 2) nodes += sorted(call, children, true);
     if (filter != 1) nodes += sorted(call, children, false);
 
-    // The first has number 1; -1 leaves that end open.
+    // Entries have numbers from 1 on. With -1 the list begins at the first entry, or ends with the last.
     const qint64 first = call.number("startNumber"), last = call.number("endNumber");
     refuseIf(first == 0 || last == 0 || (last > 0 && last < first), "startNumber and endNumber count from 1");
     const int begin = int(std::max<qint64>(first, 1)) - 1;
@@ -104,7 +104,8 @@ void listCatalog(XmlCall& call) {
     addText(result, "isCompleted", end >= nodes.size() ? "1" : "0");
 }
 
-// manualRename 2 takes the folder that is there; otherwise a taken name is refused.
+// Creates a folder. If it exists and manualRename is 2, the answer describes the existing folder. Otherwise a name that
+// is already in use is refused.
 void createCatalog(XmlCall& call) {
     requireOwn(call, "ownerMSISDN");
     const QString name = call.text("newCatalogName"), parent = fromCatalogId(call.text("parentCatalogID"));
@@ -127,7 +128,7 @@ void renameContent(XmlCall& call) {
     spaceOf(call).rename(call.text("contentID"), call.text("contentName"));
 }
 
-// Nothing is done when one of them isn't there.
+// Calls `work` for each id. If one of them doesn't exist, it does nothing and throws a Refusal.
 void forEach(Space& space, const QStringList& ids, const std::function<void(const QString&)>& work) {
     refuseIf(ids.isEmpty(), "there is nothing to do");
     for (const QString& id : ids) space.get(id);

@@ -1,40 +1,40 @@
 #pragma once
-// What the XML interface's file requests have in common. Folders are called catalogs there and files
-// contents.
+// Functions for the handlers of the XML interface. This interface calls a folder "catalog" and a file "content".
 #include "service/api/api.h"
 
 namespace cloudservice {
 
-// The safe box, for requests to its interface, if they carry its session; else the account's disk.
+// Returns the space that a request is for: the safe box if the request was sent to the safe box's interface, else the
+// account's disk. Throws a Refusal if the safe box isn't open.
 Space& spaceOf(const XmlCall& call);
 bool isForSafeBox(const XmlCall& call);
 
-// For an operation whose fields stand in an element of their own.
+// Makes a handler for an operation whose fields are inside a further element with this name.
 Api::XmlHandler inside(const char* element, const Api::XmlHandler& handler);
 
-// What both spaces do alike.
+// Handlers that work for the personal disk and for the safe box. `result` is the name of the answer's element.
 void listCatalog(XmlCall& call);
 void createCatalog(XmlCall& call);
 void uploadAddress(XmlCall& call);
-void listVersions(XmlCall& call, const char* result);  // named as the interface calls its answer
+void listVersions(XmlCall& call, const char* result);
 void taskState(XmlCall& call, const char* result);
 
-Node fileNamedBy(const XmlCall& call);  // by its contentID
+Node fileNamedBy(const XmlCall& call);  // returns the file with the request's contentID
 
-// The bytes of a version: 1 is the oldest, -1 or nothing the current one.
+// Returns the content of a version of the file. Version 1 is the oldest. The current one is -1 or an empty number.
 ContentPtr versionOf(const Node& node, const QString& number);
 
-// An element that must name the login's own account.
+// Throw a Refusal unless the text of this element is the account that is logged in.
 void requireOwn(const XmlCall& call, const char* element);
 void requireOwn(const XmlCall& call, const QDomElement& parent, const char* element);
 
-// The root has a number of its own here.
+// Convert between the ids of the XML interface and those of a Space. Only the root folder's ids differ.
 QString fromCatalogId(const QString& id);
 QString toCatalogId(const QString& id);
 
 void describe(const XmlCall& call, QDomElement parent, const Node& node);
 
-// The texts of a list's items; its "length" has to be right.
+// Returns the texts of a list's items. Throws a Refusal if the list's "length" isn't their number.
 QStringList readList(const QDomElement& list, const char* item);
 
 }  // namespace cloudservice

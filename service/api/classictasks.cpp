@@ -1,4 +1,4 @@
-// Batch tasks and the versions of a file over the XML interface.
+// Requests of the XML interface for batch tasks and for the versions of a file.
 #include "service/api/classic.h"
 #include "service/api/endpoints.h"
 
@@ -56,7 +56,7 @@ static void restoreVersion(XmlCall& call) {
 // ---- tasks
 
 void taskState(XmlCall& call, const char* result) {
-    constexpr int Running = 1, Ended = 2;  // of the task
+    constexpr int Running = 1, Ended = 2;  // values of taskStatus; below are the result codes
     constexpr int Done = 0, SomeFailed = 5, NotFound = 9;
     requireOwn(call, "msisdn");
     spaceOf(call);

@@ -1,5 +1,4 @@
-// Addresses for file bytes over the XML interface, and the upload tasks that the service keeps for its
-// clients.
+// Requests of the XML interface for the addresses of uploads and downloads, and for the state of unfinished uploads.
 #include "service/api/classic.h"
 #include "service/api/endpoints.h"
 
@@ -59,7 +58,8 @@ void uploadAddress(XmlCall& call) {
 
 namespace {
 
-// How far one upload has come. A finished one has all bytes and no address, one that the service doesn't know neither.
+// Tells how many bytes of an upload have arrived, and the address for the rest. The address is empty if the upload is
+// finished. If the service doesn't know the upload, it tells 0 bytes and an empty address.
 void uploadState(XmlCall& call) {
     requireOwn(call, "account");
     const QDomElement tasks = child(call.body, "taskList"), asked = child(tasks, "liteTaskInfo");
@@ -87,7 +87,7 @@ void uploadList(XmlCall& call) {
     requireOwn(call, "msisdn");
     QDomElement array = addElement(call.result, "array");
     for (const Upload& upload : call.backend.uploads.of(call.account.name)) {
-        if (!upload.parts.isEmpty()) continue;  // those belong to the JSON interface
+        if (!upload.parts.isEmpty()) continue;  // uploads with parts belong to the JSON interface
         QDomElement task = addElement(array, "uploadInfo");
         addText(task, "taskID", upload.id);
         addText(task, "url", call.backend.wholeAddress(upload, call.request.secure));

@@ -1,5 +1,5 @@
-// The configuration centre, and the skins of the clients' pages: their requests carry no login but a
-// signature made with the client's key.
+// The configuration centre, and the skins of the clients' pages. Instead of a login, requests carry a signature, which
+// the client makes with a secret from its configuration. Only the download of a skin's pack has none.
 #include <QCryptographicHash>
 #include <QJsonDocument>
 
@@ -10,7 +10,7 @@
 namespace cloudservice {
 namespace {
 
-// Whether a feature is switched on for a user.
+// Tells whether a feature is switched on for a user.
 QJsonObject featureStatus(Backend& backend, const QJsonObject& body) {
     for (const QString& name : backend.accounts.names()) {
         const auto account = backend.accounts.find(name);
@@ -83,7 +83,7 @@ void addConfiguration(Api& api, Backend& backend) {
     const std::pair<const char*, Handler> services[] = {
         {"/general/getStatus", featureStatus}, {"/skinConfig/queryV2", skinList}, {"/grayConfig/query", greyStatus}};
     for (const auto& [path, handler] : services) {
-        // Test environments reach them by another path.
+        // The second path is that of the test environment.
         for (const char* base : {"/openapi", "/support/pzzx-test/openapi"})
             api.raw("POST", QString(base) + path,
                     [&backend, handler = handler](Request& request) { return answer(backend, request, handler); });

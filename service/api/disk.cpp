@@ -1,4 +1,4 @@
-// How much room an account's disk has, in both generations of the interface. All sizes are told in MiB.
+// Requests for the size and the free space of an account's disk, in JSON and in XML. All sizes are in MiB.
 #include "service/api/classic.h"
 #include "service/api/endpoints.h"
 

@@ -1,5 +1,6 @@
 #pragma once
-// The groups of endpoints; each adds its own in a source file of its name.
+// Each function adds a group of endpoints. They are in the source file with the group's name: addLogin() is in
+// login.cpp.
 
 namespace cloudservice {
 

@@ -1,12 +1,12 @@
-// Families: who is in them, their folders, photo albums and music, and what moves between them and the
-// members' own disks.
+// Requests for families: their members, folders, photo albums and music, and copies between families and personal
+// disks.
 #include "service/api/endpoints.h"
 #include "service/api/shared.h"
 
 namespace cloudservice {
 namespace {
 
-// A family's trees, each with the numbers by which requests name it.
+// A family has three separate file trees, called parts. A request names a part by its catalogType or operationType.
 struct Part {
     int catalogType, operationType;
     const char* name;
@@ -27,7 +27,7 @@ void requireFamilyCall(const JsonCall& call) {
     refuseIf(call.request.site != "family", "families are asked for at their own address");
 }
 
-// One end of an operation: a part of a family that the account may use as it wants to.
+// A part of a family. place() has checked that the account has the necessary role there.
 struct Place {
     Community family;
     const Part& part;
@@ -84,7 +84,7 @@ QJsonValue members(JsonCall& call) {
     return QJsonObject{{"totalCount", QString::number(list.size())}, {"cloudMemberList", list}};
 }
 
-// Who asks names no family: what happened in all of them.
+// Returns what happened in all families of the account. The request doesn't name a family.
 QJsonValue feed(JsonCall& call) {
     QJsonArray list;
     for (const Community& family : familiesOf(call))
@@ -106,7 +106,8 @@ QJsonValue detail(JsonCall& call) {
     return QJsonObject{{"data", QJsonObject{{"groupDetail", facts}}}};
 }
 
-// Families share the room of the one who asks; in MiB.
+// Tells how much space all families of the account use together. The total is the size of the account's own disk. Sizes
+// are in MiB.
 QJsonValue diskSize(JsonCall& call) {
     const QJsonObject asked = call.list("commonAccountInfoList").first().toObject();
     refuseIf(asked["account"] != call.account.name || asked["accountType"] != 1,
@@ -175,7 +176,8 @@ QJsonValue albums(JsonCall& call) {
     return QJsonObject{{"totalCount", all.size()}, {"cloudPhotoList", list}};
 }
 
-// Named by the album alone, wherever it is.
+// Lists the photos of an album. The request only has the album's id, so it is looked for in all families of the
+// account.
 QJsonValue albumContents(JsonCall& call) {
     const QString album = call.text("catalogID");
     const int first = int(call.number("startNumber")), last = int(call.number("endNumber"));
@@ -245,7 +247,7 @@ QJsonValue createAlbum(JsonCall& call) {
     return QJsonObject{{"photoID", added.node.id}};
 }
 
-// Renames what one member of the body says to what another one says.
+// Returns a handler that renames a file or folder. `id` and `name` are the body's members with its id and its new name.
 Api::JsonHandler rename(const Part& part, const char* id, const char* name) {
     return [=](JsonCall& call) -> QJsonValue {
         Space& space = place(call, part, Member::Writer).space;
@@ -255,7 +257,7 @@ Api::JsonHandler rename(const Part& part, const char* id, const char* name) {
     };
 }
 
-// The ids that can't be deleted, with the reason.
+// Puts files or folders into the recycle bin. Returns the ids for which that fails, with the reason.
 QVector<QPair<QString, Refusal>> remove(Space& space, const QStringList& ids) {
     refuseIf(ids.isEmpty(), "there is nothing to delete");
     QVector<QPair<QString, Refusal>> refused;
@@ -329,7 +331,8 @@ QJsonValue copyToPerson(JsonCall& call) {
                   personalFolder(call.body["destPath"].toString()));
 }
 
-// Between families, or inside one. Without parts of their own the requests say which they are about.
+// Copies files from one family to another, or inside a family. `catalogs` and `contents` are the body's members with
+// the ids of the folders and files.
 QJsonObject copyBetweenFamilies(JsonCall& call, const Part& source, const Part& target, const char* catalogs,
                                 const char* contents) {
     const Place from = place(call, call.text("sourceCloudID"), source, Member::Reader);
@@ -416,7 +419,7 @@ void addFamilies(Api& api) {
     add("copyContents", copyMusic);
     add("createBatchOprTaskV2", startFamilyTask);
     add("queryBatchOprTaskDetailV3", taskDetail);
-    // It comes before the account has a family, and to the account's own address.
+    // Added without requireFamilyCall(), because clients send this request to the main address.
     api.spaceJson("/orvAlbum/openApi/register", registerAccount);
 }
 

@@ -1,4 +1,4 @@
-// Looking at files over the JSON interface: listings, names, sizes, and the addresses of their bytes.
+// Requests of the JSON interface for lists of files, their sizes, revisions and download addresses.
 #include "service/api/files.h"
 
 #include "service/api/endpoints.h"
@@ -25,7 +25,7 @@ Space& spaceOf(const JsonCall& call) {
 }
 
 QString hashName(const JsonCall& call) {
-    // Each family or group has its own; the client names it.
+    // For families and groups the service uses the hash algorithm that the client names in the request.
     if (isShared(call)) return call.text("contentHashAlgorithm").toUpper();
     const AccountDetails& details = call.account.details;
     return call.request.site == "mount" ? details.mountHashAlgorithm : details.hashAlgorithm;
@@ -84,7 +84,7 @@ QString Page::next(int count) const {
 
 namespace {
 
-// The time since the epoch would cost a question about the time zone for each file of the folder that is listed.
+// Returns a number by which times can be sorted: the milliseconds of the local date and time.
 qint64 wallTime(const QDateTime& time) {
     constexpr qint64 Day = 24 * 60 * 60 * 1000;
     return time.date().toJulianDay() * Day + time.time().msecsSinceStartOfDay();
@@ -108,7 +108,8 @@ QJsonObject page(const JsonCall& call, const QVector<Node>& nodes, const QString
     return {{"items", items}, {"nextPageCursor", next}};
 }
 
-// Its cursor is the last item's place, so that none is left out when others go meanwhile.
+// Lists a folder in pages. The cursor of the next page tells the last item's place in the order, not a number of items.
+// So no item is skipped when files are deleted between two requests.
 QJsonValue list(JsonCall& call) {
     const Space::Order order = orderOf(call.body["orderBy"].toString(), call.body["orderDirection"].toString());
     const QJsonObject asked = call.body["pageInfo"].toObject();
@@ -136,7 +137,8 @@ QJsonValue exists(JsonCall& call) {
     return QJsonObject{{"exist", true}, {"fileType", node->isFolder ? "folder" : "file"}, {"fileId", node->id}};
 }
 
-// For families and groups too, although the request names nothing but the folder.
+// Counts the files below a folder. The request only has the folder's id. If the personal disk doesn't have the folder,
+// it is looked for in the account's families and groups.
 QJsonValue statistics(JsonCall& call) {
     const QString folder = call.text("fileId");
     Spaces& spaces = call.backend.spaces;
@@ -148,7 +150,8 @@ QJsonValue statistics(JsonCall& call) {
         {"totalSize", QString::number(sums.size)}, {"subFileCount", sums.files}, {"subDirCount", sums.folders}};
 }
 
-// With "url" when the current bytes are asked for, "downloadUrl" when it's an earlier revision.
+// Returns the answer to a request for a download address. `urlName` is the name of the member with the address, which
+// isn't the same in all answers.
 QJsonObject download(const JsonCall& call, const Node& node, const ContentPtr& content, const char* urlName) {
     const int seconds = call.body["expireSec"].toInt(Addresses::Seconds);
     const QJsonObject audit{{"auditResult", node.audit}};

@@ -1,29 +1,30 @@
 #pragma once
-// What the JSON interface's file requests have in common.
+// Functions for the handlers of the JSON interface that work on files.
 #include "service/api/api.h"
 
 namespace cloudservice {
 
-// The space that a request speaks of: the account's disk, its safe box when the request carries that session,
-// or a family's or group's when its path is one of theirs.
+// Returns the space that a request is for. That is a family's or group's space if isShared(), the mounted drive if the
+// request was sent to its address, the safe box if the request carries a session of it, and else the account's disk.
 Space& spaceOf(const JsonCall& call);
-Space& mountedSpace(const JsonCall& call);  // refuses what that drive doesn't know
-bool isShared(const JsonCall& call);
+Space& mountedSpace(const JsonCall& call);  // throws a Refusal if the mounted drive doesn't support the request
+bool isShared(const JsonCall& call);        // whether the request is for a family or group
 
-// The hash algorithm that holds there, as the routes told the client.
+// Returns the name of the hash algorithm for the request's space.
 QString hashName(const JsonCall& call);
 Digest digestNamed(const QString& name);
 
-// How a file or folder is described in answers.
+// Returns the description of a file or folder for an answer.
 QJsonObject describe(const JsonCall& call, const Node& node);
 
-// A page of a longer list, as the request's pageInfo asks for it. A cursor is the prefix and a position.
+// The page of a longer list that a request's pageInfo asks for. The client names a page by a cursor, which is `prefix`
+// with the number of items before the page.
 class Page {
 public:
     explicit Page(const JsonCall& call, const QString& prefix = {});
 
     int first = 0, size = 100;
-    QString next(int count) const;  // the next page's cursor; empty on the last one
+    QString next(int count) const;  // `count` items in all; returns the next page's cursor, empty if there is none
 
 private:
     QString prefix;

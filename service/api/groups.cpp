@@ -1,24 +1,24 @@
-// Groups: who is in them, their folders and files, and what they are told of. Their older interface names a
-// group's root by the group's id.
+// Requests for groups: their members, feeds, folders and files. The older interface names a group's root folder by the
+// group's id.
 #include "service/api/endpoints.h"
 #include "service/api/shared.h"
 
 namespace cloudservice {
 namespace {
 
-// A group that the account may use as it wants to.
+// A group and its space. place() has checked that the account has the necessary role in the group.
 struct Place {
     Community group;
     Space& space;
 
     QString fixedCatalog() const { return "00019700101000000001/00019700101000000216/" + group.id; }
-    // By its id or a path of ids.
+    // Returns the id of the folder that a request names. `path` is the folder's id, or a path of ids that ends with it.
     QString folder(const QString& path) const {
         const QString id = lastId(path);
         return id == group.id || id == "0" ? QString(Space::Root) : space.getFolder(id).id;
     }
     QString toId(const QString& folder) const { return folder == Space::Root ? group.id : folder; }
-    // Where a request says that it works; it may keep quiet about it.
+    // Throws a Refusal if the request's path leads to another folder than `folderId`. An empty path is allowed.
     void requirePath(const QString& path, const QString& folderId) const {
         refuseIf(!path.isEmpty() && folderAt(space, path, fixedCatalog()) != folderId,
                  "the path leads to another folder");
@@ -36,7 +36,7 @@ QVector<Community> groupsOf(const JsonCall& call) {
 
 QJsonObject accountInfo(const QString& account) { return {{"accountName", account}, {"accountType", "1"}}; }
 
-// A page of what the function makes of each.
+// Returns the page of a list that the request asks for. `describe` turns an entry into JSON.
 template <class Entries, class Describe>
 QJsonArray page(const JsonCall& call, const Entries& entries, const Describe& describe) {
     const QJsonObject asked = call.body["pageParameter"].toObject();
@@ -190,7 +190,7 @@ QJsonValue download(JsonCall& call) {
 
 // ---- changes
 
-// The newer interface.
+// Creates a folder. This request belongs to the newer interface.
 QJsonValue createCatalog(JsonCall& call) {
     refuseIf(call.request.header("x-yun-api-version") != "v2" || call.text("account") != call.account.name,
              "it takes x-yun-api-version v2 and the login's account");
@@ -218,7 +218,7 @@ Api::JsonHandler rename(const char* id, const char* name) {
     };
 }
 
-// Does the work for each of a list; returns those that it couldn't be done for.
+// Calls `work` for each id in the body's member `list`. Returns the ids for which it was refused.
 QJsonArray failures(const JsonCall& call, const char* list, const std::function<void(const QString& id)>& work) {
     QJsonArray failed;
     for (const QString& id : texts(call.body[QLatin1String(list)])) {
@@ -277,7 +277,7 @@ QJsonValue copyFromPerson(JsonCall& call) {
 }
 
 QJsonValue startGroupTask(JsonCall& call) {
-    constexpr int InGroup = 2;  // 3: on the account's own disk
+    constexpr int InGroup = 2;  // value of srcType and destType; 3 stands for the account's own disk
     Space& from = call.number("srcType") == InGroup
                       ? place(call, call.text("srcGroupID"), onlyReads(call) ? Member::Reader : Member::Writer).space
                       : call.backend.spaces.personal(call.account.name);
@@ -290,7 +290,7 @@ QJsonValue startGroupTask(JsonCall& call) {
     });
 }
 
-// A post about files that have been uploaded.
+// Adds a post about uploaded files to the group's feed.
 QJsonValue publish(JsonCall& call) {
     const Place here = place(call, call.text("groupId"), Member::Writer);
     const qint64 type = call.number("dynamicType");

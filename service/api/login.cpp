@@ -1,4 +1,4 @@
-// Logging in and out, and what the service tells about an account's modules and state.
+// Requests for logging in and out, for the addresses of the modules, and for the account's state.
 #include "service/api/api.h"
 #include "service/api/endpoints.h"
 

@@ -1,5 +1,6 @@
-// The log service: an address for the archive, its bytes, a confirmation. An older way has one request for
-// the address and takes the archive as a form.
+// The log service, to which clients send an archive with their log files. A client asks for an address, sends the
+// archive there with PUT, and confirms it with a third request. In an older way it asks for an address and sends the
+// archive as a form with POST. That needs no third request.
 #include <QJsonDocument>
 
 #include "service/api/endpoints.h"
@@ -21,7 +22,7 @@ Response answer(Backend& backend, const Request& request, const Handler& handle)
     }
 }
 
-// Accounts come in Base64.
+// Announces an archive and returns its id. The body's member `accountMember` has the account's name in Base64.
 QString begin(Backend& backend, const QJsonObject& body, const char* accountMember) {
     const QString account = QByteArray::fromBase64(body[accountMember].toString().toLatin1());
     refuseIf(!backend.accounts.find(account) || body["size"].toInt() <= 0 || body["digest"].toString().isEmpty(),
@@ -31,7 +32,7 @@ QString begin(Backend& backend, const QJsonObject& body, const char* accountMemb
     return id;
 }
 
-// The one part of a form that holds a file.
+// Returns the file in the request's form. The form has no other part.
 QByteArray fileInForm(const Request& request) {
     const int start = request.body.indexOf("\r\n\r\n") + 4;
     const QByteArray type = request.header("content-type");

@@ -1,5 +1,5 @@
-// The mounted drive: a space of its own, behind the address of module "mount". An account has it once it is switched
-// on.
+// Requests for the mounted drive. It is a space of its own with the address of module "mount". An account only has it
+// after a client has switched it on.
 #include "service/api/endpoints.h"
 #include "service/api/files.h"
 
@@ -41,7 +41,8 @@ QJsonValue hashAlgorithm(JsonCall& call) {
     return QJsonObject{{"hashName", call.account.details.mountHashAlgorithm}};
 }
 
-// The oldest interface names who asks in the header and whom he means in the body.
+// Returns a token with which the account can sign in to another service. This request of the oldest interface names the
+// account in its body.
 QByteArray specialToken(Backend& backend, const QDomElement& root) {
     const QString account = root.firstChildElement("account").text();
     if (!backend.accounts.find(account)) throw Refusal{Problem::NotFound, "there is no such account"};
@@ -51,7 +52,8 @@ QByteArray specialToken(Backend& backend, const QDomElement& root) {
 
 }  // namespace
 
-// Requests that every client has are asked as of any drive.
+// The requests in `plain` are the same for all drives, so they may come without the mounted drive's module type. The
+// mounted drive doesn't support the requests in `unknown`.
 Space& mountedSpace(const JsonCall& call) {
     static const QStringList plain{"/file/getDownloadUrl", "/task/get", "/revision/restoreRevision"};
     static const QStringList unknown{"/file/batchCreate", "/file/batchComplete", "/file/batchGetDownloadUrl",

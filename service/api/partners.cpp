@@ -1,5 +1,5 @@
-// Services beside the drive's own: the log service, which knows the user's level, and the partner's tokens.
-// Each has a signature of its own.
+// Two requests to other services: the log service tells the user's VIP level, and a partner's service gives out tokens.
+// Each checks a signature of its own kind.
 #include <QJsonDocument>
 #include <QMessageAuthenticationCode>
 
@@ -25,7 +25,8 @@ Response vipLevel(Backend& backend, const Request& request) {
     }
 }
 
-// Every header of the computer's description, in their order, and the body.
+// Returns the right signature for a request. It is made from the headers that describe the computer, in this order, and
+// from the body's data.
 QByteArray partnerSignature(const Backend& backend, const Request& request, const QString& data) {
     QByteArray text = "POST&/token/sso/getToken/v1";
     for (const char* name :

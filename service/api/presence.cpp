@@ -1,5 +1,5 @@
-// Clients report that they are there, and ask for what a user is. Reports are signed and name the account
-// encrypted.
+// Clients report when they go online or offline. These reports are signed, and the account's name in them is encrypted.
+// Clients also ask for the user's membership.
 #include <QJsonDocument>
 
 #include "service/api/endpoints.h"
@@ -9,8 +9,8 @@
 namespace cloudservice {
 namespace {
 
-constexpr char DriveId[] = "hafdy", PlainId[] = "pcapp";  // of the personal drive's API, and of the others
-// Clients of test environments use the second one, too.
+constexpr char DriveId[] = "hafdy", PlainId[] = "pcapp";  // the two client ids that a report may have
+// The secrets with which clients encrypt the account's name. The second one is only used in test environments.
 const QList<QByteArray> AccountKeys{"Qm7TzRp2VwLd9NsE", "Hb4KyFc8XgPj3WtU"};
 
 QString reportedAccount(const Backend& backend, const QJsonObject& body) {
@@ -36,7 +36,7 @@ Response report(Backend& backend, const Request& request) {
     }
 }
 
-// What pages ask for: the kinds of user that somebody is.
+// Returns the kinds of membership that the user has. The clients' pages ask for them.
 QJsonValue identity(JsonCall& call) {
     const int level = call.account.details.vipLevel;
     return level == 0 ? QJsonArray() : QJsonArray{QJsonObject{{"type", QString::number(1000 + level)}}};

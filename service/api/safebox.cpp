@@ -1,5 +1,5 @@
-// The safe box: its password gives a session, and with that it is a disk like the account's own. The JSON
-// interface knows it too, by the same session.
+// Requests for the safe box. A client sends the safe box's password and gets a session. With the session it can use the
+// safe box like the account's disk, by the XML requests below and by those of the JSON interface.
 #include "service/api/classic.h"
 #include "service/api/endpoints.h"
 

@@ -1,5 +1,5 @@
-// The files of one kind, wherever they lie: over the XML interface, by the search service, and over the JSON
-// interface; and how a video can be watched.
+// Requests for all files of one kind, such as pictures, in any folder. The XML interface, the search service and the
+// JSON interface each have their own. One more request returns the addresses for watching a video.
 #include <algorithm>
 
 #include "service/api/classic.h"
@@ -19,7 +19,7 @@ Kind kindOf(const Node& node) {
     return known.value(node.extension().toLower(), Other);
 }
 
-// By name: the order that the caller asked for is for its listing to show.
+// Returns all files of this kind in a space, sorted by name. If a client asks for another order, that is ignored.
 QVector<Node> filesOf(const Space& space, Kind kind, const QString& extension = {}) {
     QVector<Node> found;
     for (const Node& node : space.all()) {
@@ -32,7 +32,7 @@ QVector<Node> filesOf(const Space& space, Kind kind, const QString& extension = 
 
 // ---- XML
 
-// This interface has its own number for documents.
+// Returns the kind of file that a request asks for. The XML interface has another number for documents.
 Kind kindAsked(const XmlCall& call) {
     const qint64 number = call.number("contentType");
     return number == 4 ? Document : number == 5 ? Other : Kind(number);
@@ -77,7 +77,7 @@ QJsonValue search(JsonCall& call) {
                                {"uploaderAccount", call.account.name},
                                {"crtTm", node.created.toString(form)},
                                {"updTm", node.updated.toString(form)}};
-    QJsonArray next;  // empty: that was the last page
+    QJsonArray next;  // stays empty if this is the last page
     if (first + size < found.size()) next += first + size;
     return QJsonObject{{"ownCloudStdFileRsps", entries}, {"sortValues", next}};
 }
@@ -123,7 +123,8 @@ QJsonValue videoPreview(JsonCall& call) {
 void addSearch(Api& api) {
     api.xml("IIngested", "getTimeLineContent", inside("getTimeLineContentReq", timelinePage));
     api.xml("IContent", "getIndividualContentAsync", inside("getIndividualContentReq", categoryPage));
-    // The test environment's lies under a path of its own, which its client is told with the address.
+    // Clients of a test environment send this request to another address, which is in their configuration. This service
+    // doesn't have it.
     api.json("/dmvqsearch/ownCloud/v1.0/stdFile", search);
     api.json("/file/search", category);
     api.json("/album/listTimeLineItems", timeline);

@@ -1,14 +1,16 @@
 #pragma once
-// Requests that carry a signature, made with a key that both sides know. Whoever signs wrongly is refused.
+// Checks for signed requests. The signature is made with a secret that client and service know. The functions throw a
+// Refusal if it is wrong.
 #include "service/api/api.h"
 
 namespace cloudservice {
 
-// By clientId, msgId, timeStamp and version.
+// Checks a signature of the headers clientId, msgId, timeStamp and version.
 void requireSignature(const Request& request, const QByteArray& clientId, const QByteArray& key);
-// As the log service signs: ",time,random,MD5" of these parameters; none have no digest.
+// Checks a signature of the log service's kind: ",time,random,MD5". The MD5 is that of the parameters, and is empty if
+// there are none.
 void requireLogSignature(const Request& request, const QJsonObject& params, const QByteArray& key);
-// Milliseconds since 1970, close to now.
+// Throws a Refusal unless the time stamp is close to now. It is in milliseconds since 1970.
 void requireFresh(const QByteArray& timeStamp);
 
 QByteArray md5(const QByteArray& text);  // lower-case hexadecimal

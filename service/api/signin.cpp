@@ -1,5 +1,5 @@
-// Web pages that a client opens already signed in: tickets, the key that they are encrypted with, and the
-// pages.
+// Web pages that a client opens with the user already signed in. For the portal the client asks for a ticket and for
+// the service's public key, and sends the ticket encrypted. For the other pages it puts a token into the address.
 #include "service/api/signin.h"
 
 #include <QJsonDocument>
@@ -40,7 +40,7 @@ QJsonValue specialTestToken(JsonCall& call) {
 
 // ---- the key ----
 
-// "time,nonce,MD5": the nonce may come once.
+// Checks a signature of the form "time,nonce,MD5". A client may use each nonce only once.
 void requireKeySignature(Backend& backend, const Request& request) {
     static const QRegularExpression nonce("^[0-9a-f]{16}$");
     const QList<QByteArray> parts = request.header("cms-sign").split(',');
@@ -86,7 +86,8 @@ QString signedIn(Backend& backend, const QJsonObject& message) {
 
 Response portal(Backend& backend, const Request& request) {
     const QByteArray key = decryptByPrivateKey(QByteArray::fromBase64(queryItem(request, "sKey")));
-    // A key that was on the wire in the clear, as a nonce, keeps nothing secret.
+    // Refuse the key if a client has sent it before. Others may know it, for example if it was a nonce, which is sent
+    // unencrypted.
     if (!backend.tickets.isNew(key)) return page({});
     const QByteArray message = decrypt(QByteArray::fromBase64(queryItem(request, "encryptMsg")), key);
     const bool isFirst = request.path.contains("/zavizo/");

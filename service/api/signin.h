@@ -1,5 +1,5 @@
 #pragma once
-// What a client has to know for the sign-in pages.
+// Constants that a client needs for opening web pages with the user signed in.
 
 namespace cloudservice {
 

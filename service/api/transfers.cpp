@@ -1,4 +1,5 @@
-// File bytes: downloads with ranges, uploads of parts, and uploads of whole files from an offset on.
+// The requests that transfer file bytes: downloads of a file or a range of it, uploads of one part, and uploads of a
+// whole file from an offset on.
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -12,7 +13,7 @@ namespace {
 
 Response refuse(int status, const QByteArray& why) { return Response::text(status, "text/plain", why + '\n'); }
 
-// After a cut nobody hears it.
+// If the body is incomplete because the connection was cut, nobody gets this answer.
 Response refuseCutBody() { return refuse(500, "The body could not be kept whole."); }
 
 Response download(Backend& backend, const Request& request) {
@@ -26,8 +27,8 @@ Response download(Backend& backend, const Request& request) {
     return Response::of(content, request);
 }
 
-// Writes the body to its place in the upload's file. Tells how far it has come before the connection can end,
-// so that whoever asks after a cut finds it. Returns how many bytes got there.
+// Writes the request's body into the upload's local file and returns how many bytes were written. Calls `progress`
+// after each piece. So the service knows how much has arrived even if the connection is cut.
 qint64 receive(const Request& request, const Upload& upload, qint64 offset,
                const std::function<void(qint64 reached)>& progress = {}) {
     const int file = ::open(QFile::encodeName(upload.file).constData(), O_WRONLY | O_CLOEXEC);
@@ -86,8 +87,9 @@ void requireAnnounced(Backend& backend, const Request& request, const Upload& up
     offset = range->first;
 }
 
-// The answer tells the result in an element of its own, not in an attribute as the other interfaces do; and
-// in its status, because some clients look no further.
+// Receives a whole file from an offset on. The answer has the result code in the element <resultCode>, not in an
+// attribute as the answers of Api::xml(). The HTTP status also tells most refusals, because some clients only look at
+// that.
 Response uploadWhole(Backend& backend, const Request& request, const Upload& upload) {
     const auto reach = [&](qint64 at) {
         backend.uploads.change(upload.id, [&](Upload& changed) { changed.received = std::max(changed.received, at); });
@@ -98,7 +100,7 @@ Response uploadWhole(Backend& backend, const Request& request, const Upload& upl
         qint64 offset = 0;
         requireAnnounced(backend, request, upload, offset);
         const qint64 reached = offset + receive(request, upload, offset, reach);
-        if (reached != upload.size) return refuseCutBody();  // it may have been dropped since it was found
+        if (reached != upload.size) return refuseCutBody();  // connection cut, or upload dropped meanwhile
         if (upload.space) backend.complete(upload);
     } catch (const Refusal& refusal) {
         code = xmlCode(refusal);

@@ -1,5 +1,5 @@
-// Uploads over the JSON interface: a file is announced with its hash and parts, its parts are sent to
-// addresses of their own, and then it is completed. What the service has already needn't be sent.
+// Uploads by the JSON interface. The client announces a file with its hash and its parts, sends each part to its own
+// address, and then completes the upload. If the service already has the content, nothing needs to be sent.
 #include <QRegularExpression>
 
 #include "service/api/endpoints.h"
@@ -24,12 +24,13 @@ void requireTime(const JsonCall& call, const char* name) {
 }
 
 struct Parts {
-    qint64 unit = 0;  // the size of each but the last
+    qint64 unit = 0;  // size of each part except the last
     QVector<int> numbers;
     HashStates states;
 };
 
-// The parts that a request names must be those that the file falls into: all of one size but the last.
+// Reads the parts that a request names. Throws a Refusal unless they fit a file of this size: all parts have the same
+// size, and only the last one may be shorter.
 Parts readParts(const JsonCall& call, qint64 size, qint64 unit, Digest algorithm) {
     const QJsonArray list = call.list("partInfos");
     refuseIf(list.isEmpty() || list.size() > MostPartsARequest, "partInfos must name 1 to 100 parts");
@@ -87,14 +88,16 @@ Conflict conflict(const JsonCall& call) {
     throw Refusal{Problem::BadRequest, "there is no fileRenameMode \"" + mode + '"'};
 }
 
-// Families and groups call their root "0", and name an album instead of a folder.
+// Returns the id of the folder for a new file. For families and groups the root folder is "0", and the request can name
+// an album instead of a folder.
 QString parentOf(const JsonCall& call) {
     if (!isShared(call)) return call.text("parentFileId");
     const QString parent = call.text(call.body.contains("targetAlbumId") ? "targetAlbumId" : "parentFileId");
     return parent == "0" ? Space::Root : parent;
 }
 
-// A file that was announced or stored before keeps its id; one that nobody knows is asked for without it.
+// Returns the file id that the client has sent. It may be empty. Otherwise it must belong to an existing file or to an
+// upload that has begun, or the request is refused.
 QString knownId(const JsonCall& call, const Space& space, const QString& id) {
     if (id.isEmpty() || space.find(id)) return id;
     for (const Upload& upload : call.backend.uploads.of(call.account.name))
@@ -192,7 +195,7 @@ QJsonValue uploadedParts(JsonCall& call) {
 }
 
 QJsonObject completeOne(const JsonCall& call) {
-    // Asked again after a lost answer it is as good as done.
+    // The client may have got no answer to its first request and ask again. Then the file is there already.
     if (const auto before = call.backend.uploads.finished(call.text("uploadId")))
         if (before->fileId == call.text("fileId")) return describe(call, spaceOf(call).get(before->fileId));
 
@@ -204,7 +207,7 @@ QJsonObject completeOne(const JsonCall& call) {
     return describe(call, call.backend.complete(upload));
 }
 
-// Each request of a batch is answered for itself.
+// Calls `one` for each request in a batch. Each gets its own answer, so a refused one doesn't stop the others.
 QJsonValue batch(JsonCall& call, const std::function<QJsonObject(const JsonCall&)>& one) {
     QJsonArray answers;
     for (const QJsonValue& entry : call.list("subRequestList")) {
@@ -230,7 +233,7 @@ void addUploads(Api& api) {
     api.json("/file/getUploadUrl", uploadUrls);
     api.json("/file/listUploadedParts", uploadedParts);
     api.json("/file/complete", completeOne);
-    // The spaces of families and groups; their posts have a path of their own for the same thing.
+    // For families and groups. Uploads for a post in a group have a path of their own.
     api.json("/dynamic/file/create", createAny);
     api.json("/dynamic/circle/file/create", [](JsonCall& call) {
         call.text("dynamicId");

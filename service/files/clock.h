@@ -1,11 +1,12 @@
 #pragma once
-// The time at the service, by which it dates files and answers. It needn't be that of its clients.
+// The service's clock, which gives files and answers their time. A test can set it ahead of the client's clock.
 #include <QDateTime>
 #include <atomic>
 
 namespace cloudservice {
 
-// By the zone's distance at the start: whoever asks for local time has the system look at the zone's file.
+// Returns the local time. Only the first call asks for the time zone. Qt's currentDateTime() asks each time, which is
+// slow, because the system then looks at the time zone's file.
 inline QDateTime localNow() {
     static const int distance = QDateTime::currentDateTime().offsetFromUtc();
     return QDateTime::currentDateTimeUtc().toOffsetFromUtc(distance);

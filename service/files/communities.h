@@ -1,6 +1,6 @@
 #pragma once
-// Families and groups: who is in them and what happened there. Their files are in Spaces. Thread-safe;
-// answers are copies.
+// The families and groups, with their members and feeds. Their files are in Spaces. "Community" stands for both kinds.
+// Thread-safe; functions return copies.
 #include <QDateTime>
 #include <QMap>
 #include <mutex>
@@ -16,7 +16,7 @@ namespace cloudservice {
 struct Activity {
     QString account;
     QString title;
-    QStringList files = {};  // their ids
+    QStringList files = {};  // ids of the files that the entry is about
     int type = 1;
     QString id = randomHex(32);
     QDateTime time = localNow();
@@ -28,7 +28,7 @@ struct Community {
     QString id, name;
     Kind kind = Kind::Any;
     Members members;
-    int platform = 0;  // 1 to 3: its files go by the newer API
+    int platform = 0;  // 1 to 3: clients upload its files by the PDS API, otherwise by the classic one
     QDateTime created = localNow();
 
     const Member* member(const QString& account) const {
@@ -40,7 +40,7 @@ struct Community {
 
 class Communities {
 public:
-    // Made when it's new.
+    // Creates the community with this id, or changes it if it exists.
     void set(const QString& id, const QString& name, Community::Kind kind, const Members& members) {
         std::lock_guard lock(mutex);
         Community& community = all[id];
@@ -57,7 +57,7 @@ public:
         return {};
     }
 
-    // For one of its members who may do at least that much.
+    // Returns the community if the account has at least this role in it. Throws a Refusal otherwise.
     Community get(const QString& id, const QString& account, Member::Role least = Member::Reader) const {
         std::lock_guard lock(mutex);
         const Community community = all.value(id);
@@ -67,7 +67,8 @@ public:
         return community;
     }
 
-    // Any kind, when it is asked for.
+    // Returns the families or the groups in which the account is a member, or both with Kind::Any. A community whose
+    // own kind is Any counts as a family and as a group.
     QVector<Community> of(const QString& account, Community::Kind kind) const {
         std::lock_guard lock(mutex);
         QVector<Community> result;
@@ -88,7 +89,7 @@ public:
         if (all.contains(id)) feeds[id].append(activity);
     }
 
-    // The latest first.
+    // Returns the entries of a community's feed, the latest first.
     QVector<Activity> feed(const QString& id) const {
         std::lock_guard lock(mutex);
         const QVector<Activity> noted = feeds.value(id);
@@ -96,9 +97,9 @@ public:
     }
 
 private:
-    mutable std::mutex mutex;  // guards both
+    mutable std::mutex mutex;  // guards all below
     QMap<QString, Community> all;
-    QMap<QString, QVector<Activity>> feeds;  // the latest last: one of thousands costs no copy
+    QMap<QString, QVector<Activity>> feeds;  // by community id; the latest entry is last, so that adding one is fast
 };
 
 }  // namespace cloudservice

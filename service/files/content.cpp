@@ -45,7 +45,8 @@ private:
     const QString path;
 };
 
-// Every eight bytes depend on their place and on the seed, so that a block in the wrong place shows.
+// Generates eight bytes from their place in the file and the seed. So a test notices when a block of a file is in the
+// wrong place.
 quint64 wordAt(quint64 index, quint64 seed) {
     quint64 word = (index + seed) * 0x9E3779B97F4A7C15ull;
     word = (word ^ (word >> 32)) * 0xD6E8FEB86659FD93ull;

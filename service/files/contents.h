@@ -1,6 +1,6 @@
 #pragma once
-// Every content that some file has, so that bytes which are there already needn't be sent again. Thread-safe.
-// Files are hashed when one of their size is first looked for.
+// Finds stored content by its hash. A client needn't upload what the service already has. Thread-safe.
+// A content is only hashed when somebody looks for one of the same size.
 #include <QHash>
 #include <QVector>
 #include <mutex>
@@ -30,8 +30,8 @@ private:
         QHash<qint64, QVector<std::weak_ptr<const Content>>> unhashed;  // by size
         QHash<QByteArray, std::weak_ptr<const Content>> byHash;
     };
-    std::mutex mutex;  // guards kinds; held while files are hashed, so that nobody misses them
-    Kind kinds[3];     // by Digest
+    std::mutex mutex;  // guards kinds; held during hashing, or other threads wouldn't find what is being hashed
+    Kind kinds[3];     // the index is a Digest
 };
 
 }  // namespace cloudservice

@@ -1,4 +1,4 @@
-// The states can only be seen with the plain functions, which OpenSSL would rather have nobody use.
+// Only OpenSSL's old hash functions show the state of a hash. They are deprecated, so the warnings are switched off.
 #define OPENSSL_SUPPRESS_DEPRECATED
 #include "service/files/hashstates.h"
 

@@ -1,6 +1,6 @@
 #pragma once
-// A client that sends a file in parts tells the state of the whole file's hash at the start of each. This
-// checks them, with the same pass over the file that gives its hash.
+// A client that uploads a file in parts also sends a hash state for each part: the state of the file's hash after all
+// bytes before the part. The function below checks these states while it hashes the file.
 #include <QMap>
 #include <QVector>
 
@@ -8,9 +8,10 @@
 
 namespace cloudservice {
 
-using HashStates = QMap<qint64, QVector<quint32>>;  // by offset: the words of the state before that byte
+using HashStates = QMap<qint64, QVector<quint32>>;  // by a part's offset: the hash's state there
 
-// The file's hash in upper-case hex; empty when a state is wrong.
+// Returns the file's hash in upper-case hexadecimal. Returns an empty text if a state is wrong or the bytes can't be
+// read.
 QByteArray hashWithStates(const Content& content, Digest kind, const HashStates& states);
 
 }  // namespace cloudservice

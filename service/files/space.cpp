@@ -79,7 +79,8 @@ Space::Part Space::children(const QString& folderId, const Order& order, const s
         const Item item{order.value ? order.value(node) : 0, &node.name, &node};
         if (!after || isBefore(last, item)) found.push_back(item);
     }
-    // Whoever reads a large folder page by page shouldn't have all of it sorted each time.
+    // Clients read a large folder page by page. Sorting only this page is faster than sorting the whole folder each
+    // time.
     const auto end = found.begin() + std::min<qint64>(size, qint64(found.size()));
     std::partial_sort(found.begin(), end, found.end(), isBefore);
     Part result;
@@ -277,7 +278,9 @@ void Space::copy(const QString& id, const QString& folderId) {
 QString copyBetween(const Space& from, const QString& id, Space& to, const QString& folderId) {
     const Node node = from.get(id);
     if (!node.isFolder) return to.addFile(folderId, node.name, node.content, Conflict::Rename).node.id;
-    const QVector<Node> inside = from.children(id);  // before the copy, which may lie in there
+    // Read the children before the copy is created. A folder can be copied into itself, and then the copy would be one
+    // of the children.
+    const QVector<Node> inside = from.children(id);
     const QString copy = to.addFolder(folderId, node.name, Conflict::Rename).node.id;
     for (const Node& child : inside) copyBetween(from, child.id, to, copy);
     return copy;

@@ -1,9 +1,6 @@
 #pragma once
-// The file tree of one space: an account's disk, its safe box, a family or a group. Files are values: what a
-// function returns stays as it was when the tree changes. Thread-safe; each function is one step for the
-// others.
-//
-// What can't be done throws a Refusal.
+// The file tree of one space, such as an account's disk or a group. Functions return copies, which don't change with
+// the tree. They throw a Refusal if something can't be done. Thread-safe.
 #include <QDateTime>
 #include <QHash>
 #include <QMap>
@@ -27,22 +24,22 @@ struct Revision {
 
 struct Node {
     QString id, parentId, name;
-    QString binnedFrom;  // the folder it was in; it has no parent while it's in the bin
+    QString binnedFrom;  // for what was put into the recycle bin: id of its former folder; parentId is empty there
     bool isFolder = false;
-    ContentPtr content;  // of a file
+    ContentPtr content;  // null for a folder
     QDateTime created, updated;
     QVector<Revision> earlier;
-    int audit = 1;  // 3: nobody may have it
+    int audit = 1;  // result of the service's check of the content; 3: nobody may download the file
 
     qint64 size() const { return content ? content->size() : 0; }
     QString extension() const { return name.contains('.') ? name.section('.', -1) : QString(); }
 };
 
-// What happens when the name is taken.
+// What happens if the folder already has something with the name of a new file or folder.
 enum class Conflict {
-    Refuse,   // the one that is there is returned
-    Rename,   // the new one gets a number
-    Replace,  // the file gets new bytes, the old ones become a revision
+    Refuse,   // nothing is added; the caller gets the existing one
+    Rename,   // the new one gets a number in its name
+    Replace,  // an existing file gets the new content, and the old one becomes a revision; for folders like Rename
 };
 
 struct Added {
@@ -66,36 +63,37 @@ public:
     Node get(const QString& id) const;
     Node getFolder(const QString& id) const;
     std::optional<Node> child(const QString& folderId, const QString& name) const;
-    QVector<Node> children(const QString& folderId) const;  // by name
-    // By a value, and by name where it makes no difference or is missing.
+    QVector<Node> children(const QString& folderId) const;  // sorted by name
+    // How to sort nodes: by a value, such as their size. Nodes with the same value are sorted by name. Without `value`
+    // all nodes are sorted by name.
     struct Order {
         std::function<qint64(const Node&)> value;
         bool isDescending = false;
     };
-    // What stood there may have gone when the next part is asked for.
+    // The place of a node in a sorted folder, by its value and name. It is valid even after the node has been deleted.
     struct Place {
         qint64 value = 0;
         QString name;
     };
     struct Part {
         QVector<Node> nodes;
-        std::optional<Place> end;  // of this part, if others follow
+        std::optional<Place> end;  // place of the last one in `nodes`, if more follow in the folder
     };
     Part children(const QString& folderId, const Order& order, const std::optional<Place>& after, int size) const;
     QString path(const QString& id) const;  // without a leading slash
-    // The name that a new file would get.
+    // Returns this name, with a number added if the folder already has it.
     QString freeName(const QString& folderId, const QString& name) const;
     // Every file and folder below the root, by path.
     QMap<QString, Node> all() const;
     Statistics statistics(const QString& folderId) const;
-    qint64 used() const;  // with what's in the bin
+    qint64 used() const;  // size of all files, also of those in the recycle bin
 
     Added addFolder(const QString& parentId, const QString& name, Conflict conflict);
     Added addFile(const QString& parentId, const QString& name, const ContentPtr& content, Conflict conflict,
                   const QString& id = {});
-    QString addPath(const QString& path);  // the folders that are missing; returns the last one's id
+    QString addPath(const QString& path);  // creates the missing folders; returns the last folder's id
 
-    // New bytes for a file that is there; the old ones become a revision.
+    // Gives an existing file new content. The old content becomes a revision.
     Node replace(const QString& id, const ContentPtr& content);
     void setAudit(const QString& id, int result);
     void makeOlder(const QString& id, qint64 seconds);
@@ -105,8 +103,8 @@ public:
     void copy(const QString& id, const QString& folderId);
     void trash(const QString& id);
     void restore(const QString& id);
-    void remove(const QString& id);  // wherever it is; for good
-    QVector<Node> bin() const;       // the latest first
+    void remove(const QString& id);  // deletes for good; also something in the recycle bin
+    QVector<Node> bin() const;       // what was deleted last comes first
     void clearBin();
 
     static void checkName(const QString& name);
@@ -126,13 +124,13 @@ private:
     Contents& contents;
     const Clock& clock;
     mutable std::recursive_mutex mutex;  // guards all below
-    QHash<QString, Node> nodes;          // those in the bin too
-    QHash<QString, Children> folders;    // what lies in each; a folder in the bin keeps what it holds
-    qint64 bytes = 0;                    // of all nodes, without revisions
-    QStringList inBin;                   // the tops of what was thrown away
+    QHash<QString, Node> nodes;          // by id; also those in the recycle bin
+    QHash<QString, Children> folders;    // the children of each folder by its id; also of folders in the recycle bin
+    qint64 bytes = 0;                    // size of all nodes without their revisions
+    QStringList inBin;                   // ids of what was put into the recycle bin, without what is inside it
 };
 
-// The copy's id. The trees may be one.
+// Copies a file or folder into a folder of the same space or of another one. Returns the copy's id.
 QString copyBetween(const Space& from, const QString& id, Space& to, const QString& folderId);
 
 }  // namespace cloudservice

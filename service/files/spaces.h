@@ -1,6 +1,5 @@
 #pragma once
-// The spaces by their owner; each comes into being when it's first asked for and stays as long as the
-// service.
+// All spaces of the service. A space is created when it is first asked for, and exists as long as the service.
 #include <QHash>
 #include <memory>
 
@@ -15,14 +14,14 @@ public:
     Space& mounted(const QString& account) { return get("mounted " + account); }
     Space& safeBox(const QString& account) { return get("safe box " + account); }
 
-    // A family's or group's; with an account only for members who may change it. A part is a tree of its own
-    // in there, such as a family's albums.
+    // Returns the space of a family or group, or one of its parts. A part is a file tree of its own, such as a family's
+    // albums. sharedFor() throws a Refusal if the account may not write there.
     Space& shared(const QString& id, const char* part = "") { return get("shared " + id + '/' + part); }
     Space& sharedFor(const QString& account, const QString& id) {
         communities.get(id, account, Member::Writer);
         return shared(id);
     }
-    // The tree of the account's families and groups in which something lies; null: none of theirs.
+    // Looks for a file or folder in all families and groups of the account. Returns the space that has it, or null.
     Space* sharedWith(const QString& account, const QString& nodeId) {
         for (const Community& community : communities.of(account, Community::Kind::Any)) {
             std::lock_guard lock(mutex);

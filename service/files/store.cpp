@@ -8,7 +8,7 @@ namespace cloudservice {
 
 QString Store::newFile(qint64 size) {
     const int number = ++last;
-    // Not more than a thousand files a folder.
+    // Put at most a thousand files into one folder, so that no folder gets very large.
     const QString place = QString("%1/files/%2").arg(folder).arg(number / 1000);
     QFile file(place + '/' + QString::number(number));
     const bool isOpen = file.open(QIODevice::WriteOnly) || (QDir().mkpath(place) && file.open(QIODevice::WriteOnly));

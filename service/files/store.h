@@ -1,5 +1,6 @@
 #pragma once
-// The folder in which the files' bytes lie, each under a number; names and places are the tree's business.
+// The local folder with the bytes of the service's files. Each local file has a number as its name. Space knows which
+// file of the cloud it belongs to.
 #include <QByteArray>
 #include <QString>
 #include <atomic>
@@ -13,7 +14,7 @@ public:
     explicit Store(const QString& folder) : folder(folder) {}
 
     ContentPtr keep(const QByteArray& bytes);
-    // A new file of this size, without any bytes yet; empty when the disk refuses.
+    // Creates a local file of this size, which has no data yet. Returns its path, or an empty text if that fails.
     QString newFile(qint64 size);
 
 private:

@@ -1,6 +1,6 @@
 #pragma once
-// Uploads that have been announced and not yet completed. Their bytes go straight to their place in one file.
-// Thread-safe; answers are copies.
+// The uploads that clients have begun. The bytes of an upload are written directly to their place in one local file,
+// which later becomes the content of the uploaded file. Thread-safe; functions return copies.
 #include <QHash>
 #include <QVector>
 #include <condition_variable>
@@ -26,19 +26,21 @@ struct Upload {
     qint64 size = 0;
     QDateTime begun;
 
-    // The file it is to become.
+    // The file that the upload will become:
     Space* space = nullptr;
-    QString community;  // the family or group whose space it is; its member may lose the right meanwhile
+    // Id of the family or group with this space, empty for other spaces. With it the service checks at the end whether
+    // the account may still write there.
+    QString community;
     QString fileId, parentId, askedName;
-    QString name;  // with a number where the asked one is taken
+    QString name;  // askedName, with a number if the folder has that name already
     Digest algorithm = Digest::Sha256;
-    QByteArray hash, md5;  // as announced, in upper case; empty when they weren't
+    QByteArray hash, md5;  // as the client has announced them, in upper case; empty if it hasn't
     HashStates states;
 
-    QString file;               // where its bytes are, in the store
-    QVector<UploadPart> parts;  // number 1 is the first
-    qint64 received = 0;        // of an upload without parts: how many bytes from the start are there
-    bool isEnding = false;      // its content is being checked and put into its place
+    QString file;               // path of the local file with the received bytes
+    QVector<UploadPart> parts;  // parts[0] is the part with number 1
+    qint64 received = 0;        // for an upload without parts: how many bytes have arrived
+    bool isEnding = false;      // true while the content is checked and becomes a file
 
     bool isComplete() const;
 };
@@ -47,17 +49,19 @@ class Uploads {
 public:
     explicit Uploads(Store& store) : store(store) {}
 
-    // Gives it an id, and parts of this size; the last one is shorter. 0: it comes in one stream.
+    // Begins an upload with parts of this size. With partSize 0 it has no parts, and the client sends it in one piece.
     Upload begin(Upload upload, qint64 partSize);
     std::optional<Upload> find(const QString& id) const;
     QVector<Upload> of(const QString& account) const;
     void change(const QString& id, const std::function<void(Upload&)>& change);
-    // Its bytes become a file's content, if that has the announced hash. The upload stays known until it is
-    // finished or has failed, so that at every moment there is either the upload or its file.
+    // Returns the received bytes as the content for a file. Throws a Refusal if they don't have the announced hash.
+    // The caller creates the file and then calls finish(). If take() or the creation fails, the caller calls fail().
+    // Until then find() still returns the upload, so that clients always find the upload or its file.
     ContentPtr take(const QString& id);
-    void drop(const QString& id);  // not one that is ending
+    void drop(const QString& id);  // deletes an upload, unless it is ending
     void fail(const QString& id);
-    // What became of an upload, for those who ask again. Waits for one that is ending.
+    // finish() remembers which file an upload has become. A client may ask again because it got no answer: finished()
+    // returns the upload with this file's id. It waits while the upload is ending.
     void finish(const QString& id, const QString& fileId);
     std::optional<Upload> finished(const QString& id) const;
 
@@ -66,7 +70,7 @@ private:
     mutable std::mutex mutex;  // guards all below
     mutable std::condition_variable hasEnded;
     QHash<QString, Upload> uploads;
-    QHash<QString, Upload> ended;  // without what only its bytes needed
+    QHash<QString, Upload> ended;  // finished uploads, without their parts and hash states
 };
 
 }  // namespace cloudservice

@@ -17,7 +17,7 @@ static void extend(X509* certificate, X509* issuer, int kind, const char* value)
     X509_EXTENSION_free(extension);
 }
 
-// Each has a name of its own: a client may trust the authorities of several services.
+// Each authority needs a name of its own, because a client may trust the authorities of several services.
 Authority::Authority() : key(newKey()) {
     const QByteArray name = "Test authority " + randomHex(16).toLatin1();
     certificate = make(name.constData(), nullptr, -2, 365, key);

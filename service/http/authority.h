@@ -1,6 +1,5 @@
 #pragma once
-// A certificate authority that lives as long as the service, and the certificates it issues for the
-// listeners.
+// A certificate authority for one service. It issues the certificates of the service's https addresses.
 #include <openssl/ssl.h>
 
 #include <QByteArray>
@@ -14,8 +13,9 @@ public:
 
     Authority();
 
-    QByteArray pem() const;  // what a client has to trust
-    // A server context with a fresh certificate for 127.0.0.1 and localhost, or with the asked flaw.
+    QByteArray pem() const;  // the authority's own certificate, which clients have to trust
+    // Returns a TLS context for a server, with a new certificate for 127.0.0.1 and localhost. A certificate of another
+    // kind than Certificate::Good is wrong on purpose, to test that clients refuse it.
     std::shared_ptr<SSL_CTX> issue(Certificate kind);
 
 private:

@@ -35,7 +35,8 @@ static QByteArray reason(int status) {
     return texts.value(status, "Status");
 }
 
-// Not cleared: most connections never fill theirs, and what isn't touched costs no memory.
+// `new char[]` doesn't clear the buffer, so the system only provides the memory that is really used. Most connections
+// use little of it.
 Exchange::Exchange(Stream& stream, Site& site, const QString& module, bool secure)
     : stream(stream), site(site), module(module), secure(secure), buffer(new char[BufferSize]) {}
 
@@ -156,7 +157,7 @@ bool Exchange::serve() {
     if (!request.stream && trouble.isRepeated) site.answer(request);
     Response response = trouble.answer ? std::move(*trouble.answer) : site.answer(request);
     if (trouble.answerLost || over) {
-        site.answering(request, 0);  // before the client hears of the end
+        site.answering(request, 0);  // count the request before the client sees that the connection closes
         if (!over) end(End::Close);
         return false;
     }
@@ -172,11 +173,12 @@ bool Exchange::refuse(int status, const QByteArray& why) {
 }
 
 bool Exchange::send(const Response& response) {
-    // The rest of a body that nobody wanted: a little is read over, more ends the connection.
+    // The handler may have left a part of the body unread. If that is short, read and ignore it. Otherwise close the
+    // connection after the answer. Also close it if the client still waits for "100 Continue" before it sends the body.
     if (bodyLeft > 1024 * 1024 || (bodyLeft > 0 && continueExpected)) closing = true;
     if (bodyLeft > 0 && !closing) readBody([](const char*, qint64) { return true; });
 
-    // Without a length only the connection's end tells where the body ends.
+    // A test can remove Content-Length. Then the end of the connection must show the client where the body ends.
     if (response.headers.contains("Content-Length") && response.headers["Content-Length"].isNull()) closing = true;
 
     const qint64 length = response.content ? response.length : response.body.size();

@@ -1,5 +1,5 @@
 #pragma once
-// The requests of one connection, one after the other. Belongs to the connection's thread.
+// Reads and answers the requests of one connection, one after the other. Only the connection's thread uses it.
 #include "service/http/server.h"
 
 namespace cloudservice {
@@ -8,7 +8,7 @@ class Exchange {
 public:
     Exchange(Stream& stream, Site& site, const QString& module, bool secure);
 
-    // Takes one request and answers it; false when the connection is to end.
+    // Reads one request and answers it. Returns false if the connection must end.
     bool serve();
 
 private:
@@ -20,8 +20,8 @@ private:
     bool refuse(int status, const QByteArray& why);
     bool send(const Response& response);
     bool sendContent(const Response& response);
-    // Moves size bytes in the pieces that the trouble allows: slowly, or only some before the connection
-    // ends.
+    // Transfers `size` bytes by calling `piece`, normally once. If a test has asked for faults, it transfers them
+    // slowly in many pieces, or ends the connection after some of them.
     bool pass(qint64 size, const std::function<bool(qint64 offset, qint64 size)>& piece);
     bool end(End how);
 
@@ -30,15 +30,16 @@ private:
     const QString module;
     const bool secure;
 
-    const std::unique_ptr<char[]> buffer;  // what was read and not yet used lies between first and last
+    // The bytes from `first` to `last` (excluded) have been read from the connection, but not used yet.
+    const std::unique_ptr<char[]> buffer;
     size_t first = 0, last = 0;
 
-    // Of the current request:
+    // State of the current request:
     Trouble trouble;
     qint64 bodyLeft = 0;
     bool continueExpected = false;
-    bool closing = false;  // after this answer
-    bool over = false;     // no answer can be given any more
+    bool closing = false;  // the connection will be closed after this answer
+    bool over = false;     // the connection has ended, so no answer can be sent
 };
 
 }  // namespace cloudservice

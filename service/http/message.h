@@ -1,5 +1,5 @@
 #pragma once
-// Requests and answers as the handlers see them. Both are values that one thread owns.
+// Requests and answers as the handlers see them. Each belongs to one thread.
 #include <QByteArray>
 #include <QMap>
 #include <QString>
@@ -13,21 +13,21 @@ namespace cloudservice {
 
 struct Request {
     QByteArray method;
-    QByteArray target;  // as it came: path and query
+    QByteArray target;  // path and query as the client has sent them
     QString path;       // percent-decoded, without the query
     QUrlQuery query;
     QMap<QByteArray, QByteArray> headers;  // names in lower case
-    QString site;                          // the module whose address was called ("personal", "group", ...)
+    QString site;                          // the module at whose address it arrived ("personal", "group", ...)
     bool secure = false;
-    int period = 0;  // of those that forgetRequests() ends: the one in which it came
+    int period = 0;  // number of calls of Cloud::forgetRequests() before it arrived
     qint64 contentLength = 0;
-    QByteArray body;  // filled for every request but the uploads of file bytes
+    QByteArray body;  // empty if the request transfers file bytes; such a body is read with `stream`
 
-    // Hands the body over piece by piece as it arrives; false when it ended early or the sink said no.
-    // The pieces of one body come in order; their sizes are up to the network.
+    // Only set for requests that transfer file bytes. Reads the body and passes it to `sink` in pieces, in their order.
+    // Returns false if the body ends too early or if `sink` returns false.
     std::function<bool(const std::function<bool(const char* data, qint64 size)>& sink)> stream;
 
-    // What a fault asks of the handler.
+    // Faults that a test has asked for and that the handler must carry out:
     QString refusal, refusalText;  // answer with this result code instead of doing the work
     bool ignoreRange = false;
 
@@ -37,19 +37,20 @@ struct Request {
 struct Range {
     qint64 first, last;
 };
-// What a Range header asks of that many bytes. Nothing for a text that is no range; an open end reaches to the last one.
+// Reads a Range header for a file of this size. A range without an end reaches to the last byte. Returns nothing if the
+// text is no range.
 std::optional<Range> parseRange(const QByteArray& text, qint64 size);
 
 struct Response {
     int status = 200;
     QMap<QByteArray, QByteArray> headers;  // Content-Length is added by the server
     QByteArray body;
-    // Sent in place of the body when set: this range of a stored file.
+    // If `content` is set, this range of it is sent instead of `body`.
     ContentPtr content;
     qint64 offset = 0;
     qint64 length = 0;
 
-    // The content, or the range of it that is asked for.
+    // Returns the answer to a download: the whole content, or the range that the request asks for.
     static Response of(const ContentPtr& content, const Request& request);
     static Response text(int status, const QByteArray& type, const QByteArray& body) {
         Response response;

@@ -67,7 +67,7 @@ void Server::reap(bool all) {
 void Server::accept() {
     std::vector<pollfd> waiting;
     for (const Listener& listener : listeners) waiting.push_back({listener.socket, POLLIN, 0});
-    waiting.push_back({wake[0], 0, 0});  // hangs up when stop() closes the other end
+    waiting.push_back({wake[0], 0, 0});  // stop() closes the other end of this pipe, which ends the loop
 
     while (::poll(waiting.data(), waiting.size(), -1) >= 0 || errno == EINTR) {
         if (waiting.back().revents) return;
@@ -76,7 +76,9 @@ void Server::accept() {
             if (!waiting[i].revents) continue;
             const int socket = ::accept4(listeners[i].socket, nullptr, nullptr, SOCK_CLOEXEC);
             if (socket < 0) {
-                if (errno == EMFILE || errno == ENFILE) ::poll(nullptr, 0, 10);  // until a connection ends
+                // No file descriptor is free. Wait for 10 ms, or the loop would use a whole processor until a
+                // connection ends.
+                if (errno == EMFILE || errno == ENFILE) ::poll(nullptr, 0, 10);
                 continue;
             }
             const int on = 1;
@@ -85,7 +87,7 @@ void Server::accept() {
             std::lock_guard lock(mutex);
             Connection& connection = connections.emplace_back(socket);
             connection.thread = std::thread([this, &connection, listener = &listeners[i]] {
-                // Writing to a connection that the client has left is an error here, not a signal.
+                // Without this, writing to a connection that the client has closed would end the process with SIGPIPE.
                 sigset_t pipe;
                 sigemptyset(&pipe);
                 sigaddset(&pipe, SIGPIPE);

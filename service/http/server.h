@@ -1,9 +1,6 @@
 #pragma once
-// An HTTP/1.1 server on loopback with a thread for each connection. It knows nothing of what it serves: it
-// frames requests and answers, and carries out the trouble that a test asked for, down to the socket.
-//
-// The acceptor thread owns the list of connections; each connection's thread owns its stream. stop() wakes
-// them all and returns when they have ended.
+// An HTTP/1.1 server on loopback with a thread for each connection. It reads the requests, gets the answers from a Site
+// and sends them. It also carries out faults that a test has asked for, such as a connection that ends too early.
 #include <list>
 #include <mutex>
 #include <thread>
@@ -17,11 +14,11 @@ class Site {
 public:
     virtual ~Site() = default;
     virtual Trouble trouble(Request& request) = 0;
-    // Whether the handler takes the body as it arrives, not as a whole.
+    // Returns whether the handler reads the request's body in pieces, with Request::stream, instead of as a whole.
     virtual bool streams(const Request& request) = 0;
     virtual Response answer(Request& request) = 0;
-    // Told before the answer's first byte leaves, so that a client which has it also finds it counted; with
-    // status 0 when there won't be one.
+    // Called before the answer is sent. So the request is already counted when the client gets the answer. `status` is
+    // 0 if no answer will be sent.
     virtual void answering(const Request& request, int status) = 0;
 };
 
@@ -30,11 +27,12 @@ public:
     explicit Server(Site& site) : site(site) {}
     ~Server() { stop(); }
 
-    // Binds to 127.0.0.1; port 0 takes any free one. Returns the port, 0 on failure. Before start() only.
+    // Listens on a port of 127.0.0.1; 0 stands for any free port. Returns the port, or 0 if that fails. Must be called
+    // before start().
     quint16 listen(const QString& module, quint16 port, std::shared_ptr<SSL_CTX> tls = nullptr);
     void start();
-    void stop();
-    // Ends every open connection, busy or idle; new ones are taken as before.
+    void stop();  // closes all connections and waits until their threads have ended
+    // Closes all open connections, busy or idle. New ones are still accepted.
     void dropConnections();
 
 private:
@@ -56,7 +54,7 @@ private:
     Site& site;
     std::vector<Listener> listeners;
     std::thread acceptor;
-    int wake[2] = {-1, -1};  // a pipe; its closing ends the acceptor
+    int wake[2] = {-1, -1};  // a pipe; closing it ends the thread `acceptor`
     std::mutex mutex;        // guards connections
     std::list<Connection> connections;
 };

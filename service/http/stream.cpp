@@ -82,7 +82,8 @@ void Stream::finish() {
     if (socket < 0) return;
     if (tls) SSL_shutdown(tls.get());
     ::shutdown(socket, SHUT_WR);
-    // A close with unread bytes would reset the connection and take the answer with it.
+    // Read what the client is still sending, for two seconds at most. If unread bytes were left at the close, the
+    // system would reset the connection, and the client might not get the answer.
     const auto end = Clock::now() + std::chrono::seconds(2);
     char rest[64 * 1024];
     pollfd waiting{socket, POLLIN, 0};

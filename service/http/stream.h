@@ -1,6 +1,6 @@
 #pragma once
-// One accepted connection, plain or TLS. One thread reads and writes; interrupt() may come from any other and
-// wakes whatever that thread waits for.
+// One accepted connection, plain or TLS. Only one thread uses it. Other threads may call interrupt(), which ends the
+// connection and wakes the thread that uses it.
 #include <openssl/ssl.h>
 #include <sys/types.h>
 
@@ -17,24 +17,23 @@ public:
 
     bool startTls(SSL_CTX* context);
 
-    qint64 read(char* to, qint64 most);  // 0 and below: nothing more comes
+    qint64 read(char* to, qint64 most);  // returns 0 or less if nothing more comes
     bool write(const char* from, qint64 size);
     bool canSendFiles() const { return !tls; }
     bool sendFile(int file, qint64 offset, qint64 size);
 
-    // Waits, without an end when the time is below 0; false as soon as the connection is gone.
+    // Waits for this time, or forever if it is negative. Returns false as soon as the client closes the connection.
     bool pause(int milliseconds);
-    // Ends the connection so that what was written still arrives, though the peer may not have finished
-    // sending.
+    // Closes the connection so that the client still gets everything that was written, even if it is still sending.
     void finish();
-    // Ends it at once: what was written goes out, what the peer still sends is refused.
+    // Closes the connection at once. What was written is still sent. What the client is still sending is refused.
     void close();
-    // Ends it with a reset, whatever is on its way.
+    // Closes the connection with a reset. Bytes that are on their way get lost.
     void reset();
     void interrupt();
 
 private:
-    std::mutex mutex;  // guards the closing of socket against interrupt()
+    std::mutex mutex;  // so that interrupt() never uses a socket that close() has closed
     int socket;
     std::unique_ptr<SSL, decltype(&SSL_free)> tls{nullptr, SSL_free};
 };

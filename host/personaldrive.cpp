@@ -38,7 +38,8 @@ QVector<PersonalDrive::Item> PersonalDrive::list(const Item& folder) const {
     return items;
 }
 
-// One question where the name is still its own; a folder can be long.
+// First asks the service only about this one name. It lists the whole folder, which may be long, only if the file has
+// got another name.
 QString PersonalDrive::nameAtService(const CloudFileBase& sent, const Item& folder) const {
     const auto net = client().dynamicCast<CloudPDSNet>();
     bool isTaken = false;
@@ -66,7 +67,8 @@ PersonalDrive::Item PersonalDrive::makeFolder(const Item& parent, const QString&
     return folder;
 }
 
-// The root by the only id that moves and copies know, also where the older API lists it by another.
+// Returns the folder's id for moves and copies. They know the root only as "/", but ClassicDrive uses another id for
+// it.
 QString PersonalDrive::targetId(const Item& folder) const { return isRoot(folder) ? RootId : folder->getsid(); }
 
 void PersonalDrive::moveInto(const Item& item, const Item& folder) const {

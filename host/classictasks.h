@@ -24,9 +24,9 @@ void goOn();
 void orderAll(const QString& verb);
 int user();  // the account's id for ICloud, which is its node in the classic tree; -1 if it has none
 bool areAny();
-bool isSearching();  // true while ICloud scans folders that were requested, also by an earlier process
-bool hasFoundAll();  // true if no folder is left that ICloud has to scan, now or after the next login
-// Returns true if the task was a folder's and is gone, because the files in the folder have got tasks instead.
+bool isSearching();  // true while ICloud scans requested folders, so that more tasks may come
+bool hasFoundAll();  // true if every requested folder is scanned; false also if some wait for the next login
+// Returns true if this was the task of a folder, and ICloud has replaced it by tasks for the files in the folder.
 bool hasGivenWay(const TaskKeeper::Task& task);
 // These return the tasks of a file or folder, with those of everything in it. A download is found by its id at the
 // service and by its target folder. Its local name doesn't tell, as it may have got a number.

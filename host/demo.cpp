@@ -83,7 +83,7 @@ public:
         service.cutAfter(BytesBetweenCuts, {{}, {}, 1, Requests::Always});
         QObject::connect(&timer, &QTimer::timeout, [this] {
             const int cuts = this->service.connectionsEnded();
-            if (cuts == cutsBefore) return;  // transfers are slow, so the addresses stay valid for one more second
+            if (cuts == cutsBefore) return;  // nothing was cut: transfers are slow and still need their addresses
             cutsBefore = cuts;
             this->service.expireAddresses();
             ++expiries;

@@ -20,7 +20,8 @@ struct Failure {
     // Makes the failure of a request or transfer from its result code. `about` is the file or folder that it was for.
     // `way` says whether that was an upload or a download, because some codes have a text for each.
     static Failure of(qint64 result, const QString& about, ErrOpType way = ErrOpNone);
-    static Failure unsure(qint64 result, const QString& about);  // for a change that the service may make all the same
+    // Makes the failure for a change that the service may have made although no usable answer came.
+    static Failure unsure(qint64 result, const QString& about);
 };
 
 // Throws a Failure unless the result is a success.

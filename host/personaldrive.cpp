@@ -67,8 +67,8 @@ PersonalDrive::Item PersonalDrive::makeFolder(const Item& parent, const QString&
     return folder;
 }
 
-// Returns the folder's id for moves and copies. They know the root only as "/", but ClassicDrive uses another id for
-// it.
+// Returns the id of the target folder for a move or copy. These requests know the root only by the id "/", but
+// ClassicDrive::root() has another one.
 QString PersonalDrive::targetId(const Item& folder) const { return isRoot(folder) ? RootId : folder->getsid(); }
 
 void PersonalDrive::moveInto(const Item& item, const Item& folder) const {

@@ -92,10 +92,10 @@ private:
     QMap<QString, QString> cloudNames;        // names of downloads in the cloud, by id; the local names may differ
     QMap<QString, FileStamp> former;          // by path: stamps of local files that a download may replace
     bool wouldComeTwice = false;              // if the user types the same command again, something is copied twice
-    EarlierArrivals earlier;                  // of folders that were uploaded in part before this put()
+    EarlierArrivals earlier;                  // files that an interrupted put() of the same folders has uploaded
     QSet<QString> asked;                      // lsids of the tasks for put() or get()
     QMap<QString, Task> watched;              // by lsid: tasks that have run here and whose end isn't reported yet
-    QMap<QString, Folder> folders;            // by local path: requested folders in the classic tree, without tasks
+    QMap<QString, Folder> folders;            // requested folders in the classic tree (they have no tasks), by path
     QSet<QString> givenUp;                    // lsids of tasks that were stopped or cleared, or a part of which was
     QSet<QString> held;                       // lsids of paused and failed tasks that startHeld() has to start
     std::function<Tasks()> findMade = [] { return Tasks(); };  // returns the tasks for the current request

@@ -359,7 +359,8 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
         askFor(CloudH5DownloadRequest::Folder);
     };
     if (!isClassic) return watchNew(wanted.size(), ask);
-    const auto find = [wanted, target, places]() mutable {  // `places` also finds tasks with another path to the target
+    // By a symbolic link, a task may have another path to the target folder. `places` recognises that.
+    const auto find = [wanted, target, places]() mutable {
         Tasks found;
         for (const CloudH5DownloadRequest& request : wanted)
             found += classictasks::downloadsOf(request.sid, target, places);

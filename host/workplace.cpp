@@ -130,7 +130,7 @@ QJsonObject Workplace::ask(const QString& account, const QStringList& words) {
     QLocalSocket socket;
     socket.connectToServer(placeFor("host.socket"));
     if (!socket.waitForConnected(PatienceMs)) {
-        usleep(PauseMs * 1000);  // callers ask again and again, which shouldn't keep the processor busy
+        usleep(PauseMs * 1000);  // some callers ask again at once, and would keep the processor busy
         return {};
     }
     send(socket, {{"account", account},

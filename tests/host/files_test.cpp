@@ -37,7 +37,8 @@ struct HostFiles : HostAtWork {
 }  // namespace
 
 TEST_F(HostFiles, AFolderGoesUpAndComesBack) {
-    for (int i = 0; i < 120; ++i) write(QString("tree/many/%1").arg(i), noise(i * 50, quint32(i)));  // more than a page
+    // So many files that the service lists their folder in more than one page.
+    for (int i = 0; i < 120; ++i) write(QString("tree/many/%1").arg(i), noise(i * 50, quint32(i)));
     write("tree/Überfahrt & 照片/film.mp4", noise(12 << 20, 7));
     write("tree/empty", {});
     QDir().mkpath(path("tree/nothing in it"));

@@ -424,7 +424,7 @@ TEST_P(HostMoves, QuestionsThatFailAreAskedAgain) {
     inSpace({"mv", "b", "a"}, Failure::General, "may do it all the same");
     for (const char* beginning : {"/file/batchCopy", "/createBatchOprTask"}) service.loseAnswer({beginning});
     inSpace({"cp", "deep/b", "a"}, Failure::ServiceUnreachable, "may do it all the same");
-    if (!space.contains(':')) return;  // only families and groups don't accept the same request for a folder twice
+    if (!space.contains(':')) return;  // elsewhere the request is sent again, which can't make a second folder
     for (const char* beginning : {"createCloudDoc", "createCatalog"}) service.loseAnswer({beginning});
     inSpace({"mkdir", "new"}, Failure::ServiceUnreachable, "may do it all the same");
 }

@@ -3,7 +3,8 @@
 #include "base/db/table.h"
 #include "base/records/cloudfilebase.h"
 
-// Types of nodes that the code needs by name. All other numbers are further kinds of folders and files at the service.
+// The types of nodes that this code uses by name. Other numbers stand for further kinds of files and folders at the
+// service.
 enum TreeNodeType {
     DriveNode = -1,
     ServerFolderNode = 0,

@@ -34,8 +34,8 @@ QString ClassicDrive::nameAtService(const CloudFileBase& sent, const Item& folde
     return sent.getpsid() == folder->getsid() ? RemoteDrive::nameAtService(sent, folder) : sent.getname();
 }
 
-// Returns whether the classic tree has the account, whose transfer lists keep the tasks. The login adds it, unless the
-// local disk is full.
+// Returns whether the classic tree has the account. Without it there are no lists for the transfers. The login adds it,
+// unless the local disk is full.
 static bool canKeepTransfers() { return classictasks::user() != -1; }
 
 int ClassicDrive::upload(QVector<QString>& paths, const Item& folder) const {

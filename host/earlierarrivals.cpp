@@ -4,8 +4,8 @@
 
 using Item = RemoteDrive::Item;
 
-// The status alone doesn't tell whether a file has arrived: it changes when the user clears the list, or when the file
-// waits again after an interrupted upload. In both cases status2 still tells it.
+// The status alone doesn't tell whether a file has arrived. It may have changed since, because the user has cleared the
+// list, or because the file waits again after an interrupted upload. Then status2 still tells it.
 void EarlierArrivals::note(const Task& folder) {
     for (const Task& task : TaskKeeper::of(folder).reasonsOf(folder))
         if (task::state(task->status) == task::State::Finished || task::hasArrived(task->status2))

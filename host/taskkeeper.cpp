@@ -60,8 +60,8 @@ Failure tasks::whyFailed(const Task& reason, const Task& task) {
     const bool isUpload = reason->operType == OperUpload;
     if (!isUpload || !isGone(*reason)) return Failure::of(reason->error, about, isUpload ? ErrOpUpload : ErrOpDownload);
     const QString gone = about + ": It isn't here any more and hasn't been uploaded.";
-    // Don't advise "clear" for a file in a folder. After "clear", the next "put" of the folder would make a second
-    // folder in the cloud. Without it, that "put" takes the file off the list.
+    // Don't advise "clear" for a file in a folder. After "clear", the next "put" of the folder may make a second folder
+    // in the cloud. Without "clear", the next "put" takes the file off the list.
     return {Failure::General, reason == task ? gone + ' ' + quotedCommand("clear") + " takes it off the list." : gone};
 }
 

@@ -79,8 +79,7 @@ void Transfers::leaveRequest(bool isOfLibrary) {
     endProcessWork();
     watch(findMade());
     const bool isClassic = askedDrive->keeper() == TaskKeeper::Classic;  // ICloud goes on with it after the next login
-    // Leaves out ended tasks of earlier requests. An earlier download of the same file doesn't bring its newest
-    // version.
+    // Leaves out ended tasks of earlier requests: they may have brought an older version of the same file.
     const auto isOfRequest = [this](const Task& task) {
         return asked.contains(task->getlsid()) || !tasks::standingOf(task).isDone();
     };
@@ -164,8 +163,8 @@ Transfers::Tasks Transfers::goneOf(const QVector<QString>& paths) const {
     return gone;
 }
 
-// By a symbolic link, a folder can have two paths. If an upload is on its way by one path and the user types the other
-// one, these functions return the path of the upload. Otherwise the library would begin a second one.
+// By a symbolic link, a folder can have two paths. If a transfer is on its way by one path and the user types the other
+// one, these functions return the path of the transfer. Otherwise the library would begin a second transfer.
 static QVector<QString> knownUploads(const QStringList& paths) {
     const auto pathOf = [](const QString& path) { return QDir::cleanPath(QFileInfo(path).absoluteFilePath()); };
     QVector<QString> onTheirWay;

@@ -83,8 +83,8 @@ Workplace::Workplace()
     listen();
 }
 
-// Lets other processes connect. If that fails, their commands are refused, but the transfers work. serve() calls this
-// again and again, because Qt stops listening when it has no free file for a connection.
+// Lets other processes connect. If that fails, their commands are refused, but the transfers go on. serve() calls this
+// each time, because Qt stops listening when the process has no free file for a connection.
 void Workplace::listen() {
     if (server.isListening()) return;
     const QString path = placeFor("host.socket");

@@ -325,7 +325,7 @@ TEST_F(HostFiles, AStartThatBringsNothingIsNoSuccess) {
     }
 }
 
-// The service refuses the name of one file.
+// The service refuses the names " " and "a:b".
 TEST_F(HostFiles, WhatCanGoArrivesAndTheRestStaysInTheListUntilItIsCleared) {
     write("tree/ ", "text");
     write("tree/good", "text");

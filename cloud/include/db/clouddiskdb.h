@@ -91,8 +91,8 @@ public:
     using Filter = std::function<bool(CloudFileBasePtr)>;
     QVector<CloudFileBasePtr> getDownUpTaskList(int accountId, Filter filter, bool newestFirst);
     int getDownUpTaskCount(int accountId);
-    // Returns files of the top folder `rootLsid` that haven't ended: first those that run, then those that wait, then
-    // those that are paused or have failed. There are at most `limit`, and `total` gets the number of all such files.
+    // Returns files of the top folder `rootLsid`: first those that run, then those that wait, then those that are
+    // paused or have failed. It returns at most `limit` files, and sets `total` to the number of all such files.
     QVector<CloudFileBasePtr> getTransferChildrenPageBySourceLsid(int accountId, const QString& rootLsid, bool isUpload,
                                                                   int limit, int& total);
 

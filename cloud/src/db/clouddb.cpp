@@ -92,7 +92,8 @@ CloudDb::CloudDb() : DbBase("clouddb", AccountNetConfig::instance()->values().da
     });
 }
 
-// Older versions stored some accounts by their whole mail address. Their names are cut to what stands before the "@".
+// Older versions stored some accounts by their whole mail address. This removes "@" and the service's domain from the
+// names.
 void CloudDb::compatibleOldData() {
     const QString domain = AccountNetConfig::instance()->values().mailDomain;
     if (domain.isEmpty()) return;

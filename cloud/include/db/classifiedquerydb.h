@@ -18,8 +18,9 @@ public:
     // listing.
     bool saveClassifiedQueryFiles(const CloudFindContentRequest& request, const QVector<CloudFile2>& files);
     void deleteClassifiedQueryFiles(const QString& account, int contentType);
-    // Reads the listing of the account and of request.contentType. Appends it to `files`, and sets `request` to the
-    // request that it was saved with. If there is no listing, or reading fails (false), both stay unchanged.
+    // Reads the listing of the account and of request.contentType, and appends it to `files`. Sets the account, the
+    // order and the durations in `request` to those that the listing was saved with. If there is no listing, or reading
+    // fails (false), both stay unchanged.
     bool loadClassifiedQueryFiles(const QString& account, CloudFindContentRequest& request, QVector<CloudFile2>& files);
 
 protected:

@@ -4,8 +4,8 @@
 // file.
 //
 // Any thread may call any member. A member runs its statements at once, but waits while another thread's transaction is
-// open. Only deferred writes run later. No member throws: a failure gives false, -1 or an empty result, and a line in
-// the log.
+// open. Only deferred writes run later. No member throws: a failure gives false, 0, -1 or an empty result, and a line
+// in the log.
 #include <functional>
 
 #include "base/api.h"
@@ -63,7 +63,8 @@ public:
     // --- Tasks: writes ---
 
     // Adds a row for the task and returns the row's id, or -1 on failure. If a row has the task's lsid already, it
-    // returns the id of that row and changes nothing.
+    // returns the id of that row and changes nothing. If the folder task above has a stopped task of the same name, the
+    // new row replaces that task's row.
     int add(CloudFileBasePtr task);
 
     // These members change rows. A QDateTime is stored in seconds. They return false if a field is unknown, and then
@@ -92,7 +93,7 @@ public:
     QVector<CloudFileBasePtr> getDownUpTaskList(int accountId, Filter filter, bool newestFirst);
     int getDownUpTaskCount(int accountId);
     // Returns files of the top folder `rootLsid`: first those that run, then those that wait, then those that are
-    // paused or have failed. It returns at most `limit` files, and sets `total` to the number of all such files.
+    // pausing, paused or failed. It returns at most `limit` files, and sets `total` to the number of all such files.
     QVector<CloudFileBasePtr> getTransferChildrenPageBySourceLsid(int accountId, const QString& rootLsid, bool isUpload,
                                                                   int limit, int& total);
 
@@ -110,7 +111,8 @@ public:
     // Makes unique indexes, so that a folder task can't get two rows for the same item. If there are such rows already,
     // only the oldest one stays.
     void deDuplicateSubTask();
-    bool updateDownUpTaskListFolderSize();  // changes the size of top folders from 0 to -1, which means "unknown"
+    // Repairs tasks of older versions: changes the size of top folders from 0 to -1, which means "unknown".
+    bool updateDownUpTaskListFolderSize();
     // Returns how many tasks of a batch have no id at the service yet, or -1 on failure.
     int getChildFileUnFinishTaskNum(const QString& batch);
 
@@ -176,8 +178,8 @@ public:
 
     // --- Deferred writes ---
 
-    // Queues a write, which runs after the next excTask(). Writes run in the order of queueing, many in one
-    // transaction. What is left runs when the store is destroyed or the process ends.
+    // Queues a write, which runs after the next excTask() or in writeQueued(). Writes run in the order of queueing,
+    // many in one transaction. What is left runs when the store is destroyed or the process ends.
     //
     // A write that throws is undone, but the other writes of its transaction stay. For that they may have to run again,
     // so changes that a write makes in memory must not do harm when they are made twice.
@@ -185,8 +187,8 @@ public:
     // Starts writing what is queued, on another thread, and returns at once.
     void excTask() { deferred->handOver(); }
     // Runs all writes that were queued before this call, and waits for those that another thread is running. Returns
-    // false if some couldn't be written and still wait, or if a deferred write has called this. Never call it within a
-    // transaction: the writes of the other thread would wait for the transaction, and this call for them.
+    // false if some couldn't be written, or if a deferred write has called this. Never call it within a transaction:
+    // the writes of the other thread would wait for the transaction, and this call for them.
     bool writeQueued();
 
 protected:

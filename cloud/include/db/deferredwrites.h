@@ -5,8 +5,9 @@
 // queued writes, in the order in which they were added.
 // - If a write throws, its changes are undone and the failure is logged. The other writes of its transaction are kept,
 //   but may have to run again for that.
-// - If the disk has no room for a write, the writes before it are kept. This write and all later ones stay queued until
-//   the next handOver().
+// - If the local disk has no room for a write, the writes before it are kept. This write and all later ones stay queued
+//   until the next handOver().
+// - If the database can't be opened although the disk has room, all writes are dropped, with a line in the log.
 //
 // Any thread may call add() and handOver(), also from within a write. The store's destructor calls finish(), which
 // writes what is left. Jobs for the other thread may outlive the store, so they share the ownership of this object.
@@ -27,7 +28,7 @@ public:
 
     void add(Write write);
     void handOver();
-    // Runs the queued writes on the calling thread. Returns false if some couldn't be written and stay queued.
+    // Runs the queued writes on the calling thread. Returns false if some couldn't be written.
     bool writeWaiting();
     // Like writeWaiting(), but also runs what these writes add. If another thread is already running writes, it waits
     // for that thread, but no longer than `patience`, and then gives up.

@@ -24,9 +24,9 @@ public:
 
     // --- Transfer lists of older versions ---
 
-    // Older versions kept transfer tasks in the table of the classic tree. The account's row has a child row for
-    // transfers. That has the children "upload list", "download list" and "finish list", whose children are the tasks.
-    // Only the file of CloudDiskDb has this table.
+    // Older versions kept transfer tasks in the table of the classic tree. There the account's row has a child row for
+    // transfers. The children of this row are "upload list", "download list" and "finish list", and their children are
+    // the tasks. Only the file of CloudDiskDb has this table.
     //
     // The first three members return the id of a row, or -1 if there is none.
     int getOldAccountId(QString accountName);

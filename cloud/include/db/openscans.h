@@ -11,8 +11,8 @@ struct OpenScan {
     QString localPath;  // upload: path of the file or folder itself. Download: path of the local target folder
     QString name;       // download: the name that the file or folder gets on this machine
     QString root;       // upload: the path that the user chose. Download: the target folder that they chose
-    // Only for a file that the user chose to download, not for files in a chosen folder: the local file that the
-    // download may replace (see same::noteTarget). It has no column, so it is empty after a restart.
+    // Only for a file that the user chose to download, not for files in a chosen folder: the stamp of the local file
+    // that the download may replace (see same::noteTarget). It has no column, so it is empty after a restart.
     QString target = {};
 
     int id = -1;  // -1 until OpenRequest::replace() stores the scan; it also sets the members from here to isHeld

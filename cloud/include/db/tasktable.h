@@ -1,7 +1,7 @@
 #pragma once
 // A TaskTable describes a table of transfer tasks. There are several (see db/clouddisktables.h), such as that of the
-// disk and that of the mounted drive. They keep the same kinds of records, but each operation writes and reads other
-// columns.
+// disk and that of the mounted drive. They keep the same kinds of records, but differ in the columns that an operation
+// writes or reads.
 //
 // A record is a CloudFolder or a CloudFile. When a row is read, its nodeType decides which of them it becomes. Any
 // thread may use a TaskTable, as it never changes.

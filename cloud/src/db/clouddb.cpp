@@ -73,7 +73,7 @@ bool runForIds(SqlQuery& query, const QString& statement, const QVector<int>& id
     return query.blockExec();
 }
 
-// Does the same as runForIds() for any number of ids, some hundred at a time, and calls `read` for each row. `end` is
+// Does the same as runForIds() for any number of ids, 500 in each statement, and calls `read` for each row. `end` is
 // the rest of the statement.
 template <class Read>
 void readForIds(SqlQuery& rows, const QString& statement, const QVector<int>& ids, const QString& end, Read read) {

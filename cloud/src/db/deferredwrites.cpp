@@ -14,7 +14,7 @@ constexpr int writesInATransaction = 1000;
 constexpr milliseconds longestTransaction{20};  // after this time no further write begins: others wait for the database
 constexpr int attempts = 3;
 constexpr milliseconds pauseAfterFailure{50};
-constexpr int rounds = 10;  // how often runEverything() runs writes that other writes have queued
+constexpr int rounds = 10;  // limit for runEverything(), as the writes of each round can queue further ones
 
 void logFailure(int start, int size, const char* reason) {
     CLOUD_LOG(level::critical) << " flush batch failed, start = " << start << ", end = " << start + size

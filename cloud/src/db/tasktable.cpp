@@ -12,7 +12,8 @@ struct EmptyIsNull : Plain<QString> {
 };
 }  // namespace
 
-// transferUrl and sessionId are masked in the log, because anybody who knows them can get at the user's files.
+// transferUrl and sessionId are masked in the log: anybody can use a transferUrl to read or write the file, and the
+// sessionId belongs to an open safe box.
 const QVector<TaskColumn>& taskColumns() {
     using Db = CloudDiskDb;
     using Task = CloudFileBase;

@@ -84,7 +84,8 @@ void ClassicTasks::order(const QString& verb, const QVector<Task>& tasks) {
     if (verb == "stop" || isClear) facade.stop(ids);
 }
 
-// Commands all transfers. Unlike order(), this also holds for files that a request hasn't found yet.
+// Carries out "pause", "start" or "stop" for all transfers. Unlike order(), this also holds for files that a request
+// hasn't found yet.
 void classictasks::orderAll(const QString& verb) {
     if (!areAny()) return;
     ICloud& facade = *ICloud::instance();

@@ -19,7 +19,7 @@ struct Command {
 const QVector<Command>& allCommands();
 const Command* findCommand(const QString& name);
 
-// Runs the other commands one after the other, with a service and files of its own, which are removed in the end.
+// Runs several other commands one after the other, with a service and files of its own, which are removed in the end.
 void demo(const Options&, const QStringList&);
 
 void showSync(const Options&, const QStringList& arguments);

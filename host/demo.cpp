@@ -196,7 +196,8 @@ void visit(const OtherSpace& space, Cloud& service) {
     }
     {
         Call put(inSpace(words));
-        // Kill the program early. If everything arrived before the kill, the same command would upload a second copy.
+        // Kill the program early. If everything arrived before the kill, the same command would upload a second copy to
+        // some of the spaces.
         put.watch(tasklist::Uploads, 1);
         terminal::print("# Killed.");
     }

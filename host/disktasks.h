@@ -33,8 +33,8 @@ public:
 };
 
 namespace disktasks {
-// Commands all tasks of the disk and of the mounted drive. Unlike order(), this also holds for files that a request
-// hasn't found yet.
+// Carries out "pause", "start" or "stop" for all tasks of the disk and of the mounted drive. Unlike order(), this also
+// holds for files that a request hasn't found yet.
 void orderAll(const QString& verb);
 bool isObeying();  // true while a command of orderAll() is still being carried out in the background
 }  // namespace disktasks

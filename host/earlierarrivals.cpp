@@ -46,7 +46,8 @@ struct Place {
     }
     Item find(const EarlierArrivals::Task& task) const {
         if (const Item found = items.value(task->getsid())) return found;
-        // A file that was deleted and uploaded again has another id, so name and content decide.
+        // What was deleted and uploaded again has another id. So a folder is recognised by its name, and a file by its
+        // name and content.
         const auto isLikeIt = RemoteDrive::isFolder(task) ? areFolders : haveSameBytes;
         for (const Item& item : items)
             if (item->getname() == task->getname() && isLikeIt(item, task)) return item;

@@ -10,8 +10,8 @@ class EarlierArrivals {
 public:
     using Task = TaskKeeper::Task;
 
-    // Notes which files of the folder have arrived. Call this before the upload goes on: then files that were changed
-    // on this machine wait again, and their tasks no longer tell that they had arrived.
+    // Notes which files of the folder have arrived. Call this before the upload goes on. Afterwards files that were
+    // changed on this machine wait again, and their tasks no longer tell that they had arrived.
     void note(const Task& folder);
     void add(const Task& folder);  // call this with the same folder when its upload goes on; its record may be new
     bool isEmpty() const { return files.isEmpty(); }

@@ -19,7 +19,7 @@ void logIn(const Options&);
 
 // ---- The account that is logged in
 QString currentAccount();
-// These return the client for requests to a space. They throw a Failure if the service no longer accepts the login.
+// These return the client for requests to a space. They throw a Failure if the login has expired and a new one fails.
 QSharedPointer<CloudNetBase> classicClient(int businessType);
 QSharedPointer<CloudNetPDSBase> pdsClient(int businessType, const QString& session);
 QSharedPointer<CloudNetPDSBase> mountClient();

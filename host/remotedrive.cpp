@@ -133,7 +133,7 @@ void RemoteDrive::move(const QString& from, const QString& to) const {
 }
 
 void RemoteDrive::waitForEnd(const Question& ask, const QString& about) {
-    constexpr int MostUnanswered = 5;  // so many questions in a row may fail
+    constexpr int MostUnanswered = 5;  // gives up after so many failed questions in a row
     for (int unanswered = 0;; waitForService()) {
         qint64 result = net::Failed;
         const Progress task = ask(result);

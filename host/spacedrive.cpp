@@ -6,7 +6,8 @@
 
 namespace {
 constexpr int PageSize = 100;
-constexpr int FamilyMusic = 113;  // type of the folder for a family's music, which this host doesn't show
+// Type of the music folder. The library adds it to the listing of a family, but the service lists no such folder.
+constexpr int FamilyMusic = 113;
 enum ServiceTask { CopyTask = 1, MoveTask = 3 };
 }  // namespace
 

@@ -9,7 +9,7 @@
 #include "links/cloudsynczone.h"
 
 // Waits until the library has found the program of the sync folder, which it looks for on another thread. That takes
-// milliseconds if the program runs, but seconds if it doesn't answer. Then this throws a Failure.
+// milliseconds if the program runs, but seconds if it doesn't answer. Throws a Failure if the program isn't found.
 static CCloudSyncZone& linkedSyncFolder() {
     constexpr int LongestMs = 5000, BetweenLooksMs = 10;
     CCloudSyncZone& zone = *CCloudSyncZone::instance();

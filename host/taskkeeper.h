@@ -33,8 +33,9 @@ public:
     virtual bool isRead(const Task&) const { return true; }  // false for a folder in which more files may be found
     virtual qint64 sizeOf(const Task& task) const { return task->size; }
 
-    static bool hasFailed(const Task& task);  // the task itself, not one below it
-    static bool isLeft(const Task& task);     // the task hasn't ended, or more files may be found in its folder
+    // Returns whether the task has failed. On the disk this includes a folder that has ended with failed files in it.
+    static bool hasFailed(const Task& task);
+    static bool isLeft(const Task& task);  // the task hasn't ended, or more files may be found in its folder
 };
 
 // The tasks of all keepers together.
@@ -42,8 +43,10 @@ namespace tasks {
 using Task = TaskKeeper::Task;
 
 bool is(task::State state, const Task& task);
-// How a task and its parts are. isMoving: one of them waits or runs. isHeld: one is paused or has failed. hasFailed:
-// one has failed.
+// How a task and its parts are.
+// - isMoving: one of them waits, runs or is pausing, or more files may be found in a folder.
+// - isHeld: one is paused or has failed.
+// - hasFailed: one has failed.
 struct Standing {
     bool isMoving = false, isHeld = false, hasFailed = false;
     bool isDone() const { return !isMoving && !isHeld; }

@@ -16,11 +16,12 @@ QString numberText(int id, TaskKeeper::Kind keeper);
 
 // Reads all three lists with their totals, and adds the stopped transfers, which host/transfernotes.h remembers.
 QJsonObject read(const QJsonArray& stopped = {});
-constexpr char IsSearching[] = "isSearching";  // key in the result; true while folders are scanned for more files
+// A further key, which Transfers::await() sets to true: the library may still find more files for a request.
+constexpr char IsSearching[] = "isSearching";
 QStringList unfinished(const QJsonObject& lists);
 QStringList finished(const QJsonObject& lists);
-// Adds the failed transfers that no row of the lists shows, such as files in folders. There may be thousands, so only
-// the command "tasks" needs them.
+// Adds the failed transfers that no row of the lists shows, such as files in folders. There may be thousands, so call
+// this only for the command "tasks".
 void nameFailed(QJsonObject& lists);
 QStringList failed(const QJsonObject& lists);      // a line for each transfer that nameFailed() has added
 int percent(const QJsonObject& lists, Kind kind);  // how much of all unfinished transfers of this kind has arrived

@@ -1,5 +1,5 @@
 #pragma once
-// Prints all output of the program. So lines of several threads don't mix, and the status lines always stay below the
+// Commands print by these functions. So lines of several threads don't mix, and the status lines always stay below the
 // others. Any thread may call these functions.
 //
 // Each text is printed as one line. If the name of a file contains a line break, this is replaced. Otherwise a part of

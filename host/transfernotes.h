@@ -1,6 +1,6 @@
 #pragma once
-// Remembers which transfers the user has stopped. Their files haven't arrived, but the library's lists forget them, and
-// "tasks" would end with success. Each account has a file for these notes beside the library's databases.
+// Remembers which transfers the user has stopped. Their files haven't arrived, but the library's lists forget them.
+// Without these notes "tasks" would end with success. Each account has a file for them beside the library's databases.
 #include <QJsonArray>
 #include <QJsonObject>
 
@@ -21,7 +21,7 @@ public:
     const QJsonArray& stopped() const { return m_stopped; }  // rows for tasklist::read()
     bool hasStoppedIn(const TaskKeeper::Task& task) const;
     // Notes the tasks that the user stops. Call it and save() before the tasks are stopped, as the process may be
-    // killed in between. A folder gets one note, not one for each file in it.
+    // killed in between. Files in a folder that is noted get no notes of their own.
     void addStopped(const Tasks& chosen);
     // Notes what was requested and may not have all its tasks yet. Call it before everything is stopped.
     void addUnfound();

@@ -55,7 +55,7 @@ static void print(const char* outcome, const QString& what, qint64 size) {
 // entries.
 Transfers::Folder* Transfers::folderOf(const Task& task) {
     const bool isUpload = task->operType == OperUpload;
-    const bool isOfTree = task->realDownloadId != -1;  // also true for a cleared task, which no TaskKeeper knows
+    const bool isOfTree = task->realDownloadId != -1;  // also true for a stopped task, which ClassicTasks has forgotten
     const bool isOfAsked =
         isOfTree && askedDrive && askedDrive->keeper() == TaskKeeper::Classic && isUpload == !targetFolder.isNull();
     if (!isOfAsked) return nullptr;
@@ -70,7 +70,7 @@ Transfers::Folder* Transfers::folderOf(const Task& task) {
     return nullptr;
 }
 
-// Prints each folder that has arrived completely. For the others, the failed files have been printed already.
+// Prints each folder that has arrived completely. For the others, the missing files have been printed already.
 void Transfers::reportFolders() const {
     if (missing.contains({})) return;
     for (auto folder = folders.cbegin(); folder != folders.cend(); ++folder)
@@ -102,7 +102,8 @@ void Transfers::report(const Task& task) {
     };
     Folder* const folder = folderOf(task);
     if (folder) folder->missing.insert(task->getlsid());
-    // A stopped folder with STAGE_DONE has arrived. Only files were stopped in it that no longer exist on this machine.
+    // A stopped folder with STAGE_DONE has arrived: put() has only stopped files in it that no longer exist on this
+    // machine. What the user has stopped is in `notes`.
     const bool isStopped = tasks::is(task::State::Stopped, task) && task->status2 != STAGE_DONE;
     if (isStopped || givenUp.contains(task->getlsid()) || notes.hasStoppedIn(task)) {
         missing[task->getlsid()] = Failure::General;

@@ -27,11 +27,11 @@ public:
     void put(const RemoteDrive& drive, const QStringList& paths, const RemoteDrive::Item& folder);
     void get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& items, const QString& folder);
 
-    // Carries out "pause", "start", "stop" or "clear". The words after that are numbers or names of tasks; without any
-    // the command is for all tasks. Returns the lists (host/tasklist.h) with the two keys below, and with the text
-    // "problem" if something went wrong.
+    // Carries out the command words[0]: "pause", "start", "stop" or "clear". The other words are numbers or names of
+    // tasks; without any the command is for all tasks. Returns the lists (host/tasklist.h) with the two keys below, and
+    // with the text "problem" if something went wrong.
     //
-    // Other words only return the lists. For "tasks" they also name each failed file.
+    // Any other command only returns the lists. For "tasks" they also name each failed file.
     QJsonObject command(const QStringList& words);
     static constexpr char HasAllArrived[] = "hasAllArrived";  // key in the answer: true if nothing is missing
     // Key in the answer: the number of paused transfers. It is 0 if anything is missing for another reason.
@@ -94,11 +94,12 @@ private:
     bool wouldComeTwice = false;              // if the user types the same command again, something is copied twice
     EarlierArrivals earlier;                  // files that an interrupted put() of the same folders has uploaded
     QSet<QString> asked;                      // lsids of the tasks for put() or get()
-    QMap<QString, Task> watched;              // by lsid: tasks that have run here and whose end isn't reported yet
+    QMap<QString, Task> watched;              // by lsid: requested and running tasks whose end isn't reported yet
     QMap<QString, Folder> folders;            // requested folders in the classic tree (they have no tasks), by path
     QSet<QString> givenUp;                    // lsids of tasks that were stopped or cleared, or a part of which was
     QSet<QString> held;                       // lsids of paused and failed tasks that startHeld() has to start
     std::function<Tasks()> findMade = [] { return Tasks(); };  // returns the tasks for the current request
-    // Exit codes of what hasn't arrived, by lsid. Files and folders that have got no task are under the empty lsid.
+    // Exit codes of what hasn't arrived, by lsid. The empty lsid stands for what has no task, such as refused files and
+    // files that were deleted in the cloud.
     QMap<QString, Failure::ExitCode> missing;
 };

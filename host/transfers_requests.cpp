@@ -46,9 +46,9 @@ void Transfers::startHeld() {
     held.clear();
 }
 
-// The library returns from a request for a folder only after it has scanned all of it, and the service may be slow. So
-// the request runs on a thread of its own. Meanwhile this thread answers other terminals. Their commands change members
-// of this object, so only this thread may carry them out.
+// A request can take long: on the mounted drive and in the classic tree, the library returns only after it has scanned
+// whole folders, and the service may be slow. So the request runs on a thread of its own. Meanwhile this thread answers
+// other terminals. Their commands change members of this object, so only this thread may carry them out.
 void Transfers::await(const std::function<int()>& request, const QString& about, bool isOfLibrary) {
     int code = net::Success;
     std::atomic<bool> isOver{false};

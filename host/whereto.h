@@ -4,7 +4,8 @@
 // of the same name.
 //
 // Then "put" would upload only the others. If the user removed the local files afterwards, the last one would be lost.
-// So if both is possible, these functions throw a Failure, which shows how to type either command.
+// So if the last name can be one more file or folder to transfer, refuseUnclearPut() and refuseUnclearGet() throw a
+// Failure. It shows how to type the command for either meaning.
 #include "host/login.h"
 #include "host/remotedrive.h"
 

@@ -502,7 +502,7 @@ TEST_F(HostFiles, FilesAreMovedRenamedAndThrownAway) {
     service.keepTasksRunning(1);
     succeed({"mkdir", "c/d"});
     succeed({"mv", "a/one", "c"});
-    service.fail(502, {"/task"});  // after the move, one request fails; the file must get its new name all the same
+    service.fail(502, {"/task"});  // a question about the move fails; the file must get its new name all the same
     succeed({"mv", "b/two", "/c/d/second"});
     EXPECT_EQ(service.read("c/d/second"), "2");
     succeed({"mv", "b", "renamed"});

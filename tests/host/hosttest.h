@@ -61,8 +61,8 @@ struct HostTest : testing::Test {
         return finish(process);
     }
 
-    // No file that the program leaves may contain a secret of the service, such as a token, or the number of an
-    // account.
+    // No file that the program leaves, except its settings, may contain a secret of the service, such as a token, or
+    // the number of an account.
     void expectNoSecretsLeft(const Cloud& service) const {
         QDirIterator files(path("cloud-host"), QDir::Files, QDirIterator::Subdirectories);
         EXPECT_TRUE(files.hasNext());
@@ -81,7 +81,7 @@ struct HostTest : testing::Test {
     QByteArray safePassword = AccountDetails::SafeBoxPassword;
 };
 
-// The same with a service for each test.
+// Like HostTest, but each test also has a service of its own, and the file `config` with the service's addresses.
 struct HostAtWork : HostTest {
     ~HostAtWork() override { expectNoSecretsLeft(service); }
 

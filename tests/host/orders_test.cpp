@@ -195,7 +195,7 @@ TEST_F(HostAsked, WhoHasGivenUpChangesNothing) {
     EXPECT_EQ(finish(process).code, 0);
 }
 
-// The command "pause" finds no process that transfers files, so it logs in to carry itself out. During this login
+// The command "pause" finds no process that transfers files, so it logs in to pause the tasks itself. During this login
 // another process begins a transfer.
 TEST_F(HostAsked, WhoBeginsDuringTheLoginOfAnOrderObeysIt) {
     write("film", noise(20_MiB));

@@ -447,7 +447,7 @@ TEST_F(HostAtWork, WhatIsStillToBeFoundIsWaitedFor) {
     EXPECT_EQ(service.read("tree/in/deep"), "deep");
     EXPECT_EQ(service.read("tree/top"), "top");
 
-    // If the service refuses a folder, "tasks" tries it again and then shows it as failed.
+    // If the service refuses a folder, it stays in the list as failed, and "tasks" fails until "start" has tried again.
     write("other/in/deep", "other");
     service.refuse("200000650", {"ICatalog", {}, 2, Requests::Always});
     EXPECT_NE(run({"--space", "classic", "put", "other"}, config).code, 0);

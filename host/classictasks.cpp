@@ -60,7 +60,7 @@ QVector<Task> classictasks::uploadsOf(const QString& path) {
 }
 
 QVector<Task> classictasks::downloadsOf(const QString& id, const QString& folder, same::FolderNames& names) {
-    QHash<int, bool> isOfIt;  // by node: does it lie in the folder `id`? Kept, as many files lie in the same folder
+    QHash<int, bool> isOfIt;  // whether a node lies in the folder `id`; kept, as many files lie in the same folder
     const std::function<bool(int)> liesInIt = [&](int node) {
         const Task there = isOfIt.contains(node) ? nullptr : tree().at(node);
         if (there) isOfIt[node] = there->getsid() == id || liesInIt(there->pid);

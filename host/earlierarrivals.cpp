@@ -58,7 +58,7 @@ struct Place {
 
 QStringList EarlierArrivals::findDeleted(const RemoteDrive& drive, const Item& target,
                                          const std::function<void()>& between) const {
-    QMap<QString, Place> places{{QString(), Place(drive, target)}};  // by the lsid of the folder's task; target: empty
+    QMap<QString, Place> places{{QString(), Place(drive, target)}};  // key: lsid of the folder's task; empty: target
     QStringList deleted;
     // Looks for the folders above first. The service still lists a folder that is in the recycle bin, so the listing of
     // a folder doesn't tell whether the folder itself was deleted.

@@ -233,7 +233,7 @@ QStringList Transfers::adviceOnMissing() {
         // If a file that the user has typed must get another name or doesn't exist any more, the same command can't
         // help.
         const bool isTyped = !folderOf(task);
-        const bool isMade = !task->getsid().isEmpty();  // a folder in the cloud: its error comes from a file in it
+        const bool isMade = !task->getsid().isEmpty();  // then the folder's error comes from a file in it
         const bool isLost = (hasRefusedName(*task) && !isMade) || tasks::isGone(*task);
         if (isTyped && task->operType == OperUpload && isLost) continue;
         for (const Task& reason : tasks::reasonsOf(task))

@@ -38,7 +38,7 @@ public:
         exist,
     };
 
-    // The members that CloudDiskDb has, too, do the same as there.
+    // Members without a comment do the same as the members of the same name in CloudDiskDb.
 
     // Adds a row for the task and returns the row's id, or -1. With lookFirst it first looks for a row with the same
     // account, pid, netCatalogType and name. If there is one, it returns the id of that row and adds none.

@@ -1,4 +1,4 @@
-// What concerns the account rather than its files.
+// The commands "web" and "sendlog".
 #include <QDir>
 #include <QProcess>
 #include <QStandardPaths>
@@ -11,7 +11,8 @@
 #include "host/failure.h"
 #include "host/terminal.h"
 
-// The address lets whoever has it into the account for a while, so it is printed and logged nowhere else.
+// Prints the address of a web page. For a while, anybody who knows this address can use the account, so it must not get
+// into the log.
 void showWebPage(const Options&, const QStringList& arguments) {
     struct Page {
         const char* name;

@@ -9,7 +9,7 @@
 
 ClassicDrive::Item ClassicDrive::root() const {
     const Item root = PersonalDrive::root();
-    root->setsid("00019700101000000001");  // the newer API makes folders in it by this, too
+    root->setsid("00019700101000000001");  // the root's id in the classic API; the PDS API makes folders in it, too
     return root;
 }
 
@@ -28,13 +28,14 @@ QVector<ClassicDrive::Item> ClassicDrive::list(const Item& folder) const {
     });
 }
 
-// The record has the name that the service gave it.
-// Its tasks are the files of a folder, too.
+// Looks up the name only for files that lie in `folder` itself. On this drive the files in its sub-folders have tasks,
+// too. For them it returns the name in the record.
 QString ClassicDrive::nameAtService(const CloudFileBase& sent, const Item& folder) const {
     return sent.getpsid() == folder->getsid() ? RemoteDrive::nameAtService(sent, folder) : sent.getname();
 }
 
-// The login makes the lists for them, if the disk has room.
+// Returns whether the classic tree has the account. Without it there are no lists for the transfers. The login adds it,
+// unless the local disk is full.
 static bool canKeepTransfers() { return classictasks::user() != -1; }
 
 int ClassicDrive::upload(QVector<QString>& paths, const Item& folder) const {

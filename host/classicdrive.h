@@ -1,5 +1,5 @@
 #pragma once
-// The account's own disk by the older API, with transfers of the classic façade.
+// The personal disk, but by the classic API. Its transfers are those of the classic façade, ICloud.
 #include "host/personaldrive.h"
 
 class ClassicDrive : public PersonalDrive {

@@ -22,7 +22,7 @@ void classictasks::holdBack() { tree().entries().book().shut(Gate::Loading); }
 
 void ClassicTasks::goOn() { classictasks::goOn(); }
 
-// The façade is made once somebody needs it.
+// Lets the transfers run. Without any transfers it doesn't create ICloud, which would start many threads.
 void classictasks::goOn() {
     if (areAny()) ICloud::instance();
     tree().entries().book().open(Gate::Loading);
@@ -60,7 +60,7 @@ QVector<Task> classictasks::uploadsOf(const QString& path) {
 }
 
 QVector<Task> classictasks::downloadsOf(const QString& id, const QString& folder, same::FolderNames& names) {
-    QHash<int, bool> isOfIt;  // by the nodes of the tree, as many files lie in one folder
+    QHash<int, bool> isOfIt;  // whether a node lies in the folder `id`; kept, as many files lie in the same folder
     const std::function<bool(int)> liesInIt = [&](int node) {
         const Task there = isOfIt.contains(node) ? nullptr : tree().at(node);
         if (there) isOfIt[node] = there->getsid() == id || liesInIt(there->pid);
@@ -84,7 +84,8 @@ void ClassicTasks::order(const QString& verb, const QVector<Task>& tasks) {
     if (verb == "stop" || isClear) facade.stop(ids);
 }
 
-// Also to what a request hasn't looked into yet.
+// Carries out "pause", "start" or "stop" for all transfers. Unlike order(), this also holds for files that a request
+// hasn't found yet.
 void classictasks::orderAll(const QString& verb) {
     if (!areAny()) return;
     ICloud& facade = *ICloud::instance();
@@ -108,7 +109,7 @@ QString classictasks::progress(bool ofUploads) {
     return QString::number(done * 100 / qMax(size, 1LL)) + '%';
 }
 
-// Events come on the thread that has asked.
+// The object that page() is waiting for. ICloud answers with an event on the same thread, and hear() fills the object.
 static thread_local QJsonObject* awaited = nullptr;
 
 QJsonObject classictasks::page(int list, int rows) {

@@ -1,5 +1,5 @@
 #pragma once
-// Transfers of the classic façade. Its lists hold files only: a folder gets a task for each file in it.
+// The transfers of the classic façade, ICloud. A folder with files has no task there, but each of its files has one.
 #include <QJsonObject>
 
 #include "cache/sameness.h"
@@ -12,30 +12,29 @@ public:
     Kind kind() const override { return Classic; }
     void load() override;
     void goOn() override;
-    QVector<Task> askedFor() const override;  // with those that have ended
+    QVector<Task> askedFor() const override;  // also the tasks that have ended
     bool has(const Task& task) const override;
     QVector<Task> downloadsOf(const QString& id) const override;
     void order(const QString& verb, const QVector<Task>& tasks) override;
 };
 
 namespace classictasks {
-void holdBack();  // until goOn() none begins, and none goes on
+void holdBack();  // from now until goOn() no task runs
 void goOn();
 void orderAll(const QString& verb);
-int user();  // as this façade numbers the account
+int user();  // the account's id for ICloud, which is its node in the classic tree; -1 if it has none
 bool areAny();
-// More may come into the lists, from folders that it still looks into; what an earlier process left counts, too.
-bool isSearching();
-bool hasFoundAll();
-// A folder's task gives way to those of what is in it.
+bool isSearching();  // true while ICloud scans requested folders, so that more tasks may come
+bool hasFoundAll();  // true if every requested folder is scanned; false also if some wait for the next login
+// Returns true if this was the task of a folder, and ICloud has replaced it by tasks for the files in the folder.
 bool hasGivenWay(const TaskKeeper::Task& task);
-// Of this file or folder, with all that lies in it. A download is known by its id and the folder that it comes to: what is
-// there may give it another name.
+// These return the tasks of a file or folder, with those of everything in it. A download is found by its id at the
+// service and by its target folder. Its local name doesn't tell, as it may have got a number.
 QVector<TaskKeeper::Task> uploadsOf(const QString& path);
 QVector<TaskKeeper::Task> downloadsOf(const QString& id, const QString& folder, same::FolderNames& names);
 
-QString progress(bool ofUploads);  // of all that is on its way, "58%"
-// A page of its lists comes by an event; whoever hears one hands it on.
+QString progress(bool ofUploads);  // of all unfinished uploads or downloads together, such as "58%"
+// Returns a page of a transfer list. ICloud sends the page as an event, so the host's hook has to pass it on to hear().
 QJsonObject page(int list, int rows);
 void hear(const H5ResponseGeneral& answer);
 }  // namespace classictasks

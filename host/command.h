@@ -1,5 +1,5 @@
 #pragma once
-// What a user can ask for. A new command is a function and one line in the table of commands.cpp.
+// The commands of the shell. To add one, write a function and a line in the table of commands.cpp.
 #include <functional>
 
 #include "host/login.h"
@@ -8,7 +8,7 @@ struct Command {
     enum Needs { Nothing, Settings, Login };
 
     const char* name;
-    const char* arguments;  // as shown to the user; [LEFT OUT], MANY...
+    const char* arguments;  // as the help shows them: "[NAME]" is optional, "NAME..." may be repeated
     const char* summary;
     Needs needs;
     std::function<void(const Options&, const QStringList& arguments)> run;
@@ -19,8 +19,7 @@ struct Command {
 const QVector<Command>& allCommands();
 const Command* findCommand(const QString& name);
 
-// The other commands, one after the other, against a service and with files that are made for it and gone
-// afterwards.
+// Runs several other commands one after the other, with a service and files of its own, which are removed in the end.
 void demo(const Options&, const QStringList&);
 
 void showSync(const Options&, const QStringList& arguments);

@@ -35,7 +35,7 @@ void showSpaces(const Options&, const QStringList&) {
     require(CloudPDSNet(currentAccount()).getPersonalDisk(currentAccount(), manager->getUserDomainId()),
             "The disk's size");
     const AccountManager::DiskSizes disk = manager->personalDisk();
-    const auto readable = [](qint64 mebibytes) {  // both in one unit, so that they can be compared
+    const auto readable = [](qint64 mebibytes) {  // always in GB, so that the free and the total size can be compared
         return mebibytes < 0 ? "unknown" : QString::number(double(mebibytes) / 1024, 'f', 1) + " GB";
     };
     terminal::print(QStringLiteral("%1 of %2 free").arg(readable(disk.free), readable(disk.total)));
@@ -62,7 +62,7 @@ void list(const Options& options, const QStringList& arguments) {
     }
 }
 
-// Of several arguments the last one says where to.
+// Of several arguments the last one is the target: removes and returns it. With one argument returns `otherwise`.
 QString takeTarget(QStringList& arguments, const QString& otherwise) {
     return arguments.size() > 1 ? arguments.takeLast() : otherwise;
 }
@@ -122,7 +122,7 @@ void throwAway(const Options& options, const QStringList& arguments) {
     drive->throwAway(item);
 }
 
-// ---- What the service keeps of a file
+// ---- Versions of a file
 
 QString versionedFile(const Options& options, const QString& path) {
     if (options.space != "personal") throw Failure{Failure::General, "Only the personal disk shows versions."};
@@ -150,7 +150,7 @@ void restoreVersion(const Options& options, const QStringList& arguments) {
     const QString path = arguments[0], version = arguments[1], id = versionedFile(options, path);
     const qint64 code = classicClient(PersonalSpace)->mgtFileVer(id, path, version);
     const auto isIt = [&](const CloudFile& known) { return known.getversion() == version; };
-    if (code == result::UnknownToClassic)  // the file, or only that version
+    if (code == result::UnknownToClassic)  // the service has no such file, or no such version of it
         if (const auto known = versionsOf(path, id); std::none_of(known.begin(), known.end(), isIt))
             throw Failure{Failure::General,
                           path + " has no version " + version,
@@ -159,26 +159,28 @@ void restoreVersion(const Options& options, const QStringList& arguments) {
     terminal::print(QStringLiteral("%1 is as in version %2 again.").arg(path, version));
 }
 
-// ---- What is on its way
+// ---- Transfers
 
 void showLists(const QJsonObject& lists) {
     const QStringList lines = tasklist::unfinished(lists) + tasklist::failed(lists) + tasklist::finished(lists);
     terminal::print(lines.isEmpty() ? QStringList("There are no transfers.") : lines);
 }
 
-// Another process that transfers is asked; where there is none, this one has the tasks.
+// Sends a command, such as "tasks" or "pause", to the process that transfers files for this user. If there is none,
+// creates `own`, which loads the tasks into this process and carries out the command.
 QJsonObject askForTransfers(const Options& options, const QStringList& words, std::optional<Transfers>& own) {
     QJsonObject answer = Workplace::ask(accountOf(options), words);
     if (answer.isEmpty()) {
         logIn(options);
         try {
             own.emplace();
-            // Who removes the files after this has no others.
+            // Without the list nobody knows what hasn't arrived. It must not seem that all is well, because the user
+            // may then remove the local files.
             if (!CloudDiskDb::instance()->isOpen())
                 throw Failure{Failure::General,
                               "The list of transfers can't be read. The log says why, unless the disk is full."};
             answer = own->command(words);
-        } catch (const Workplace::Taken&) {  // one has begun during the login
+        } catch (const Workplace::Taken&) {  // during the login, another process has begun to transfer
             answer = Workplace::ask(accountOf(options), words);
             if (answer.isEmpty()) throw;
         }
@@ -187,7 +189,8 @@ QJsonObject askForTransfers(const Options& options, const QStringList& words, st
     return answer;
 }
 
-// Until nothing is under way there any more. The last that it said; nothing, when it has ended before.
+// Shows the transfers of another process until they have ended. Returns the last lists that it has sent, or an empty
+// object if the process is gone.
 QJsonObject watchOther(const QString& account, QJsonObject lists) {
     catchInterruptions();
     while (!tasklist::unfinished(lists).isEmpty()) {
@@ -201,7 +204,8 @@ QJsonObject watchOther(const QString& account, QJsonObject lists) {
     return lists;
 }
 
-// The library keeps what it couldn't read any more beside the new list, in which transfers may be missing then.
+// Returns the damaged databases that the library has put aside. It has made new ones, in which transfers may be
+// missing.
 QFileInfoList damagedLists() {
     return QDir(ownFolder(DbBase::dataFolder())).entryInfoList({"*.db.damaged-*"}, QDir::Files);
 }

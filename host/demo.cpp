@@ -19,8 +19,8 @@
 
 namespace {
 
-// Everything on the disk: the service's files, ours, and what belongs to the user of the demo. All of it goes
-// with this object.
+// The folder for everything that the demo writes: the files of the service and those of the user. The destructor
+// removes it.
 class Workshop {
 public:
     Workshop() : before(QDir::currentPath()) {
@@ -56,7 +56,8 @@ void makeFile(const QString& path, qint64 size) {
     if (!good || !file.flush()) throw Failure{Failure::General, path + " can't be written: " + file.errorString()};
 }
 
-// Of new bytes each time: the service would know the last ones, and have none of them sent.
+// Makes the folder that the demo uploads, each time with new content. If the service knew the content already, nothing
+// would be sent.
 void makeHoliday(qint64 film) {
     QDir("Holiday").removeRecursively();
     makeFile("Holiday/Crossing the bay.mp4", film);
@@ -69,12 +70,12 @@ void makeHoliday(qint64 film) {
     QFile::copy("Holiday/Photos/Überfahrt.jpg", "Holiday/Photos/Überfahrt (copy).jpg");
 }
 
-// Of each connection.
+// Limits the speed of each single connection for uploads and downloads.
 void setSpeed(Cloud& service, qint64 bytesPerSecond) {
     for (const char* path : {"/upload/", "/download/"}) service.slow(bytesPerSecond, {path, {}, 1, Requests::Always});
 }
 
-// ---- The service's bad days
+// ---- Trouble at the service, for the option --trouble
 
 class Trouble {
 public:
@@ -82,7 +83,7 @@ public:
         service.cutAfter(BytesBetweenCuts, {{}, {}, 1, Requests::Always});
         QObject::connect(&timer, &QTimer::timeout, [this] {
             const int cuts = this->service.connectionsEnded();
-            if (cuts == cutsBefore) return;  // a slow machine needs its addresses longer
+            if (cuts == cutsBefore) return;  // nothing was cut: transfers are slow and still need their addresses
             cutsBefore = cuts;
             this->service.expireAddresses();
             ++expiries;
@@ -98,7 +99,7 @@ public:
 private:
     static constexpr qint64 BytesBetweenCuts = 30_MiB;
     Cloud& service;
-    QTimer timer;  // ticks while files are transferred
+    QTimer timer;  // only ticks while a Call is running, because Call::hasEnded() processes the events
     int cutsBefore = 0, expiries = 0;
 };
 
@@ -111,7 +112,7 @@ QProcessEnvironment ofTheUser() {
     return environment;
 }
 
-// One call of this program, as its user would make it.
+// Starts this program with a command, as its user would do it in a shell.
 class Call {
 public:
     explicit Call(const QStringList& words) {
@@ -127,7 +128,7 @@ public:
     }
     ~Call() { kill(); }
 
-    // Shows what is on its way until so much of it has arrived, or the call has ended.
+    // Shows the transfers until `percent` of their bytes have arrived, or until the program has ended.
     void watch(tasklist::Kind kind, int percent) {
         while (!hasEnded()) {
             const QJsonObject lists = Workplace::ask(Cloud::Account, {});
@@ -152,7 +153,7 @@ public:
 private:
     bool hasEnded() {
         if (isInterrupted()) throw Failure{Failure::Interrupted, {}};
-        QCoreApplication::processEvents();  // the service's trouble comes by a timer
+        QCoreApplication::processEvents();  // lets the timer of Trouble tick
         return process.state() == QProcess::NotRunning || process.waitForFinished(100);
     }
     QProcess process;
@@ -166,10 +167,10 @@ void showThatNothingDiffers(const QString& folder) {
 
 struct OtherSpace {
     const char* words;
-    const char* folder;     // into which it comes back
-    qint64 bytesPerSecond;  // of a connection; a shared space has one for a file, others several
+    const char* folder;     // local folder for the download
+    qint64 bytesPerSecond;  // of each connection; higher if the space uses only one connection for a file
     const char* remark;
-    const char* target = "";  // a folder that is made first
+    const char* target = "";  // folder in the cloud that is made first and gets the upload
 };
 constexpr OtherSpace OtherSpaces[] = {
     {"family:Home", "FromFamily", 25_MiB,
@@ -195,7 +196,9 @@ void visit(const OtherSpace& space, Cloud& service) {
     }
     {
         Call put(inSpace(words));
-        put.watch(tasklist::Uploads, 1);  // the rest can arrive between two looks, and would go up a second time
+        // Kill the program early. If everything arrived before the kill, the same command would upload a second copy to
+        // some of the spaces.
+        put.watch(tasklist::Uploads, 1);
         terminal::print("# Killed.");
     }
     Call(inSpace(words)).finish();
@@ -210,7 +213,7 @@ void showSyncFolder() {
     QProcess folder;
     folder.setProcessEnvironment(ofTheUser());
     folder.start(QCoreApplication::applicationDirPath() + "/syncDisk.exe", QStringList());
-    folder.waitForReadyRead();  // it says when it is ready
+    folder.waitForReadyRead();  // the program prints a line when it is ready
     Call({"sync"}).finish();
     folder.terminate();
     folder.waitForFinished();

@@ -20,14 +20,16 @@ ICloudDisk& disk() { return *ICloudDisk::instance(); }
 CloudMountCache& drive() { return *CloudMountCache::instance(); }
 
 template <class Key>
-using Lists = QMap<int, QVector<Key>>;  // by the numbers of the library's lists
+using Lists = QMap<int, QVector<Key>>;  // keys of tasks by the list in which the library shows them (tasklist::Kind)
 
-// What is neither finished nor failed isn't cleared.
+// Adds the task's key to the lists in which the command has to find it. "clear" is only for tasks that have ended or
+// failed.
 template <class Key>
 void add(const Task& task, const Key& key, bool isClear, Lists<Key>& lists) {
     const bool isOver = !TaskKeeper::isLeft(task), hasFailed = TaskKeeper::hasFailed(task);
     if (isClear ? hasFailed : !isOver) lists[tasklist::kindOf(task)] << key;
-    if (isClear && (isOver || hasFailed)) lists[tasklist::Finished] << key;  // where a failed one goes then
+    // A failed task is cleared in two steps: the first one moves it to the list of finished tasks.
+    if (isClear && (isOver || hasFailed)) lists[tasklist::Finished] << key;
 }
 
 template <class Key>
@@ -68,7 +70,7 @@ QVector<Task> MountedTasks::askedFor() const {
     return drive().book().tops(Direction::Up) + drive().book().tops(Direction::Down);
 }
 
-// Also by a record from before the tasks were loaded once more.
+// Compares the lsid, not the record: if the tasks were loaded again since, they have new records.
 bool MountedTasks::has(const Task& task) const { return !drive().at(task->getlsid()).isNull(); }
 
 QVector<Task> MountedTasks::downloadsOf(const QString& id) const { return drive().downloadsOf(id); }
@@ -77,7 +79,8 @@ QVector<Task> MountedTasks::partsOf(const Task& task) const {
     return QVector<Task>{task} + drive().book().below(task->getlsid(), true);
 }
 
-// Folders don't know theirs, nor does the list keep all that was in them.
+// The task of a folder doesn't know its size on the mounted drive, and some tasks of its files may be gone from the
+// list. So this adds up the sizes of the local files.
 qint64 MountedTasks::sizeOf(const Task& task) const {
     if (task->nodeType != NodeFolder) return task->size;
     qint64 size = 0;
@@ -86,7 +89,8 @@ qint64 MountedTasks::sizeOf(const Task& task) const {
     return size;
 }
 
-// Its commands go by numbers, which what has just been found in a folder gets a moment later.
+// The façade needs the row id of each task. A task that a scan has just found gets its row a moment later, so this
+// first waits for that.
 void MountedTasks::order(const QString& verb, const QVector<Task>& tasks) {
     const auto hasNoNumber = [this](const Task& task) { return task->id == -1 && has(task); };
     for (int waits = 0; waits < 100 && std::any_of(tasks.begin(), tasks.end(), hasNoNumber); ++waits)
@@ -97,7 +101,7 @@ void MountedTasks::order(const QString& verb, const QVector<Task>& tasks) {
     obey(verb, lists, true);
 }
 
-// ---- Both
+// ---- The disk and the mounted drive together
 
 void disktasks::orderAll(const QString& verb) {
     for (const int list : {tasklist::Uploads, tasklist::Downloads}) {
@@ -105,7 +109,8 @@ void disktasks::orderAll(const QString& verb) {
         if (verb == "start") disk().startAll(list);
     }
     if (verb != "stop") return;
-    // The façade's own stop of all would wait until a silent service has answered.
+    // ICloudDisk can also stop everything, but that may wait for a service that doesn't answer. This doesn't: after
+    // closeEra() running requests can't add tasks, and then all existing tasks are stopped.
     for (const Direction direction : {Direction::Up, Direction::Down}) {
         cache().book().closeEra(direction);
         drive().book().closeEra(direction);

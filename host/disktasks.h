@@ -1,9 +1,9 @@
 #pragma once
-// Transfers that the disk's façade commands: its own, with those of families and groups, and the mounted
-// drive's.
+// The transfers of the disk (personal disk, families, groups, safe box) and of the mounted drive. ICloudDisk commands
+// both.
 #include "host/taskkeeper.h"
 
-// A folder's task knows how things are below it.
+// The tasks of the disk. The state of a folder's task also tells how the tasks below it are.
 class DiskTasks : public TaskKeeper {
 public:
     Kind kind() const override { return Disk; }
@@ -16,7 +16,8 @@ public:
     QVector<Task> reasonsOf(const Task& task) const override;
 };
 
-// A plain list, in which a folder and what lies in it are tasks side by side.
+// The tasks of the mounted drive. A folder's task tells nothing about the files in the folder, so their tasks have to
+// be looked at, too.
 class MountedTasks : public TaskKeeper {
 public:
     Kind kind() const override { return Mounted; }
@@ -34,7 +35,8 @@ public:
 };
 
 namespace disktasks {
-// Of both. Also to what a request hasn't found yet.
+// Carries out "pause", "start" or "stop" for all tasks of the disk and of the mounted drive. Unlike order(), this also
+// holds for files that a request hasn't found yet.
 void orderAll(const QString& verb);
-bool isObeying();  // it is done in the background
+bool isObeying();  // true while a command of orderAll() is still being carried out in the background
 }  // namespace disktasks

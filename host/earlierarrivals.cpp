@@ -4,7 +4,8 @@
 
 using Item = RemoteDrive::Item;
 
-// Also what a person has cleared from the list since, and what an interrupted upload has left waiting again.
+// The status alone doesn't tell whether a file has arrived. It may have changed since, because the user has cleared the
+// list, or because the file waits again after an interrupted upload. Then status2 still tells it.
 void EarlierArrivals::note(const Task& folder) {
     for (const Task& task : TaskKeeper::of(folder).reasonsOf(folder))
         if (task::state(task->status) == task::State::Finished || task::hasArrived(task->status2))
@@ -34,10 +35,10 @@ bool haveSameBytes(const Item& one, const Item& other) {
     return digestsOf(one).intersects(digestsOf(other));
 }
 
-// A folder of the cloud; none: it is gone.
+// A folder in the cloud with what it contains. `folder` is null if it was deleted.
 struct Place {
     Item folder;
-    QHash<QString, Item> items;  // by their ids, as the service may have given them other names
+    QHash<QString, Item> items;  // by id, because the service may have given them other names than the local ones
 
     Place() = default;
     Place(const RemoteDrive& drive, const Item& folder) : folder(folder) {
@@ -45,7 +46,8 @@ struct Place {
     }
     Item find(const EarlierArrivals::Task& task) const {
         if (const Item found = items.value(task->getsid())) return found;
-        // What was put there once more since it was deleted has another id.
+        // What was deleted and uploaded again has another id. So a folder is recognised by its name, and a file by its
+        // name and content.
         const auto isLikeIt = RemoteDrive::isFolder(task) ? areFolders : haveSameBytes;
         for (const Item& item : items)
             if (item->getname() == task->getname() && isLikeIt(item, task)) return item;
@@ -56,9 +58,10 @@ struct Place {
 
 QStringList EarlierArrivals::findDeleted(const RemoteDrive& drive, const Item& target,
                                          const std::function<void()>& between) const {
-    QMap<QString, Place> places{{QString(), Place(drive, target)}};  // by the lsids of the folders' tasks
+    QMap<QString, Place> places{{QString(), Place(drive, target)}};  // key: lsid of the folder's task; empty: target
     QStringList deleted;
-    // The folders above come first: one in the recycle bin still tells what it holds.
+    // Looks for the folders above first. The service still lists a folder that is in the recycle bin, so the listing of
+    // a folder doesn't tell whether the folder itself was deleted.
     const std::function<Place(const QString&)> look = [&](const QString& lsid) {
         const Task task = folders.value(lsid);
         const QString key = task ? lsid : QString();

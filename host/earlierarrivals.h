@@ -1,18 +1,25 @@
 #pragma once
-// What had arrived of a folder before it was put once more isn't sent again, and somebody may have deleted it in the cloud
-// since. Who removes his folder after "put" would lose it.
+// Finds files that an earlier, interrupted "put" of a folder has uploaded, and that somebody has deleted in the cloud
+// since.
+//
+// When the user repeats the "put", these files aren't sent again. If the user then removed the local folder, the files
+// would be lost. So "put" has to name them.
 #include "host/remotedrive.h"
 
 class EarlierArrivals {
 public:
     using Task = TaskKeeper::Task;
 
-    // An upload that is about to go on: what has been touched here since it arrived waits again then.
+    // Notes which files of the folder have arrived. Call this before the upload goes on. Afterwards files that were
+    // changed on this machine wait again, and their tasks no longer tell that they had arrived.
     void note(const Task& folder);
-    void add(const Task& folder);  // the same once it goes on, maybe as another record
+    void add(const Task& folder);  // call this with the same folder when its upload goes on; its record may be new
     bool isEmpty() const { return files.isEmpty(); }
-    // The paths here of what isn't there any more. A folder that is gone stands for all in it. One listing a folder, and one of
-    // that into which they were put; a Failure when one can't be had. There may be thousands: "between" is called between them.
+    // Returns the local paths of the files that aren't in the cloud any more. If a whole folder was deleted, its path
+    // stands for everything in it. `target` is the cloud folder of the upload.
+    //
+    // Lists each folder in the cloud once, which may be thousands, and calls `between` between two listings. Throws a
+    // Failure if a folder can't be listed.
     QStringList findDeleted(const RemoteDrive& drive, const RemoteDrive::Item& target,
                             const std::function<void()>& between) const;
 

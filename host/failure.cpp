@@ -6,7 +6,8 @@
 static bool saysNothing(qint64 code) { return code == net::Failed || code == net::Unusable; }
 
 Failure Failure::of(qint64 code, const QString& about, ErrOpType way) {
-    // No connection, a broken one, no answer: of the HTTP client and of the transfers' sockets.
+    // There was no connection, or it wasn't secure, or it broke, or no answer came. The HTTP client and the sockets of
+    // transfers have different codes for that.
     const bool isUnreachable = result::isUnreachable(code) || code == transport::AnswerCut ||
                                code == transport::CertificateRefused || code == TransferResult::TlsFailure;
     if (code == TransferResult::StopRequested) return {Interrupted, "Interrupted. The same command goes on from here."};

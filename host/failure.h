@@ -1,6 +1,5 @@
 #pragma once
-// Why the program ends without having done what it was asked. Thrown by commands; main() prints the message
-// and ends with the code.
+// The reason why a command has failed. Commands throw it, and main() prints the message and exits with the code.
 #include <QStringList>
 
 #include "base/text/errorcodemanagement.h"
@@ -12,19 +11,21 @@ struct Failure {
         LoginRefused = 3,
         ServiceUnreachable = 4,
         BadSettings = 5,
-        Interrupted = 130,  // as shells say it
+        Interrupted = 130,  // shells use this code for Ctrl+C
     };
     ExitCode code;
     QString message;     // one line
-    QStringList help{};  // lines of this program's own that say what to do
+    QStringList help{};  // further lines, which tell the user what to do
 
-    // Of a request or a transfer, by its result; about: the file or folder that it was for. Some codes read
-    // differently for uploads and downloads.
+    // Makes the failure of a request or transfer from its result code. `about` is the file or folder that it was for.
+    // `way` says whether that was an upload or a download, because some codes have a text for each.
     static Failure of(qint64 result, const QString& about, ErrOpType way = ErrOpNone);
-    static Failure unsure(qint64 result, const QString& about);  // of a change that may come about all the same
+    // Makes the failure for a change that the service may have made although no usable answer came.
+    static Failure unsure(qint64 result, const QString& about);
 };
 
-// Throws the failure unless the result is a success.
+// Throws a Failure unless the result is a success.
 void require(qint64 result, const QString& about);
-// The same of a request that changes something, which may have done so when no answer comes back.
+// Does the same for a request that changes something. If no usable answer has come, the message warns that the service
+// may have made the change all the same.
 void requireChange(qint64 result, const QString& about);

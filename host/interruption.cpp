@@ -18,7 +18,8 @@ void catchInterruptions() {
     action.sa_handler = [](int) { interrupted = true; };
     action.sa_flags = SA_RESTART | int(SA_RESETHAND);
     for (const int signal : {SIGINT, SIGTERM}) sigaction(signal, &action, nullptr);
-    // Who started this with nohup wants it to go on when the terminal is closed.
+    // nohup starts the program with SIGHUP ignored. Leave it so: the user wants the program to go on when the terminal
+    // is closed.
     struct sigaction hangup {};
     sigaction(SIGHUP, nullptr, &hangup);
     if (hangup.sa_handler != SIG_IGN) sigaction(SIGHUP, &action, nullptr);

@@ -1,9 +1,11 @@
 #pragma once
-// Ctrl+C, and being asked to end: the work under way stops where it can go on later. A second time the
-// program just ends, which loses no more than the last few seconds of a transfer.
+// Ctrl+C and other signals that ask the program to end. After the first one the program ends its work in such a way
+// that it can go on later. If the same signal comes again, the program ends at once, which loses no more than the last
+// few seconds of a transfer.
 
-void catchInterruptions();  // from now on
-bool isInterrupted();       // any thread
+void catchInterruptions();  // after this call isInterrupted() tells whether a signal has come
+bool isInterrupted();       // any thread may call this
 
-// Before the next question after a task of the service's own. An interruption is a Failure.
+// For a task that the service carries out in the background, such as a move: waits a moment before the program asks
+// again how far the task is. Throws a Failure if the program is interrupted.
 void waitForService();

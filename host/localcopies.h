@@ -1,13 +1,14 @@
 #pragma once
-// What a folder on this disk already has of a file in the cloud. No download replaces a file that the user has made or changed.
+// Finds out which local files are copies of files in the cloud, and chooses names for downloads. No download may
+// replace a local file that the user has made or changed.
 #include "host/remotedrive.h"
 
 namespace localcopies {
-bool isTaken(const QString& path);  // by anything, also by a link that leads nowhere
-// Returns the name under which the folder has the same bytes: the file's own name or that with a number. Empty: the folder
-// doesn't have them, or the cloud tells no digest.
+bool isTaken(const QString& path);  // true if anything has this path, even a link that leads nowhere
+// Returns the name of a local file in the folder that has the same content. Looks at the name in the cloud, then at
+// this name with a number, and so on. Returns an empty text at the first free name, or if the cloud tells no digest.
 QString findSame(const CloudFile& file, const QString& folder);
-// Returns the name for a download: the file's own name or the first one with a number that is free. A name also counts as free if
-// an earlier download of the same file has it and nobody has changed that copy.
+// Returns the name for a download: the file's own name or the first one with a number that is free. A name also counts
+// as free if an earlier download of the same file has it and nobody has changed that copy.
 QString chooseName(const CloudFile& file, const QString& folder);
 }  // namespace localcopies

@@ -32,7 +32,7 @@ QString userFile(QStandardPaths::StandardLocation kind, const QString& name) {
     return ownFolder(QStandardPaths::writableLocation(kind)) + "/" + name;
 }
 
-// The service tells one machine of a user from another by this.
+// Returns the id by which the service distinguishes the machines of a user. The first call makes it.
 QString deviceId() {
     SettingsSingleton* const settings = SettingsSingleton::instance();
     QString id = settings->getValue("deviceId").toString();
@@ -45,7 +45,7 @@ QString deviceId() {
 
 QString askAccount() {
     QTextStream(stderr) << "Account: " << Qt::flush;
-    std::string typed;  // QTextStream would read ahead, and take the password with it
+    std::string typed;  // not read by QTextStream, which would also take the next line: that is the password
     std::getline(std::cin, typed);
     return QString::fromLocal8Bit(typed.c_str()).trimmed();
 }
@@ -74,7 +74,8 @@ void useService(const QJsonObject& settings) {
     config->set(values);
 }
 
-// The sync folder and its like hear of the login, beside the command: one such as "ls" is over by then.
+// Tells companions, such as the sync folder, of the login. This begins after a second, in the background. A short
+// command such as "ls" has ended by then and isn't delayed.
 void tellOthers() {
     AsynOp::run([] {
         if (!ProcessEnd::sleep(std::chrono::seconds(1))) return;

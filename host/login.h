@@ -1,24 +1,25 @@
 #pragma once
-// What the library needs before a command can use it: settings and a login.
+// Loads the settings and logs in. Most commands need that before they can use the library.
 #include "net/classic/cloudnetbase.h"
 #include "net/pds/cloudnetpdsbase.h"
 
-// What the user can say with every command.
+// The options that the user can type with every command.
 struct Options {
-    QString configFile;  // empty: CLOUD_CONFIG, else the user's own
-    QString account;     // empty: CLOUD_ACCOUNT, else asked
-    QString space;       // that commands work in
-    bool trouble;        // the demo's service makes trouble
+    QString configFile;  // if empty, CLOUD_CONFIG names it, or else it is service.json among the user's settings
+    QString account;     // if empty, CLOUD_ACCOUNT names it, or else the program asks
+    QString space;       // where the command works, such as "family:Home"
+    bool trouble;        // only for "demo": the service cuts connections and lets addresses expire
 };
 
 void loadSettings(const Options&);
-QString accountOf(const Options&);  // whom the user means; he is asked at most once
-// The password comes from CLOUD_PASSWORD or is asked, never from the command line.
+QString accountOf(const Options&);  // the account that the user means; asks for it at most once
+// Takes the password from CLOUD_PASSWORD or asks for it. It never stands on the command line, where others could see
+// it.
 void logIn(const Options&);
 
-// ---- Of the account that is logged in
+// ---- The account that is logged in
 QString currentAccount();
-// For requests to one of its spaces.
+// These return the client for requests to a space. They throw a Failure if the login has expired and a new one fails.
 QSharedPointer<CloudNetBase> classicClient(int businessType);
 QSharedPointer<CloudNetPDSBase> pdsClient(int businessType, const QString& session);
 QSharedPointer<CloudNetPDSBase> mountClient();

@@ -32,7 +32,8 @@ QStringList commandList() {
               "and CLOUD_PASSWORD.";
 }
 
-// What the library tells its host. The rest is for pages; what becomes of a transfer stands in its list.
+// Prints those events of the library that matter in a shell. The others are for hosts with windows. How transfers end
+// isn't taken from events but from the lists of transfers.
 void printNotifications() {
     HostHooks hooks;
     hooks.execNotify = [](NotifyType, int event, void* payload) {
@@ -42,7 +43,7 @@ void printNotifications() {
             {EventPageNotOpened, "a web page can't be opened"},
             {EventTokenInvalid, "the service refused the login"},
         };
-        static Guarded<QMap<int, bool>> told;  // one may be due for each of many files
+        static Guarded<QMap<int, bool>> told;  // prints each event only once, as it may come for each of many files
         if (!known.contains(event)) return;
         if (const auto events = told.hold(); std::exchange(events.value[event], true)) return;
         terminal::warn("notice: " + known[event]);
@@ -50,7 +51,8 @@ void printNotifications() {
     installHostHooks(hooks);
 }
 
-// A shell's "*" writes them too: of a file "-h" the help would be a success, and nothing would go up.
+// Refuses a word that looks like an option but is also the name of a file here. For "put *" the shell puts in all
+// names. If one of them is "-h", the program would print its help, end with success and upload nothing.
 void refuseFilesLikeOptions(const QStringList& words) {
     for (const QString& word : words) {
         if (word == "--") return;
@@ -73,7 +75,7 @@ void run(const QCommandLineParser& parser) {
         throw Failure{Failure::BadUsage,
                       QStringLiteral("Usage: %1 %2 %3").arg(programName(), command->name, command->arguments)};
     }
-    if (arguments.contains(QString()))  // of a script's variable that isn't set; it would stand for everything
+    if (arguments.contains(QString()))  // a script's variable may not be set; an empty path would mean the whole space
         throw Failure{Failure::BadUsage, "One of the names is empty."};
 
     const Options options{parser.value("config"), parser.value("account"), parser.value("space"),
@@ -88,12 +90,12 @@ void run(const QCommandLineParser& parser) {
 
 int main(int argc, char** argv) {
     QCoreApplication application(argc, argv);
-    // Names of files are UTF-8 here whatever the locale says; in the "C" locale every other letter would
-    // become "?", and different names one.
+    // Reads and writes names of files as UTF-8, whatever encoding the locale has. An encoding such as ISO-8859-1 lacks
+    // most letters. They would become "?", and two names could become the same.
     QTextCodec::setCodecForLocale(QTextCodec::codecForName("UTF-8"));
     QCoreApplication::setApplicationName("cloud-host");
     QByteArray name = programName().toLocal8Bit();
-    argv[0] = name.data();  // the help shows it
+    argv[0] = name.data();  // the help prints this name
 
     QCommandLineParser parser;
     parser.setApplicationDescription("The cloud drive from a shell.\n\n" + commandList().join('\n'));
@@ -105,7 +107,9 @@ int main(int argc, char** argv) {
     parser.addPositionalArgument("command", "What to do.");
     int code = 0;
     try {
-        QStringList words;  // application.arguments() may name other files: see decodedName()
+        // Don't use application.arguments(): Qt drops an invisible mark (U+FEFF) at the beginning of a name, and the
+        // result may be the name of another file. See decodedName().
+        QStringList words;
         for (int i = 0; i < argc; ++i) words << decodedName(argv[i]);
         refuseFilesLikeOptions(words.mid(1));
         if (!parser.parse(words))
@@ -120,6 +124,6 @@ int main(int argc, char** argv) {
         terminal::warn("Not everything could be printed.");
         if (code == 0) code = Failure::General;
     }
-    ProcessEnd::begin();  // what the library has in hand stops where it can go on, and is written down
+    ProcessEnd::begin();  // stops the library's work and stores how far it is, so that transfers can go on later
     return code;
 }

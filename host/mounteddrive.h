@@ -1,5 +1,5 @@
 #pragma once
-// The account's mounted drive, which is switched on when it is first used.
+// The account's mounted drive. The constructor creates it at the service if the account has none yet.
 #include "host/personaldrive.h"
 
 class MountedDrive : public PersonalDrive {

@@ -38,7 +38,8 @@ QVector<PersonalDrive::Item> PersonalDrive::list(const Item& folder) const {
     return items;
 }
 
-// One question where the name is still its own; a folder can be long.
+// First asks the service only about this one name, as the folder may be long. Lists the whole folder if that doesn't
+// find the file, and always on the mounted drive, whose client has no checkExits().
 QString PersonalDrive::nameAtService(const CloudFileBase& sent, const Item& folder) const {
     const auto net = client().dynamicCast<CloudPDSNet>();
     bool isTaken = false;
@@ -66,7 +67,8 @@ PersonalDrive::Item PersonalDrive::makeFolder(const Item& parent, const QString&
     return folder;
 }
 
-// The root by the only id that moves and copies know, also where the older API lists it by another.
+// Returns the id of the target folder for a move or copy. These requests know the root only by the id "/", but
+// ClassicDrive::root() has another one.
 QString PersonalDrive::targetId(const Item& folder) const { return isRoot(folder) ? RootId : folder->getsid(); }
 
 void PersonalDrive::moveInto(const Item& item, const Item& folder) const {

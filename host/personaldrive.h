@@ -1,12 +1,12 @@
 #pragma once
-// The account's own disk, or its safe box once that is open.
+// The personal disk or the safe box of the account.
 #include "host/remotedrive.h"
 #include "net/businesstype.h"
 #include "net/pds/cloudnetpdsbase.h"
 
 class PersonalDrive : public RemoteDrive {
 public:
-    // The session is the safe box's; without one it is the disk.
+    // With the session of an open safe box this is the safe box, without one the personal disk.
     explicit PersonalDrive(const QString& session = {})
         : RemoteDrive(session.isEmpty() ? PersonalSpace : SafeBoxSpace, session) {}
 
@@ -23,7 +23,8 @@ public:
 
 protected:
     virtual QSharedPointer<CloudNetPDSBase> client() const;
-    // What the service does in tasks of its own.
+    // The service moves, deletes and copies in the background, by tasks of its own. The first three members start such
+    // a task, and lookAfter() asks how far it is.
     virtual qint64 startMove(const QString& id, const QString& folderId, QString& taskId) const;
     virtual qint64 startTrash(const batchTrashData& request, QString& taskId) const;
     virtual qint64 startCopy(const H5TransferContentsPDSParam& request, QString& taskId) const;

@@ -20,8 +20,11 @@ RemoteDrive::Item RemoteDrive::child(const Item& folder, const QString& name) co
     return named(name, list(folder));
 }
 
-// Who gets all of it would miss unheard what isn't told. What others add or take away meanwhile moves the rest over the edge
-// of a page, where it is seen twice or never: then all pages are asked for again, a few times.
+// Lists all pages or throws a Failure. If an entry were missing, a download of everything would lack a file without a
+// word.
+//
+// When somebody adds or deletes entries meanwhile, the entries behind them move to another page and would be listed
+// twice or never. So if the total number changes, this asks for all pages again, but no more than twice.
 QVector<RemoteDrive::Item> RemoteDrive::listInPages(const Item& folder, int pageSize, const Page& tell) {
     CloudRange range;
     range.pageSize = pageSize;
@@ -74,7 +77,7 @@ QString RemoteDrive::nameAtService(const CloudFileBase& sent, const Item& folder
         if (!namesOfSent.contains(id))
             for (const Item& item : list(folder)) namesOfSent[item->getsid()] = item->getname();
     } catch (const Failure&) {
-        // It is there, whatever the service answers now.
+        // The file has arrived, even if the service can't list the folder now. So use the name that it had here.
     }
     return namesOfSent.value(id, sent.getname());
 }
@@ -124,12 +127,13 @@ void RemoteDrive::move(const QString& from, const QString& to) const {
     if (name != item->getname() && !canRename())
         throw Failure{Failure::General, "What is in this space keeps its name: " + item->getname()};
     if (folder->getsid() != parent->getsid()) moveInto(item, folder);
-    // By its id: what has the old name there may be something else, beside which it got a number.
+    // Renames by the id, not by the path. In the new folder something else may have the old name, and then the item has
+    // got a number.
     if (name != item->getname()) rename(item, folder, name);
 }
 
 void RemoteDrive::waitForEnd(const Question& ask, const QString& about) {
-    constexpr int MostUnanswered = 5;  // one after the other
+    constexpr int MostUnanswered = 5;  // gives up after so many failed questions in a row
     for (int unanswered = 0;; waitForService()) {
         qint64 result = net::Failed;
         const Progress task = ask(result);

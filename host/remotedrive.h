@@ -1,9 +1,11 @@
 #pragma once
-// The files of one space, by the paths that a user names: "/Holiday/Beach.jpg", with or without the first
-// slash. One thread uses it. What can't be done throws a Failure. Files travel as tasks of the library
-// (host/transfers.h).
+// The files of one space in the cloud. Paths are as the user types them, such as "/Holiday/Beach.jpg", with or without
+// the first slash.
 //
-// A new kind of space is a class of its own and a line in host/spaces.cpp.
+// Only one thread may use an object. Members throw a Failure if they can't do what they are asked for. Transfers
+// themselves are tasks of the library: see host/transfers.h.
+//
+// To add a kind of space, write a class and a line in host/spaces.cpp.
 
 #include <QMap>
 #include <functional>
@@ -18,57 +20,63 @@ public:
     using Item = CloudFileBasePtr;  // a CloudFolder or a CloudFile
     virtual ~RemoteDrive() = default;
 
-    // Which of the account's spaces it is; the session is the safe box's.
+    // The kind of space (net/businesstype.h), and the session of the safe box, which is empty for other spaces.
     const int businessType;
     const QString session;
 
-    Item lookUp(const QString& path, Item* parent = nullptr) const;  // null: there is none
+    Item lookUp(const QString& path, Item* parent = nullptr) const;  // null if nothing has this path
     Item find(const QString& path) const;
     Item findFolder(const QString& path) const;
     Item makeFolders(const QString& path) const;
-    // Into a folder, or to a new name; never onto something that is there.
+    // Moves an item into the folder `to`, or gives it the new path `to`. Throws a Failure if that name is taken.
     void move(const QString& from, const QString& to) const;
 
     // ---- What each space does in its own way
     virtual Item root() const = 0;
     virtual QVector<Item> list(const Item& folder) const = 0;
-    virtual Item makeFolder(const Item& parent, const QString& name) const = 0;  // or the one that is there
+    virtual Item makeFolder(const Item& parent, const QString& name) const = 0;  // returns an existing one, too
     virtual void moveInto(const Item& item, const Item& folder) const = 0;
     virtual void rename(const Item& item, const Item& parent, const QString& name) const = 0;
     virtual bool canRename() const { return true; }
-    virtual void throwAway(const Item& item) const = 0;  // into the recycle bin
-    // What the service calls something that has gone up into this folder; it may have given it another name.
+    virtual void throwAway(const Item& item) const = 0;  // moves the item into the recycle bin
+    // Returns the name that an uploaded file or folder has got in the cloud folder. If its own name was taken there,
+    // the service has changed it.
     virtual QString nameAtService(const CloudFileBase& sent, const Item& folder) const;
-    virtual QString spaceId() const { return {}; }  // of a family or a group
+    virtual QString spaceId() const { return {}; }  // the id of a family or a group; empty for other spaces
     virtual TaskKeeper::Kind keeper() const { return TaskKeeper::Disk; }
-    // Hand files and folders over to the library, which makes tasks of them. The result is its code.
+    // These let the library make tasks for the files and folders, and return its result code.
     virtual int upload(QVector<QString>& paths, const Item& folder) const;
     virtual int download(const QVector<CloudH5DownloadRequest>& requests, const QString& folder) const;
 
     static bool isFolder(const Item& item) { return item->nodeType == NodeFolder; }
     bool isRoot(const Item& item) const { return item->getsid() == root()->getsid(); }
-    static void refuseBelowItself(const Item& item, const QString& from, const QString& to);  // a Failure
-    static QString fullPath(const QString& path);  // "/Folder/Name" of what a user may write otherwise
+    // Throws a Failure if the item is a folder with the path `from`, and `to` lies in it.
+    static void refuseBelowItself(const Item& item, const QString& from, const QString& to);
+    static QString fullPath(const QString& path);  // makes "/Folder/Name" of paths such as "Folder/Name/"
 
 protected:
     explicit RemoteDrive(int businessType, const QString& session = {})
         : businessType(businessType), session(session) {}
     static QString newBatch();
-    Item child(const Item& folder, const QString& name) const;  // null: there is none
+    Item child(const Item& folder, const QString& name) const;  // null if the folder has nothing with this name
 
-    // For a service that lists a folder in numbered pages: tells one of them, and how many entries there are in all.
+    // For APIs that list a folder in numbered pages. A Page function returns the entries of one page, and sets `total`
+    // to the number of entries on all pages.
     using Page = std::function<QVector<Item>(const CloudRange& range, int& total)>;
     static QVector<Item> listInPages(const Item& folder, int pageSize, const Page& tell);
 
-    // The service does copies, moves and the like in a task of its own, which others ask after. It goes on while they
-    // get no answer; who gave up at once would be told that it failed, do it again and have everything twice.
+    // The service copies and moves in the background. waitForEnd() asks how far it is until that has ended. A question
+    // may fail although the service goes on with its work, so one failure isn't the end. Otherwise the user would
+    // repeat the command and have everything twice.
     enum class Progress { Unknown, Running, Ended };
     using Question = std::function<Progress(qint64& result)>;
     static void waitForEnd(const Question& ask, const QString& about);
 
 private:
-    // The folders that lookUp has listed, by id: the names of one command often lie together, and a folder can be long.
+    // What lookUp() has found in each folder, by the folder's id. The paths of one command often lie in the same
+    // folder, and listing a long folder takes time.
     mutable QMap<QString, QVector<Item>> seen;
-    // By id: a listing for nameAtService() also tells the names of all others that have arrived by then. There may be thousands.
+    // For nameAtService(): names in the cloud by id. One listing of a folder tells them for all files that have arrived
+    // in it, which may be thousands.
     mutable QHash<QString, QString> namesOfSent;
 };

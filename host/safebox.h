@@ -1,7 +1,7 @@
 #pragma once
-// Opens the account's safe box: what the host's page does of it, which the library leaves to the host.
+// Opens the account's safe box, which the library leaves to the host.
 #include <QString>
 
-// The session that requests for its files carry. The password comes from CLOUD_SAFE_PASSWORD or is asked.
-// A wrong one is a Failure.
+// Takes the password from CLOUD_SAFE_PASSWORD or asks for it. Returns the session, which every request for files of the
+// safe box needs. Throws a Failure if the password is wrong.
 QString openSafeBox();

@@ -6,13 +6,15 @@
 
 namespace {
 constexpr int PageSize = 100;
-constexpr int FamilyMusic = 113;  // a folder that the service doesn't list
+// Type of the music folder. The library adds it to the listing of a family, but the service lists no such folder.
+constexpr int FamilyMusic = 113;
 enum ServiceTask { CopyTask = 1, MoveTask = 3 };
 }  // namespace
 
 QSharedPointer<CloudNetBase> SpaceDrive::client() const { return classicClient(businessType); }
 
-// Whether it means one space and no other, and can be typed as it is shown.
+// Returns whether the user can name a space by this name alone. No other space may have it as its name or id, and it
+// must be possible to type it: placeIn() would split a name with ":/".
 static bool isNameEnough(const QString& name, const QVector<RemoteDrive::Item>& all) {
     const auto isControl = [](QChar letter) { return letter.category() == QChar::Other_Control; };
     if (name.isEmpty() || name.contains(":/") || std::any_of(name.begin(), name.end(), isControl)) return false;
@@ -47,7 +49,7 @@ SpaceDrive::SpaceDrive(int businessType, const QString& name) : RemoteDrive(busi
                       QStringLiteral("There is no %1 \"%2\". %3")
                           .arg(businessType == FamilySpace ? "family" : "group", name,
                                spaces.isEmpty() ? "You are in none." : "Yours: " + spaces.keys().join(", "))};
-    // A family's own place is told with what it holds.
+    // Only the answer to a listing tells the path of the family's root, so ask for one.
     CloudContentReqBase request;
     request.cloudID = top->getsid();
     request.path = top->getserverFilePath();

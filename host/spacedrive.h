@@ -5,10 +5,10 @@
 
 class SpaceDrive : public RemoteDrive {
 public:
-    // businessType: FamilySpace or GroupSpace. All that the account is in, each by a word that means it alone: its name,
-    // or its id where others have the name or nobody can type it.
+    // Returns all families (FamilySpace) or all groups (GroupSpace) of the account. The key of each is what the user
+    // types to name it: its name, or its id if another one has the same name or if the name can't be typed.
     static QMap<QString, Item> all(int businessType);
-    // The one that is known by this there, or a Failure.
+    // Opens the family or group that has the key `name` in all(). Throws a Failure if there is none.
     SpaceDrive(int businessType, const QString& name);
 
     Item root() const override { return top; }
@@ -19,7 +19,8 @@ public:
     void throwAway(const Item& item) const override;
     QString spaceId() const override { return top->getsid(); }
 
-    // Copies inside the service.
+    // These let the service copy an item: from the personal disk into this space, from this space to the personal disk,
+    // or from another family or group into this one.
     void copyFromDrive(const Item& item, const Item& folder) const;
     void copyToDrive(const Item& item, const Item& folder) const;
     void copyFrom(const SpaceDrive& other, const Item& item, const Item& folder) const;

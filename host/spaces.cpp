@@ -16,8 +16,8 @@ using Drive = std::unique_ptr<RemoteDrive>;
 struct Kind {
     const char* word;
     const char* title;
-    const char* module;  // whose address the service tells to accounts with such a space; null: all have it
-    int sharedType;      // of those that have names; else 0
+    const char* module;  // only accounts with such a space have a route for this module; null: all accounts have one
+    int sharedType;      // FamilySpace or GroupSpace, as an account can have several of these; 0 for other kinds
     Drive (*open)(const QString& name);
 };
 

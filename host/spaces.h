@@ -1,16 +1,17 @@
 #pragma once
-// The spaces of an account, by the words for them: "personal", "family:NAME".
+// Finds the spaces of an account by the words that the user types for them, such as "personal" or "family:Home".
 #include "host/remotedrive.h"
 
 std::unique_ptr<RemoteDrive> openDrive(const QString& space);
 
-// Where something is to go: "/Folder" is in the given space, "family:NAME:/Folder" in its own.
+// A target that the user has typed: "/Folder" lies in the space of the command, "family:Home:/Folder" in the family
+// Home.
 struct Place {
     QString space, path;
 };
 Place placeIn(const QString& space, const QString& words);
 
-void copyItem(const QString& space, const QString& from, const QString& to);  // to: a place
+void copyItem(const QString& space, const QString& from, const QString& to);  // `to` may name a space: see placeIn()
 
-QString spaceWords();           // how they are written, for the user
-QStringList spacesOfAccount();  // a line for each, with the word that opens it
+QString spaceWords();           // the words for all kinds of spaces, for help texts
+QStringList spacesOfAccount();  // a line for each space of the account, with the word for it

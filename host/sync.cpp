@@ -1,4 +1,5 @@
-// The sync folder: a process of its own beside this one, to which the library hands the login.
+// The command "sync". It asks the sync folder, a program of its own, how far it is. The library links the two and tells
+// the sync folder the login.
 #include <QDeadlineTimer>
 
 #include "base/text/redact.h"
@@ -7,7 +8,8 @@
 #include "host/terminal.h"
 #include "links/cloudsynczone.h"
 
-// The link looks around beside this thread: one that is there takes milliseconds, a silent one seconds.
+// Waits until the library has found the program of the sync folder, which it looks for on another thread. That takes
+// milliseconds if the program runs, but seconds if it doesn't answer. Throws a Failure if the program isn't found.
 static CCloudSyncZone& linkedSyncFolder() {
     constexpr int LongestMs = 5000, BetweenLooksMs = 10;
     CCloudSyncZone& zone = *CCloudSyncZone::instance();

@@ -15,7 +15,7 @@ QVector<TaskKeeper*> TaskKeeper::all() {
     return {&disk, &mounted, &classic};
 }
 
-// The disk's comes last, and has whatever no other knows.
+// Asks the keepers in reverse order, so that the disk's is the last one: its has() is true for every task.
 TaskKeeper& TaskKeeper::of(const Task& task) {
     const QVector<TaskKeeper*> keepers = all();
     return **std::find_if(keepers.rbegin(), keepers.rend(),
@@ -31,7 +31,7 @@ bool TaskKeeper::isLeft(const Task& task) {
     return !task::isOver(task->status) || (task::state(task->status) != task::State::Stopped && !of(task).isRead(task));
 }
 
-// ---- Of all three
+// ---- The tasks of all keepers
 
 using tasks::Task;
 
@@ -60,11 +60,12 @@ Failure tasks::whyFailed(const Task& reason, const Task& task) {
     const bool isUpload = reason->operType == OperUpload;
     if (!isUpload || !isGone(*reason)) return Failure::of(reason->error, about, isUpload ? ErrOpUpload : ErrOpDownload);
     const QString gone = about + ": It isn't here any more and hasn't been uploaded.";
-    // The next "put" of its folder takes it off the list. After "clear" that would make a second folder.
+    // Don't advise "clear" for a file in a folder. After "clear", the next "put" of the folder may make a second folder
+    // in the cloud. Without "clear", the next "put" takes the file off the list.
     return {Failure::General, reason == task ? gone + ' ' + quotedCommand("clear") + " takes it off the list." : gone};
 }
 
-// Only its folder tells of a file whose name nobody can read.
+// Returns whether the file's folder lists it. A file whose name isn't valid text can't be found by its path.
 static bool isListed(const QFileInfo& file) {
     std::vector<DirectoryEntry> entries;
     if (!listDirectory(file.path(), entries, Links::Followed)) return !::isGone(file.path());

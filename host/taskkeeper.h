@@ -1,6 +1,7 @@
 #pragma once
-// The library has three lists of transfers, each with numbers and commands of its own. What differs between
-// them is asked of the one that keeps a task.
+// The library has three task books: for the disk, for the mounted drive and for the classic tree. Their tasks have
+// separate ids and get their commands in different ways. A TaskKeeper gives access to one book and hides these
+// differences.
 #include <functional>
 
 #include "base/records/cloudfile.h"
@@ -10,47 +11,54 @@
 class TaskKeeper {
 public:
     using Task = QSharedPointer<CloudFileBase>;
-    enum Kind { Disk, Mounted, Classic };  // rows of the lists tell it as their "mountType" (host/tasklist.cpp)
+    enum Kind { Disk, Mounted, Classic };  // the numbers are those of "mountType" in rows of lists (host/tasklist.cpp)
 
-    static QVector<TaskKeeper*> all();  // in the order of their kinds
+    static QVector<TaskKeeper*> all();  // in the order of Kind
     static TaskKeeper& of(const Task& task);
 
     virtual ~TaskKeeper() = default;
     virtual Kind kind() const = 0;
-    virtual void load() = 0;                     // none of them runs yet
-    virtual void goOn() = 0;                     // with what was under way when the last process ended
-    virtual QVector<Task> askedFor() const = 0;  // those that no folder's task stands for
+    virtual void load() = 0;                     // loads the tasks of earlier processes; none of them runs yet
+    virtual void goOn() = 0;                     // lets the loaded tasks run; paused ones stay paused
+    virtual QVector<Task> askedFor() const = 0;  // the tasks that have no folder's task above them
     virtual bool has(const Task& task) const = 0;
-    virtual QVector<Task> downloadsOf(const QString& id) const = 0;  // of this file in the cloud, also what has ended
-    // Also to all that they stand for.
+    virtual QVector<Task> downloadsOf(const QString& id) const = 0;  // of the file with this id; also ended ones
+    // Carries out "pause", "start", "stop" or "clear" for these tasks and for all tasks below them.
     virtual void order(const QString& verb, const QVector<Task>& tasks) = 0;
 
-    virtual QVector<Task> partsOf(const Task& task) const { return {task}; }           // all that it stands for
-    virtual QVector<Task> reasonsOf(const Task& task) const { return partsOf(task); }  // where it may have failed
-    virtual bool isRead(const Task&) const { return true; }  // else this folder gets more tasks
+    // Returns the tasks that must be looked at to know the state of `task`: on the mounted drive also those below it.
+    virtual QVector<Task> partsOf(const Task& task) const { return {task}; }
+    // Returns the tasks that may tell why `task` has failed.
+    virtual QVector<Task> reasonsOf(const Task& task) const { return partsOf(task); }
+    virtual bool isRead(const Task&) const { return true; }  // false for a folder in which more files may be found
     virtual qint64 sizeOf(const Task& task) const { return task->size; }
 
-    static bool hasFailed(const Task& task);  // by itself
-    static bool isLeft(const Task& task);     // it isn't over, or more may be found in it
+    // Returns whether the task has failed. On the disk this includes a folder that has ended with failed files in it.
+    static bool hasFailed(const Task& task);
+    static bool isLeft(const Task& task);  // the task hasn't ended, or more files may be found in its folder
 };
 
-// Of all three.
+// The tasks of all keepers together.
 namespace tasks {
 using Task = TaskKeeper::Task;
 
 bool is(task::State state, const Task& task);
+// How a task and its parts are.
+// - isMoving: one of them waits, runs or is pausing, or more files may be found in a folder.
+// - isHeld: one is paused or has failed.
+// - hasFailed: one has failed.
 struct Standing {
-    bool isMoving = false, isHeld = false, hasFailed = false;  // something of it
+    bool isMoving = false, isHeld = false, hasFailed = false;
     bool isDone() const { return !isMoving && !isHeld; }
     bool hasEnded() const { return !isMoving && (hasFailed || !isHeld); }
 };
 Standing standingOf(const Task& task);
-QVector<Task> reasonsOf(const Task& task);  // what of it has failed by itself
+QVector<Task> reasonsOf(const Task& task);  // the tasks in it that have an error; if none has, the task itself
 Failure whyFailed(const Task& reason, const Task& task);
 
-bool isGone(const CloudFileBase& upload);  // what was to go up isn't here any more
+bool isGone(const CloudFileBase& upload);  // the local file or folder doesn't exist any more
 
-QVector<Task> all();  // those that were asked for
+QVector<Task> all();  // all tasks that have no folder's task above them
 Task findUnfinished(const std::function<bool(const Task& task)>& test);
 void order(const QString& verb, const QVector<Task>& tasks);
 }  // namespace tasks

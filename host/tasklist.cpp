@@ -10,11 +10,11 @@
 #include "host/terminal.h"
 
 namespace {
-constexpr int MostRows = 8;  // that fit on a screen together with what was there
+constexpr int MostRows = 8;  // of each list; more wouldn't leave room on the screen for earlier output
 
 constexpr int Hashing = 16;
 
-// The library's pages know a row's state by these numbers.
+// Returns the word for a row's state. The library numbers the states for its pages.
 QString stateText(const QJsonObject& row) {
     static const QMap<int, QString> states{{1, "uploading"}, {2, "paused"},      {3, "waiting"},
                                            {4, "uploaded"},  {5, "downloading"}, {6, "paused"},
@@ -23,7 +23,8 @@ QString stateText(const QJsonObject& row) {
     return state == "paused" && !row["errorStr"].toString().isEmpty() ? QStringLiteral("failed") : state;
 }
 
-// Where nothing moves, pages show a word of their own language, or "0Byte/s".
+// Returns the speed that the library tells its pages, such as "1.20MB/s". If nothing is being transferred, the library
+// tells "0Byte/s" or a word, and this returns an empty text.
 QString speedText(const QJsonObject& object, const char* key) {
     const QString text = object[key].toString();
     return !text.isEmpty() && text[0].isDigit() && !text.startsWith("0B") ? text : QString();
@@ -36,7 +37,7 @@ QString percentText(const QJsonObject& row) {
 }
 
 QString rowText(const QJsonObject& row, bool isFinished) {
-    const int number = row["ID"].toInt();  // comes with the task's row in the database
+    const int number = row["ID"].toInt();  // above 0 only after the task has got its row in the database
     QString text =
         QStringLiteral("%1  %2 ")
             .arg(number > 0 ? tasklist::numberText(number, TaskKeeper::Kind(row["mountType"].toInt())) : QString(), 5)
@@ -63,7 +64,8 @@ QStringList rowsOf(const QJsonObject& list, bool isFinished) {
     return lines + moreOf(list);
 }
 
-// Folders stand among what has ended as soon as a file of theirs has, also while they are in another list.
+// Removes folders that haven't ended yet. The library already lists a folder as finished when one of its files has
+// ended, although the folder is still in another list, too.
 void leaveOutOpen(QJsonObject& finished) {
     const QJsonArray all = finished["records"].toArray();
     QJsonArray ended;
@@ -88,8 +90,8 @@ QStringList stoppedRowsOf(const QJsonObject& list) {
 
 QString keyOf(tasklist::Kind kind) { return QString::number(kind); }
 
-// Rows of the disk and of the mounted drive tell by "mountType" whose they are; here those of the classic
-// list do, too.
+// Adds the rows of the classic tree to a page that has the rows of the disk and of the mounted drive. "mountType" tells
+// where a row comes from, so the added rows get it, too.
 void addClassic(int list, QJsonObject& page) {
     const QJsonObject classic = classictasks::page(list, MostRows);
     QJsonArray rows = page["records"].toArray();

@@ -1,5 +1,5 @@
 #pragma once
-// The lists of transfers as the library gives them to pages, in words for a terminal.
+// Reads the lists of transfers, which the library makes for pages, and turns them into lines for a terminal.
 #include <QJsonArray>
 #include <QJsonObject>
 #include <QStringList>
@@ -8,18 +8,21 @@
 
 namespace tasklist {
 enum Kind { Uploads = 1, Downloads = 2, Finished = 3 };  // as the library numbers them
-Kind kindOf(const TaskKeeper::Task& task);               // until it has ended
+Kind kindOf(const TaskKeeper::Task& task);               // the list that has the task until it ends
 
-// How a task is called here.
+// Returns a task's number as the user sees and types it: "12" on the disk, "m12" on the mounted drive, "c12" in the
+// classic tree.
 QString numberText(int id, TaskKeeper::Kind keeper);
 
-// All three, with their totals; the last one with what was stopped (host/transfernotes.h).
+// Reads all three lists with their totals, and adds the stopped transfers, which host/transfernotes.h remembers.
 QJsonObject read(const QJsonArray& stopped = {});
-constexpr char IsSearching[] = "isSearching";  // set where more is still to be found than the lists show
+// A further key, which Transfers::await() sets to true: the library may still find more files for a request.
+constexpr char IsSearching[] = "isSearching";
 QStringList unfinished(const QJsonObject& lists);
 QStringList finished(const QJsonObject& lists);
-// All that has failed without being among the first few of a list, such as what lies in folders. There may be thousands.
+// Adds the failed transfers that no row of the lists shows, such as files in folders. There may be thousands, so call
+// this only for the command "tasks".
 void nameFailed(QJsonObject& lists);
-QStringList failed(const QJsonObject& lists);      // as far as they were named
-int percent(const QJsonObject& lists, Kind kind);  // of the bytes of what is under way
+QStringList failed(const QJsonObject& lists);      // a line for each transfer that nameFailed() has added
+int percent(const QJsonObject& lists, Kind kind);  // how much of all unfinished transfers of this kind has arrived
 }  // namespace tasklist

@@ -13,7 +13,7 @@
 namespace {
 const QByteArray EraseLine = "\r\x1b[K", UpOneLine = "\x1b[A", CutLine = "\x1b[?7l", WrapLines = "\x1b[?7h";
 
-// A terminal would obey the control characters in names.
+// Replaces control characters, which may stand in the names of files: a terminal would carry them out.
 QByteArray printable(QStringList lines) {
     for (QString& line : lines)
         for (QChar& letter : line)
@@ -26,9 +26,9 @@ void put(FILE* stream, const QByteArray& bytes) {
     fflush(stream);
 }
 
-// Never destroyed: the library may have something to say until the very end.
+// Never destroyed, because threads of the library may print until the very end of the process.
 struct Screen {
-    std::mutex mutex;  // guards the two below, and keeps lines whole
+    std::mutex mutex;  // guards the members below, and keeps lines of several threads from mixing
     QByteArray status, eraseStatus;
 };
 Screen& screen = *new Screen;

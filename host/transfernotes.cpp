@@ -11,7 +11,7 @@
 #include "platform/filetruth.h"
 
 namespace {
-// A download has another name until it has come.
+// Returns the path that the file has in the end. Until a download has finished, its local file has another name.
 QString placeOf(const CloudFileBase& task) {
     const QString path = task.getlocalPath();
     return task.operType == OperUpload ? path : QFileInfo(path).path() + '/' + safeLocalName(task.getname());
@@ -24,13 +24,15 @@ QJsonObject rowOf(const TaskKeeper::Task& task) {
     return rowOf(tasklist::kindOf(task), placeOf(*task), task->operType == OperUpload ? QString() : task->getsid());
 }
 
-// Of what is called alike at the service two may want the same place here, one after the other.
+// Returns whether two rows stand for different items of the cloud. They can have the same local path, if two items of
+// the same name were downloaded one after the other.
 bool areNamesakes(const QJsonValue& one, const QJsonValue& other) {
     const QString id = one["id"].toString(), otherId = other["id"].toString();
     return id != otherId && !id.isEmpty() && !otherId.isEmpty();
 }
 
-// A download gets a number if a file here has its name.
+// Returns whether two rows stand for the same item of the cloud in the same local folder. Their paths can differ,
+// because a download gets a number if its name is taken.
 bool areOneDownload(const QJsonValue& one, const QJsonValue& other) {
     const QString id = one["id"].toString();
     const auto folderOf = [](const QJsonValue& row) { return QFileInfo(row["path"].toString()).path(); };

@@ -1,5 +1,6 @@
 #pragma once
-// What was stopped hasn't arrived, but the library's lists forget it. Noted for each account beside the library's tasks.
+// Remembers which transfers the user has stopped. Their files haven't arrived, but the library's lists forget them.
+// Without these notes "tasks" would end with success. Each account has a file for them beside the library's databases.
 #include <QJsonArray>
 #include <QJsonObject>
 
@@ -8,28 +9,32 @@
 class TransferNotes {
 public:
     using Tasks = QVector<TaskKeeper::Task>;
-    TransferNotes();  // of the account that is logged in
-    bool save();      // false: there is no room for it
+    TransferNotes();  // reads the notes of the account that is logged in
+    bool save();      // false if the file can't be written
 
-    // The library is about to be asked for a file or a folder, a download by its id; it has answered. When it has taken all, what was stopped of
-    // them before counts no more.
+    // Call ask() for each file and folder before the library gets the request for them. A download also needs its `id`
+    // at the service. Call haveAsked() when the library has answered. If it has taken everything, older notes about the
+    // same items are deleted.
     void ask(tasklist::Kind kind, const QString& path, const QString& id = {});
     void haveAsked(bool isAllTaken);
 
-    const QJsonArray& stopped() const { return m_stopped; }  // in rows for host/tasklist.h
+    const QJsonArray& stopped() const { return m_stopped; }  // rows for tasklist::read()
     bool hasStoppedIn(const TaskKeeper::Task& task) const;
-    // Before that happens: a kill may come between. What lies in a folder counts with that.
+    // Notes the tasks that the user stops. Call it and save() before the tasks are stopped, as the process may be
+    // killed in between. Files in a folder that is noted get no notes of their own.
     void addStopped(const Tasks& chosen);
-    void addUnfound();                    // the same of what has no tasks yet
-    void addUntaken(const Tasks& taken);  // the same when the process ends while the library is being asked
+    // Notes what was requested and may not have all its tasks yet. Call it before everything is stopped.
+    void addUnfound();
+    // Notes the requests for which `taken` has no task. Call it if the process ends before the library has answered.
+    void addUntaken(const Tasks& taken);
     void clear() { m_stopped = m_before = {}; }
-    void clear(const QStringList& names, QStringList& unknown);  // what has one of the names is no longer unknown
+    void clear(const QStringList& names, QStringList& unknown);  // removes these notes, and their names from `unknown`
 
 private:
     void add(const QJsonObject& row);
 
     const QString m_place;
     QJsonArray m_asked, m_stopped;
-    QJsonArray m_before;  // what was stopped of that which is being asked for again
+    QJsonArray m_before;  // notes about items that are being requested again
     bool m_isAsking = false;
 };

@@ -15,9 +15,9 @@
 using tasks::Task;
 
 namespace {
-constexpr int CheckpointMs = 1000;  // what a kill may cost of a large file
-constexpr int LineEveryMs = 10000;  // where the list can't change in its place
-constexpr int MostReasons = 10;     // of one folder
+constexpr int CheckpointMs = 1000;  // how often the progress of a file is stored: a kill loses no more
+constexpr int LineEveryMs = 10000;  // how often the list is printed if the output isn't a terminal
+constexpr int MostReasons = 10;     // how many failed files of a folder are printed
 }  // namespace
 
 Transfers::Transfers() {
@@ -26,7 +26,8 @@ Transfers::Transfers() {
     timing.speedMs = TickMs;
     timing.checkpointMs = CheckpointMs;
     SliceTiming::set(timing);
-    // Until they go on, or somebody starts something: else a task could end while it is compared with what is asked for.
+    // No task may run until goOn(), or until the user starts one. Otherwise a task could end while put() or get()
+    // compares it with the request.
     TaskQueueManager::instance()->setClearUp(true);
     TaskQueueManager::instance()->setClearDown(true);
     for (TaskKeeper* keeper : TaskKeeper::all()) keeper->load();
@@ -35,13 +36,13 @@ Transfers::Transfers() {
 void Transfers::goOn(const std::function<void()>& atFirst) {
     atFirst();
     for (TaskKeeper* keeper : TaskKeeper::all()) keeper->goOn();
-    for (const Task& task : tasks::all())  // some may have come as other records
+    for (const Task& task : tasks::all())  // goOn() may have loaded the same tasks again, as new records
         if (watched.contains(task->getlsid())) watched[task->getlsid()] = task;
     TaskQueueManager::instance()->setClearUp(false);
     TaskQueueManager::instance()->setClearDown(false);
 }
 
-// Who ends the process doesn't wait for an answer.
+// While the process is ending, this doesn't ask the service, because the user would have to wait for the answer.
 QString Transfers::nameAtService(const CloudFileBase& sent) const {
     return ProcessEnd::hasBegun() ? sent.getname() : askedDrive->nameAtService(sent, targetFolder);
 }
@@ -50,15 +51,16 @@ static void print(const char* outcome, const QString& what, qint64 size) {
     terminal::print(QStringLiteral("%1 %2, %3").arg(outcome, -10).arg(what, sizeText(size)));
 }
 
-// Null: it doesn't lie in one.
+// Returns the entry of `folders` to which the task's file belongs, or null. Only requests to the classic tree have such
+// entries.
 Transfers::Folder* Transfers::folderOf(const Task& task) {
     const bool isUpload = task->operType == OperUpload;
-    const bool isOfTree = task->realDownloadId != -1;  // also of one that was stopped or cleared, which no keeper has
+    const bool isOfTree = task->realDownloadId != -1;  // also true for a stopped task, which ClassicTasks has forgotten
     const bool isOfAsked =
         isOfTree && askedDrive && askedDrive->keeper() == TaskKeeper::Classic && isUpload == !targetFolder.isNull();
     if (!isOfAsked) return nullptr;
     const QString path = task->getlocalPath();
-    if (!isUpload) {  // what was there before may have given the folder another name
+    if (!isUpload) {  // takes the folder's name from the path, as the folder may have got a number
         const int end = path.indexOf('/', task->getdownRootDir().size() + 1);
         const bool isInFolder = end != -1 || task->nodeType == NodeFolder;
         return isInFolder && asked.contains(task->getlsid()) ? &folders[path.left(end)] : nullptr;
@@ -68,7 +70,7 @@ Transfers::Folder* Transfers::folderOf(const Task& task) {
     return nullptr;
 }
 
-// Where something is missing, that has been told.
+// Prints each folder that has arrived completely. For the others, the missing files have been printed already.
 void Transfers::reportFolders() const {
     if (missing.contains({})) return;
     for (auto folder = folders.cbegin(); folder != folders.cend(); ++folder)
@@ -84,7 +86,7 @@ void Transfers::reportPresent(const RemoteDrive::Item& item, const QString& loca
     print("unchanged", nameHere(item->getname(), localName), item->size);
 }
 
-// True if the same command makes a copy once this has arrived.
+// Returns whether the same command, typed again after this task's success, makes a second copy.
 static bool comesTwice(const CloudFileBase& task, TaskKeeper::Kind keeper) {
     const bool isFolder = task.nodeType == NodeFolder;
     if (keeper == TaskKeeper::Classic) return false;
@@ -100,8 +102,9 @@ void Transfers::report(const Task& task) {
     };
     Folder* const folder = folderOf(task);
     if (folder) folder->missing.insert(task->getlsid());
-    const bool isStopped = tasks::is(task::State::Stopped, task) &&
-                           task->status2 != STAGE_DONE;  // else what was gone was all that was left
+    // A stopped folder with STAGE_DONE has arrived: put() has only stopped files in it that no longer exist on this
+    // machine. What the user has stopped is in `notes`.
+    const bool isStopped = tasks::is(task::State::Stopped, task) && task->status2 != STAGE_DONE;
     if (isStopped || givenUp.contains(task->getlsid()) || notes.hasStoppedIn(task)) {
         missing[task->getlsid()] = Failure::General;
         return tell("stopped", name);
@@ -121,7 +124,7 @@ void Transfers::report(const Task& task) {
             return tell(isReplaced ? "replaced" : "downloaded", nameHere(name, QFileInfo(path).fileName()));
         }
         const QString arrived = asked.contains(task->getlsid()) ? nameAtService(*task) : name;
-        wouldComeTwice |= arrived != name;  // it would get the next number
+        wouldComeTwice |= arrived != name;  // its name was taken: the same command makes a copy with the next number
         return tell("uploaded", arrived == name ? name : name + " as " + arrived);
     }
     const QVector<Task> reasons = tasks::reasonsOf(task);
@@ -136,7 +139,7 @@ void Transfers::report(const Task& task) {
                            .arg(name));
 }
 
-// True when all have ended.
+// Reports the tasks that have ended since the last call. Returns true if none is left.
 bool Transfers::reportEnded() {
     bool isMoreToCome = classictasks::isSearching();
     for (const Task& task : tasks::all())
@@ -156,13 +159,15 @@ bool Transfers::reportEnded() {
     return watched.isEmpty() && !isMoreToCome;
 }
 
-// At last, as it may happen at any time. True when it has looked: meanwhile others may have started something.
+// Prints the files that had arrived earlier and that somebody has deleted in the cloud since. Call it last, as that can
+// happen at any time. Returns true if it has asked the service: this takes time, in which another terminal may have
+// started transfers.
 bool Transfers::reportDeleted(const Workplace::Answer& obey) {
     if (earlier.isEmpty()) return false;
     terminal::showStatus({"Looking whether what had arrived before is still in the cloud"});
     try {
         const QStringList deleted =
-            earlier.findDeleted(*askedDrive, targetFolder, [&] { place.serve(1, obey); });  // others don't wait so long
+            earlier.findDeleted(*askedDrive, targetFolder, [&] { place.serve(1, obey); });  // answers other terminals
         if (!deleted.isEmpty()) missing[{}] = Failure::General;
         for (const QString& path : deleted) terminal::warn("missing    " + path);
         if (!deleted.isEmpty())
@@ -179,7 +184,7 @@ bool Transfers::reportDeleted(const Workplace::Answer& obey) {
     return true;
 }
 
-// Which may take some seconds.
+// Ends the background work of the process. This may take some seconds.
 void Transfers::endProcessWork() {
     terminal::showStatus(isInterrupted() ? QStringList("Ending") : QStringList());
     ProcessEnd::begin();
@@ -220,14 +225,15 @@ static bool hasRefusedName(const CloudFileBase& task) {
                                            std::count(std::begin(Others), std::end(Others), task.error) > 0);
 }
 
-// Tells what may bring that which hasn't arrived.
+// Returns advice on how to transfer what hasn't arrived.
 QStringList Transfers::adviceOnMissing() {
     QStringList advice;
     for (const Task& task : tasks::all()) {
         if (!asked.contains(task->getlsid()) || tasks::standingOf(task).isDone()) continue;
-        // The same command names what the user has typed, and doesn't find it under a new name or when it's gone.
+        // If a file that the user has typed must get another name or doesn't exist any more, the same command can't
+        // help.
         const bool isTyped = !folderOf(task);
-        const bool isMade = !task->getsid().isEmpty();  // a folder in the cloud; then its error is that of its files
+        const bool isMade = !task->getsid().isEmpty();  // then the folder's error comes from a file in it
         const bool isLost = (hasRefusedName(*task) && !isMade) || tasks::isGone(*task);
         if (isTyped && task->operType == OperUpload && isLost) continue;
         for (const Task& reason : tasks::reasonsOf(task))

@@ -1,6 +1,6 @@
 #pragma once
-// The user's transfers. The library gets files and folders as tasks, keeps them and works through them by
-// itself; here they are handed over, watched and commanded. One process at a time has them.
+// The transfers of the user. The library does the work. This class gives it the requests, watches the tasks and passes
+// on the user's commands. Only one process at a time can have a Transfers object: see host/workplace.h.
 #include <QMap>
 #include <QSet>
 #include <functional>
@@ -15,27 +15,31 @@
 
 class Transfers {
 public:
-    Transfers();  // with the tasks that were left; none of them runs yet
-    // Ends the background work of the process. What still arrives meanwhile is told, too: who doesn't know of it asks for it
-    // again, and has it twice.
+    Transfers();  // loads the tasks that earlier processes have left; none of them runs yet
+    // Ends the background work of the process, and also reports what still arrives meanwhile. Otherwise the user may
+    // request these files again and have them twice.
     ~Transfers();
 
-    // With what was under way when the last process ended. None of it has moved yet when the function is called.
+    // Lets the loaded tasks run. Calls `atFirst` before that, while none of them runs.
     void goOn(const std::function<void()>& atFirst = [] {});
-    // These go on as well, as long as the drive lives. What is on its way already isn't taken twice.
+    // These upload and download, and let the loaded tasks run, too. If a file or folder is on its way already, it goes
+    // on and isn't transferred twice. The drive must exist as long as this object.
     void put(const RemoteDrive& drive, const QStringList& paths, const RemoteDrive::Item& folder);
     void get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& items, const QString& folder);
 
-    // "pause", "start", "stop" or "clear", with the numbers or names of tasks or for all of them. Answers
-    // with the lists (host/tasklist.h), whether all has arrived that is there or has run here, and maybe a
-    // "problem"; any other word only asks for the lists, "tasks" also for the name of each that has failed.
+    // Carries out the command words[0]: "pause", "start", "stop" or "clear". The other words are numbers or names of
+    // tasks; without any the command is for all tasks. Returns the lists (host/tasklist.h) with the two keys below, and
+    // with the text "problem" if something went wrong.
+    //
+    // Any other command only returns the lists. For "tasks" they also name each failed file.
     QJsonObject command(const QStringList& words);
-    static constexpr char HasAllArrived[] = "hasAllArrived";
-    // In the same answer: how many transfers are paused, or 0 if anything else hasn't arrived either.
+    static constexpr char HasAllArrived[] = "hasAllArrived";  // key in the answer: true if nothing is missing
+    // Key in the answer: the number of paused transfers. It is 0 if anything is missing for another reason.
     static constexpr char OnlyPaused[] = "onlyPaused";
 
-    // Shows them until all have ended. Paused ones are waited for only when they were put or got here. Throws
-    // a failure when something of that didn't arrive or, where nothing was, anything that has run.
+    // Shows the transfers until all have ended. It waits for paused ones only if put() or get() has requested them.
+    // Throws a Failure if something is missing that they have requested. If they have requested nothing, every transfer
+    // counts that has run here.
     void follow();
 
 private:
@@ -44,11 +48,12 @@ private:
     using Ask = std::function<void()>;
     static constexpr int TickMs = 250;
 
-    // host/transfers_requests.cpp
+    // ---- In host/transfers_requests.cpp
     void watch(const Tasks& tasks);
     void watchAgain(const Tasks& known);
     void startHeld();
-    // isOfLibrary: the request goes to the library, which may know of it when the process ends in the middle.
+    // Runs the request on a thread of its own and waits for it. isOfLibrary is false if the request doesn't reach the
+    // library. Then the library can't go on with it after an interruption.
     void await(const std::function<int()>& request, const QString& about, bool isOfLibrary = true);
     [[noreturn]] void leaveRequest(bool isOfLibrary);
     void takeRest(const Ask& ask);
@@ -58,7 +63,7 @@ private:
     QVector<CloudH5DownloadRequest> missingOf(const QVector<RemoteDrive::Item>& items, const QString& folder);
     void noteFormer(const QString& path);
 
-    // host/transfers_commands.cpp
+    // ---- In host/transfers_commands.cpp
     static bool isForAll(const QStringList& names);
     void note(const QString& verb, const Tasks& chosen);
     QJsonObject answer() const;
@@ -73,8 +78,8 @@ private:
     void report(const Task& task);
     static void reportPresent(const RemoteDrive::Item& item, const QString& localName);
     struct Folder {
-        qint64 size = 0;        // of what has arrived
-        QSet<QString> missing;  // lsids of what has ended without that
+        qint64 size = 0;        // of the files that have arrived
+        QSet<QString> missing;  // lsids of the files that have failed or were stopped
     };
     Folder* folderOf(const Task& task);
     void reportFolders() const;
@@ -82,18 +87,19 @@ private:
 
     Workplace place;
     TransferNotes notes;
-    const RemoteDrive* askedDrive = nullptr;  // of what this process was asked for
-    RemoteDrive::Item targetFolder;           // where things were put
-    QMap<QString, QString> cloudNames;        // of downloads, by id; on this disk they may get a number
-    QMap<QString, FileStamp> former;          // by path: files that a download may replace
-    bool wouldComeTwice = false;              // something that has arrived, if the same command is said again
-    EarlierArrivals earlier;                  // of folders that were put again
-    QSet<QString> asked;                      // lsids of what this process was asked for
-    QMap<QString, Task> watched;              // by lsid: whatever has run here and hasn't ended yet
-    QMap<QString, Folder> folders;            // by path: those asked for that have no task, but one for each file
-    QSet<QString> givenUp;                    // lsids of those in which somebody has stopped something
-    QSet<QString> held;  // of what was asked for again: lsids of those that start after the request
-    std::function<Tasks()> findMade = [] { return Tasks(); };  // what the library has made of the request so far
-    // What has ended here without arriving, by lsid; without one: what became no task.
+    const RemoteDrive* askedDrive = nullptr;  // the drive of put() or get()
+    RemoteDrive::Item targetFolder;           // the cloud folder of put(); null for get()
+    QMap<QString, QString> cloudNames;        // names of downloads in the cloud, by id; the local names may differ
+    QMap<QString, FileStamp> former;          // by path: stamps of local files that a download may replace
+    bool wouldComeTwice = false;              // if the user types the same command again, something is copied twice
+    EarlierArrivals earlier;                  // files that an interrupted put() of the same folders has uploaded
+    QSet<QString> asked;                      // lsids of the tasks for put() or get()
+    QMap<QString, Task> watched;              // by lsid: requested and running tasks whose end isn't reported yet
+    QMap<QString, Folder> folders;            // requested folders in the classic tree (they have no tasks), by path
+    QSet<QString> givenUp;                    // lsids of tasks that were stopped or cleared, or a part of which was
+    QSet<QString> held;                       // lsids of paused and failed tasks that startHeld() has to start
+    std::function<Tasks()> findMade = [] { return Tasks(); };  // returns the tasks for the current request
+    // Exit codes of what hasn't arrived, by lsid. The empty lsid stands for what has no task, such as refused files and
+    // files that were deleted in the cloud.
     QMap<QString, Failure::ExitCode> missing;
 };

@@ -1,4 +1,4 @@
-// What a person tells the transfers to do.
+// The commands "pause", "start", "stop" and "clear".
 #include <QThread>
 
 #include "host/classictasks.h"
@@ -8,8 +8,9 @@
 
 using tasks::Task;
 
-// A word is a task's number, else the name of one or more, also of what has failed in a folder; the word "all" and no words
-// at all mean every task.
+// Returns the tasks that the user means. A word is the number of a task, or the name of one or more tasks. Files that
+// have failed in a folder can be named, too. The word "all", or no word, means every task. Words that fit no task are
+// added to `unknown`.
 static QVector<Task> choose(const QStringList& words, QStringList& unknown) {
     QVector<Task> all, failed;
     for (const Task& task : tasks::all()) {
@@ -39,8 +40,9 @@ static QVector<Task> choose(const QStringList& words, QStringList& unknown) {
     return found;
 }
 
-// What is started may fail before anybody looks. A folder of the mounted drive forgets what is stopped in it, and would
-// count as whole.
+// Notes what the command changes, because the tasks may not tell it later:
+// - A task that is started may fail before anybody has seen it running.
+// - A folder of the mounted drive forgets the files that are stopped in it, and would seem to have arrived completely.
 void Transfers::note(const QString& verb, const QVector<Task>& chosen) {
     if (verb == "pause")
         for (const Task& task : chosen) held.remove(task->getlsid());
@@ -92,14 +94,15 @@ QJsonObject Transfers::command(const QStringList& words) {
 
 QJsonObject Transfers::answer() const {
     QJsonObject answer = tasklist::read(notes.stopped());
-    // hasFoundAll() is asked before the tasks are looked through: what is found meanwhile would be missed.
+    // Call hasFoundAll() before looking at the tasks. Otherwise a scan could end in between, and this would miss the
+    // files that it has found.
     bool isMoreMissing = !classictasks::hasFoundAll() || missing.contains({}) || !notes.stopped().isEmpty();
     int paused = 0;
     for (const Task& task : tasks::all()) {
         const tasks::Standing standing = tasks::standingOf(task);
         if (standing.isDone()) continue;
         isMoreMissing |= standing.isMoving || standing.hasFailed;
-        if (isMoreMissing) break;  // there may be thousands
+        if (isMoreMissing) break;  // the answer can't change any more, and there may be thousands of tasks
         ++paused;
     }
     answer[HasAllArrived] = !isMoreMissing && paused == 0;

@@ -1,4 +1,4 @@
-// Handing files and folders over to the library.
+// Requests uploads and downloads from the library.
 #include <unistd.h>
 
 #include <QDir>
@@ -33,7 +33,8 @@ void Transfers::watch(const Tasks& tasks) {
     }
 }
 
-// What is asked for again goes on, unless somebody pauses it while the library is being asked.
+// Watches tasks that the user has requested again. If they are paused or have failed, startHeld() starts them after the
+// request, unless somebody pauses them meanwhile.
 void Transfers::watchAgain(const Tasks& known) {
     watch(known);
     for (const Task& task : known)
@@ -45,8 +46,9 @@ void Transfers::startHeld() {
     held.clear();
 }
 
-// The library returns from a request for a folder when it has gone through all of it, and it may be waiting for a silent
-// service. So it has a thread of its own, and this one, whose state the others' orders change, goes on answering them.
+// A request can take long: on the mounted drive and in the classic tree, the library returns only after it has scanned
+// whole folders, and the service may be slow. So the request runs on a thread of its own. Meanwhile this thread answers
+// other terminals. Their commands change members of this object, so only this thread may carry them out.
 void Transfers::await(const std::function<int()>& request, const QString& about, bool isOfLibrary) {
     int code = net::Success;
     std::atomic<bool> isOver{false};
@@ -72,12 +74,12 @@ void Transfers::await(const std::function<int()>& request, const QString& about,
     require(code, about);
 }
 
-// Ends the process there and then, as the library's call may not return yet.
+// Ends the process at once. It can't wait for the thread with the request, which may still be waiting for the service.
 void Transfers::leaveRequest(bool isOfLibrary) {
     endProcessWork();
     watch(findMade());
-    const bool isClassic = askedDrive->keeper() == TaskKeeper::Classic;  // whose façade comes to all of it later
-    // An earlier download of the same file, which has ended, doesn't bring what is there now.
+    const bool isClassic = askedDrive->keeper() == TaskKeeper::Classic;  // ICloud goes on with it after the next login
+    // Leaves out ended tasks of earlier requests: they may have brought an older version of the same file.
     const auto isOfRequest = [this](const Task& task) {
         return asked.contains(task->getlsid()) || !tasks::standingOf(task).isDone();
     };
@@ -88,7 +90,8 @@ void Transfers::leaveRequest(bool isOfLibrary) {
     _exit(end.code);
 }
 
-// The library refuses what can't go and takes the rest, which is worth waiting for.
+// Sends the request by ask(), and watches the tasks that the library makes for it. The library may refuse some files
+// and take the others. Then this prints the refusal and returns. If no task was made, it throws the refusal.
 void Transfers::takeRest(const Ask& ask) {
     std::optional<Failure> refusal;
     const int before = asked.size();
@@ -106,7 +109,9 @@ void Transfers::takeRest(const Ask& ask) {
     missing[{}] = refusal->code;
 }
 
-// The classic façade makes a task for each file of a folder, and finds its own ones by itself.
+// Does what watchNew() does, but for the classic tree. There each file in a folder has a task, and files that are on
+// their way already keep theirs. So the number of new tasks can't be checked, and `find` has to find the tasks of the
+// request.
 void Transfers::watchClassic(const std::function<Tasks()>& find, const Ask& ask) {
     findMade = [find] { return filtered(find(), [](const Task& task) { return !task::isOver(task->status); }); };
     classictasks::holdBack();
@@ -114,11 +119,13 @@ void Transfers::watchClassic(const std::function<Tasks()>& find, const Ask& ask)
     classictasks::goOn();
 }
 
-// Those that a request makes, which is asked for so many.
+// Sends a request for `count` files and folders, and watches the new tasks. If there are fewer than `count`, something
+// is missing.
 void Transfers::watchNew(int count, const Ask& ask) {
     if (count == 0) return;
     const int askedBefore = asked.size();
-    // Meanwhile the classic façade may find more in folders that an earlier process was asked for.
+    // Only tasks of the same keeper count. Meanwhile the classic façade may make tasks for requests of an earlier
+    // process.
     findMade = [before = tasks::all(), keeper = askedDrive->keeper()] {
         Tasks found;
         for (const Task& task : tasks::all())
@@ -131,7 +138,8 @@ void Transfers::watchNew(int count, const Ask& ask) {
     missing[{}] = Failure::General;
 }
 
-// What has failed and isn't here any more can't go up. It may have got another name, and is asked for under that now.
+// Returns the failed uploads of these paths whose local files don't exist any more, so that they can never succeed. If
+// such a file was renamed and is now uploaded by its new name, the task with the old name is among them, too.
 Transfers::Tasks Transfers::goneOf(const QVector<QString>& paths) const {
     const auto isRenamed = [&](const Task& task, const QFileInfo& put) {
         return task->getpsid() == targetFolder->getsid() && QFileInfo(task->getlocalPath()).path() == put.path() &&
@@ -139,8 +147,9 @@ Transfers::Tasks Transfers::goneOf(const QVector<QString>& paths) const {
     };
     Tasks gone;
     for (const Task& task : tasks::all()) {
-        const bool isClassic =
-            askedDrive->keeper() == TaskKeeper::Classic;  // a file of a folder has a task of its own there
+        // In the classic tree the files in a folder have tasks, too, whose target isn't targetFolder but a folder in
+        // it.
+        const bool isClassic = askedDrive->keeper() == TaskKeeper::Classic;
         const bool isSameTarget = isClassic || task->getpsid() == targetFolder->getsid();
         if (tasklist::kindOf(task) != tasklist::Uploads || !isOf(*askedDrive, task) || !isSameTarget) continue;
         for (const Task& part : tasks::reasonsOf(task)) {
@@ -154,7 +163,8 @@ Transfers::Tasks Transfers::goneOf(const QVector<QString>& paths) const {
     return gone;
 }
 
-// A link gives a folder two paths, as to another disk. What is on its way goes on by the one that it was asked for with.
+// By a symbolic link, a folder can have two paths. If a transfer is on its way by one path and the user types the other
+// one, these functions return the path of the transfer. Otherwise the library would begin a second transfer.
 static QVector<QString> knownUploads(const QStringList& paths) {
     const auto pathOf = [](const QString& path) { return QDir::cleanPath(QFileInfo(path).absoluteFilePath()); };
     QVector<QString> onTheirWay;
@@ -168,20 +178,22 @@ static QString knownTarget(const QVector<RemoteDrive::Item>& items, const QStrin
         const QString root = task->getdownRootDir();
         return root.isEmpty() ? QFileInfo(task->getlocalPath()).path() : root;
     };
-    const auto isAsked =
-        [&](const Task& task) {  // what is new goes where the person says, whatever the link leads to later
-            const QString below = task->getlocalPath().mid(targetOf(task).size() + 1);
-            return std::any_of(items.begin(), items.end(), [&](const RemoteDrive::Item& item) {
-                return task->getsid() == item->getsid() || below.startsWith(safeLocalName(item->getname()) + '/');
-            });
-        };
+    // Only downloads of the same items count. New ones use the path that the user has typed, as the link may change
+    // later.
+    const auto isAsked = [&](const Task& task) {
+        const QString below = task->getlocalPath().mid(targetOf(task).size() + 1);
+        return std::any_of(items.begin(), items.end(), [&](const RemoteDrive::Item& item) {
+            return task->getsid() == item->getsid() || below.startsWith(safeLocalName(item->getname()) + '/');
+        });
+    };
     const Task left = tasks::findUnfinished([&](const Task& task) {
         return tasklist::kindOf(task) == tasklist::Downloads && isAsked(task) && names.areOne(targetOf(task), folder);
     });
     return left ? targetOf(left) : folder;
 }
 
-// A picture of the same name, in the same place of another memory card: what lies there now has to go up by itself.
+// Returns whether the task is for a file that has been replaced by another one with the same path, such as a picture on
+// the next memory card. Then the new file needs a task of its own.
 static bool isOfFormerCard(const Task& task) {
     const auto file = task.dynamicCast<CloudFile>();
     return file && same::isOfOtherFolder(*file, fileStamp(file->getlocalPath()));
@@ -203,7 +215,7 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
         });
         if (left)
             known << left;
-        else if (!wanted.contains(local.filePath()))  // one that is named twice goes up once
+        else if (!wanted.contains(local.filePath()))  // a path that the user types twice is uploaded once
             wanted << local.filePath();
         if (left && local.isDir()) again << local.filePath();
     }
@@ -213,7 +225,7 @@ void Transfers::put(const RemoteDrive& drive, const QStringList& paths, const Re
     watchAgain(known);
     const Tasks gone = goneOf(again + wanted);
     for (const Task& task : known) earlier.note(task);
-    goOn([&] { upload(again); });  // the library looks for what has come into them since
+    goOn([&] { upload(again); });  // lets the library scan these folders again, as they may contain new files
     for (const Task& task : known)
         if (RemoteDrive::isFolder(task)) earlier.add(watched.value(task->getlsid(), task));
     for (const Task& task : gone) terminal::warn(task->getname() + " isn't here any more and hasn't been uploaded.");
@@ -242,7 +254,7 @@ static CloudH5DownloadRequest requestFor(const RemoteDrive& drive, const RemoteD
     request.name = name;
     request.size = item->size;
     if (const auto file = item.dynamicCast<CloudFile>())
-        request.MD5 = file->getMD5();  // the bytes are compared with it
+        request.MD5 = file->getMD5();  // the library checks the downloaded bytes by it
     request.type = RemoteDrive::isFolder(item) ? CloudH5DownloadRequest::Folder : CloudH5DownloadRequest::File;
     request.businessType = drive.businessType;
     request.businessRootSid = drive.spaceId();
@@ -255,12 +267,13 @@ void Transfers::noteFormer(const QString& path) {
     if (const FileStamp there = fileStamp(path); there.exists()) former[path] = there;
 }
 
-// Returns the requests for what the folder doesn't have yet. For a file that is asked for by itself the library replaces whatever
-// has its name. So each is asked for under a name that no file of the user has.
+// Returns requests for the items that the local folder doesn't have yet. When a file is requested by itself, the
+// library replaces a local file with the same name. So each request gets a name that no file of the user has.
 QVector<CloudH5DownloadRequest> Transfers::missingOf(const QVector<RemoteDrive::Item>& items, const QString& folder) {
-    QMap<QString, QString> present, names;  // by id
+    QMap<QString, QString> present, names;  // local names by the ids of files: of existing copies, of new downloads
     const auto look = [&] {
-        // All content is compared first, which may take minutes: the names must still be free when the library is asked.
+        // First compares the contents of all files, which may take minutes. The names for downloads are chosen after
+        // that, so that they are still free when the library gets the requests.
         QVector<QSharedPointer<CloudFile>> missing;
         for (const RemoteDrive::Item& item : items) {
             const auto file = item.dynamicCast<CloudFile>();
@@ -280,7 +293,7 @@ QVector<CloudH5DownloadRequest> Transfers::missingOf(const QVector<RemoteDrive::
         const QString id = item->getsid();
         if (present.contains(id)) {
             reportPresent(item, present[id]);
-            asked.insert({});  // if "asked" stays empty, follow() throws for other transfers that fail
+            asked.insert({});  // if `asked` stayed empty, follow() would also throw for transfers of earlier processes
             continue;
         }
         requests << requestFor(*askedDrive, item, names.value(id, item->getname()));
@@ -325,8 +338,9 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
     watchAgain(known);
     QVector<CloudH5DownloadRequest> wanted;
     goOn([&] {
-        download(again);  // as for uploads
-        // Earlier downloads of the classic façade are among the fresh ones. One that arrived meanwhile would come twice.
+        download(again);  // lets the library scan these folders again, as they may contain new files
+        // In the classic tree, `fresh` may include files that are on their way already. So compare while no task runs.
+        // If such a file arrived in between, it would be downloaded a second time.
         if (isClassic) wanted = missingOf(fresh, target);
     });
     startHeld();
@@ -337,13 +351,15 @@ void Transfers::get(const RemoteDrive& drive, const QVector<RemoteDrive::Item>& 
             if (request.type == kind) chosen << request;
         download(chosen);
     };
-    // Files first: the library asks the service about each folder, and meanwhile the user may save something under their names.
+    // Requests the files first, because their names were free a moment ago. The request for folders takes longer, and
+    // meanwhile the user may save something under these names.
     const auto ask = [&] {
         askFor(CloudH5DownloadRequest::File);
         askFor(CloudH5DownloadRequest::Folder);
     };
     if (!isClassic) return watchNew(wanted.size(), ask);
-    const auto find = [wanted, target, places]() mutable {  // each goes on by the path that it was asked for with
+    // By a symbolic link, a task may have another path to the target folder. `places` recognises that.
+    const auto find = [wanted, target, places]() mutable {
         Tasks found;
         for (const CloudH5DownloadRequest& request : wanted)
             found += classictasks::downloadsOf(request.sid, target, places);

@@ -31,8 +31,8 @@ QString commandText(const Options& options, const QString& verb, const QStringLi
 namespace {
 
 struct Readings {
-    QString forAll;  // where to, if the last name is one of those that are to go
-    QString place;   // the last name as it can only be the place; empty: there is no such folder
+    QString forAll;  // the target that the user must add if the last name is one more file to transfer
+    QString place;   // the last name, written so that it can only be the target; empty if there is no such folder
 };
 
 Failure unclear(const Options& options, const QString& verb, const QStringList& names, const Readings& readings,

@@ -1,11 +1,15 @@
 #pragma once
-// Of several names the last one says where to. A shell's "*" puts whatever is here into that place, and it may be in the
-// cloud as well. Who removes the files afterwards loses what was taken for a folder to put the others into: where the last
-// name could be one of those that are to go, it is a Failure that says how to write either.
+// If "put" or "get" has several names, the last one is the target. But it may be meant as one more file or folder to
+// transfer. For "put *", for example, the last name is the last local file or folder, and the cloud may have a folder
+// of the same name.
+//
+// Then "put" would upload only the others. If the user removed the local files afterwards, the last one would be lost.
+// So if the last name can be one more file or folder to transfer, refuseUnclearPut() and refuseUnclearGet() throw a
+// Failure. It shows how to type the command for either meaning.
 #include "host/login.h"
 #include "host/remotedrive.h"
 
-// The command as it is typed; the middle of a long list is left out.
+// Returns a command as the user would type it. If there are many names, some in the middle are left out.
 QString commandText(const Options&, const QString& verb, const QStringList& names);
 
 // Throws a Failure that names the first of these paths where there is no file and no folder.

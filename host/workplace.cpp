@@ -19,13 +19,13 @@
 namespace {
 constexpr int PatienceMs = 1000, PauseMs = 50;
 constexpr int LongestEndMs = 15000;
-constexpr int LongestWaitMs = 10000;    // until somebody has time for a question
-constexpr int LongestAnswerMs = 30000;  // a stop of everything waits for what is under way
+constexpr int LongestWaitMs = 10000;    // until the other process begins to answer
+constexpr int LongestAnswerMs = 30000;  // until it has answered: to stop everything, it waits for running transfers
 
 QString placeFor(const char* name) { return ownFolder(DbBase::dataFolder()) + "/" + name; }
 
-// The system gives it free when the process has ended, however it ends: until then the library writes down
-// what it did. So nothing here ever closes the file.
+// Locks a file, so that only this process transfers for the user. Nothing closes the file, because the library writes
+// to its databases until the very end. When the process has ended, even by a crash, the system releases the lock.
 void lockPlace(const QString& account) {
     const QString path = placeFor("host.lock");
     static QFile& file = *new QFile(path);
@@ -33,7 +33,7 @@ void lockPlace(const QString& account) {
     QElapsedTimer time;
     time.start();
     while (!takeForMyself(file)) {
-        // One that doesn't answer is just ending.
+        // If the process that has the lock doesn't answer, it is probably ending. Then wait for that.
         const QJsonObject answer = Workplace::ask(account, {});
         if (time.elapsed() < LongestEndMs && answer.isEmpty()) continue;
         file.close();
@@ -54,9 +54,11 @@ QJsonObject receive(QLocalSocket& socket, int patienceMs) {
     return QJsonDocument::fromJson(socket.readLine()).object();
 }
 
-// Who has given up was told that nothing happens. The clock is the same for all processes.
+// Returns whether the process that has sent the question still waits for the answer. If it has given up, it has told
+// its user that nothing happens, so the command must not be carried out. "until" is a time of a clock that all
+// processes share.
 bool isWaitedFor(QLocalSocket& socket, const QJsonObject& question) {
-    socket.waitForReadyRead(0);  // notices that he has gone
+    socket.waitForReadyRead(0);  // updates the state if the other process has closed the connection
     const double now = double(QDeadlineTimer::current().deadline());
     return socket.state() == QLocalSocket::ConnectedState && now <= question["until"].toDouble(now);
 }
@@ -68,7 +70,7 @@ QString ownFolder(const QString& path) {
     return path;
 }
 
-// He may have typed another of its names.
+// Returns whether the user has typed a name of this account. An account can have several.
 static bool isNameOf(const QString& account, const QString& typed) {
     AccountLogin::AccountData login;
     return typed == account || (AccountManager::instance()->getAccountInfo(typed, login) && login.userName == account);
@@ -81,11 +83,12 @@ Workplace::Workplace()
     listen();
 }
 
-// Without it others are refused, and everything else works. Qt ends it when there is no free file for a caller.
+// Lets other processes connect. If that fails, their commands are refused, but the transfers go on. serve() calls this
+// each time, because Qt stops listening when the process has no free file for a connection.
 void Workplace::listen() {
     if (server.isListening()) return;
     const QString path = placeFor("host.socket");
-    QLocalServer::removeServer(path);  // of a process that was killed
+    QLocalServer::removeServer(path);  // removes the socket of a process that was killed
     server.listen(path);
 }
 
@@ -127,7 +130,7 @@ QJsonObject Workplace::ask(const QString& account, const QStringList& words) {
     QLocalSocket socket;
     socket.connectToServer(placeFor("host.socket"));
     if (!socket.waitForConnected(PatienceMs)) {
-        usleep(PauseMs * 1000);  // callers ask again
+        usleep(PauseMs * 1000);  // some callers ask again at once, and would keep the processor busy
         return {};
     }
     send(socket, {{"account", account},

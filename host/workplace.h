@@ -1,7 +1,9 @@
 #pragma once
-// One process at a time transfers for a user. Others ask it, over a socket in the user's data folder, to show
-// what it does, to pause or to go on; but two people may share a user, and whoever means another account is refused. One
-// that was killed keeps nobody out.
+// Lets only one process at a time transfer files for a user of this machine. After a crash of that process the next one
+// can begin.
+//
+// Other processes send their commands to the working process, such as "tasks" or "pause", over a socket in the user's
+// data folder. Two people may share a user of the machine, so a command for another account of the cloud is refused.
 #include <QElapsedTimer>
 #include <QJsonObject>
 #include <QLocalServer>
@@ -10,26 +12,28 @@
 
 #include "host/failure.h"
 
-QString ownFolder(const QString& path);  // made, and nobody else's to look into; gives the path
+QString ownFolder(const QString& path);  // makes the folder, which only this user may read, and returns its path
 
 class Workplace {
 public:
-    struct Taken : Failure {};  // by another one that works here
-    Workplace();                // of the account that is logged in, for the rest of the process; throws Taken
+    struct Taken : Failure {};  // another process is already transferring for this user
+    Workplace();                // takes the place until the process ends, for the current account; throws Taken
 
-    // Answers others, for that long or until it is woken or a signal comes.
+    // Answers other processes for this time. Returns earlier after wake(), or when a signal comes.
     using Answer = std::function<QJsonObject(const QStringList& words)>;
     void serve(int milliseconds, const Answer& answer);
-    void wake();  // any thread
+    void wake();  // any thread may call this
 
-    // At the end of the work: who has looked on until now hears how it ended.
+    // Call this after the work. If another terminal has been watching it, this answers once more, so that the other
+    // terminal can show how the work has ended.
     void part(const Answer& answer);
 
-    // An empty answer: nobody works here, or nobody has found time: then what was asked for won't happen later either. One to
-    // another account has a "problem" only.
+    // Sends a command to the working process and returns the answer. The answer is empty if there is no such process,
+    // or if it had no time. In the second case it doesn't carry out the command later either. If it works for another
+    // account, the answer only has a "problem".
     static QJsonObject ask(const QString& account, const QStringList& words);
 
-    static constexpr int LookEveryMs = 500;  // of one who looks on
+    static constexpr int LookEveryMs = 500;  // how often a terminal that only watches asks for the lists
 
 private:
     void listen();

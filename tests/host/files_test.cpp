@@ -1,4 +1,4 @@
-// Files and folders through the program, against the service.
+// Transfers of files and folders by the program, with the service that is included.
 #include <signal.h>
 
 #include <QThread>
@@ -23,7 +23,7 @@ struct HostFiles : HostAtWork {
         return finish(process);
     }
 
-    // Until the list in another terminal says so.
+    // Waits until the command "tasks" in another terminal prints `said`.
     bool awaitInList(const QString& said) {
         for (int tries = 0; tries < 1200; ++tries) {
             if (host({"tasks"}).output.contains(said)) return true;
@@ -37,7 +37,8 @@ struct HostFiles : HostAtWork {
 }  // namespace
 
 TEST_F(HostFiles, AFolderGoesUpAndComesBack) {
-    for (int i = 0; i < 120; ++i) write(QString("tree/many/%1").arg(i), noise(i * 50, quint32(i)));  // over one page
+    // So many files that the service lists their folder in more than one page.
+    for (int i = 0; i < 120; ++i) write(QString("tree/many/%1").arg(i), noise(i * 50, quint32(i)));
     write("tree/Überfahrt & 照片/film.mp4", noise(12 << 20, 7));
     write("tree/empty", {});
     QDir().mkpath(path("tree/nothing in it"));
@@ -49,7 +50,7 @@ TEST_F(HostFiles, AFolderGoesUpAndComesBack) {
     EXPECT_EQ(localTree(path("back/tree")), tree);
     EXPECT_EQ(service.tree().size(), tree.size() + 1);
 
-    // What is there stays; something else gets a name of its own, here and at the service.
+    // Files that exist in the cloud or on this machine aren't replaced: a new one gets a number.
     write("tree/many/3", "changed");
     succeed({"put", "tree/many/3", "/tree/many"});
     EXPECT_EQ(service.tree().size(), tree.size() + 2);
@@ -61,7 +62,7 @@ TEST_F(HostFiles, AFolderGoesUpAndComesBack) {
 }
 
 TEST_F(HostFiles, AnInterruptedUploadGoesOn) {
-    // More parts than one request gives addresses for, each of them different.
+    // The file needs more addresses for its parts than the service gives in one answer. Each part has other content.
     constexpr qint64 size = 520_MiB;
     QFile film(write("film", {}));
     ASSERT_TRUE(film.open(QIODevice::WriteOnly) && film.resize(size));
@@ -75,7 +76,7 @@ TEST_F(HostFiles, AnInterruptedUploadGoesOn) {
     EXPECT_EQ(interrupted.code, Failure::Interrupted);
     EXPECT_EQ(interrupted.problems.toStdString(), "Interrupted. \"./run host tasks\" goes on from here.\n");
     service.clearFaults();
-    succeed({"clear"}, "film");  // it stays
+    succeed({"clear"}, "film");  // "clear" leaves it in the list, as it hasn't ended
     service.forgetRequests();
     succeed({"put", "film"}, "uploaded");
     EXPECT_LT(service.requests("/upload/"), 90);
@@ -94,7 +95,8 @@ TEST_F(HostFiles, AFolderThatIsPutAgainBringsWhatHasComeSince) {
     for (const char* name : {"film", "new"}) EXPECT_EQ(service.tree()[std::string("a/") + name], here.at(name)) << name;
 }
 
-// Saved again within the same second, with the same length: the parts that went up are of another file.
+// The user saves the file again within the same second and with the same length. The parts that were uploaded before
+// must not become parts of the new file.
 TEST_F(HostFiles, AnUploadGoesOnOnlyWithTheSameFile) {
     const QString film = write("film", noise(60_MiB));
     const qint64 before = QFileInfo(film).lastModified().toMSecsSinceEpoch();
@@ -125,7 +127,7 @@ TEST_F(HostFiles, AnInterruptedDownloadGoesOnAndKeepsTheOldFile) {
 TEST_F(HostFiles, NohupKeepsATransferFromEndingWithTheTerminal) {
     service.put("film", 20_MiB);
     QDir().mkpath(path("here"));
-    const auto before = signal(SIGHUP, SIG_IGN);  // as nohup hands it on
+    const auto before = signal(SIGHUP, SIG_IGN);  // nohup does the same before it starts a program
     QProcess process;
     stallAfter(10_MiB, process, {"get", "film", "here"});
     signal(SIGHUP, before);
@@ -155,11 +157,11 @@ TEST_F(HostFiles, AnotherFileOfThatNameLeavesNothingOfAnInterruptedDownload) {
     service.drive().remove("film");
     service.put("film", 80_MiB, 2);
     succeed({"get", "film", "here"});
-    succeed({"stop"});  // the first one, which can't go on
+    succeed({"stop"});  // stops the first download, whose file is gone in the cloud
     EXPECT_EQ(localTree(path("here")), service.tree());
 }
 
-// Not even where the file is too large to be read again at the end.
+// This file is so large that the library doesn't read it again at the end to check it.
 TEST_F(HostFiles, BytesOfTwoVersionsNeverMakeAFile) {
     service.put("film", 120_MiB, 1);
     QDir().mkpath(path("here"));
@@ -179,7 +181,7 @@ TEST_F(HostFiles, NamesFromTheServiceStayInTheirFolder) {
     service.drive().misname("tree/a", "../escaped");
     service.put("tree/n", QByteArray("first"));
     service.drive().misname("tree/n", "notes/1");
-    service.put("tree/notes／1", QByteArray("second"));  // the same name here
+    service.put("tree/notes／1", QByteArray("second"));  // on this machine both files would have this name
     service.put("tree/z", QByteArray("last"));
     QDir().mkpath(path("here"));
     succeed({"get", "tree", "here"});
@@ -204,7 +206,7 @@ TEST_F(HostFiles, AFileWhoseNameNobodyCanReadIsNotPassedOver) {
         succeed({"--space", space, "ls", "tree"}, "a");
         const QString alone = host({"--space", space, "put", QFile::decodeName(unreadable.c_str())}).problems;
         EXPECT_TRUE(alone.contains("The name isn't valid")) << alone.toStdString();
-        std::rename(unreadable.c_str(), readable.c_str());  // Qt doesn't see it
+        std::rename(unreadable.c_str(), readable.c_str());  // QFile can't name the unreadable file
         succeed({"--space", space, "put", "tree"}, "uploaded");
         succeed({"--space", space, "ls", "tree"}, "z");
         std::rename(readable.c_str(), unreadable.c_str());
@@ -223,7 +225,7 @@ TEST_F(HostFiles, AnotherTerminalPausesAndStarts) {
     EXPECT_EQ(host({"pause", "another"}).code, Failure::General);
     succeed({"pause", "film"}, "film");
     ASSERT_TRUE(awaitInList("paused"));
-    succeed({"clear"}, "film");  // which is for what has ended
+    succeed({"clear"}, "film");  // "clear" leaves it in the list, as it hasn't ended
     for (const char* verb : {"tasks", "start", "stop"}) {
         const Outcome refused = host({"--account", "13900005678", verb});
         EXPECT_EQ(refused.code, Failure::General) << verb;
@@ -237,13 +239,13 @@ TEST_F(HostFiles, AnotherTerminalPausesAndStarts) {
     EXPECT_EQ(service.tree()["film"], localTree(home.path())["film"]);
 }
 
-// "cloud-host tasks && rm -r source" must be safe.
+// "tasks" may only succeed if all files have arrived, so that "cloud-host tasks && rm -r source" is safe.
 TEST_F(HostFiles, WhatHasNotArrivedIsNoSuccess) {
     service.slow(100 << 10);
     write("2", noise(60_MiB, 2));
     write("1", noise(60_MiB, 1));
     QProcess process;
-    start(process, {"put", "2", "1", "/"}, config);  // the tasks have the other numbers
+    start(process, {"put", "2", "1", "/"}, config);  // file "2" gets the task number 1, and file "1" the number 2
     ASSERT_TRUE(awaitInList("uploading"));
     EXPECT_EQ(host({"tasks"}).code, Failure::General) << "they are on their way";
     const QString left = host({"stop", "1"}).output;
@@ -289,12 +291,12 @@ TEST_F(HostFiles, WhatHasFailedOnTheMountedDriveStartsAgainOrIsCleared) {
     EXPECT_TRUE(localTree(path("here")).empty());
 }
 
-// What it had in hand is in no other place.
+// Nothing but the damaged list knew which transfers were unfinished.
 TEST_F(HostFiles, ADamagedListIsNoSuccess) {
     write("film", noise(20_MiB));
     EXPECT_EQ(interruptAfter(5_MiB, {"put", "film"}).code, Failure::Interrupted);
     service.clearFaults();
-    const auto damage = [this](int from) {  // the first page tells whether the password fits
+    const auto damage = [this](int from) {  // with a damaged first page (from 0) nothing in the database can be read
         QFile list(path("cloud-host/clouddb.db"));
         EXPECT_TRUE(list.open(QIODevice::ReadWrite) && list.seek(from) && list.write(noise(9000)) == 9000);
     };
@@ -310,7 +312,7 @@ TEST_F(HostFiles, ADamagedListIsNoSuccess) {
     EXPECT_TRUE(QFile::exists(before)) << "\"clear\" can't be sure of a list that nobody can read";
 }
 
-// It fails at once, perhaps before anybody looks.
+// The started transfer fails at once, maybe before the program has seen it running.
 TEST_F(HostFiles, AStartThatBringsNothingIsNoSuccess) {
     for (const char* space : {"personal", "mount", "classic"}) {
         SCOPED_TRACE(space);
@@ -323,7 +325,7 @@ TEST_F(HostFiles, AStartThatBringsNothingIsNoSuccess) {
     }
 }
 
-// Among them a name that no service takes.
+// The service refuses the names " " and "a:b".
 TEST_F(HostFiles, WhatCanGoArrivesAndTheRestStaysInTheListUntilItIsCleared) {
     write("tree/ ", "text");
     write("tree/good", "text");
@@ -347,9 +349,9 @@ TEST_F(HostFiles, WhatCanGoArrivesAndTheRestStaysInTheListUntilItIsCleared) {
     }
 }
 
-// The folder itself stands in one list, though the library has it in two.
+// The library also has the folder in its list of finished tasks, but the program must print the folder only once.
 TEST_F(HostFiles, ManyRefusedNamesAreAllInTheList) {
-    constexpr int Names = 12;  // more than "put" names of a folder
+    constexpr int Names = 12;  // "put" itself prints only the first ten failed files of a folder
     write("tree/good", "text");
     for (int i = 0; i < Names; ++i) write(QString("tree/bad: %1").arg(i), "text");
     const Outcome outcome = host({"put", "tree"});
@@ -361,7 +363,8 @@ TEST_F(HostFiles, ManyRefusedNamesAreAllInTheList) {
     EXPECT_FALSE(list.contains("uploaded ")) << list.toStdString();
 }
 
-// Who can't see whether all is there may not remove it here.
+// Nobody knows whether the files are still in the cloud, so the user must not get the impression that they can remove
+// the local ones.
 TEST_F(HostFiles, AFolderThatIsPutAgainHasNotArrivedWhenTheCloudCannotBeLookedInto) {
     write("tree/good", "text");
     write("tree/ ", "text");
@@ -373,7 +376,7 @@ TEST_F(HostFiles, AFolderThatIsPutAgainHasNotArrivedWhenTheCloudCannotBeLookedIn
     EXPECT_TRUE(outcome.problems.contains("isn't sure")) << outcome.problems.toStdString();
 }
 
-// Other rights let files wait again, though nothing of them is to be sent.
+// With changed permissions, the tasks of files that have arrived wait again, although nothing has to be sent.
 TEST_F(HostFiles, WhatWasTouchedHereAndDeletedInTheCloudIsNamedAlsoAfterAKill) {
     for (int i = 0; i < 200; ++i) write(QString("tree/%1").arg(i), QByteArray::number(i));
     write("tree/ ", "text");
@@ -390,7 +393,7 @@ TEST_F(HostFiles, WhatWasTouchedHereAndDeletedInTheCloudIsNamedAlsoAfterAKill) {
     EXPECT_TRUE(outcome.problems.contains("missing    " + path("tree/7"))) << outcome.problems.toStdString();
 }
 
-// A large one is looked through for minutes.
+// To look for deleted files in a large folder takes minutes. Other terminals must not wait so long.
 TEST_F(HostFiles, AnotherTerminalIsAnsweredWhileTheCloudIsLookedInto) {
     for (int i = 0; i < 60; ++i) write(QString("tree/%1/file").arg(i), "text");
     write("tree/ ", "text");
@@ -407,7 +410,7 @@ TEST_F(HostFiles, AnotherTerminalIsAnsweredWhileTheCloudIsLookedInto) {
     EXPECT_GT(listingsAfter, 0);
 }
 
-// Which may be silent for as long as it has folders.
+// The library returns from the request only when all folders are listed, and each listing may take long.
 TEST_F(HostFiles, ControlCWorksWhileTheServiceIsAskedForAFolder) {
     for (int i = 0; i < 3; ++i) service.mounted().put(QString("a/%1/file").arg(i), QByteArray::number(i));
     QDir().mkpath(path("back"));
@@ -438,7 +441,7 @@ TEST_F(HostFiles, NamesAreToldInOneLineAndEmptyOnesRefused) {
     succeed({"put", "film"}, "film as film(1), ");
 }
 
-// A shell's "*" names it, and whoever removes the files after "put" has no other copy.
+// The shell's "*" also finds this file. If "put" missed it, a user who then removes the local files would lose it.
 TEST_F(HostFiles, AFileWhoseNameBeginsWithAnInvisibleMarkGoesUpBesideTheOneWithout) {
     const QString marked = QString(QChar(0xFEFF)) + "list.txt";
     write("list.txt", "without");
@@ -455,7 +458,7 @@ size_t entriesIn(const QString& folder) {
     return count;
 }
 
-// MANY_FILES=20000 is what a careful user might really do.
+// The environment variable MANY_FILES sets the number of files, such as 20000 for a realistic folder.
 TEST_F(HostFiles, AFolderArrivesThoughTheProgramIsKilledAgainAndAgain) {
     const int files = qMax(1200, qEnvironmentVariableIntValue("MANY_FILES")), folders = files / 67;
     for (int i = 0; i < files; ++i) {
@@ -473,7 +476,8 @@ TEST_F(HostFiles, AFolderArrivesThoughTheProgramIsKilledAgainAndAgain) {
         for (int kills = 1; kills <= 5; ++kills) {
             QProcess process;
             start(process, arguments, config);
-            // Half of it is left at the last kill: a folder that has just arrived would be asked for anew.
+            // Kills the program for the last time when half of the files have arrived. If all had arrived, the command
+            // would make a second copy of the folder.
             while (arrived() < tree.size() * size_t(kills) / 10 && process.state() == QProcess::Running)
                 process.waitForFinished(5);
             EXPECT_EQ(process.state(), QProcess::Running);
@@ -498,7 +502,7 @@ TEST_F(HostFiles, FilesAreMovedRenamedAndThrownAway) {
     service.keepTasksRunning(1);
     succeed({"mkdir", "c/d"});
     succeed({"mv", "a/one", "c"});
-    service.fail(502, {"/task"});  // the file has moved, but has its old name
+    service.fail(502, {"/task"});  // a question about the move fails; the file must get its new name all the same
     succeed({"mv", "b/two", "/c/d/second"});
     EXPECT_EQ(service.read("c/d/second"), "2");
     succeed({"mv", "b", "renamed"});
@@ -526,7 +530,8 @@ TEST_F(HostFiles, FilesAreMovedRenamedAndThrownAway) {
     EXPECT_EQ(left, QStringList({"c/", "c/d/", "c/d/second", "c/d/two", "c/one", "renamed/"}));
 }
 
-// "cloud-host put * && rm -r *": the last folder would only have been the place for the others.
+// For "cloud-host put * && rm -r *" the last folder could be taken for the target. Then it wouldn't be uploaded, and
+// "rm" would delete it.
 TEST_F(HostFiles, ALastNameThatCouldBeOneMoreIsRefusedWithTheCommandsForEither) {
     const QString here = path("2026");
     for (const QString& folder : {QString("2025"), QString("2026"), QString("the film"), QString("there"), here})

@@ -1,5 +1,5 @@
 #pragma once
-// Runs the program as a user of its own, in a home that is gone afterwards.
+// Runs the program cloud-host for tests. Its user has a home folder of their own, which is removed after the test.
 #include <gtest/gtest.h>
 
 #include <QDir>
@@ -51,7 +51,7 @@ struct HostTest : testing::Test {
     }
     static Outcome finish(QProcess& process) {
         EXPECT_TRUE(process.waitForFinished(900000));
-        const int code = process.exitCode();  // or the signal that has ended it, which is told as a negative number
+        const int code = process.exitCode();  // after a kill this is the signal's number, which is returned as -number
         return {process.exitStatus() == QProcess::NormalExit ? code : -code, process.readAllStandardOutput(),
                 process.readAllStandardError()};
     }
@@ -61,8 +61,8 @@ struct HostTest : testing::Test {
         return finish(process);
     }
 
-    // What the service handed out and the accounts' numbers stay out of everything that the program leaves on
-    // the disk.
+    // No file that the program leaves, except its settings, may contain a secret of the service, such as a token, or
+    // the number of an account.
     void expectNoSecretsLeft(const Cloud& service) const {
         QDirIterator files(path("cloud-host"), QDir::Files, QDirIterator::Subdirectories);
         EXPECT_TRUE(files.hasNext());
@@ -81,11 +81,12 @@ struct HostTest : testing::Test {
     QByteArray safePassword = AccountDetails::SafeBoxPassword;
 };
 
-// With a service of its own.
+// Like HostTest, but each test also has a service of its own, and the file `config` with the service's addresses.
 struct HostAtWork : HostTest {
     ~HostAtWork() override { expectNoSecretsLeft(service); }
 
-    // Starts a transfer that can't finish yet: one of its connections stands still after so many bytes.
+    // Starts a transfer that can't finish, because one of its connections stops after so many bytes. Returns when this
+    // has happened.
     void stallAfter(qint64 bytes, QProcess& process, const QStringList& arguments) {
         service.stallAfter(bytes);
         start(process, arguments, config);

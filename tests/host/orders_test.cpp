@@ -1,4 +1,4 @@
-// What the program hears while it transfers: Ctrl+C, and other terminals.
+// Ctrl+C, and commands of other terminals, while the program transfers files.
 #include <signal.h>
 #include <sys/socket.h>
 #include <sys/un.h>
@@ -33,20 +33,20 @@ struct HostOrders : HostAtWork, testing::WithParamInterface<const char*> {
 }  // namespace
 
 struct HostInterrupted : HostOrders {
-    // Ended by the signal while the service answers that the last file is there.
+    // Runs "put", and ends it by the signal while the service answers that a file has arrived completely.
     Outcome putAndEnd(const QString& name, int signal) {
         const bool isOfParts = space != "classic" && !space.startsWith("family");
         QProcess process;
         service.after({isOfParts ? "omplete" : "/upload/"}, [&] {
             kill(pid_t(process.processId()), signal);
-            QThread::msleep(300);  // enough to notice it before the answer
+            QThread::msleep(300);  // so the program notices the signal before it gets the answer
         });
         start(process, call({"put", name}), config);
         return finish(process);
     }
 };
 
-// What is there comes a second time when it is asked for again.
+// The program must say whether all files have arrived. Otherwise the user repeats the command and has the files twice.
 TEST_P(HostInterrupted, HearsWhatHasArrivedAndPutsTheRestAgain) {
     drive();
     for (const int signal : {SIGINT, SIGKILL}) {
@@ -64,7 +64,7 @@ INSTANTIATE_TEST_SUITE_P(Every, HostInterrupted,
                          testing::Values("personal", "safe", "family:Miller", "mount", "classic"));
 
 struct HostSearching : HostOrders {
-    // Begins a download, and holds the service's answer about one of its folders until release().
+    // Starts a download. The service doesn't answer a request about one of the folders until release().
     void getSlowly(const QStringList& names = {"a"}) {
         for (int i = 0; i < 3; ++i) drive().put(QString("a/%1/%1").arg(i), noise(1000, quint32(i)));
         QDir().mkpath(path("back"));
@@ -109,7 +109,7 @@ TEST_P(HostSearching, APauseHoldsWhatIsAskedForAgain) {
     const int ofKilled = service.requests("/download/");
     service.slow(1_MiB);
     getSlowly();
-    // The mounted drive goes on with it at once, and a request that is on its way counts only when it is answered.
+    // On the mounted drive the download goes on at once, with one more request. Wait until the service has counted it.
     const int expected = ofKilled + (space == "mount" ? 1 : 0);
     for (QElapsedTimer time = started(); service.requests("/download/") < expected && time.elapsed() < 60000;)
         QThread::msleep(2);
@@ -129,7 +129,7 @@ TEST_P(HostSearching, APauseHoldsWhatIsAskedForAgain) {
     EXPECT_EQ(localTree(path("back")), drive().tree());
 }
 
-// What the library hasn't come to is in no list of its own.
+// Files that the library hasn't found before Ctrl+C are in none of its lists. "tasks" must not succeed without them.
 TEST_P(HostSearching, AfterControlCNothingIsMissedUnheard) {
     drive().put("b/film", "text");
     getSlowly({"a", "b"});
@@ -162,7 +162,7 @@ TEST_P(HostSearching, AStopEndsIt) {
 INSTANTIATE_TEST_SUITE_P(Every, HostSearching, testing::Values("mount", "classic"));
 
 struct HostAsked : HostAtWork {
-    // As another terminal does. Gives the connection.
+    // Sends a question as another terminal does. Returns the connection, on which the answer will come.
     int ask(const QJsonObject& question) const {
         const int connection = socket(AF_UNIX, SOCK_STREAM, 0);
         sockaddr_un place{AF_UNIX, {}};
@@ -174,7 +174,8 @@ struct HostAsked : HostAtWork {
     }
 };
 
-// He was told that nothing happens, and a download that stood still would do so for ever.
+// A command whose sender no longer waits must not be carried out: its user was told that nothing happens. A "pause"
+// would let the transfer wait for ever.
 TEST_F(HostAsked, WhoHasGivenUpChangesNothing) {
     write("film", noise(20_MiB));
     QProcess process;
@@ -183,7 +184,7 @@ TEST_F(HostAsked, WhoHasGivenUpChangesNothing) {
     const QJsonObject question{{"account", Cloud::Account}, {"words", QJsonArray{"pause"}}};
     close(ask(question));
     QJsonObject late = question;
-    late["until"] = 1;  // since this machine has begun
+    late["until"] = 1;  // a time long ago: one millisecond after the start of this machine
     const int waiting = ask(late);
     ASSERT_EQ(kill(pid_t(process.processId()), SIGCONT), 0);
     const Outcome list = run({"tasks"}, config);
@@ -194,7 +195,8 @@ TEST_F(HostAsked, WhoHasGivenUpChangesNothing) {
     EXPECT_EQ(finish(process).code, 0);
 }
 
-// An order finds nobody at work, and logs in to carry it out by itself.
+// The command "pause" finds no process that transfers files, so it logs in to pause the tasks itself. During this login
+// another process begins a transfer.
 TEST_F(HostAsked, WhoBeginsDuringTheLoginOfAnOrderObeysIt) {
     write("film", noise(20_MiB));
     std::promise<void> isLoggingIn, mayGoOn;

@@ -1,4 +1,4 @@
-// The spaces that an account shares, through the program.
+// Transfers and other commands in each space of an account.
 #include <fcntl.h>
 #include <signal.h>
 #include <sys/resource.h>
@@ -32,7 +32,7 @@ struct HostSpaces : HostAtWork, testing::WithParamInterface<const char*> {
     void killAfter(qint64 bytes, const QStringList& arguments) {
         QProcess process;
         stallAfter(bytes, process, call(arguments));
-        // Where files go in parts, a kill costs what has gone since the last second's note of them.
+        // On the mounted drive a kill loses the progress of the last second. So the program ends in order there.
         space == "mount" ? process.terminate() : process.kill();
         finish(process);
         service.clearFaults();
@@ -106,7 +106,7 @@ TEST_P(HostOwnFiles, OnlyAnUntouchedCopyIsReplaced) {
     write("back/equal", "newer");
     write("back/own", "own");
 
-    const bool isForgotten = space == "safe";  // whose finished transfers no list keeps
+    const bool isForgotten = space == "safe";  // no list keeps the finished transfers of the safe box
     const auto replaced = [&](const QString& line) {
         return isForgotten ? "downloaded " + line.section(',', 0, 0) + " as " + line.section(',', 0, 0) + " (1)," +
                                  line.section(',', 1)
@@ -142,8 +142,8 @@ TEST_P(HostOwnFiles, SeveralFilesGoOnBesideThemAfterAKill) {
     FileTree expected = localTree(path("back"));
     for (const char* name : {"film", "note"}) expected[std::string(name) + " (1)"] = drive.tree()[name];
     killAfter(5_MiB, {"get", "film", "note", "back"});
-    // A file that seems to have changed within the last two seconds is compared only after them. The film must not arrive
-    // meanwhile and be downloaded once more.
+    // A file that seems to have changed within the last two seconds is compared only after them. The film must not
+    // arrive meanwhile and be downloaded once more.
     const QDateTime now = QDateTime::fromSecsSinceEpoch(QDateTime::currentSecsSinceEpoch());
     ASSERT_TRUE(note.open(QFile::Append) && note.setFileTime(now, QFile::FileModificationTime));
     note.close();
@@ -159,7 +159,8 @@ INSTANTIATE_TEST_SUITE_P(Every, HostDamaged,
 
 struct HostKilled : HostSpaces {};
 
-// With what has come into the folder since, and also when a link gives another path to where that lies.
+// After the kill, new files are added to the folder, and the command names the folder by another path, through a
+// symbolic link.
 TEST_P(HostKilled, ATransferGoesOn) {
     constexpr qint64 size = 60_MiB, most = 40_MiB;
     Drive drive = shared();
@@ -201,7 +202,7 @@ TEST_P(HostKilled, AFileByItselfGoesOnAfterAPause) {
     EXPECT_EQ(localTree(path("back")), drive.tree());
 }
 
-// Whatever becomes of other transfers, also of one that goes up from where it comes to.
+// The download must wait although other transfers fail, even an upload from the same local folder.
 TEST_P(HostKilled, AFileIsWaitedForWhileAnotherTerminalHoldsIt) {
     Drive drive = shared();
     drive.put("film", noise(20_MiB, 1));
@@ -224,7 +225,7 @@ TEST_P(HostKilled, AFileIsWaitedForWhileAnotherTerminalHoldsIt) {
     EXPECT_TRUE(outcome.output.contains("downloaded film")) << outcome.output.toStdString();
 }
 
-// Who would remove the folder now has no other copy of the film.
+// If "put" succeeded, the user could remove the folder and lose the film.
 TEST_P(HostKilled, AFolderThatSomethingWasStoppedInHasNotArrived) {
     shared();
     write("tree/film", noise(20_MiB, 1));
@@ -251,7 +252,8 @@ TEST_P(HostKilled, ADownloadThatWasStoppedIsMissingUntilItIsAskedForAgain) {
     inSpace({"tasks"});
 }
 
-// Killed when it had its name, and before its row said so.
+// The program is killed after a download has got its name in the local folder, but before this is stored in the
+// database. The next start finds the file as unfinished and downloads it again.
 TEST_P(HostKilled, AFileThatComesDownTwiceReplacesNoEdit) {
     Drive drive = shared();
     for (const QString folder : {"edited", "same"}) {
@@ -261,7 +263,7 @@ TEST_P(HostKilled, AFileThatComesDownTwiceReplacesNoEdit) {
         drive.put("film", noise(1_MiB, 1));
         const FileTree arrived = drive.tree();
         QFile index(path("cloud-host/clouddb.db-shm"));
-        service.before({"/download/", {}, 1, 1}, [&] {  // no row can be written from now on: this is SQLite's lock
+        service.before({"/download/", {}, 1, 1}, [&] {  // takes SQLite's lock, so that no row can be written any more
             struct flock writing {};
             writing.l_type = F_WRLCK;
             writing.l_start = 120;
@@ -279,7 +281,7 @@ TEST_P(HostKilled, AFileThatComesDownTwiceReplacesNoEdit) {
 
         FileTree expected = arrived;
         if (folder == "edited") {
-            QThread::msleep(1000);  // a row knows only the second in which somebody asked for the file
+            QThread::msleep(1000);  // the database has the time of the request in seconds, and the edit must be later
             write(folder + "/film", "edit");
             expected = localTree(path(folder));
             expected["film (1)"] = arrived.at("film");
@@ -289,7 +291,7 @@ TEST_P(HostKilled, AFileThatComesDownTwiceReplacesNoEdit) {
     }
 }
 
-// No service takes the name that a file of the folder has.
+// The folder contains a file whose name the service refuses.
 struct HostRefused : HostSpaces {
     void SetUp() override {
         write("tree/good", "1");
@@ -301,7 +303,8 @@ struct HostRefused : HostSpaces {
     Drive drive = shared();
 };
 
-// "cloud-host tasks && rm -r tree" must be safe for as long as the tree has the only copy.
+// As long as the local folder has the only copy of a file, "tasks" must fail, so that "cloud-host tasks && rm -r tree"
+// is safe.
 TEST_P(HostRefused, WhatWasStoppedIsMissingUntilItIsClearedOrPutAgain) {
     write("other", "3");
     inSpace({"stop"}, 0, "stopped");
@@ -326,7 +329,8 @@ TEST_P(HostRefused, AFileWithANewNameGoesIntoTheSameFolder) {
     EXPECT_EQ(drive.tree(), asItIsHere("tree"));
 }
 
-// Nothing can bring it any more, and who has moved it knows the name.
+// A failed file that doesn't exist any more can never arrive. "put" names it, so that the user can look for it, and
+// takes it off the list.
 TEST_P(HostRefused, WhatIsGoneIsNamedAndThenNoLongerMissed) {
     rename("tree/below/bad: 2", "elsewhere");
     inSpace({"tasks"}, Failure::General, "failed");
@@ -339,12 +343,12 @@ TEST_P(HostRefused, WhatIsGoneIsNamedAndThenNoLongerMissed) {
     inSpace({"put", "bad: 4"}, Failure::General);
     rename("bad: 4", "4");
     inSpace({"put", "other"});
-    inSpace({"tasks"}, Failure::General, "bad: 4");  // the other one may still have to go up
+    inSpace({"tasks"}, Failure::General, "bad: 4");  // a "put" of another file must not take it off the list
     inSpace({"put", "4"}, 0, "bad: 4 isn't here any more");
     inSpace({"tasks"});
 }
 
-// Such as that of the next memory card.
+// The user replaces the folder by another one with the same name, as with the next memory card of a camera.
 TEST_P(HostRefused, AnotherFolderOfItsNameHasToArriveItself) {
     rename("tree", "former");
     write("tree/other: 3", "3");
@@ -365,10 +369,11 @@ TEST_P(HostRefused, APictureOfTheNextMemoryCardGoesUpThoughTheFormerOneFailed) {
     EXPECT_EQ(drive.read("1.jpg"), "the second card's");
 }
 
-// It isn't sent again, and who removes the tree after "put" would lose it. The classic API sends all anew.
+// The second "put" doesn't send these files again, so it has to name them. Otherwise the user could remove the local
+// folder and lose them. Only in the classic tree are they sent again.
 TEST_P(HostRefused, WhatWasDeletedInTheCloudSinceItArrivedIsNamed) {
     for (const char* name : {"tree/deleted", "tree/folder/file", "tree/gone", "tree/again"}) write(name, name);
-    write("tree/good", "edited");  // gets a number in some spaces
+    write("tree/good", "edited");  // in some spaces the service adds a number to its name
     for (int i = 0; i < 200; ++i) write(QString("tree/many/%1").arg(i), QByteArray::number(i));
     inSpace({"put", "tree"}, Failure::General);
     for (const char* name : {"tree/deleted", "tree/folder", "tree/gone", "tree/again", "tree/many/7"})
@@ -397,7 +402,8 @@ INSTANTIATE_TEST_SUITE_P(Every, HostRefused,
 
 struct HostMoves : HostSpaces {};
 
-// The service carries it out all the same: who said it again after an error would have everything twice.
+// The service goes on with a copy or move even if it can't answer a question about it. If the program ended with an
+// error, the user would repeat the command and have everything twice.
 TEST_P(HostMoves, QuestionsThatFailAreAskedAgain) {
     Drive drive = shared();
     drive.put("deep/a/file", "text");
@@ -418,7 +424,7 @@ TEST_P(HostMoves, QuestionsThatFailAreAskedAgain) {
     inSpace({"mv", "b", "a"}, Failure::General, "may do it all the same");
     for (const char* beginning : {"/file/batchCopy", "/createBatchOprTask"}) service.loseAnswer({beginning});
     inSpace({"cp", "deep/b", "a"}, Failure::ServiceUnreachable, "may do it all the same");
-    if (!space.contains(':')) return;  // elsewhere a folder can be asked for twice
+    if (!space.contains(':')) return;  // elsewhere the request is sent again, which can't make a second folder
     for (const char* beginning : {"createCloudDoc", "createCatalog"}) service.loseAnswer({beginning});
     inSpace({"mkdir", "new"}, Failure::ServiceUnreachable, "may do it all the same");
 }
@@ -428,7 +434,7 @@ INSTANTIATE_TEST_SUITE_P(Every, HostMoves,
 INSTANTIATE_TEST_SUITE_P(Every, HostSpaces, testing::Values("family:Miller", "group:Miller"));
 INSTANTIATE_TEST_SUITE_P(Every, HostKilled, testing::Values("family:Miller", "group:Miller", "mount", "classic"));
 
-// The classic façade has no tasks for folders: until it has looked into one, no list shows anything of it.
+// The classic tree has no tasks for folders. Until a folder is scanned, no list shows that something is missing.
 TEST_F(HostAtWork, WhatIsStillToBeFoundIsWaitedFor) {
     write("tree/in/deep", "deep");
     write("tree/top", "top");
@@ -441,7 +447,7 @@ TEST_F(HostAtWork, WhatIsStillToBeFoundIsWaitedFor) {
     EXPECT_EQ(service.read("tree/in/deep"), "deep");
     EXPECT_EQ(service.read("tree/top"), "top");
 
-    // One that the service refuses is tried once more, and then stands in the list.
+    // If the service refuses a folder, it stays in the list as failed, and "tasks" fails until "start" has tried again.
     write("other/in/deep", "other");
     service.refuse("200000650", {"ICatalog", {}, 2, Requests::Always});
     EXPECT_NE(run({"--space", "classic", "put", "other"}, config).code, 0);
@@ -452,7 +458,7 @@ TEST_F(HostAtWork, WhatIsStillToBeFoundIsWaitedFor) {
     EXPECT_EQ(service.read("other/in/deep"), "other");
 }
 
-// What an earlier process was asked for is found while the next one asks for something else.
+// While a process requests a download, the library finds files for an upload that an earlier process has requested.
 TEST_F(HostAtWork, WhatIsFoundMeanwhileBelongsToNoOtherRequest) {
     write("tree/in/deep", "deep");
     service.mounted().put("a/film", "text");
@@ -476,7 +482,7 @@ TEST_F(HostAtWork, WhatIsFoundMeanwhileBelongsToNoOtherRequest) {
     EXPECT_FALSE(limit.hasExpired());
 }
 
-// It has tasks only for the files in it.
+// In the classic tree a folder has no task, only its files have. The program must report the folder all the same.
 TEST_F(HostAtWork, AFolderOfTheClassicTreeIsToldInOneLine) {
     for (int i = 0; i < 4; ++i) write(QString("tree/%1/%1").arg(i), QByteArray::number(i));
     QDir(home.path()).mkdir("back");
@@ -496,7 +502,8 @@ TEST_F(HostAtWork, AFolderOfTheClassicTreeIsToldInOneLine) {
     EXPECT_FALSE(outcome.output.contains("uploaded")) << outcome.output.toStdString();
 }
 
-// Each goes on by the path that it was asked for with, also where the command names the folder by a third one.
+// Two downloads go into the same local folder, each by the path of another symbolic link. The last command names the
+// folder itself and must find both.
 TEST_F(HostAtWork, WhatFailsInTheClassicTreeIsNoSuccessWhicheverNameItsFolderHas) {
     QDir(home.path()).mkdir("back");
     const QStringList names{"a", "b"}, get{"--space", "classic", "get"};
@@ -534,10 +541,11 @@ TEST_F(HostAtWork, AFolderOfTheClassicTreeThatSomethingWasStoppedInHasNotComeDow
     EXPECT_FALSE(outcome.output.contains("downloaded")) << outcome.output.toStdString();
 }
 
-// Its lists show nothing of that any more, nor of what was still to be found.
+// The library's lists don't show stopped files, nor files that weren't found before the kill. "tasks" must fail all the
+// same.
 TEST_F(HostAtWork, WhatIsStoppedAfterAKillIsMissing) {
     const struct {
-        const char *space, *making;  // of the folder
+        const char *space, *making;  // making: the request that makes the folder in the cloud
     } cases[] = {{"personal", "/file/create"}, {"mount", "/file/create"}, {"classic", "ICatalog"}};
     for (const auto& [space, making] : cases) {
         SCOPED_TRACE(space);
@@ -561,7 +569,7 @@ TEST_F(HostTest, ASpaceThatIsNotThereIsNamed) {
     EXPECT_EQ(run({"--space", "family", "ls"}, config).code, Failure::BadUsage);
 }
 
-// Who gets all that a space holds would miss the rest unheard.
+// If the program took half of a list for the whole, a download of everything would lack files without a word.
 TEST_F(HostAtWork, AListThatLacksAPageIsNoSuccess) {
     const struct {
         Drive drive;
@@ -583,7 +591,8 @@ TEST_F(HostAtWork, AListThatLacksAPageIsNoSuccess) {
         EXPECT_EQ(outcome.code, Failure::General) << space;
         EXPECT_TRUE(outcome.problems.contains("no usable answer")) << outcome.problems.toStdString();
 
-        // What is deleted meanwhile moves others over the edge of a page.
+        // If files are deleted between two pages, others move to the page before. The program must still list each file
+        // once.
         service.before({list, {}, first + 1}, [&drive = drive] { drive.remove("1100"), drive.remove("1000"); });
         const QString all = run({"--space", space, "ls"}, config).output;
         for (int i = 1; i < 201; ++i)
@@ -600,11 +609,11 @@ TEST_F(HostAtWork, WhatKeepsItsNameStaysWhereItIsWhenItIsToHaveAnother) {
     for (Drive drive : {service.mounted(), service.safeBox()}) EXPECT_EQ(drive.read("folder/file"), "text");
 }
 
-// Typed as it is shown, each word opens its own space.
+// "spaces" shows a word for each space. If the user types this word, exactly that space must open.
 TEST_F(HostAtWork, TheSpacesAreShownWithTheWordsForThem) {
     QVector<Drive> drives;
     for (const char* name : {"Home", "Miller's & Co", "", "Tab\there", "a:/b"}) drives << service.family(name);
-    drives << service.group("Friends") << service.shared("Friends");  // which is a family and a group
+    drives << service.group("Friends") << service.shared("Friends");  // the second one is both a family and a group
     for (int i = 0; i < drives.size(); ++i) drives[i].put("file " + QString::number(i), "text");
     const Outcome spaces = run({"spaces"}, config);
     EXPECT_EQ(spaces.code, 0) << spaces.problems.toStdString();
@@ -656,7 +665,8 @@ struct HostWithoutFiles : HostSpaces {
     static rlim_t filesOf(const QProcess& process) {
         return QDir(QString("/proc/%1/fd").arg(process.processId())).entryList(QDir::System | QDir::Files).size();
     }
-    // A thread that is just being started when the files run out would end the process.
+    // Returns whether the process has started its threads. If there were no free files left during the start of a
+    // thread, the process would end.
     bool hasAllThreads(const QProcess& process) {
         const int classicWorkers = std::string(GetParam()) == "classic" ? 15 : 0, pacing = 1;
         const QDir threads(QString("/proc/%1/task").arg(process.processId()));
@@ -666,7 +676,8 @@ struct HostWithoutFiles : HostSpaces {
         return names.contains("presence") && names.contains("links") &&
                names.count("QThread") >= classicWorkers + pacing;
     }
-    // The files are told where to go when there are too few for the threads that would take them there.
+    // Transfers files while the process can't open enough files for all its threads. The service holds back the
+    // addresses for the transfers until this limit is set.
     void transfer(const QStringList& arguments) {
         std::promise<void> limited;
         const std::shared_future<void> isLimited = limited.get_future().share();
@@ -695,7 +706,7 @@ TEST_P(HostWithoutFiles, TransfersGoOnWhenThereAreSomeAgain) {
     for (int i = 0; i < 20; ++i) {
         down << QString::number(i);
         up << "here/" + down.last();
-        write(up.last(), noise(i % 10 ? 300'000 : 10_MiB, quint32(i)));  // some go in parts
+        write(up.last(), noise(i % 10 ? 300'000 : 10_MiB, quint32(i)));  // large ones have parts
     }
     const FileTree all = localTree(path("here"));
     transfer(up << "/");

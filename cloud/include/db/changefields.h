@@ -1,7 +1,9 @@
 #pragma once
-// Changes columns of the rows that the key column tells, each chosen by the number that callers know it by.
-// What fails is logged as the caller's. The numbers are those of the table itself, or of another one that has
-// the same and more.
+// Changes the rows whose `keyColumn` holds `key`. `values` has a pair for each change: the column's selector (see
+// base/db/table.h) and the new value. Returns false on failure, and logs it in the name of `caller`.
+//
+// `numbers` is only for the log. It is a table that has all selectors of `table` and more, so that a column that only
+// `table` lacks is logged in another way than an unknown one.
 #include "base/db/tableschema.h"
 
 bool changeFields(const char* caller, DbBase& db, const TableSchema& table, const char* keyColumn, const QVariant& key,

@@ -1,8 +1,8 @@
 #pragma once
-// The latest listing of each account and category (pictures, music, videos, documents), so that a page can be
-// filled before the service has answered.
+// Keeps the latest listing of each account and category (pictures, music, videos, documents), so that a page can show
+// something before the service has answered.
 //
-// Any thread may call any member; a listing is written as a whole, and read as a whole. Nothing throws.
+// Any thread may call any member. A listing is written and read as a whole. No member throws.
 #include <QVector>
 
 #include "base/api.h"
@@ -14,11 +14,13 @@ class CLOUD_API ClassifiedQueryDb : public DbBase, public Singleton<ClassifiedQu
     friend class Singleton<ClassifiedQueryDb>;
 
 public:
-    // Replaces the listing of the request's account and contentType. After a failure (false) there is none.
+    // Replaces the listing of the request's account and contentType. On failure returns false and deletes the old
+    // listing.
     bool saveClassifiedQueryFiles(const CloudFindContentRequest& request, const QVector<CloudFile2>& files);
     void deleteClassifiedQueryFiles(const QString& account, int contentType);
-    // Appends the listing to the files and sets the request to the one that it was saved with. Where there is
-    // none, both stay as they are.
+    // Reads the listing of the account and of request.contentType, and appends it to `files`. Sets the account, the
+    // order and the durations in `request` to those that the listing was saved with. If there is no listing, or reading
+    // fails (false), both stay unchanged.
     bool loadClassifiedQueryFiles(const QString& account, CloudFindContentRequest& request, QVector<CloudFile2>& files);
 
 protected:

@@ -1,11 +1,12 @@
 #pragma once
-// The store of the classic file tree: accounts, their transfer lists, folders, files and transfers, a row
-// each. It shares its file, and with it every transaction, with the store of the transfer tasks.
+// The database of the classic tree. Accounts, their transfer lists, folders, files and transfers are *nodes*, each with
+// a row of its own. CloudDiskDb, the store of the transfer tasks, uses the same database file: a transaction that is
+// begun in one store also covers what its thread writes in the other.
 //
-// Any thread may call any member. Each runs its statements at once; while another thread's transaction is
-// open, it waits. Nothing throws: failures are false, -1 or an empty result, with a line in the log.
+// Any thread may call any member. A member runs its statements at once, but waits while another thread's transaction is
+// open. No member throws: a failure gives false, -1 or an empty result, and a line in the log.
 //
-// A node is a CloudFile, a CloudFolder or, for an account, a CloudAccount; its type decides.
+// A node's `type` decides the class of its record: CloudFile, CloudFolder or a class derived from CloudFolder.
 #include <QHash>
 #include <QSet>
 
@@ -18,7 +19,7 @@ class CLOUD_API CloudDb : public DbBase, public Singleton<CloudDb> {
     friend class Singleton<CloudDb>;
 
 public:
-    // What callers can ask for or change, by number.
+    // The columns of a node, for modify(), store(), fetchId() and fetchField().
     enum Field {
         sid,
         pid,
@@ -49,8 +50,8 @@ public:
         serverFilePath,
         isShared,
         isOfficeFile,
-        transferStartTime,  // this and the next live in memory only and have no column
-        cacheCreateTime,
+        transferStartTime,  // has no column: only the record in memory knows it
+        cacheCreateTime,    // the same
         modifier,
         businessType,
         businessRootSid,
@@ -63,35 +64,37 @@ public:
         revisionId,
     };
 
-    // The row's id, which the record doesn't get, or -1. With reuse the node's namesake stays as it is and gives
-    // its own id.
+    // Adds a row for the node. Returns the row's id, or -1 on failure, but doesn't write it into the record. With
+    // `reuse` it first calls namesake(): if that finds a row, it returns the id of that row and adds none.
     int add(CloudFileBasePtr node, bool reuse);
-    // The node of the same parent, type and name, or -1. One that the service knows by another id isn't the same.
+    // Returns the id of a row with the node's parent, type and name, or -1. The row's sid must be the node's, or empty.
     int namesake(const CloudFileBase& node);
-    // A time is stored as seconds. A node that has no row is no failure.
+    // Changes one column of a row. A QDateTime is stored in seconds. Also returns true if no row has this id.
     bool modify(int id, int field, const QVariant& value);
-    // What the record holds now, into its row; without fields all that this kind of node has.
+    // Writes the record's current values into its row: the given fields, or all that this kind of node has.
     bool store(const CloudFileBase& node, const QVector<int>& fields = {});
-    // The rows alone; children stay.
+    // Deletes rows. The rows of their children stay.
     bool del(int id);
     bool del(const QSet<int>& ids);  // all of them or none
 
-    // Null when there is no such row. A folder comes with the ids of its children, every node with those of
-    // its entries in the download list.
+    // Returns the node, or null if no row has this id. A folder's record also has the ids of its children. Every record
+    // has the ids of the transfers whose realDownloadId is this node.
     CloudFileBasePtr fetch(int id);
-    // Many at once, in the order of their ids; those without a row are left out.
+    // Returns many nodes, in the order of `ids`. Ids without a row are left out.
     QVector<CloudFileBasePtr> fetch(const QVector<int>& ids);
 
-    // Ids by taskStartTime, "asc" or "desc"; mode 1 leaves out the rows of type 106.
+    // Returns the ids of the node's children. They are sorted by taskStartTime, in the order "asc" or "desc". Mode 1
+    // leaves out the nodes of type 106 (plain files).
     QVector<int> children(int pid, int mode, QString order);
-    // Whose field holds the value; under one parent, or with -1 under any. The oldest row first.
+    // Returns the ids of the nodes whose field holds the value, the oldest row first. `pid` limits them to the children
+    // of one node; -1 means all nodes.
     QVector<int> fetchId(const QVariant& value, int pid, int field);
-    QVector<int> foldersNamed(const QString& name, int pid);  // the oldest first
-    QVariant fetchField(int id, int field);                   // invalid when there is no such row or field
+    QVector<int> foldersNamed(const QString& name, int pid);  // ids of children of `pid`, the oldest row first
+    QVariant fetchField(int id, int field);                   // invalid if there is no such row or field
     QHash<int, int> parents(const QVector<int>& ids);
-    QSet<int> descendants(const QVector<int>& ids);  // all that lies below them
+    QSet<int> descendants(const QVector<int>& ids);  // the ids of all nodes below these, on every level
 
-    // What decides a node's place among others, without the node.
+    // What CloudCache needs to sort a list of nodes. Reading it is cheaper than reading the whole nodes.
     struct Standing {
         int id;
         bool isFile;
@@ -102,13 +105,15 @@ public:
 protected:
     CloudDb();
     virtual ~CloudDb() = default;
-    // The task store may be in a transaction of the same file while it asks for this store.
+    // Singleton locks the database file by this before it creates the store. Otherwise two threads could wait for each
+    // other: a thread may ask for this store within a transaction of CloudDiskDb, which has locked the same file.
     static FileLock lockForCreation() { return holdFile(QStringLiteral("clouddb"), QStringLiteral("..")); }
 
-    void tableAndField(int field, QString& column);  // empty for a number without a column
-    // The first row of a statement that selects every column of the table, in its order.
+    void tableAndField(int field, QString& column);  // sets `column` to the field's column; empty: it has none
+    // Returns the first node that the statement finds, or null. The statement must select every column in table order.
     CloudFileBasePtr doFetch(const QString& statement);
-    // Reads the query's current row, then uses the query for the lists of ids.
+    // Fills the folder from the query's current row. Then it runs other statements with the same query to get the ids
+    // of the folder's children, so the query's remaining rows are lost.
     void doFetchFolder(int id, SqlQuery& query, QSharedPointer<CloudFolder> folder);
     int doAddFolder(QSharedPointer<CloudFolder> folder);
     void compatibleOldData();

@@ -1,10 +1,11 @@
 #pragma once
-// The store of the disk client's transfer tasks and of what belongs to them: checkpoints of sliced transfers,
-// the mounted drive's tasks, the history of deleted ones, skins. Its file is also that of the classic tree.
+// The database of the transfer tasks of the disk and of the mounted drive. It also keeps the checkpoints of slices,
+// copies of deleted tasks, a history of played videos, and skins. CloudDb, the store of the classic tree, uses the same
+// file.
 //
-// Any thread may call any member. Each runs its statements at once and returns when they are done; while
-// another thread's transaction is open, it waits. Only the deferred writes run later. Nothing throws:
-// failures are false, -1 or an empty result, with a line in the log.
+// Any thread may call any member. A member runs its statements at once, but waits while another thread's transaction is
+// open. Only deferred writes run later. No member throws: a failure gives false, 0, -1 or an empty result, and a line
+// in the log.
 #include <functional>
 
 #include "base/api.h"
@@ -20,7 +21,7 @@ class CLOUD_API CloudDiskDb : public DiskStoreBase, public Singleton<CloudDiskDb
     friend class Singleton<CloudDiskDb>;
 
 public:
-    // The columns of a task that callers can change, by number.
+    // The columns of a task that callers can change.
     enum Field {
         plsid = 1,
         sid,
@@ -55,25 +56,27 @@ public:
         HASH,
         notifyFlag,
         sessionId,
-        localStamp = 100,  // apart from the numbers that the host and its tasks know, as all below
+        localStamp = 100,  // hosts don't know the numbers from 100 on
         askedAt,
     };
 
     // --- Tasks: writes ---
 
-    // The row's id, or -1 when the task isn't stored. One whose lsid has a row already isn't stored again.
+    // Adds a row for the task and returns the row's id, or -1 on failure. If a row has the task's lsid already, it
+    // returns the id of that row and changes nothing. If the folder task above has a stopped task of the same name, the
+    // new row replaces that task's row.
     int add(CloudFileBasePtr task);
 
-    // Changing tasks. A time is stored as seconds. False for a field that isn't one (nothing is written then)
-    // and for a failed statement; a task that has no row is no failure.
+    // These members change rows. A QDateTime is stored in seconds. They return false if a field is unknown, and then
+    // write nothing, or if a statement fails. They also return true if the task has no row.
     bool modifyStatus(int id, int status);
     bool modify(int id, int field, const QVariant& value);
     bool modify(const QString& lsid, int field, const QVariant& value);
     bool modify(const QString& lsid, const QVector<QPair<int, QVariant>>& values);
     bool modifyAll(const QVector<QString>& lsids, int field, const QVariant& value);
     bool modifyAll(const QVector<QString>& lsids, const QVector<QPair<int, QVariant>>& values);
-    bool modifyPidByPlsid(QVector<int>& ids, int pid);  // all of them or none
-    // Writes what the record holds now into the row of its lsid.
+    bool modifyPidByPlsid(QVector<int>& ids, int pid);  // sets the pid of all these rows, or of none
+    // Writes the record's current values of these fields into the row that has its lsid.
     bool store(const CloudFileBase& task, const QVector<int>& fields);
 
     bool del(int id);
@@ -81,57 +84,62 @@ public:
 
     // --- Tasks: reads ---
 
-    // The account's tasks: newest first all of them, or none when they can't all be read; else those that can
-    // be read, in the order in which they were added. The filter sees each record, without a lock, and drops
-    // it by answering false.
+    // Returns the account's tasks.
+    // - With newestFirst: all of them, the newest first, or none if one can't be read.
+    // - Otherwise: all that can be read, in the order in which they were added.
+    //
+    // A record for which the filter returns false is left out. No lock is held while the filter runs.
     using Filter = std::function<bool(CloudFileBasePtr)>;
     QVector<CloudFileBasePtr> getDownUpTaskList(int accountId, Filter filter, bool newestFirst);
     int getDownUpTaskCount(int accountId);
-    // The first files of a folder transfer that are still to be handled, those under way first; total is the
-    // number of all of them.
+    // Returns files of the top folder `rootLsid`: first those that run, then those that wait, then those that are
+    // pausing, paused or failed. It returns at most `limit` files, and sets `total` to the number of all such files.
     QVector<CloudFileBasePtr> getTransferChildrenPageBySourceLsid(int accountId, const QString& rootLsid, bool isUpload,
                                                                   int limit, int& total);
 
-    // What the store knows of a local folder, to use its server id again. Never null; id -1 when there is
-    // nothing. It may come from another account, kind or transfer: compare before relying on it.
+    // These return what an earlier task has stored about a local folder, so that its id at the service can be used
+    // again. The record is never null; its id is -1 if nothing is known. It may belong to another account or transfer,
+    // or to a file: compare it before you rely on it.
     QSharedPointer<CloudFolder> getFolderByLocalePath(const QString& path, const QString& batch);
     QSharedPointer<CloudFolder> getFolderByLocalePathWithSid(const QString& path);
 
-    // What every account has downloaded to this place, also from the mounted drive.
+    // Returns the download tasks of all accounts that have this local path, also those of the mounted drive.
     QVector<CloudFileBasePtr> getDownloadsAt(const QString& path);
 
     // --- Tasks: upkeep ---
 
-    // Sees to it that a folder task can't hold two rows for the same item. Of existing ones the first stays.
+    // Makes unique indexes, so that a folder task can't get two rows for the same item. If there are such rows already,
+    // only the oldest one stays.
     void deDuplicateSubTask();
-    bool updateDownUpTaskListFolderSize();  // top folders of size 0 get -1, "unknown"
-    // How many tasks of a batch have no server id yet, or -1 when that couldn't be told.
+    // Repairs tasks of older versions: changes the size of top folders from 0 to -1, which means "unknown".
+    bool updateDownUpTaskListFolderSize();
+    // Returns how many tasks of a batch have no id at the service yet, or -1 on failure.
     int getChildFileUnFinishTaskNum(const QString& batch);
 
     // --- Deleted tasks ---
 
-    int addDelHistory(CloudFileBasePtr task, bool lookFirst);   // the row's id, or -1
-    int addDelHistory(const QVector<CloudFileBasePtr>& tasks);  // 1 when every one was stored, else 0
+    int addDelHistory(CloudFileBasePtr task, bool lookFirst);   // as TaskTable::add()
+    int addDelHistory(const QVector<CloudFileBasePtr>& tasks);  // 1 if all were stored, else 0
     QSharedPointer<CloudFolder> getFolderByDelHistoryLocalePath(const QString& path);
 
     // --- Tasks of the mounted drive ---
 
-    int addMount(CloudFileBasePtr task, bool lookFirst);              // the row's id, or -1
+    int addMount(CloudFileBasePtr task, bool lookFirst);              // as TaskTable::add()
     QVector<CloudFileBasePtr> getMountDownUpTaskList(int accountId);  // newest first
     bool delMount(int id);
     bool delMount(const QString& lsid);
     bool modifyMount(int id, int field, const QVariant& value);
-    bool storeMount(const CloudFileBase& task, const QVector<int>& fields);  // as the record has them
+    bool storeMount(const CloudFileBase& task, const QVector<int>& fields);  // writes the record's current values
     bool modifyMountStatus(int id, int status);
-    bool modifyMountPidByPlsid(QVector<int>& ids, int pid);  // all of them or none
+    bool modifyMountPidByPlsid(QVector<int>& ids, int pid);  // sets the pid of all these rows, or of none
     QSharedPointer<CloudFolder> getMountFolderByLocalePath(const QString& path, const QString& batch);
-    // The mounted drive keeps no history: always a record with id -1.
+    // Always returns a record with id -1, as the mounted drive keeps no deleted tasks.
     QSharedPointer<CloudFolder> getMountFolderByDelHistoryLocalePath(const QString& path);
 
     // --- Checkpoints of sliced transfers ---
 
-    // A slice is found by its task's lsid and its partIndex. Lists are written as a whole or not at all, but
-    // a list of changes to an upload keeps what could be written, and gives false when something couldn't.
+    // A slice is found by its task's lsid and its partIndex. Of a list of slices, either all are written or none.
+    // Changes to a list of upload slices are different: what can be written stays, and false means that some couldn't.
     bool addSliceDownloadInfo(const SliceDownloadInfo& slice);
     bool addSliceDownloadInfo(const QVector<SliceDownloadInfo>& slices);
     bool deleteSliceDownloadInfo(const QString& lsid);
@@ -140,7 +148,7 @@ public:
     bool modifySliceDownloadInfo(const QVector<SliceDownloadInfo>& slices);
     bool flushSliceDownloadProgress(const QVector<SliceDownloadInfo>& slices);
     bool fetchSliceDownloadInfo(const QString& lsid, int partIndex, SliceDownloadInfo& slice);
-    bool fetchSliceDownloadInfo(const QString& lsid, QVector<SliceDownloadInfo>& slices);  // in their order
+    bool fetchSliceDownloadInfo(const QString& lsid, QVector<SliceDownloadInfo>& slices);  // sorted by partIndex
 
     bool addSliceUploadInfo(const SliceUploadInfo& slice);
     bool addSliceUploadInfo(const QVector<SliceUploadInfo>& slices);
@@ -151,44 +159,46 @@ public:
     bool flushSliceUploadProgress(const QVector<SliceUploadInfo>& slices);
     bool updateSliceUploadUrl(const QVector<SliceUploadInfo>& slices);
     bool fetchSliceUploadInfo(const QString& lsid, int partIndex, SliceUploadInfo& slice);
-    bool fetchSliceUploadInfo(const QString& lsid, QVector<SliceUploadInfo>& slices);  // in their order
+    bool fetchSliceUploadInfo(const QString& lsid, QVector<SliceUploadInfo>& slices);  // sorted by partIndex
 
     // --- Skins ---
 
-    // A skin is found by its skinId. Changing one that has no row is no failure.
-    int addChangeSkinInfo(ChangeSkinInfo& skin);                           // the row's id, or -1
-    bool addChangeSkinInfo(const QVector<ChangeSkinInfo>& skins);          // keeps those that could be stored
-    bool modifyChangeSkinInfo(const ChangeSkinInfo& skin);                 // what the service says of it
-    bool modifyChangeSkinInfoBarringh5Status(const ChangeSkinInfo& skin);  // also what came of its pack
+    // A skin is found by its skinId. Members that change a skin also return true if it has no row.
+    int addChangeSkinInfo(ChangeSkinInfo& skin);                           // returns the row's id, or -1
+    bool addChangeSkinInfo(const QVector<ChangeSkinInfo>& skins);          // if some fail, the others are stored
+    bool modifyChangeSkinInfo(const ChangeSkinInfo& skin);                 // only what the service tells of a skin
+    bool modifyChangeSkinInfoBarringh5Status(const ChangeSkinInfo& skin);  // all but h5State and configInfo
     bool modifyChangeSkinStatus(const QString& skinId, int h5State);
     bool modifyChangeSkinZipComplete(const QString& skinId, const QString& skinPath, int isZipComplete,
                                      QString configInfo);
     bool modifyChangeSkinIsPush(const QString& skinId, int isPush);
-    // These append to the list, and nothing when they fail.
+    // These append to `skins`. If they fail, they append nothing.
     bool fetchChangeSkinInfo(QVector<ChangeSkinInfo>& skins);
-    bool fetchChangeSkinInfoByStatus(QVector<ChangeSkinInfo>& skins, int h5State);  // without their row ids
+    bool fetchChangeSkinInfoByStatus(QVector<ChangeSkinInfo>& skins, int h5State);  // doesn't fill in the row's Id
 
     // --- Deferred writes ---
 
-    // Queues a write. It runs after the next excTask(), in the order of queueing and together with others in
-    // one transaction. A write that throws is undone alone. Destroying the store, or ending the process, runs
-    // what is left. When a transaction had to be undone, its writes run again: whatever they do in memory
-    // must bear that.
+    // Queues a write, which runs after the next excTask() or in writeQueued(). Writes run in the order of queueing,
+    // many in one transaction. What is left runs when the store is destroyed or the process ends.
+    //
+    // A write that throws is undone, but the other writes of its transaction stay. For that they may have to run again,
+    // so changes that a write makes in memory must not do harm when they are made twice.
     void addTask(std::function<void()> write);
     // Starts writing what is queued, on another thread, and returns at once.
     void excTask() { deferred->handOver(); }
-    // Returns when every write has run that was queued before this call. False when one of them couldn't be
-    // written and still waits, and when called by a deferred write. Not within a transaction: the writes that
-    // another thread has begun would wait for its end.
+    // Runs all writes that were queued before this call, and waits for those that another thread is running. Returns
+    // false if some couldn't be written, or if a deferred write has called this. Never call it within a transaction:
+    // the writes of the other thread would wait for the transaction, and this call for them.
     bool writeQueued();
 
 protected:
     CloudDiskDb();
     virtual ~CloudDiskDb();
-    // The classic tree may be in a transaction of the same file while it asks for this store.
+    // Singleton locks the database file by this before it creates the store. Otherwise two threads could wait for each
+    // other: a thread may ask for this store within a transaction of CloudDb, which has locked the same file.
     static FileLock lockForCreation() { return holdFile(QStringLiteral("clouddb"), QStringLiteral("..")); }
 
-    void tableAndField(int field, QString& column);  // empty for a number that is no Field
+    void tableAndField(int field, QString& column);  // sets `column` to the field's column; empty: there is none
 
 private:
     bool bringTablesUpToDate();
@@ -198,10 +208,12 @@ private:
     static void writeAtProcessEnd();
 
     const std::shared_ptr<DeferredWrites> deferred;
-    std::atomic<bool> lsidsAreUnique{false};  // by an index; it is missing while rows repeat one, or for want of room
+    // True if the table has its unique index over the lsid. It is missing as long as several rows have the same lsid,
+    // or if the disk had no room for it.
+    std::atomic<bool> lsidsAreUnique{false};
 };
 
-// As for every singleton, but a deferred write that asks for the store while destroy() waits for it gets the
-// one that is being destroyed.
+// Does what it does for every singleton, with one exception: destroy() runs the deferred writes that are left, and they
+// still get the store that is being destroyed. Otherwise they would create a new one.
 template <>
 CloudDiskDb* Singleton<CloudDiskDb>::instance();

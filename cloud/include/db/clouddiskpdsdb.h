@@ -1,9 +1,9 @@
 #pragma once
-// The store of transfer tasks of the newer service, in a file of its own, with a play history. The host uses
-// it; the library itself only sees to it that it exists.
+// A second database of transfer tasks, with columns for what the PDS API tells of a file, and with a history of played
+// videos. Only hosts use it. The library just creates the file at a login, because hosts expect it then.
 //
-// Any thread may call any member. Each runs its statements at once; while another thread's transaction is
-// open, it waits. Nothing throws: failures are false, -1, 0 or an empty result, with a line in the log.
+// Any thread may call any member. A member runs its statements at once, but waits while another thread's transaction is
+// open. No member throws: a failure gives false, -1, 0 or an empty result, and a line in the log.
 #include "base/api.h"
 #include "base/records/cloudfolder.h"
 #include "core/singleton.h"
@@ -13,7 +13,7 @@ class CLOUD_API CloudDiskPDSDb : public DiskStoreBase, public Singleton<CloudDis
     friend class Singleton<CloudDiskPDSDb>;
 
 public:
-    // The columns of a task that callers can change, by number. Not those of CloudDiskDb.
+    // The columns of a task that callers can change. The numbers differ from those of CloudDiskDb::Field.
     enum Field {
         fileName,
         contentHash,
@@ -38,10 +38,10 @@ public:
         exist,
     };
 
-    // These members mean what their namesakes of CloudDiskDb mean.
+    // Members without a comment do the same as the members of the same name in CloudDiskDb.
 
-    // The row's id, or -1. With lookFirst a task of the same account, parent, kind of catalogue and name
-    // stays as it is and gives its own id.
+    // Adds a row for the task and returns the row's id, or -1. With lookFirst it first looks for a row with the same
+    // account, pid, netCatalogType and name. If there is one, it returns the id of that row and adds none.
     int add(CloudFileBasePtr task, bool lookFirst);
     bool modify(int id, int field, const QVariant& value);
     bool modifyStatus(int id, int status);
@@ -54,5 +54,5 @@ protected:
     CloudDiskPDSDb();
     virtual ~CloudDiskPDSDb() = default;
 
-    void tableAndField(int field, QString& column);  // empty for a number that is no Field
+    void tableAndField(int field, QString& column);  // sets `column` to the field's column; empty: there is none
 };

@@ -1,5 +1,5 @@
 #pragma once
-// The tables of CloudDiskDb and CloudDiskPDSDb. Constants, made on first use and never destroyed.
+// The tables of CloudDiskDb and CloudDiskPDSDb. They are constants, made on first use and never destroyed.
 #include "base/records/changeskininfo.h"
 #include "base/records/historyvideolist.h"
 #include "base/records/sliceinfo.h"
@@ -7,10 +7,10 @@
 
 const TaskTable& downUpTasks();
 const TaskTable& mountTasks();
-const TaskTable& deletedTasks();  // each row a copy, with an id of its own
+const TaskTable& deletedTasks();  // copies of deleted tasks; each copy has a new row id
 const Table<SliceDownloadInfo>& downloadSlices();
 const Table<SliceUploadInfo>& uploadSlices();
 const Table<ChangeSkinInfo>& skins();
-const Table<HistoryVideoList>& playHistory();  // in both stores
+const Table<HistoryVideoList>& playHistory();  // both stores have this table
 
-const TaskTable& pdsTasks();  // of CloudDiskPDSDb, with the name of downUpTasks()
+const TaskTable& pdsTasks();  // in CloudDiskPDSDb; its SQL name is the same as that of downUpTasks()

@@ -1,15 +1,16 @@
 #pragma once
-// Writes that are accepted now and reach the database later, many in one transaction.
+// Collects writes to a database and runs them later, many in one transaction.
 //
-// A write is a function that uses the store. It waits until handOver(), then runs on the writer's thread; all
-// run in the order in which they were added. One that throws is undone and logged; the others of its
-// transaction are written, for which they may have to run again. When the disk has no room for one, those
-// before it are written; it and those behind it stay for the next handOver(), also if it threw for that
-// reason.
+// A write is a function that uses the store. add() queues it. handOver() lets the thread of AsyncTaskQueue run all
+// queued writes, in the order in which they were added.
+// - If a write throws, its changes are undone and the failure is logged. The other writes of its transaction are kept,
+//   but may have to run again for that.
+// - If the local disk has no room for a write, the writes before it are kept. This write and all later ones stay queued
+//   until the next handOver().
+// - If the database can't be opened although the disk has room, all writes are dropped, with a line in the log.
 //
-// add() and handOver() may be called by any thread, also by a write. The jobs on the writer's thread share
-// this object with the store; finish(), called by the store's destructor, writes what is left and ends their
-// part in it.
+// Any thread may call add() and handOver(), also from within a write. The store's destructor calls finish(), which
+// writes what is left. Jobs for the other thread may outlive the store, so they share the ownership of this object.
 #include <atomic>
 #include <chrono>
 #include <deque>
@@ -27,10 +28,12 @@ public:
 
     void add(Write write);
     void handOver();
-    bool writeWaiting();  // what waits now, on this thread; false when something had to stay
-    // The same, and what the writes add meanwhile. Nothing, when another thread writes for longer than that.
+    // Runs the queued writes on the calling thread. Returns false if some couldn't be written.
+    bool writeWaiting();
+    // Like writeWaiting(), but also runs what these writes add. If another thread is already running writes, it waits
+    // for that thread, but no longer than `patience`, and then gives up.
     void writeAll(std::chrono::milliseconds patience);
-    void finish();  // all of it, and nothing afterwards
+    void finish();  // like writeAll(), but without a limit; no write runs after it
 
 private:
     using Writes = std::deque<Write>;
@@ -46,11 +49,12 @@ private:
     enum class Outcome { Written, Failed, Repeat };
     Outcome tryBatch(Writes& batch, int start);
 
-    std::mutex mutex;                       // guards the two lists; never held while a write runs
-    Writes waiting;                         // for handOver()
-    Writes accepted;                        // for the writer's thread
-    std::atomic<bool> isHandedOver{false};  // a job for them waits; a second one would only try the same again
+    std::mutex mutex;  // guards `waiting` and `accepted`; never held while a write runs
+    Writes waiting;    // queued by add(), and not handed over yet
+    Writes accepted;   // handed over, and not written yet
+    // True while a job that will run the accepted writes waits for its thread. Then handOver() adds no second job.
+    std::atomic<bool> isHandedOver{false};
 
-    std::timed_mutex running;  // held while writes run; taken before the database's lock
-    DbBase* store;             // null once the store has finished
+    std::timed_mutex running;  // held while writes run; always taken before the database's lock
+    DbBase* store;             // null after finish()
 };

@@ -1,6 +1,6 @@
 #pragma once
-// What both stores of transfer tasks have beside their tasks: a history of played videos, and a look at the
-// transfer lists of older versions. The rules of use are those of the stores.
+// The base class of CloudDiskDb and CloudDiskPDSDb. It has what both offer beside transfer tasks: a history of played
+// videos, and access to the transfer lists of older versions.
 #include "base/api.h"
 #include "base/db/dbbase.h"
 #include "base/records/cloudfilebase.h"
@@ -10,35 +10,38 @@ class CLOUD_API DiskStoreBase : public DbBase {
 public:
     // --- Play history ---
 
-    // A video is found by its account and vId. The members that change something give 1, or 0 when a
-    // statement failed, and -1 for a null record; a video that isn't in the list is no failure.
-    // The 100 latest, newest first.
-    QVector<QSharedPointer<HistoryVideoList>> getHistoryVideoList(int accountId);
-    // The row's id, or -1. With lookFirst a video that is listed already stays as it is there.
+    // A video is found by its account and vId. The members that change or delete return 1, also if the video has no
+    // row. They return 0 if a statement fails, and -1 for a null record.
+    QVector<QSharedPointer<HistoryVideoList>> getHistoryVideoList(int accountId);  // the latest 100, newest first
+    // Adds a row for the video and returns the row's id, or -1. With lookFirst, if the video has a row already, it
+    // returns the id of that row and adds none.
     int addHistoryVideoRecord(QSharedPointer<HistoryVideoList> video, bool lookFirst);
-    // Sets the time to now and the name to the record's.
+    // Sets the time in the video's row to now, and the name to that of the record.
     int updateHVRecordUpdateTime(QSharedPointer<HistoryVideoList>& video);
-    int delHistoryVideoRecord(QSharedPointer<HistoryVideoList>& video);  // where the name is the same, too
+    int delHistoryVideoRecord(QSharedPointer<HistoryVideoList>& video);  // only if the name is the same, too
     int delHistoryVideoRecord(QVector<QSharedPointer<HistoryVideoList>>& videos);
     int delAllHistoryVideoRecordByAccountId(int accountId);
 
     // --- Transfer lists of older versions ---
 
-    // They are in the table of the classic tree: under the account's row hangs one for transfers, and under
-    // it "upload list", "download list" and "finish list" with their tasks. Only the file that the classic
-    // tree shares has such a table. These give row ids, -1 when there is none.
+    // Older versions kept transfer tasks in the table of the classic tree. There the account's row has a child row for
+    // transfers. The children of this row are "upload list", "download list" and "finish list", and their children are
+    // the tasks. Only the file of CloudDiskDb has this table.
+    //
+    // The first three members return the id of a row, or -1 if there is none.
     int getOldAccountId(QString accountName);
-    int getOldTransListId(int accountRow);  // none either when the classic façade has taken its lists over
+    int getOldTransListId(int accountRow);  // also -1 if ICloud has loaded these lists: then they are its own
     int getOldFileListId(const QString& listName, int transferListRow);
-    // The list's tasks, oldest first. A record has its old row's id, its list's row as pid, and an lsid that
-    // it gets at every reading, so that a repeated import finds what it has stored.
+    // Returns the tasks of a list, oldest first. Each record has the id of its old row, and the list's row as pid. Its
+    // lsid is computed from the account and the row. So a repeated import recognises the tasks that it has stored
+    // already.
     QVector<CloudFileBasePtr> getOldCloudFileList(int listRow, int accountId);
     bool delOldCloudFileList(int row);
 
 protected:
     DiskStoreBase(const char* storeName, const QString& file, const QString& folder);
 
-    // Of the client's older versions: a NodeType and an OperType.
+    // Translate codes of older versions into a NodeType and an OperType.
     static int checkNodetype(int oldCode);
     static int checkOpertype(int oldCode);
 

@@ -1,23 +1,27 @@
 #pragma once
-// What requests to the classic façade still have to look into, in the file of its tree: whatever is found gets its entries
-// in the transaction that takes the note of its folder away.
+// The table of open scans: the files and folders for which requests to the classic façade (ICloud) haven't made all
+// transfers yet. See facade/openrequest.h.
+//
+// It is in the database file of the classic tree. So one transaction can add the transfers for what a folder contains
+// and delete the folder's row here. If the process is killed, nothing is lost or added twice.
 #include "base/db/table.h"
 
 struct OpenScan {
-    int nodeId = -1;    // in the tree: up, the folder that it goes into; down, what is to come
-    QString localPath;  // up: its own; down: that of the folder it comes into
-    QString name;       // down: what it is called there
-    QString root;       // what was asked for, or the folder that was chosen for it
-    // Down, of a file that was chosen by itself: what it may replace (same::noteTarget). Later it's nothing: this has no column.
+    int nodeId = -1;    // node of the classic tree. Upload: the target folder. Download: the file or folder itself
+    QString localPath;  // upload: path of the file or folder itself. Download: path of the local target folder
+    QString name;       // download: the name that the file or folder gets on this machine
+    QString root;       // upload: the path that the user chose. Download: the target folder that they chose
+    // Only for a file that the user chose to download, not for files in a chosen folder: the stamp of the local file
+    // that the download may replace (see same::noteTarget). It has no column, so it is empty after a restart.
     QString target = {};
 
-    int id = -1;  // this and the rest are given when it is noted
+    int id = -1;  // -1 until OpenRequest::replace() stores the scan; it also sets the members from here to isHeld
     QString request = {};
     int accountId = -1;
-    QString sid = {};  // the node's: the tree may lose it
+    QString sid = {};  // sid of the node nodeId, in case that the tree loses the node
     int operType = 0;
-    int isHeld = 0;   // everything has been paused since: what is found waits for a person
-    int reached = 0;  // down: the last node in it whose file has got its entry
+    int isHeld = 0;   // 1 if the user has paused everything since: new transfers of this scan are paused, too
+    int reached = 0;  // download: id of the last file in the folder that has its transfer; the scan goes on after it
 };
 
 const Table<OpenScan>& openScans();  // a constant, made on first use

@@ -1,9 +1,10 @@
 #pragma once
-// The tables of transfer tasks: those of the disk, of the mounted drive, and the history of deleted ones.
-// They keep the same records in the same columns and differ in which columns an operation writes and reads.
+// A TaskTable describes a table of transfer tasks. There are several (see db/clouddisktables.h), such as that of the
+// disk and that of the mounted drive. They keep the same kinds of records, but differ in the columns that an operation
+// writes or reads.
 //
-// A record is a CloudFolder or a CloudFile. On the way in its class and its nodeType decide, on the way out
-// the nodeType of the row. A task table is a constant: any thread may use it.
+// A record is a CloudFolder or a CloudFile. When a row is read, its nodeType decides which of them it becomes. Any
+// thread may use a TaskTable, as it never changes.
 #include "account/accountmanager.h"
 #include "base/db/table.h"
 #include "base/records/cloudfile.h"
@@ -11,48 +12,51 @@
 
 using TaskColumn = Column<CloudFileBase>;
 
-// Every column of a transfer task, in table order. Selectors are those of CloudDiskDb::Field.
+// Every column of a transfer task, in table order. The selectors are the numbers of CloudDiskDb::Field.
 const QVector<TaskColumn>& taskColumns();
 
-// The columns that every record is inserted with and read into.
+// The columns that are written and read for files and folders alike, in every task table.
 const QStringList& commonTaskColumns();
 
 class TaskTable {
 public:
-    struct Sets {  // a column is stored with a new row, and read, where it is named here
-        QStringList folderInsert, fileInsert;
-        QStringList folderRead, fileRead;
-        QStringList lookup;  // of a folder that is found by its path
+    struct Sets {                              // names of columns
+        QStringList folderInsert, fileInsert;  // written with a new row
+        QStringList folderRead, fileRead;      // read by list() and ofAccount()
+        QStringList lookup;                    // read by findFolder()
     };
     TaskTable(const QString& name, const QVector<TaskColumn>& columns, const QVector<Index>& indexes, const Sets& sets,
               Repeated repeated = Repeated::Fails);
 
     const Table<CloudFileBase>& table() const { return columns; }
 
-    // A folder record counts with nodeType 2 only; a file record always does.
+    // Returns whether the record can be stored: every CloudFile can, a CloudFolder only if its nodeType is NodeFolder.
     static bool canKeep(const CloudFileBasePtr& record);
-    // The new row's id, or -1 when the record can't be kept, its insert failed or was ignored.
+    // Returns the new row's id. Returns -1 if canKeep() is false, or if the insert fails or is ignored.
     int insert(DbBase& db, const CloudFileBasePtr& record) const;
-    // With lookFirst the id of a row with the record's account, parent, kind of catalogue and name, if any.
+    // Like insert(). With lookFirst it first looks for a row with the record's account, pid, netCatalogType and name.
+    // If there is one, it returns the id of that row and inserts nothing.
     int add(DbBase& db, const CloudFileBasePtr& record, bool lookFirst) const;
-    bool changeParent(DbBase& db, const QVector<int>& ids, int pid) const;  // of all of them or none
+    bool changeParent(DbBase& db, const QVector<int>& ids, int pid) const;  // changes all these rows or none
     bool remove(DbBase& db, int id) const {
         return db.run(QStringLiteral("DELETE FROM ") + columns.name() + QStringLiteral(" WHERE id=?"), id);
     }
-    // The tasks of a batch that have no server id yet; -1 when that couldn't be told.
+    // Returns how many tasks of the batch seqNo have no id at the service yet, or -1 on failure.
     int countWithoutSid(DbBase& db, const QString& seqNo) const;
 
-    // All rows of the condition, or none when they can't all be read.
+    // Returns all rows that match the condition, or none if one of them can't be read.
     template <class... Values>
     QVector<CloudFileBasePtr> list(DbBase& db, const QString& condition, const Values&... values) const {
         SqlQuery rows(db.db());
         rows.run(columns.select() + condition, values...);
         return readAll(rows);
     }
-    // The same of an account, in order of their ids; others may use the file between two parts of them.
+    // Returns all rows of an account, sorted by id, or none if one of them can't be read. It reads them in parts, so
+    // that other threads can use the database in between.
     QVector<CloudFileBasePtr> ofAccount(DbBase& db, int accountId) const;
-    // A row of the condition as a folder record, whatever the row is; with id -1 when there is none. Rows
-    // that an upload of the current account can use come first, then those that the order puts first.
+    // Returns one row that matches the condition, as a folder record even if the row is a file's. The record's id is -1
+    // if there is no such row. If several match, rows of the current account are preferred, then folders, then uploads.
+    // `order` decides between those that are left.
     template <class... Values>
     QSharedPointer<CloudFolder> findFolder(DbBase& db, const QString& condition, const QString& order,
                                            const Values&... values) const {
@@ -65,7 +69,7 @@ public:
         if (rows.next()) lookup.read(rows, *folder);
         return folder;
     }
-    // The folder's row of that batch, or else of any.
+    // Returns the row of a local folder from the batch seqNo, or else from any batch. The id is -1 if there is none.
     QSharedPointer<CloudFolder> findFolderOfBatch(DbBase& db, const QString& localPath, const QString& seqNo) const;
 
 private:

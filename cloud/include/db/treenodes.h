@@ -1,9 +1,10 @@
 #pragma once
-// The table of the classic tree. CloudDb keeps it; older versions had their transfer lists in it, too.
+// The table of the classic tree, which CloudDb uses. Older versions also kept the disk's transfer tasks in it.
 #include "base/db/table.h"
 #include "base/records/cloudfilebase.h"
 
-// What a node is to the tree; every other number is a kind of folder or file at the service.
+// The types of nodes that this code uses by name. Other numbers stand for further kinds of files and folders at the
+// service.
 enum TreeNodeType {
     DriveNode = -1,
     ServerFolderNode = 0,
@@ -16,23 +17,23 @@ enum TreeNodeType {
     PhotoAlbumNode = 112,
 };
 
-constexpr int treeRoot = -2;  // above the accounts; has no row
+constexpr int treeRoot = -2;  // the parent of all accounts; it has no row
 
-// By these names transfer lists are found, in every language.
+// Transfer lists are found by these names, so they must never be translated.
 constexpr char uploadListName[] = "upload list", downloadListName[] = "download list", finishListName[] = "finish list",
                virtualListName[] = "virtual upload list", stoppedListName[] = "stopped list";
 
-const Table<CloudFileBase>& treeNodes();  // a constant, made on first use; selectors are those of CloudDb::Field
+const Table<CloudFileBase>& treeNodes();  // a constant, made on first use; its selectors are those of CloudDb::Field
 
-int nodeTypeOf(int treeType);       // a NodeType
-const QVector<int>& folderTypes();  // those of folders at the service
+int nodeTypeOf(int treeType);       // returns a NodeType
+const QVector<int>& folderTypes();  // the types of nodes that are folders at the service
 
-// The list of finished transfers; all other folders give their oldest node first.
+// True only for the list of finished transfers. All other folders list their oldest node first.
 bool isNewestFirst(const CloudFileBase& folder);
 
-// Rows that are older than some text columns have the columns' names there: nothing is known of that. So do those of accounts,
-// and keep it.
+// Empties texts of the node that are only the name of their column. Some text columns have their name as default value,
+// so rows that are older than the column contain it.
 void dropColumnNames(CloudFileBase& node);
 
-// A record of the class that nodes of this type have.
+// Makes an empty record of the class that nodes of this type have.
 CloudFileBasePtr newTreeNode(int treeType);

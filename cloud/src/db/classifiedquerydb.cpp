@@ -53,8 +53,8 @@ ClassifiedQueryDb::ClassifiedQueryDb()
     makeTables([this] { return contents().bringUpToDate(*this); });
 }
 
-// One transaction: a listing that were cut off, also by the end of the process, would later pass for the
-// whole.
+// Writes everything in one transaction. Otherwise a crash could leave half of the listing, which would later be shown
+// as the whole.
 bool ClassifiedQueryDb::saveClassifiedQueryFiles(const CloudFindContentRequest& request,
                                                  const QVector<CloudFile2>& files) {
     const auto lock = hold();

@@ -14,7 +14,7 @@ const char* const inOrder = " ORDER BY taskStartTime, id";
 const char* const inReverse = " ORDER BY taskStartTime DESC, id DESC";
 constexpr int PlainFile = 106;
 
-// What is written and read of each kind of node.
+// The columns that are written and read for one kind of node.
 template <class Kind>
 struct KindColumns {
     KindColumns(const QStringList& written, const QStringList& read)
@@ -22,7 +22,7 @@ struct KindColumns {
         for (const QString& column : written) fields << treeNodes().selectorOf(column);
     }
     ColumnSet<CloudFileBase, Kind> written, read;
-    QVector<int> fields;  // what is written
+    QVector<int> fields;  // the selectors of the written columns
 };
 struct AllColumns {
     KindColumns<CloudAccount> account;
@@ -66,14 +66,15 @@ CloudFileBasePtr readNode(const SqlQuery& row) {
     return node;
 }
 
-// Runs a statement that ends in "IN (one ? for each id)" and whatever the order is.
+// Appends " IN (?,?,...)" with the ids to the statement, then `order`, and runs it.
 bool runForIds(SqlQuery& query, const QString& statement, const QVector<int>& ids, const QString& order = {}) {
     query.prepare(statement + " IN (" + placeholders(ids.size()) + ')' + order);
     for (const int id : ids) query.addBindValue(id);
     return query.blockExec();
 }
 
-// The same for any number of ids, with each row handed to the reader.
+// Does the same as runForIds() for any number of ids, 500 in each statement, and calls `read` for each row. `end` is
+// the rest of the statement.
 template <class Read>
 void readForIds(SqlQuery& rows, const QString& statement, const QVector<int>& ids, const QString& end, Read read) {
     for (int first = 0; first < ids.size(); first += idsInOneStatement) {
@@ -91,7 +92,8 @@ CloudDb::CloudDb() : DbBase("clouddb", AccountNetConfig::instance()->values().da
     });
 }
 
-// Older versions named an account by its whole address where the service had given it.
+// Older versions stored some accounts by their whole mail address. This removes "@" and the service's domain from the
+// names.
 void CloudDb::compatibleOldData() {
     const QString domain = AccountNetConfig::instance()->values().mailDomain;
     if (domain.isEmpty()) return;
@@ -190,7 +192,8 @@ void CloudDb::doFetchFolder(int id, SqlQuery& query, QSharedPointer<CloudFolder>
     fetchLists(query, {{id, folder}});
 }
 
-// False when they can't be read whole; a node isn't given without them then: it would pass for an empty folder.
+// Fills the nodes' lists of children and transfers. Returns false if they can't be read. Then the caller must not hand
+// out the nodes, as a folder without its children seems to be empty.
 bool CloudDb::fetchLists(SqlQuery& rows, const NodesById& nodes) {
     if (nodes.isEmpty()) return true;
     const QVector<int> ids = nodes.keys().toVector();
@@ -238,7 +241,8 @@ QVector<int> CloudDb::fetchId(const QVariant& value, int parent, int field) {
     return idsWhere(column + "=? AND pid=? ORDER BY id", value, parent);
 }
 
-// With their types the index leads to them; SQLite would rather have them in order.
+// Makes SQLite use the index over pid, type and name: for that the statement names all types of folders. "+id" prevents
+// SQLite from reading all children in the order of their ids instead.
 QVector<int> CloudDb::foldersNamed(const QString& name, int parent) {
     static const QString types = [] {
         QStringList numbers;

@@ -1,4 +1,4 @@
-// Opening the store: every table is brought up to date at every start.
+// Opens the store. At each start it brings every table up to date.
 #include "db/clouddiskdb.h"
 
 #include "base/db/dbutils.h"
@@ -13,20 +13,22 @@ CloudDiskDb::CloudDiskDb()
     writeAtProcessEnd();
 }
 
-// First what no row can be read without. Whatever needs more room on the disk may then fail.
+// First adds the missing columns, because no row can be read without them. The later steps need more room on the local
+// disk and may fail.
 bool CloudDiskDb::bringTablesUpToDate() {
     const TableSchema* const tables[] = {&downUpTasks().table(),  &downloadSlices(),     &uploadSlices(),
                                          &deletedTasks().table(), &mountTasks().table(), &skins(),
                                          &playHistory()};
     repairUploadSlices();
-    if (!tables[0]->addColumns(*this)) return false;  // without the tasks there is nothing to learn or to find
+    if (!tables[0]->addColumns(*this)) return false;  // all steps below need the table of the disk's tasks
     SqlQuery query(db());
     const QString& mounted = mountTasks().table().name();
     const bool knowsScans = DBUtils::isFieldExists(query, mounted, "scanFinished");
     bool areUsable = true;
     for (const TableSchema* table : tables) areUsable = table->addColumns(*this) && areUsable;
-    // Older versions looked into a folder right after storing it. One that isn't even made may have been left before that, and
-    // none of its files has come.
+    // If the column scanFinished has just been added, all rows have 1 in it, because older versions scanned a folder
+    // right after storing it. But the process may have ended in between. So top folders that aren't made yet get 0 and
+    // are scanned again. None of their files can have been transferred.
     if (!knowsScans)
         run("UPDATE " + mounted +
             " SET scanFinished=0 WHERE nodeType=2 AND ifnull(plsid, '')='' AND status IN (1,2,3,6,7,8)");
@@ -37,9 +39,10 @@ bool CloudDiskDb::bringTablesUpToDate() {
 }
 
 namespace {
-// Of tasks that know only the folder right above them. The folders: each with the one above it.
+// Sets sourceLsid, the lsid of the top folder, for tasks that only know the folder right above them. Handles the rows
+// whose id is greater than `before` and at most `last`. `above` has the plsid of each folder task by its lsid.
 bool learnTops(DbBase& db, int before, int last, const QHash<QString, QString>& above) {
-    constexpr int MostLevels = 256;  // damaged rows may name each other
+    constexpr int MostLevels = 256;  // in damaged rows, two folders may each be the parent of the other
     QVector<QPair<int, QString>> tops;
     SqlQuery rows(db.db());
     rows.run("SELECT id, plsid FROM DownUpTasks WHERE id>? AND id<=? AND ifnull(sourceId, -1)<0 AND sourceLsid=''",
@@ -57,9 +60,12 @@ bool learnTops(DbBase& db, int before, int last, const QHash<QString, QString>& 
 }
 }  // namespace
 
-// Older versions knew only the row of the folder task that a task belongs to, and those before them only the folder right
-// above it. The index over the new column is made afterwards, so a file that has it has been through this. In steps, each
-// with room for a few changes only.
+// Fills the new column sourceLsid, the lsid of a task's top folder, in databases of older versions. Some versions
+// stored the row of the top folder instead (sourceId), the oldest ones only the folder right above a task (plsid).
+//
+// The index over the new column is made after this function has run, or together with a new table. So if the index
+// exists, this function has nothing to do. The rows are changed in steps, because one large change would need much room
+// on the local disk.
 void CloudDiskDb::learnSourceLsids() {
     SqlQuery query(db());
     if (DBUtils::isIndexExists(query, "idxDownUpSourceLsidTransfer")) return;
@@ -69,7 +75,7 @@ void CloudDiskDb::learnSourceLsids() {
         query.finish();
         return last;
     };
-    QHash<QString, QString> above;  // by each folder; nothing finds a row by its lsid yet
+    QHash<QString, QString> above;  // the plsid of each folder by its lsid: there may be no index over the lsid yet
     query.run("SELECT lsid, plsid FROM DownUpTasks WHERE nodeType=?", int(NodeFolder));
     while (query.next()) above[query.stringValue(0)] = query.stringValue(1);
     int done = 0;
@@ -81,7 +87,7 @@ void CloudDiskDb::learnSourceLsids() {
             return;
 }
 
-// Some files lost the columns that say whose a slice is.
+// Some databases have lost the columns that tell which task a slice belongs to. This adds them again.
 void CloudDiskDb::repairUploadSlices() {
     SqlQuery query(db());
     const QString& table = uploadSlices().name();

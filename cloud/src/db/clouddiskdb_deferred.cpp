@@ -1,11 +1,11 @@
-// Deferred writes, and the end of the store.
+// Deferred writes, and what happens to them when the store or the process ends.
 #include "base/async/processend.h"
 #include "db/clouddiskdb.h"
 
 namespace {
-constexpr std::chrono::seconds longestWrite{30};  // of another thread, when the process ends
+constexpr std::chrono::seconds longestWrite{30};  // the end of the process waits so long for another thread's writes
 
-// The store whose deferred write runs on this thread.
+// The store whose deferred write is running on this thread, or null.
 thread_local CloudDiskDb* writing = nullptr;
 
 struct Writing {

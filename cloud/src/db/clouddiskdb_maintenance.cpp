@@ -7,8 +7,9 @@
 #include "db/clouddisktables.h"
 
 namespace {
-// A folder's task has room for one row of each name. Of two folders that had one name after the other both have theirs: what
-// lies in one without a row would wait for it for ever after the next start.
+// By these indexes a folder task can't have two rows for files of the same name. Two folders may have the same name if
+// their localStamp differs: the user has replaced one by the other. Both need their rows. Otherwise, after the next
+// start, the files of the folder without a row would wait for it for ever.
 const char* const createUniqueIndexes[] = {
     "CREATE UNIQUE INDEX IF NOT EXISTS idx_unique_subtask ON DownUpTasks (plsid, netCatalogType, name, "
     "nodeType) "
@@ -17,7 +18,8 @@ const char* const createUniqueIndexes[] = {
     "IFNULL(localStamp, '')) "
     "WHERE plsid IS NOT NULL AND plsid <> '' AND nodeType = 2"};
 
-// The rows that the indexes compare: those without an empty value, which they take for different ones.
+// The condition for rows that can break the unique indexes. A row with NULL in one of these columns never counts as
+// equal to another row.
 const char* const comparedRows =
     "plsid <> '' AND netCatalogType IS NOT NULL AND name IS NOT NULL AND nodeType IS NOT NULL";
 }  // namespace

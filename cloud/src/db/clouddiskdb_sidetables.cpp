@@ -1,4 +1,4 @@
-// The tables beside the disk's tasks: deleted tasks, the mounted drive's tasks.
+// The tables for deleted tasks and for the tasks of the mounted drive.
 #include <algorithm>
 
 #include "db/changefields.h"

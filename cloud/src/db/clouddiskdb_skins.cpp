@@ -1,4 +1,4 @@
-// The skins that the client knows.
+// The table of skins.
 #include "db/clouddiskdb.h"
 #include "db/clouddisktables.h"
 

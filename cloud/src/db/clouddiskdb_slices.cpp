@@ -4,7 +4,8 @@
 #include "db/clouddisktables.h"
 
 namespace {
-// One transaction for all slices, undone at the first that fails. The name is the called member's.
+// Writes all slices in one transaction. If one fails, undoes the others and returns false. `name` and `verb` are for
+// the log.
 template <class Slice, class Write>
 bool writeAll(DbBase& db, const QVector<Slice>& slices, const char* name, const char* verb, Write write) {
     const auto log = [name] {
@@ -29,7 +30,7 @@ bool writeAll(DbBase& db, const QVector<Slice>& slices, const char* name, const 
     return false;
 }
 
-// Fills what the checkpoint keeps of a slice.
+// Fills those members of `slice` that the table keeps. Returns false if the slice has no row.
 template <class Slice>
 bool fetchOne(DbBase& db, const Table<Slice>& table, const QString& lsid, int partIndex, Slice& slice) {
     SqlQuery rows(db.db());
@@ -39,8 +40,8 @@ bool fetchOne(DbBase& db, const Table<Slice>& table, const QString& lsid, int pa
     return true;
 }
 
-// None when they can't all be read: a transfer that went on from a part of its slices would end as a part of
-// the file.
+// Reads all slices of a task, or none if one can't be read. If a transfer went on with some of its slices, a part of
+// the file would be missing in the end.
 template <class Slice>
 bool fetchAll(DbBase& db, const Table<Slice>& table, const char* order, const QString& lsid, QVector<Slice>& slices) {
     slices.clear();
@@ -87,7 +88,8 @@ bool CloudDiskDb::fetchSliceDownloadInfo(const QString& lsid, QVector<SliceDownl
 // --- Uploads ---
 
 bool CloudDiskDb::addSliceUploadInfo(const SliceUploadInfo& slice) { return uploadSlices().insert(*this, slice) != -1; }
-// An upload that went on from a part of its slices would end as a part of the file.
+// Stores all slices or none. If an upload went on with some of its slices, a part of the file would be missing in the
+// end.
 bool CloudDiskDb::addSliceUploadInfo(const QVector<SliceUploadInfo>& slices) {
     return writeAll(*this, slices, "CloudDiskDb::addSliceUploadInfo", "insert",
                     [this](const SliceUploadInfo& slice) { return addSliceUploadInfo(slice); });

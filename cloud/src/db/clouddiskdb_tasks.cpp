@@ -10,8 +10,9 @@ constexpr int lsidsInOneStatement = 500;
 
 static const Table<CloudFileBase>& tasks() { return downUpTasks().table(); }
 
-// A folder has room for one row of a name. That of a stopped task stays until its worker has let go, and who asks for the
-// same anew doesn't wait for it.
+// Deletes the row of a stopped task with the same name, because a folder task can have only one row for each name. The
+// row of a stopped task stays until its worker has ended, but a new request for the same file or folder doesn't wait
+// for that.
 static bool removeStopped(CloudDiskDb& db, const CloudFileBase& task) {
     return !task.getplsid().isEmpty() &&
            db.run(
@@ -83,8 +84,8 @@ bool CloudDiskDb::modifyPidByPlsid(QVector<int>& ids, int newPid) {
     return downUpTasks().changeParent(*this, ids, newPid);
 }
 
-// The lock comes before the record is read: of two threads that store it, the later one writes the newer
-// value.
+// Takes the lock before it reads the record. Otherwise, if two threads store the same record, an older value could
+// overwrite the newer one.
 bool CloudDiskDb::store(const CloudFileBase& task, const QVector<int>& fields) {
     const auto lock = hold();
     if (tasks().store(*this, task, fields, "lsid")) return true;
@@ -96,8 +97,8 @@ bool CloudDiskDb::store(const CloudFileBase& task, const QVector<int>& fields) {
 bool CloudDiskDb::del(int id) { return downUpTasks().remove(*this, id); }
 bool CloudDiskDb::del(const QString& lsid) { return run("DELETE FROM DownUpTasks WHERE lsid=?", lsid); }
 
-// Each by itself, so that a damaged row takes no other along. Whatever is missing would be asked for once
-// more.
+// Reads each task by itself, so that a damaged row doesn't hide the others. Every task that isn't read has to be found
+// again by a scan or requested again by the user.
 static QVector<CloudFileBasePtr> readOneByOne(CloudDiskDb& db, int accountId) {
     constexpr int MostTries = 5, PauseMs = 200;
     QVector<int> ids;
@@ -140,8 +141,8 @@ int CloudDiskDb::getDownUpTaskCount(int accountId) {
     return rows.next() ? rows.intValue(0) : 0;
 }
 
-// A statement for each rank: the index gives its rows in the order that the page wants, so that only as many
-// are read as the page shows.
+// Runs one statement for each group of states. The index already has the rows of a state in the order of the page, so
+// SQLite needn't read and sort all files of the folder.
 QVector<CloudFileBasePtr> CloudDiskDb::getTransferChildrenPageBySourceLsid(int accountId, const QString& rootLsid,
                                                                            bool isUpload, int limit, int& total) {
     total = 0;
@@ -165,7 +166,8 @@ QVector<CloudFileBasePtr> CloudDiskDb::getTransferChildrenPageBySourceLsid(int a
         page += downUpTasks().list(*this, children + rank + " ORDER BY taskStartTime DESC, id DESC LIMIT ?", accountId,
                                    rootLsid, limit - page.size());
     }
-    // Fewer than were counted: a rank couldn't be read, and the page would pass for the whole without it.
+    // With fewer rows than were counted, a group couldn't be read. Return nothing, as the rest would seem to be the
+    // whole page.
     return page.size() < std::min(limit, total) ? QVector<CloudFileBasePtr>() : page;
 }
 

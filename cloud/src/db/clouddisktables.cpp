@@ -3,7 +3,7 @@
 #include "db/clouddiskpdsdb.h"
 
 namespace {
-// The columns that all task tables have: those of the task table's first version.
+// The columns that every task table has. They are those that the first version of DownUpTasks had.
 const QVector<TaskColumn>& firstTaskColumns() {
     static const auto& columns = *new QVector<TaskColumn>(taskColumns().mid(0, 29));
     return columns;
@@ -13,7 +13,8 @@ TaskColumn taskColumn(const QString& name) {
         if (column.name == name) return column;
     qFatal("no task column %s", qPrintable(name));
 }
-// Of the mounted drive: older versions had looked into a folder; bringTablesUpToDate() finds those that may be left.
+// The column scanFinished of the mounted drive. Rows of older versions get 1 in it, because these versions scanned a
+// folder right after storing it. CloudDiskDb::bringTablesUpToDate() corrects the exceptions.
 TaskColumn scanOfMounted() {
     TaskColumn column = taskColumn("scanFinished");
     column.definition = "INTEGER DEFAULT 1";
@@ -25,7 +26,8 @@ QStringList sideFileInsert() {
     return sideFolderInsert() + QStringList{"size", "error", "transferUrl", "upSrvFilePath"};
 }
 QStringList sideLookup() { return QStringList{"id"} + commonTaskColumns(); }
-// Everything that a folder has: its error and its progress outlive a restart, too.
+// The columns that are read for each task of the mounted drive. Error and progress are among them, so they survive a
+// restart.
 QStringList mountRead() {
     return sideLookup() + QStringList{"serverFilePath", "size",          "currentSize",     "taskStartTime",
                                       "error",          "upSrvFilePath", "localUpdateTime", "askedAt"};
@@ -50,12 +52,13 @@ const TaskTable& downUpTasks() {
                 {"idx_unique_lsid", "lsid", Index::EveryStart, true},
                 {"idxDownUpSourceLsidTransfer", "accountId, sourceLsid, operType, nodeType, status, taskStartTime"},
                 {"idx_account_taskstart", "accountId, taskStartTime DESC"},
-                // With the others in it, each file that gets its id would change a page somewhere in it.
+                // This index only has the tasks without an id at the service. If it had the others, too, each file that
+                // gets its id would also change a page somewhere else in the index.
                 {"idx_seqno_sid", "seqNo, sid", Index::EveryStart, false, "sid IS NULL OR sid=''"},
             },
             {
                 all + ofFolders + QStringList{"error", "askedAt"},
-                // A transfer may have begun before its row is there.
+                // A transfer may begin before its row is stored. So a new row includes its progress.
                 all + ofFiles +
                     QStringList{"error", "currentSize", "taskId", "MD5", "HASH", "localStamp", "revisionId", "askedAt"},
                 all + ofFolders + alsoRead,
@@ -131,7 +134,8 @@ const TaskTable& pdsTasks() {
             {"parallelHashCtxPartOffset", "INTEGER", Db::parallelHashCtxPartOffset},
             {"exist", "INTEGER", Db::exist},
         };
-        // Records are kept in the columns that the other task tables have, too.
+        // The columns above are for hosts. Records are stored in the columns that every task table has, so add those. A
+        // column that is in both lists is made only once.
         for (TaskColumn common : firstTaskColumns()) {
             const auto own = std::find_if(columns.begin(), columns.end(),
                                           [&](const TaskColumn& column) { return column.name == common.name; });
@@ -149,8 +153,8 @@ const TaskTable& pdsTasks() {
                 {"idxCreateTime", "createTime", Index::WithTable},
                 {"idx_account_taskstart", "accountId, taskStartTime DESC"},
                 {"idx_seqno_sid", "seqNo, sid"},
-                // Of indexes that seem equal the latest is searched: a look-up must not
-                // go through all tasks of an account or batch.
+                // These two indexes must be made last. If several indexes seem equally good, SQLite uses the one that
+                // was made last, and with one of those above it would read all tasks of an account or batch.
                 {"idxLocalPath", "localPath, seqNo"},
                 {"idxPid", "pid, name"},
             },

@@ -11,17 +11,17 @@ using std::chrono::milliseconds;
 
 namespace {
 constexpr int writesInATransaction = 1000;
-constexpr milliseconds longestTransaction{20};  // or that of a single write: others wait for the file meanwhile
+constexpr milliseconds longestTransaction{20};  // after this time no further write begins: others wait for the database
 constexpr int attempts = 3;
 constexpr milliseconds pauseAfterFailure{50};
-constexpr int rounds = 10;  // of writes that queue further ones
+constexpr int rounds = 10;  // limit for runEverything(), as the writes of each round can queue further ones
 
 void logFailure(int start, int size, const char* reason) {
     CLOUD_LOG(level::critical) << " flush batch failed, start = " << start << ", end = " << start + size
                                << (*reason ? ", err = " : "") << reason;
 }
 
-// What the write threw, empty for something without a text; none when it came to its end.
+// Runs the write. Returns nullopt, or the text of the exception that it has thrown; "" if that has no text.
 std::optional<std::string> failureOf(const DeferredWrites::Write& write) {
     try {
         write();
@@ -43,7 +43,7 @@ void DeferredWrites::handOver() {
     if (!acceptWaiting() || isHandedOver.exchange(true)) return;
     AsyncTaskQueue::instance()->addTask([self = shared_from_this()] {
         std::lock_guard lock(self->running);
-        self->isHandedOver = false;  // what is accepted from now on may come too late for this one
+        self->isHandedOver = false;  // writes that are accepted from now on need a new job, as this one may miss them
         if (self->store) self->runAccepted();
     });
 }
@@ -75,7 +75,7 @@ void DeferredWrites::runEverything() {
     }
 }
 
-// False when there is nothing to run.
+// Moves the queued writes to `accepted`. Returns false if `accepted` is empty all the same.
 bool DeferredWrites::acceptWaiting() {
     std::lock_guard lock(mutex);
     std::move(waiting.begin(), waiting.end(), std::back_inserter(accepted));
@@ -97,7 +97,7 @@ void DeferredWrites::putBack(Writes batch) {
 }
 
 void DeferredWrites::dropAccepted() {
-    Writes dropped;  // destroyed outside the mutex
+    Writes dropped;  // declared here, so that the writes are destroyed after the mutex is released
     {
         std::lock_guard lock(mutex);
         dropped.swap(accepted);
@@ -105,10 +105,11 @@ void DeferredWrites::dropAccepted() {
     if (!dropped.empty()) CLOUD_LOG(level::critical) << " writes are lost, count = " << dropped.size();
 }
 
-// False when a write found no room; it and all later ones stay, in their order.
+// Writes all that is accepted. Returns false if a write can't be written, for example because the disk is full. This
+// write and all later ones then stay in `accepted`, in their order.
 bool DeferredWrites::runAccepted() {
     if (!store->isOpen() && !store->isUnfinished()) {
-        dropAccepted();  // they would never find a database
+        dropAccepted();  // the database can't be opened, so they could never run
         return false;
     }
     int start = 0;
@@ -136,7 +137,8 @@ bool DeferredWrites::writeBatch(Writes& batch, int start) {
     return false;
 }
 
-// Leaves in the batch what couldn't be written. Fewer writes at a time need less room.
+// Writes the batch in smaller transactions, because these need less room on the disk. Returns false if even a single
+// write fails. This write and all later ones stay in the batch.
 bool DeferredWrites::writeInSteps(Writes& batch, int start) {
     const auto smaller = [](std::size_t step) { return std::max<std::size_t>(step / 8, 1); };
     for (std::size_t step = smaller(batch.size()); !batch.empty();) {
@@ -155,9 +157,11 @@ bool DeferredWrites::writeInSteps(Writes& batch, int start) {
     return true;
 }
 
-// A savepoint around each write would undo one that throws, but SQLite encrypts every page that it remembers
-// for a savepoint, which costs several times what the write does. Hardly any write ever throws: when one does
-// and had changed something, the others are written anew without it.
+// Runs writes in one transaction until longestTransaction has passed, and takes them out of the batch.
+//
+// If a write throws and has changed something, the whole transaction is undone, and the caller repeats it without this
+// write (Repeat). A savepoint for each write would avoid that, but it is slow: SQLite encrypts every page that it
+// remembers for a savepoint. Writes hardly ever throw.
 DeferredWrites::Outcome DeferredWrites::tryBatch(Writes& batch, int start) {
     DbTransaction transaction(*store);
     if (!transaction.hasBegun()) return Outcome::Failed;
@@ -168,7 +172,8 @@ DeferredWrites::Outcome DeferredWrites::tryBatch(Writes& batch, int start) {
         if (!write) continue;
         const int changesBefore = store->totalChanges();
         const std::optional<std::string> failure = failureOf(write);
-        if (store->isTransactionLost()) return Outcome::Failed;  // no room: not the fault of one that threw
+        // The disk is full or failing. All writes stay in the batch, even one that has thrown for this reason.
+        if (store->isTransactionLost()) return Outcome::Failed;
         transaction.endInner();
         if (!failure) continue;
         logFailure(start, int(batch.size()), failure->c_str());

@@ -95,14 +95,14 @@ int DiskStoreBase::delAllHistoryVideoRecordByAccountId(int accountId) {
 // --- Transfer lists of older versions ---
 
 bool DiskStoreBase::hasTree() {
-    if (!isTableExist(treeNodes().name(), tables())) return false;  // nothing to be found, and no failure
-    treeNodes().bringUpToDate(*this);                               // the oldest lack some of the columns
+    if (!isTableExist(treeNodes().name(), tables())) return false;  // no older version has left anything
+    treeNodes().bringUpToDate(*this);                               // in the oldest versions it lacks some columns
     return true;
 }
 
 int DiskStoreBase::getOldAccountId(QString accountName) {
     if (!hasTree()) return -1;
-    // The oldest have its whole address.
+    // The oldest versions stored the account's whole mail address.
     const QString domain = AccountNetConfig::instance()->values().mailDomain;
     const QString address = domain.isEmpty() ? accountName : accountName + '@' + domain;
     return idOfOldNode(*this, "name IN (?,?) AND type=?", accountName, address, AccountNode);

@@ -3,8 +3,8 @@
 #include "db/clouddiskdb.h"
 
 namespace {
-// A task without an id of its own must not count as the same as every other such task, for which the table
-// has a unique index.
+// Stores an empty lsid as NULL. The lsid has a unique index, in which two empty texts would be equal, but two NULLs
+// aren't.
 struct EmptyIsNull : Plain<QString> {
     static void bind(SqlQuery& query, const QString& value) {
         query.addBindValue(value.isEmpty() ? QVariant() : QVariant(value));
@@ -12,7 +12,8 @@ struct EmptyIsNull : Plain<QString> {
 };
 }  // namespace
 
-// A signed address and a session open what they belong to: neither goes into the log.
+// transferUrl and sessionId are masked in the log: anybody can use a transferUrl to read or write the file, and the
+// sessionId belongs to an open safe box.
 const QVector<TaskColumn>& taskColumns() {
     using Db = CloudDiskDb;
     using Task = CloudFileBase;
@@ -117,7 +118,7 @@ bool TaskTable::changeParent(DbBase& db, const QVector<int>& ids, int pid) const
 }
 
 int TaskTable::countWithoutSid(DbBase& db, const QString& seqNo) const {
-    // Two searches of the index, where an OR would read the whole batch.
+    // Counts in two steps, which both use the index. With OR in one condition SQLite would read the whole batch.
     const QString count = "(SELECT COUNT(*) FROM " + columns.name() + " WHERE seqNo=? AND sid";
     SqlQuery rows(db.db());
     rows.run("SELECT " + count + " IS NULL) + " + count + "='')", seqNo, seqNo);
@@ -132,7 +133,9 @@ QSharedPointer<CloudFolder> TaskTable::findFolderOfBatch(DbBase& db, const QStri
 }
 
 QVector<CloudFileBasePtr> TaskTable::ofAccount(DbBase& db, int accountId) const {
-    constexpr int AtOnce = 1000;  // by the ids themselves: an index would have all the rest sorted for each part
+    // "NOT INDEXED" lets SQLite read the rows in the order of their ids. With the index over the account it would sort
+    // all remaining rows for each part.
+    constexpr int AtOnce = 1000;
     QVector<CloudFileBasePtr> all;
     for (int last = -1;;) {
         SqlQuery rows(db.db());
@@ -152,7 +155,7 @@ QVector<CloudFileBasePtr> TaskTable::readAll(SqlQuery& rows) const {
         if (rows.intValue(nodeTypePlace) == NodeFolder) {
             auto folder = QSharedPointer<CloudFolder>::create();
             folderRead.read(rows, *folder);
-            // The stored size of a download's top folder is its final one.
+            // A download's top folder is stored with its final size.
             if (folder->operType == OperDownload && folder->size > 0 && folder->getsourceLsid().isEmpty())
                 folder->fixedTotalSize = folder->size;
             records << folder;

@@ -5,7 +5,8 @@
 #include "db/clouddb.h"
 
 namespace {
-// Older files have paths with backslashes. In a path from the root a backslash belongs to a file's name.
+// Older versions stored paths with backslashes, which are read as slashes. But if a path begins with a slash, a
+// backslash in it belongs to a file's name and stays.
 struct SlashedPath : Plain<QString> {
     static QString read(const SqlQuery& row, int column) {
         QString path = row.stringValue(column);
@@ -14,7 +15,8 @@ struct SlashedPath : Plain<QString> {
 };
 }  // namespace
 
-// The default texts are those that the tables of all versions have: each the name of its column.
+// Some text columns have their own name as default value, because the tables of all versions have that.
+// dropColumnNames() empties such texts.
 const Table<CloudFileBase>& treeNodes() {
     using Db = CloudDb;
     using Node = CloudFileBase;
@@ -74,7 +76,7 @@ const Table<CloudFileBase>& treeNodes() {
             {"idxRealDownloadId", "realDownloadId"},
             {"idxUpdateTime", "updateTime", Index::WithTable},
             {"idxPidType", "pid, type, name"},
-            {"idxPidOrder", "pid, taskStartTime, id, type"},  // all that a list of children needs
+            {"idxPidOrder", "pid, taskStartTime, id, type"},  // has all columns that a list of children needs
             {"idxMD5", "MD5"},
         });
     return table;

@@ -3,8 +3,8 @@
 // id of its row in CloudDb.
 //
 // A node is read from the table at its first use, and stays in memory until it is removed. So all callers get the same
-// record. They may read it, but change it only through this class, which keeps record, table and lists of children in
-// step. Any thread may call any member. No member throws.
+// record. They may read a record, but change it only through this class, which keeps record, table and lists of
+// children in step. Any thread may call any member. No member throws.
 //
 // The root of the tree has the id -2 and no row. Its children are the accounts (type 100). The children of an account
 // are its drive (-1), the roots of its groups (107) and families (108), and a folder with its transfer lists (103).
@@ -94,7 +94,7 @@ public:
     int modify(int id, NodePtr node, bool transaction);
     void refreshModifyCache();            // writes the changes that are still due
     void setStatus(int id, int status);   // in memory only
-    void setSeqNo(const QString& seqNo);  // for all nodes that are read from now on
+    void setSeqNo(const QString& seqNo);  // the batch number of all nodes that are read from now on
 
     // Stores a new node and gives it its id. link: also adds it to its parent's list of children.
     // checkName: if the parent has a node of this type and name already, that one takes over the new node's values, and
@@ -143,7 +143,9 @@ public:
     // writeRest: writes other rows in the same transaction.
     int addDownloadList(NodePtr entry);
     int addDownloadList(const QVector<NodePtr>& entries, Era era = {}, const std::function<void()>& writeRest = {});
-    NodePtr downloadOf(int folderId, const QString& localPath) const;  // the folder's own task, or null
+    // Returns the download task of the folder itself, or null. Most folders have none: only those that are empty or
+    // couldn't be listed.
+    NodePtr downloadOf(int folderId, const QString& localPath) const;
     int delDownloadList(int id);
     int delDownloadList(const QVector<int>& ids);
     QVector<int> downloadList(int id) const { return entriesOf(getDownloadListFolder(id)); }
@@ -162,12 +164,12 @@ public:
     // has deleted in the background.
     bool setAside(const QVector<int>& ids);
     QVector<int> setAsideOf(int id) const;
-    int openScanNumber(int id) const;       // see db/openscans.h
+    int openScanNumber(int id) const;       // number of open scans (db/openscans.h)
     int addFinishList(int id, int status);  // adds a copy; status: 9 (download) or 4 (upload)
     int delFinishList(int id);
     int delFinishList(const QVector<int>& ids);
     QVector<int> finishList(int id) const { return entriesOf(getFinishListFolder(id)); }
-    QList<NodePtr> downloadsAt(const QString& localPath) const;  // finished transfers, of all accounts
+    QList<NodePtr> downloadsAt(const QString& localPath) const;  // finished transfers with this path, of all accounts
 
     // ---- listings ----
     // Takes in a part of a folder's list at the service: updates known nodes and adds new ones. `position` is the place

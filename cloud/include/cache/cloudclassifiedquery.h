@@ -2,14 +2,14 @@
 // Lists the pictures, music, videos and documents of the personal disk for the host's pages.
 //
 // The first files of each of these four kinds are kept in memory and in the database (db/classifiedquerydb.h), so a
-// page gets them at once. Then the same call asks the service. The answer replaces the kept files for the next time. It
-// also has files for further pages.
+// page gets them at once. Then the same call asks the service, and keeps the answer for the next time. The answer also
+// has files for further pages.
 //
 // Each kind has one query at a time. If a second caller has the same question, it waits and gets the same files. With
 // another question it waits until it can ask. Callers for different kinds never wait for each other.
 //
-// A call returns when the service has answered. It passes the files to OnPage on its own thread, without a lock. OnPage
-// may make another query.
+// Calls wait for the service. They pass the files to OnPage on the caller's thread, without a lock. OnPage may call
+// getIndividualContent() again.
 #include <QVector>
 #include <atomic>
 #include <functional>

@@ -29,7 +29,7 @@ public:
     // ---- lookups ----
     QSharedPointer<CloudFile> getCloudFileByLsid(const QString& lsid) const;
     QSharedPointer<CloudFolder> getCloudFolderByLsid(const QString& lsid) const;
-    void setSeqNo(const QString&) {}  // has no effect: each request passes its own
+    void setSeqNo(const QString&) {}  // has no effect: each request passes its own batch number
     // Writes the rows of a request's new tasks through to the local disk, so that a power cut can't undo them.
     // Unfinished tasks that were removed from the book meanwhile get no rows.
     void keepRequested(const QVector<CloudFileBasePtr>& tasks);
@@ -49,7 +49,7 @@ public:
     // ---- making tasks ----
     // `era` is the era of the request or scan that makes the task. If it is over, the task isn't added to the book.
     // makeUploadNode() then returns null, but makeBlockUploadNode() still returns the record.
-    // flag: also stores the row, a little later. Otherwise the caller has to store it.
+    // flag: makeUploadNode() also stores the row, a little later. Otherwise the caller has to store it.
     QSharedPointer<CloudFileBase> makeUploadNode(const QString& plsid, const QString& localPath, const QString& psid,
                                                  int businessType, const QString& seqNo,
                                                  const QString& serverParentPath, const QString& businessRootSid,

@@ -1,9 +1,8 @@
 #pragma once
 // The counters in the record of a top folder (base/records/cloudfolder.h), such as the number of failed files.
 //
-// The task book updates them whenever it changes a task. A host may also write a task's record itself. Then it calls
-// onTaskStatusChanged() or one of its neighbours, and the book counts this task again. A superfluous call does no harm.
-// Any thread may call any member.
+// The task book updates them whenever it changes a task. A host may also write a task's record itself. Then it has to
+// call onTaskStatusChanged(), for example, so that the book counts this task again. Any thread may call any member.
 #include "base/api.h"
 #include "base/records/cloudfolder.h"
 
@@ -32,8 +31,7 @@ public:
     static bool isFinishedUploadRoot(const QSharedPointer<CloudFolder>& root);
 };
 
-// While this object lives, the top folder counts the file as being prepared: it is hashed, or asks for an upload
-// address.
+// While it lives, the top folder counts the file as being prepared: hashed, or waiting for an upload address.
 class FolderStatsHold {
 public:
     explicit FolderStatsHold(const QSharedPointer<CloudFileBase>& task) : m_task(task) {

@@ -27,11 +27,11 @@ public:
     // constructor and the destructor of TreeEntries empty them.
     static QSharedPointer<ProduceQueue> queueOf(Direction direction);
 
-    // Loads an account's lists into the book; `account` may be any node of it. Tasks that were waiting or running when
-    // the process ended go on. If the lists are loaded already, nothing happens. CloudCache also calls this before it
-    // adds an entry. The database notes that the lists belong to ICloud. From then on ICloudDisk never imports them
-    // into its own tasks (clouddiskcache_restore.cpp). False: there are no lists, or the note couldn't be written, so
-    // nothing was loaded.
+    // Loads an account's lists into the book, unless they are there already; `account` may be any node of the account.
+    // Tasks that waited or ran when the process ended go on.
+    //
+    // The first time, it marks the lists in the database as those of ICloud. From then on ICloudDisk doesn't import
+    // them any more (clouddiskcache_restore.cpp). False: the mark couldn't be written, or there are no lists.
     bool load(int account);
 
     // Ends a task's run, as TaskRun::end() does. If the transfer has finished, its entry moves to the list of finished
@@ -52,7 +52,7 @@ private:
         void take(CloudFileBase& entry) const;
     };
     void clear();
-    bool loadPart();                     // false: everything was loaded before
+    bool loadPart();                     // false: there was nothing left to load
     Nodes leave(const Nodes& finished);  // returns those that weren't deleted, see end()
 
     int addRow(const CloudFileBasePtr& entry) override;

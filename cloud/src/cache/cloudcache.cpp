@@ -52,7 +52,7 @@ CloudCache::~CloudCache() { refreshModifyCache(); }
 // ---- reading nodes ----
 
 CloudCache::NodePtr CloudCache::newerThanRow(int id) const {
-    const NodePtr task = m_entries->book().at(id);  // task and node share one record
+    const NodePtr task = m_entries->book().at(id);  // a transfer's task and node share one record
     return task ? task : m_state->dueNode(id);
 }
 

@@ -72,7 +72,7 @@ QVector<QPair<int, QVariant>> listedValues(const CloudFileBase& node) {
     if (!file) return values;
     values << qMakePair(int(CloudDb::size), QVariant(file->size.loadAcquire()))
            << qMakePair(int(CloudDb::thumbnailUrl), QVariant(file->getbigThumbnailUrl()));
-    // If the list has no MD5, the node keeps its own. If there is a new one, the node needs it: a download of the new
+    // Not every list has the MD5; then the node keeps its own. A new one has to replace it, or a download of the new
     // content would fail the check against the old MD5.
     if (const QString md5 = file->getMD5(); !md5.isEmpty()) values << qMakePair(int(CloudDb::MD5), QVariant(md5));
     return values;
@@ -142,7 +142,7 @@ void CloudCache::refreshModifyCache() {
     QSet<int> refused;  // nodes whose rows can't be written: this call doesn't try them again
     bool hasRoom = true;
     while (hasRoom && m_state->isAnythingDue()) {
-        const auto step = treeStore().hold();  // until they are written, nobody may read the old rows
+        const auto step = treeStore().hold();  // no other thread may read these rows before they are written
         const State::AllDue due = m_state->takeDue(AtOnce, refused);
         if (due.changes.isEmpty() && due.deletions.isEmpty()) return;
         State::AllDue failed;

@@ -41,7 +41,7 @@ void CloudCache::setUpAccount(int account) {
 }
 
 int CloudCache::refreshAccount(QVector<int>& newAccounts) {
-    DbTransaction transaction(treeStore());  // other threads may want to make the same folders
+    DbTransaction transaction(treeStore());  // no other thread can make the same folders meanwhile
     QVector<int> added;
     for (const MailAccount& account : MailAccount::all()) {
         int id = find(treeRoot, account.account, false);
@@ -49,7 +49,7 @@ int CloudCache::refreshAccount(QVector<int>& newAccounts) {
         setUpAccount(id);
     }
     if (!transaction.commit()) {
-        m_state->clear();  // the new folders have no rows
+        m_state->clear();  // forgets the new folders, as they have no rows
         return 1;
     }
     newAccounts += added;
@@ -95,7 +95,7 @@ int CloudCache::delUploadList(QVector<int> ids) {
     return 0;
 }
 
-// Ignore ids that aren't in a list of finished transfers: the page on which the user has clicked may be outdated.
+// These two ignore ids that aren't in a list of finished transfers: the user may have clicked on an outdated page.
 int CloudCache::delFinishList(int id) { return delFinishList(QVector<int>{id}); }
 int CloudCache::delFinishList(const QVector<int>& ids) {
     QHash<int, bool> isFinishList;
@@ -120,8 +120,9 @@ int CloudCache::delDownloadList(const QVector<int>& ids) {
         const auto step = treeStore().hold();
         const QList<NodePtr> entries = at(part);
         forget(part, false);
+        // Nodes that aren't in memory read their list of transfers from the table later.
         for (const NodePtr& entry : entries)
-            if (isCache(entry->realDownloadId)) forgetDownload(*entry);  // others read their list from the table later
+            if (isCache(entry->realDownloadId)) forgetDownload(*entry);
     });
     return 0;
 }

@@ -40,8 +40,7 @@ qint64 fetchNext(Find& at, Found& files) {
     } else {
         code = client.getIndividualContentByES(at, files, at.sortValues, isLast);
     }
-    // The service may say that more files follow, but send none. Then the list ends here, or the caller would ask for
-    // ever.
+    // The service may say that more files follow, but send none. Without this check, the caller would ask for ever.
     if (code == net::Success) at.noMoreData = isLast || files.size() == before;
     return code;
 }
@@ -58,8 +57,8 @@ struct CloudClassifiedQuery::Kind {
 
     std::mutex mutex;  // guards everything below except the bell
     Find at;           // the last question, and where its list continues
-    Found first;       // its first files
-    Found ahead;       // fetched for further pages
+    Found first;       // the first files of that list
+    Found ahead;       // files for the next page
     bool isReplaced = false;
     std::shared_ptr<Running> running;
     Bell bell;  // rings when a query has ended
@@ -177,7 +176,7 @@ qint64 CloudClassifiedQuery::Query::askService(bool isDue) {
     const int wanted = isFirstPage ? MostAtFirst : PageSize;
     Found files;
     qint64 code = net::Success;
-    // If the page got the first files from memory, all files that come now count as delivered.
+    // If the page got its files from memory, all files that come now count as delivered. They are for the next time.
     int delivered = !isDue && isFirstPage ? MostAtFirst + NumbersAtOnce : 0;
     const auto deliverPage = [&] {
         Found page = files.mid(0, PageSize);
@@ -249,8 +248,7 @@ qint64 CloudClassifiedQuery::getIndividualContent(const Find& question, const On
         isNested = other->thread == QThread::currentThreadId();
         if (isNested) break;
         kind.bell.await([&] { return !kind.isAtWork(other); });
-        // The other query has ended. If it had the same question, this call shares its result. Otherwise it tries to
-        // begin.
+        // The other query has ended. If it had the same question, this call shares its result.
         if (refresh || !isSameQuestion(question, other->question)) continue;
         if (other->code != net::Success) return net::Failed;
         if (query.share()) return net::Success;

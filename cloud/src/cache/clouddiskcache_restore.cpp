@@ -149,7 +149,7 @@ void scanAgain(const QVector<CloudFileBasePtr>& tasks) {
 
 }  // namespace
 
-// Returns the account's tasks, the newest first: in this order, records of folders list their children.
+// Returns the account's tasks, the newest first. listChildren() keeps this order.
 QVector<CloudFileBasePtr> CloudDiskCache::tasksOf(int accountId, const Filter& note) {
     QVector<FilePtr> tasks;
     if (findUnwritten(accountId, tasks)) {

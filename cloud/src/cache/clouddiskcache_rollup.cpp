@@ -11,8 +11,7 @@ namespace {
 
 constexpr unsigned int SecondsUntilNextLook = 5;
 
-// Logs the counters of the task's top folder. This runs for every file, so it first checks whether the log takes the
-// lines.
+// Logs the counters of the task's top folder. This runs for every file, so it first checks the log's level.
 void logRollUp(const CloudFileBase& task, const CloudFolder& root) {
     if (!SpdlogBridge::getInstance().isWritten(level::info)) return;
     const bool isUpload = directionOf(root) == Direction::Up;
@@ -110,7 +109,7 @@ void CloudDiskCache::calcuSizeRecurce(QSharedPointer<CloudFileBase> task, qint64
         current += bytes.done;
         return;
     }
-    for (const FilePtr& file : m_book.below(task->getlsid(), false)) {  // a folder that isn't at the top
+    for (const FilePtr& file : m_book.below(task->getlsid(), false)) {  // the book has no sums for this folder
         if (task::state(file->status) == task::State::Stopped) continue;
         total += std::max<qint64>(file->size, 0);
         current += FolderStatsCounter::taskFinishedBytes(file);

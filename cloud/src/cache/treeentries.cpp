@@ -160,7 +160,7 @@ void TreeEntries::clear() {
     const bool areWritten = rows().flush();  // before the lock, as another thread's write may need it
     std::shared_ptr<void> entries;           // destroyed when the lock is free again, because that takes time
     const auto step = treeStore().hold();
-    if (!areWritten)  // the next login reads the rows, so the records stay due until they are written
+    if (!areWritten)  // the next login reads the rows, so this notes that they are outdated
         for (const CloudFileBasePtr& entry : book().all()) tree.m_state->addDue(entry, {});
     entries = book().clear();
     emptyQueues();
@@ -184,7 +184,7 @@ QVector<Ending> TreeEntries::endAll(const QVector<TaskRunPtr>& runs, qint64 code
     // A full disk can undo the transaction. Then addDue() below notes the changes again. The lock is held until then,
     // or another thread could read the old lists from the table.
     const auto step = treeStore().hold();
-    DbTransaction transaction(treeStore());  // after a kill, no finished entry is in the old list
+    DbTransaction transaction(treeStore());  // so that a kill can't leave a finished entry in its old list
     const QVector<Ending> endings = TaskRun::endAll(runs, code);
     Nodes finished;
     for (int i = 0; i < runs.size(); i++)
@@ -201,7 +201,7 @@ QVector<Ending> TreeEntries::endAll(const QVector<TaskRunPtr>& runs, qint64 code
 
 TreeEntries::Nodes TreeEntries::leave(const Nodes& finished) {
     Nodes kept;
-    QMap<int, QVector<int>> ids;  // by the list that they go to
+    QMap<int, QVector<int>> ids;  // by the id of their new list
     for (const CloudFileBasePtr& entry : finished) {
         tree.forgetDownload(*entry);
         if (entry->businessType == SafeBoxSpace) {

@@ -160,8 +160,8 @@ public:
     int delUploadList(int id);
     int delUploadList(QVector<int> ids);
     QVector<int> uploadList(int id) const { return entriesOf(getUploadListFolder(id)); }
-    // Moves stopped uploads into a list that no page shows. The service may still have parts of them, which the caller
-    // has deleted in the background.
+    // Moves stopped uploads into a list that no page shows. The service may still have parts of them. ICloud asks it to
+    // delete these parts, and then removes the uploads from the list.
     bool setAside(const QVector<int>& ids);
     QVector<int> setAsideOf(int id) const;
     int openScanNumber(int id) const;       // number of open scans (db/openscans.h)

@@ -131,8 +131,7 @@ void CloudClassifiedQuery::initAccount(const QString& account) {
     m_isLoaded.ring();
 }
 
-// Prepares the files in memory. For a new question they are dropped. If the same question asks for the first page
-// again, it gets them once more.
+// Prepares the files in memory. A new question drops them. The first page of the same question gets all of them again.
 void CloudClassifiedQuery::Query::begin(bool refresh, bool dropStored) {
     std::unique_lock lock(kind.mutex);
     isFirstPage = question.startNumber <= 1;

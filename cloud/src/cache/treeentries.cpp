@@ -106,7 +106,7 @@ bool TreeEntries::load(int node) {
         const auto up = tree.getUploadListFolder(account), down = tree.getDownloadListFolder(account);
         if (!up || !down) return false;
         if (!loaded.contains(account)) {
-            // Marks the lists as those of ICloud, but only once. So later a full disk doesn't keep transfers from going on.
+            // Marks the lists as those of ICloud, but only once. So later, transfers go on even if the disk is full.
             const bool isNoted = treeStore().fetchField(up->pid, CloudDb::flags) == 1;
             if (!isNoted && !treeStore().modify(up->pid, CloudDb::flags, 1)) return false;
             loaded << account;

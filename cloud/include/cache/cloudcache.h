@@ -6,8 +6,9 @@
 // record. They may read a record, but change it only through this class, which keeps record, table and lists of
 // children in step. Any thread may call any member. No member throws.
 //
-// The root of the tree has the id -2 and no row. Its children are the accounts (type 100). The children of an account
-// are its drive (-1), the roots of its groups (107) and families (108), and a folder with its transfer lists (103).
+// The root of the tree has the id -2 and no row. Its children are the accounts (type 100). Each account has a node for
+// its drive (type -1) and one that contains its transfer lists (103). A host can add nodes for the account's groups
+// (107) and families (108).
 //
 // An int that tells the result of a change is 0 for success and 1 for a failure. A look-up that finds nothing returns
 // null, -1 or an empty list.
@@ -30,22 +31,23 @@ public:
     using NodePtr = QSharedPointer<CloudFileBase>;
 
     // ---- lookups ----
-    // keep: if the node has to be read from the table, its record stays in memory. Otherwise only the caller has it.
+    // keep: if the node has to be read from the table, its record stays in memory. With false, only the caller gets it.
     NodePtr at(int id, bool keep = true) const;
     QList<NodePtr> at(const QVector<int>& ids) const;  // those that are in memory come first
     bool isCache(int id) const;
     // Keeps the record of a node that has a row. If another record of this node is in memory already, that one stays.
     bool addCache(NodePtr node);
     bool addCache(const QList<NodePtr>& nodes);
-    // Returns the first node with this sid, or with this MD5 if `field` is CloudDb::MD5. It searches the children of
-    // the parent, with anyDepth everything below it. The parent -1 means the whole tree, except folders in transfer
+    // Returns a node with this sid, or with this MD5 if `field` is CloudDb::MD5. It is searched among the children of
+    // the parent, with anyDepth in everything below it. The parent -1 means the whole tree, except folders in transfer
     // lists.
     NodePtr atBySid(const QString& text, int parentId, bool keep, int field, bool anyDepth) const;
-    NodePtr findFB(int parentId, int field, const QVariant& value, bool anyDepth) const;  // finds only written values
+    // Searches in the same way for any field, but only in the table: it misses changes that aren't written yet.
+    NodePtr findFB(int parentId, int field, const QVariant& value, bool anyDepth) const;
     QSharedPointer<CloudFile> getCloudFileById(int id) const;
     QSharedPointer<CloudFolder> getCloudFolderById(int id) const;
     QSharedPointer<CloudFile> getCloudFileBySid(const QString& sid, int parentId) const;
-    QSharedPointer<CloudFolder> getCloudFolderBySid(QString sid) const;  // not a copy in a transfer list
+    QSharedPointer<CloudFolder> getCloudFolderBySid(QString sid) const;  // never one in a transfer list
     // Returns the child that stands for the same file or folder of the service, and for the same revision.
     NodePtr childLike(const CloudFileBase& node, int parentId) const;
     int childFolder(int parentId, const QString& name) const;  // fast, as the table has an index for it
@@ -82,7 +84,7 @@ public:
     // Returns the node's path at the service. It begins with the path of the nearest node that has one. Below that,
     // each node is named by its sid.
     QString getIdPath(int id) const;
-    void sortChildren(QVector<int>& ids) const;  // folders before files, both by change time, the newest first
+    void sortChildren(QVector<int>& ids) const;  // folders made by the service, other folders, files; the newest first
     QList<int> activeAccountsId() const;
     QString accountDataPath(const QString& accountName) const;
 
@@ -98,7 +100,7 @@ public:
 
     // Stores a new node and gives it its id. link: also adds it to its parent's list of children.
     // checkName: if the parent has a node of this type and name already, that one takes over the new node's values, and
-    // the new node gets its id. This doesn't happen if the two have different sids.
+    // the new node gets its id. This doesn't happen if the old node has another sid.
     int add(NodePtr node, bool link, bool checkName);
     int add(const QVector<NodePtr>& nodes);
     int add(int parentId, const QVector<NodePtr>& nodes);
@@ -115,7 +117,7 @@ public:
     // Delete nodes for good. The next refreshModifyCache() deletes their rows.
     void deleteNote(const QVector<int>& ids, bool recursive) { forget(ids, recursive); }
     void deleteNote(int id, bool recursive);
-    // Deletes the node (self), what lies below it (descendants), or both, with their rows.
+    // Deletes the node (self), what lies below it (descendants), or both, with their rows. `transaction` has no effect.
     void deleteDB(int id, bool descendants, bool transaction, bool self);
     void clearAll();  // forgets all nodes and tasks; the rows stay
 
@@ -143,8 +145,8 @@ public:
     // writeRest: writes other rows in the same transaction.
     int addDownloadList(NodePtr entry);
     int addDownloadList(const QVector<NodePtr>& entries, Era era = {}, const std::function<void()>& writeRest = {});
-    // Returns the download task of the folder itself, or null. Most folders have none: only those that are empty or
-    // couldn't be listed.
+    // Returns the download task of the folder itself, or null. Only a folder that is empty or has failed has one, for
+    // example because it couldn't be listed. Other folders are made together with their files.
     NodePtr downloadOf(int folderId, const QString& localPath) const;
     int delDownloadList(int id);
     int delDownloadList(const QVector<int>& ids);
@@ -155,7 +157,7 @@ public:
     // failure: the upload has failed already, with this code. Then the record is always a file, because the upload list
     // shows every folder as waiting.
     NodePtr makeUploadNode(int folderId, QString localPath, QString localRoot, qint64 failure = 0);
-    // Adds uploads in the same way as addDownloadList() adds downloads.
+    // Adds uploads in the same way as addDownloadList() adds downloads. Their realDownloadId is the target folder.
     int addUploadNode(const QVector<NodePtr>& nodes, Era era = {}, const std::function<void()>& writeRest = {});
     int delUploadList(int id);
     int delUploadList(QVector<int> ids);

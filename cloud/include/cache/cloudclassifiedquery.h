@@ -2,11 +2,11 @@
 // Lists the pictures, music, videos and documents of the personal disk for the host's pages.
 //
 // The first files of each of these four kinds are kept in memory and in the database (db/classifiedquerydb.h), so a
-// page gets them at once. Then the same call asks the service, and keeps the answer for the next time. The answer also
-// has files for further pages.
+// page gets them at once. Then the same call asks the service, and keeps the answer for the next time. If no files are
+// kept, the page gets the answer itself. Files that the page doesn't need yet are kept for the next pages.
 //
-// Each kind has one query at a time. If a second caller has the same question, it waits and gets the same files. With
-// another question it waits until it can ask. Callers for different kinds never wait for each other.
+// Each kind has one query at a time. If a second caller has the same question, it waits for the answer and shares it.
+// With another question it waits until it can ask. Callers for different kinds never wait for each other.
 //
 // Calls wait for the service. They pass the files to OnPage on the caller's thread, without a lock. OnPage may call
 // getIndividualContent() again.
@@ -28,7 +28,8 @@ public:
     using OnPage = std::function<void(QVector<CloudFile2>& files, bool goesOn)>;
 
     void initAccount(const QString& account);  // loads its files from the database
-    // cursor: is set to the place where the service's list continues. refresh: no files come from memory.
+    // cursor: is set to the place where the service's list continues, except for pictures.
+    // refresh: no files come from memory.
     // dropStored: a new question, or one with `refresh`, also deletes the files in the database.
     qint64 getIndividualContent(const CloudFindContentRequest& request, const OnPage& onPage, QString& cursor,
                                 bool refresh, bool dropStored);

@@ -133,7 +133,8 @@ bool CloudCache::addCache(const QList<NodePtr>& nodes) {
 
 bool CloudCache::isBelow(const CloudFileBase& node, int parentId, bool anyDepth) const {
     const int parent = node.pid;
-    if (parentId == NoNode) {  // any parent, but not a transfer list: folders in it are only copies
+    // NoNode means any parent. But a folder in a transfer list doesn't count, as that isn't its place at the service.
+    if (parentId == NoNode) {
         const NodePtr above = node.nodeType == NodeFolder ? at(parent, false) : NodePtr();
         return !above || above->type != TransferListNode;
     }
@@ -337,6 +338,6 @@ QList<int> CloudCache::activeAccountsId() const {
 
 QString CloudCache::accountDataPath(const QString& accountName) const {
     const QString folder = StorageDir() + "/cloud/" + safeLocalName(accountName);
-    makePrivateFolder(folder);  // it contains thumbnails of the user's files
+    makePrivateFolder(folder);  // hosts can keep thumbnails of the user's files there
     return folder;
 }

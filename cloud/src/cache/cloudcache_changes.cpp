@@ -20,7 +20,7 @@ Assigned assign(CloudFileBase& node, int field, const QVariant& value) {
     switch (field) {
         case CloudDb::downRootDir:
         case CloudDb::flags:
-        case CloudDb::isOfficeFile: return Assigned::Unknown;  // only set when the node is made
+        case CloudDb::isOfficeFile: return Assigned::Unknown;  // modify() doesn't change these
         case CloudDb::size:
         case CloudDb::currentSize:
             if (!file) return Assigned::Unknown;
@@ -213,7 +213,8 @@ int CloudCache::add(int parentId, const QVector<NodePtr>& nodes) {
     return add(nodes);
 }
 
-// Undoes what settle() has done in a transaction that has failed: the nodes have no rows, so they lose their ids.
+// The transaction has failed in which these nodes were added. They have no rows, so this removes them from memory and
+// takes their ids back.
 void CloudCache::undo(const QVector<NodePtr>& added) {
     QSet<int> parents;
     for (const NodePtr& node : added) {

@@ -49,7 +49,7 @@ int CloudCache::refreshAccount(QVector<int>& newAccounts) {
         setUpAccount(id);
     }
     if (!transaction.commit()) {
-        m_state->clear();  // forgets the new folders, as they have no rows
+        m_state->clear();  // forgets all nodes, because the new folders have no rows
         return 1;
     }
     newAccounts += added;
@@ -120,7 +120,7 @@ int CloudCache::delDownloadList(const QVector<int>& ids) {
         const auto step = treeStore().hold();
         const QList<NodePtr> entries = at(part);
         forget(part, false);
-        // Nodes that aren't in memory read their list of transfers from the table later.
+        // If the downloaded node isn't in memory, its list of transfers is read from the table later.
         for (const NodePtr& entry : entries)
             if (isCache(entry->realDownloadId)) forgetDownload(*entry);
     });

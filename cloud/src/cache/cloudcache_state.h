@@ -60,7 +60,7 @@ private:
     mutable QReadWriteLock lock;  // guards everything below
     QHash<int, NodePtr> nodes;
     Indexes indexes;
-    QSet<int> forgotten;  // deleted nodes; never emptied, as no new row gets an old id
+    QSet<int> forgotten;  // deleted nodes; it can keep them for ever, as no new row gets an old id
     AllDue due;
     QString seqNo;
 };

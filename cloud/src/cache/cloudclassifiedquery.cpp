@@ -55,11 +55,11 @@ struct CloudClassifiedQuery::Kind {
         qint64 code = net::Failed;  // the result
     };
 
-    std::mutex mutex;  // guards everything below except the bell
-    Find at;           // the last question, and where its list continues
-    Found first;       // the first files of that list
-    Found ahead;       // files for the next page
-    bool isReplaced = false;
+    std::mutex mutex;         // guards everything below except the bell
+    Find at;                  // the last question, and where its list continues
+    Found first;              // the first files of that list
+    Found ahead;              // files for the next page
+    bool isReplaced = false;  // false from a request for the first page until the service has answered it
     std::shared_ptr<Running> running;
     Bell bell;  // rings when a query has ended
 
@@ -131,7 +131,8 @@ void CloudClassifiedQuery::initAccount(const QString& account) {
     m_isLoaded.ring();
 }
 
-// Prepares the files in memory. A new question drops them. The first page of the same question gets all of them again.
+// Prepares `ahead`, the files that this call can deliver at once. For a new question there are none. If the last
+// question is asked again from its first page, these are all files that were kept.
 void CloudClassifiedQuery::Query::begin(bool refresh, bool dropStored) {
     std::unique_lock lock(kind.mutex);
     isFirstPage = question.startNumber <= 1;
@@ -199,8 +200,8 @@ qint64 CloudClassifiedQuery::Query::askService(bool isDue) {
     return net::Success;
 }
 
-// Delivers what another call has just found for the same question, without the files for further pages. False: a query
-// with another question has replaced them already.
+// Delivers files that another call has just fetched for the same question. Some of them may be kept for the next pages:
+// a later page gets these, the first page gets the others. False: a query with another question has replaced them.
 bool CloudClassifiedQuery::Query::share() {
     if (!isWanted()) return true;
     Found files;

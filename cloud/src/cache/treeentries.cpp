@@ -142,7 +142,7 @@ bool TreeEntries::loadPart() {
         list.take(*entry);
         entry->setlsid(key(entry->id));
         const task::State state = task::state(entry->status);
-        // The process may have ended before this finished transfer was moved to the list of finished ones.
+        // The process may have ended before the entry of this finished transfer was moved to its new list or deleted.
         if (state == task::State::Finished) {
             finished << entry;
             continue;
@@ -184,7 +184,7 @@ QVector<Ending> TreeEntries::endAll(const QVector<TaskRunPtr>& runs, qint64 code
     // A full disk can undo the transaction. Then addDue() below notes the changes again. The lock is held until then,
     // or another thread could read the old lists from the table.
     const auto step = treeStore().hold();
-    DbTransaction transaction(treeStore());  // so that a kill can't leave a finished entry in its old list
+    DbTransaction transaction(treeStore());  // a kill can't come between a task's end and the change of its list
     const QVector<Ending> endings = TaskRun::endAll(runs, code);
     Nodes finished;
     for (int i = 0; i < runs.size(); i++)

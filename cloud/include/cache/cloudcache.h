@@ -1,16 +1,17 @@
 #pragma once
-// The classic file tree in memory: accounts, their folders, files and transfer lists, each a shared record with
-// the id of its row in CloudDb.
+// The classic tree in memory: accounts, their folders, files and transfer lists. Each node is a shared record with the
+// id of its row in CloudDb.
 //
-// A node is read from the table when somebody first asks for it and stays until it is removed, so that all who ask
-// get the same record. Whoever changes a node does so through here: then record, table and lists agree. Any thread
-// may call any member and read any record; none throws. One lock guards the memory. It is never held while the
-// store is asked; lists of children change under the store's own lock, together with the rows.
+// A node is read from the table at its first use, and stays in memory until it is removed. So all callers get the same
+// record. They may read a record, but change it only through this class, which keeps record, table and lists of
+// children in step. Any thread may call any member. No member throws.
 //
-// The root has the id -2 and no row. Below it lie the accounts (type 100), and below each its drive (-1), its
-// spaces (107, 108, 111) and a folder of transfer lists (103).
+// The root of the tree has the id -2 and no row. Its children are the accounts (type 100). Each account has a node for
+// its drive (type -1) and one that contains its transfer lists (103). A host can add nodes for the account's groups
+// (107) and families (108).
 //
-// Numbers that say how it went are 0 for done and 1 for refused; null, -1 or an empty list: there is none.
+// An int that tells the result of a change is 0 for success and 1 for a failure. A look-up that finds nothing returns
+// null, -1 or an empty list.
 #include <functional>
 #include <memory>
 
@@ -30,30 +31,32 @@ public:
     using NodePtr = QSharedPointer<CloudFileBase>;
 
     // ---- lookups ----
-    // Without keep a node that isn't in memory is given as a record of the caller's own.
+    // keep: if the node has to be read from the table, its record stays in memory. With false, only the caller gets it.
     NodePtr at(int id, bool keep = true) const;
-    QList<NodePtr> at(const QVector<int>& ids) const;  // in one go; those in memory come first
+    QList<NodePtr> at(const QVector<int>& ids) const;  // those that are in memory come first
     bool isCache(int id) const;
-    // A node that has a row. Where a record of it is in memory already, that one stays.
+    // Keeps the record of a node that has a row. If another record of this node is in memory already, that one stays.
     bool addCache(NodePtr node);
     bool addCache(const QList<NodePtr>& nodes);
-    // By sid, or with that field by MD5; among a folder's children, or with anyDepth all that lies below it. A
-    // parent of -1 means any.
+    // Returns a node with this sid, or with this MD5 if `field` is CloudDb::MD5. It is searched among the children of
+    // the parent, with anyDepth in everything below it. The parent -1 means the whole tree, except folders in transfer
+    // lists.
     NodePtr atBySid(const QString& text, int parentId, bool keep, int field, bool anyDepth) const;
-    NodePtr findFB(int parentId, int field, const QVariant& value, bool anyDepth) const;  // asks the table only
+    // Searches in the same way for any field, but only in the table: it misses changes that aren't written yet.
+    NodePtr findFB(int parentId, int field, const QVariant& value, bool anyDepth) const;
     QSharedPointer<CloudFile> getCloudFileById(int id) const;
     QSharedPointer<CloudFolder> getCloudFolderById(int id) const;
     QSharedPointer<CloudFile> getCloudFileBySid(const QString& sid, int parentId) const;
-    QSharedPointer<CloudFolder> getCloudFolderBySid(QString sid) const;  // never a transfer list's copy of it
-    // The child that stands for the same at the service, in the same revision.
+    QSharedPointer<CloudFolder> getCloudFolderBySid(QString sid) const;  // never one in a transfer list
+    // Returns the child that stands for the same file or folder of the service, and for the same revision.
     NodePtr childLike(const CloudFileBase& node, int parentId) const;
-    int childFolder(int parentId, const QString& name) const;  // asks the table only, however many there are
+    int childFolder(int parentId, const QString& name) const;  // fast, as the table has an index for it
 
-    // ---- the folders that an account has by nature, for any node of it ----
+    // ---- the fixed folders of an account; `id` is any node of this account ----
     QSharedPointer<CloudAccount> getAccountFolder(int id) const;
     QSharedPointer<CloudGroup> getRootGroupFolder(int id) const;
     QSharedPointer<CloudFamily> getRootFamilyFolder(int id) const;
-    // The nearest one among the node itself and those above it.
+    // These four return the nearest folder of their kind: the node itself or one above it.
     QSharedPointer<CloudFolder> getRootPhotoFolder(int id) const;
     QSharedPointer<CloudGroup> getGroupFolder(int id) const;  // a family counts, too
     QSharedPointer<CloudFamily> getFamilyFolder(int id) const;
@@ -73,46 +76,53 @@ public:
     int parent(int id) const override;
     int index(int id) const override;
     QString name(int id) const override;
-    int type(int id) const override;  // of folders; NoType for a file
+    int type(int id) const override;  // of a folder; NoType for a file
     QVector<int> childrenOf(int id) const override;
     int fileNumber(int id) const { return childNumber(id); }
     int fileAt(int id, int row) const { return childAt(id, row); }
     int fileIndex(int id) const { return index(id); }
-    QString getIdPath(int id) const;             // at the service: the nearest path that is known, then server ids
-    void sortChildren(QVector<int>& ids) const;  // folders first, the newest first
+    // Returns the node's path at the service. It begins with the path of the nearest node that has one. Below that,
+    // each node is named by its sid.
+    QString getIdPath(int id) const;
+    void sortChildren(QVector<int>& ids) const;  // folders made by the service, other folders, files; the newest first
     QList<int> activeAccountsId() const;
     QString accountDataPath(const QString& accountName) const;
 
     // ---- changing nodes ----
-    // save: the table follows, at once (immediate) or with the next refreshModifyCache() (defer).
+    // Changes one field of the record. With `save` it is also written into the row: at once (immediate), or at the
+    // latest by the next refreshModifyCache() (defer).
     int modify(int id, CloudDb::Field field, const QVariant& value, bool save, bool immediate, bool defer);
-    // Takes over what a listing tells of a node, in a transaction of its own if asked.
+    // Updates a node from a record that the service has listed. `transaction` has no effect.
     int modify(int id, NodePtr node, bool transaction);
-    void refreshModifyCache();            // writes what is due
+    void refreshModifyCache();            // writes the changes that are still due
     void setStatus(int id, int status);   // in memory only
-    void setSeqNo(const QString& seqNo);  // of all nodes that are read from now on
+    void setSeqNo(const QString& seqNo);  // the batch number of all nodes that are read from now on
 
-    // Stores a new node, which gets its id. With checkName it takes the place of its namesake, unless that is
-    // another file of the service: the namesake's record then has the node's values.
+    // Stores a new node and gives it its id. link: also adds it to its parent's list of children.
+    // checkName: if the parent has a node of this type and name already, that one takes over the new node's values, and
+    // the new node gets its id. This doesn't happen if the old node has another sid.
     int add(NodePtr node, bool link, bool checkName);
     int add(const QVector<NodePtr>& nodes);
     int add(int parentId, const QVector<NodePtr>& nodes);
     bool move(const QVector<int>& ids, int newParentId);
 
-    // ---- removing nodes; recursive: with all that lies below them ----
-    // From memory and from the parent's list; the rows stay.
+    // ---- removing nodes; recursive: also everything below them ----
+    // remove() takes nodes out of memory and out of their parents' lists, deleteCache() only out of memory. The rows
+    // stay.
     int remove(NodePtr node, bool recursive);
     int remove(int id, bool recursive) { return remove(at(id), recursive); }
     int remove(const QVector<int>& ids, bool recursive);
     bool deleteCache(int id);
     bool deleteCache(NodePtr node) { return node && deleteCache(node->id); }
+    // Delete nodes for good. The next refreshModifyCache() deletes their rows.
     void deleteNote(const QVector<int>& ids, bool recursive) { forget(ids, recursive); }
-    void deleteNote(int id, bool recursive);  // for good; the rows go with the next refreshModifyCache()
-    void deleteDB(int id, bool descendants, bool transaction, bool self);  // rows and nodes at once
-    void clearAll();                                                       // the memory; refreshAccount() begins anew
+    void deleteNote(int id, bool recursive);
+    // Deletes the node (self), what lies below it (descendants), or both, with their rows. `transaction` has no effect.
+    void deleteDB(int id, bool descendants, bool transaction, bool self);
+    void clearAll();  // forgets all nodes and tasks; the rows stay
 
     // ---- lists of children ----
-    // Reads a folder's lists anew, into the record that others hold.
+    // Reads a folder's lists of children from the table again, if the folder is in memory.
     void relist(int id);
     int clearChildren(int id);
     int setChildren(int id, const QVector<int>& children);
@@ -123,47 +133,55 @@ public:
     int getFolderChildren(int id, QVector<int>& children) const;
 
     // ---- accounts ----
-    // Gives every account of this machine its folders; 0 when there was a new one.
+    // Creates the fixed folders that accounts of this machine still lack. Returns 0 if there was a new account, else 1.
     int refreshAccount(QVector<int>& newAccounts);
 
-    // ---- transfer lists, for any node of the account ----
-    // What is under way in them, as tasks. New entries wait until somebody calls them: entries().book().queueWhenReady().
+    // ---- transfer lists; `id` is any node of the account ----
+    // The tasks of the upload and download lists. The functions below add tasks, but don't queue them. The caller does
+    // that by entries().book().queueWhenReady().
     TreeEntries& entries() { return *m_entries; }
-    // Each for the node that its realDownloadId names, all or none. Where something is on its way to that local path
-    // already, the new entry gets only the id of that one, which goes on if it was held. So it is with uploads of one
-    // file into one folder. What else belongs to the same step is written in their transaction.
+    // Adds downloads. An entry's realDownloadId is the id of the node to download. If a task for the same download is
+    // unfinished, the entry only gets the id of that task, which goes on if it was paused or has failed.
+    // writeRest: writes other rows in the same transaction.
     int addDownloadList(NodePtr entry);
     int addDownloadList(const QVector<NodePtr>& entries, Era era = {}, const std::function<void()>& writeRest = {});
-    NodePtr downloadOf(int folderId, const QString& localPath) const;  // what is to bring a folder to that path
+    // Returns the download task of the folder itself, or null. Only a folder that is empty or has failed has one, for
+    // example because it couldn't be listed. Other folders are made together with their files.
+    NodePtr downloadOf(int folderId, const QString& localPath) const;
     int delDownloadList(int id);
     int delDownloadList(const QVector<int>& ids);
     QVector<int> downloadList(int id) const { return entriesOf(getDownloadListFolder(id)); }
     int downloadNumber(int id) const;
-    QVector<int> getDownloadListIdsCache(int id) const;  // the entries of that node
-    // A new entry for a local path that goes up into the folder; nothing is stored yet. With a failure it comes as failed, and
-    // as a file whatever there is: lists don't tell of folders how they are.
+    QVector<int> getDownloadListIdsCache(int id) const;  // ids of this node's transfers
+    // Makes a record for the upload of a local file or folder into this folder, but doesn't store it.
+    // failure: the upload has failed already, with this code. Then the record is always a file, because the upload list
+    // shows every folder as waiting.
     NodePtr makeUploadNode(int folderId, QString localPath, QString localRoot, qint64 failure = 0);
+    // Adds uploads in the same way as addDownloadList() adds downloads. Their realDownloadId is the target folder.
     int addUploadNode(const QVector<NodePtr>& nodes, Era era = {}, const std::function<void()>& writeRest = {});
     int delUploadList(int id);
     int delUploadList(QVector<int> ids);
     QVector<int> uploadList(int id) const { return entriesOf(getUploadListFolder(id)); }
-    // Stopped uploads of which the service may still keep parts. No page sees them.
+    // Moves stopped uploads into a list that no page shows. The service may still have parts of them. ICloud asks it to
+    // delete these parts, and then removes the uploads from the list.
     bool setAside(const QVector<int>& ids);
     QVector<int> setAsideOf(int id) const;
-    int openScanNumber(int id) const;       // what requests still have to look into (db/openscans.h)
-    int addFinishList(int id, int status);  // 9 or 4
+    int openScanNumber(int id) const;       // number of open scans (db/openscans.h)
+    int addFinishList(int id, int status);  // adds a copy; status: 9 (download) or 4 (upload)
     int delFinishList(int id);
     int delFinishList(const QVector<int>& ids);
     QVector<int> finishList(int id) const { return entriesOf(getFinishListFolder(id)); }
-    QList<NodePtr> downloadsAt(const QString& localPath) const;  // what has come there, by whichever account
+    QList<NodePtr> downloadsAt(const QString& localPath) const;  // finished transfers with this path, of all accounts
 
     // ---- listings ----
-    // A part of a folder as the service lists it, from a position on that counts from 1: what is known takes over what
-    // it tells, the rest is added. listed gets their ids. False: it couldn't be stored, so nothing has come in.
+    // Takes in a part of a folder's list at the service: updates known nodes and adds new ones. `position` is the place
+    // of the first one in the whole list, counted from 1. The ids of all are added to `listed`. False: no node was
+    // added, for example because the disk is full.
     bool mergeList(int folderId, int position, const QList<NodePtr>& nodes, QSet<int>& listed);
-    // The same for a page; what was on it before and isn't listed any more goes.
+    // Does the same for a page of the list, and deletes the nodes that were on this page before but aren't any more.
     void saveList(int folderId, const H5fileListParam& page, QList<NodePtr>& nodes, bool checkName);
-    // From a family's root to its folder for files (2) or photos (3).
+    // If `id` is a family's root, replaces it by the id of the family's folder for files (contentType 2) or photos (3).
+    // That folder is created if it is missing.
     int familyContentIdReplace(int& id, int contentType);
 
 protected:
@@ -173,7 +191,7 @@ protected:
 private:
     enum class Place { First, Last };
     NodePtr read(int id) const;
-    NodePtr newerThanRow(int id) const;  // null if the row says it all
+    NodePtr newerThanRow(int id) const;  // a record that may be newer than its row, or null
     void complete(CloudFileBase& node) const;
     bool isBelow(const CloudFileBase& node, int parentId, bool anyDepth) const;
     using Test = std::function<bool(const CloudFileBase&)>;

@@ -1,12 +1,15 @@
 #pragma once
-// The personal disk's pictures, music, videos and documents, as pages list them.
+// Lists the pictures, music, videos and documents of the personal disk for the host's pages.
 //
-// The first files of each kind are kept in memory and in the database (db/classifiedquerydb.h), so that a
-// page has them at once; meanwhile the service is asked, and what it says takes their place. Further pages
-// are fetched ahead. The four kinds never wait for each other. Of one kind a single query runs at a time:
-// whoever asks the same question shares its files, another question waits for its end. Calls block; files are
-// handed over on the caller's thread without a lock, and whoever asks again from in there never waits for
-// himself.
+// The first files of each of these four kinds are kept in memory and in the database (db/classifiedquerydb.h), so a
+// page gets them at once. Then the same call asks the service, and keeps the answer for the next time. If no files are
+// kept, the page gets the answer itself. Files that the page doesn't need yet are kept for the next pages.
+//
+// Each kind has one query at a time. If a second caller has the same question, it waits for the answer and shares it.
+// With another question it waits until it can ask. Callers for different kinds never wait for each other.
+//
+// Calls wait for the service. They pass the files to OnPage on the caller's thread, without a lock. OnPage may call
+// getIndividualContent() again.
 #include <QVector>
 #include <atomic>
 #include <functional>
@@ -21,12 +24,13 @@ class CLOUD_API CloudClassifiedQuery : public Singleton<CloudClassifiedQuery> {
     friend class Singleton<CloudClassifiedQuery>;
 
 public:
-    // goesOn: the files are from memory and belong to the same list as those before.
+    // goesOn: the files were kept from an earlier query, and no answer of the service has replaced them yet.
     using OnPage = std::function<void(QVector<CloudFile2>& files, bool goesOn)>;
 
-    void initAccount(const QString& account);  // reads what is stored of it
-    // cursor: where the service's own list goes on. refresh: nothing from memory. dropStored: a question that
-    // is asked anew forgets the stored answer to the one before.
+    void initAccount(const QString& account);  // loads its files from the database
+    // cursor: is set to the place where the service's list continues, except for pictures.
+    // refresh: no files come from memory.
+    // dropStored: a new question, or one with `refresh`, also deletes the files in the database.
     qint64 getIndividualContent(const CloudFindContentRequest& request, const OnPage& onPage, QString& cursor,
                                 bool refresh, bool dropStored);
 

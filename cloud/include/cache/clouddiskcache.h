@@ -1,10 +1,12 @@
 #pragma once
-// Every transfer task of the account that is logged in, as shared records, in step with the task table.
+// The transfer tasks of the disk (personal disk, families, groups, safe box) for the account that is logged in.
 //
-// This is the face of the task book (cache/taskbook.h), which owns the records and says who may work on what.
-// Callers find tasks here, by the id of their row or by their lsid, read the records, and change them through
-// here, so that record, counters and table agree. A new task has its lsid at once, its id only when its row is
-// written. Any thread may call any member; none throws. Filters that callers pass are called without a lock.
+// Callers find a task by its lsid or by the id of its row. They may read the record, but change it only through this
+// class, which keeps record, counters and table in step. A new task has its lsid at once, but gets its id when its row
+// is written.
+//
+// The tasks are in a task book (cache/taskbook.h), which decides who may work on them. Any thread may call any member.
+// No member throws. Filters of callers are called without a lock.
 #include <QList>
 #include <QVariant>
 #include <functional>
@@ -27,15 +29,16 @@ public:
     // ---- lookups ----
     QSharedPointer<CloudFile> getCloudFileByLsid(const QString& lsid) const;
     QSharedPointer<CloudFolder> getCloudFolderByLsid(const QString& lsid) const;
-    void setSeqNo(const QString&) {}  // each request brings its own
-    // The rows of what a request has made, for good; none for what isn't among the tasks any more.
+    void setSeqNo(const QString&) {}  // has no effect: each request passes its own batch number
+    // Writes the rows of a request's new tasks through to the local disk, so that a power cut can't undo them.
+    // Unfinished tasks that were removed from the book meanwhile get no rows.
     void keepRequested(const QVector<CloudFileBasePtr>& tasks);
-    void clearAll();  // the tasks; what was deleted and the batches under way stay known
+    void clearAll();  // forgets all tasks; their rows stay
     bool isRestoring() const;
     int restoreProgress() const;
     void setRestoreProgress(int value);
 
-    // ---- batches under way ----
+    // ---- the batch numbers (seqNo) of requests that are still adding tasks ----
     void addUploadTaskSeqNo(const QString& seqNo);
     void removeUploadTaskSeqNo(const QString& seqNo);
     bool hasUploadTaskSeqNo() const;
@@ -44,8 +47,9 @@ public:
     bool hasDownloadTaskSeqNo() const;
 
     // ---- making tasks ----
-    // The era is that of the request or scan that makes the task; a closed one gives null or 1. Without the flag whoever asks
-    // stores the row.
+    // `era` is the era of the request or scan that makes the task. If it is over, the task isn't added to the book.
+    // makeUploadNode() then returns null, but makeBlockUploadNode() still returns the record.
+    // flag: makeUploadNode() also stores the row, a little later. Otherwise the caller has to store it.
     QSharedPointer<CloudFileBase> makeUploadNode(const QString& plsid, const QString& localPath, const QString& psid,
                                                  int businessType, const QString& seqNo,
                                                  const QString& serverParentPath, const QString& businessRootSid,
@@ -80,7 +84,7 @@ public:
     int delTransferList(const QString& lsid) { return remove(lsid), 0; }
     int delTransferList(const QVector<QString>& lsids) { return deleteDB(lsids), 0; }
 
-    // ---- what lies below a folder, and what belongs to a path ----
+    // ---- finding tasks by their folder, file or path ----
     struct ChildGroup {
         QList<QString> waiting, running;
     };
@@ -98,7 +102,7 @@ public:
     QSharedPointer<CloudFileBase> findCacheByPath(int accountId, const QString& localPath, const QString& seqNo) const;
     QSharedPointer<CloudFileBase> getUpTaskInCache(int accountId, const QString& localPath, const QString& seqNo) const;
 
-    // ---- folders follow their children ----
+    // ---- state and size of folders, from the tasks below them ----
     void updateDownloadStatus(QSharedPointer<CloudFileBase> task);
     void updateUploadStatus(QSharedPointer<CloudFileBase> task);
     void setUpdateStatusTimeout(const QString& lsid, unsigned int seconds, std::function<void()> callback);
@@ -108,15 +112,17 @@ public:
     qint64 calcuUploadFinishSizeRecurce(QSharedPointer<CloudFileBase> task) const;
 
     // ---- the account ----
-    int refreshAccount(int accountId, const QString& accountName);  // reads its tasks; always 0
+    int refreshAccount(int accountId, const QString& accountName);  // loads its tasks from their rows; returns 0
 
-    // ---- lists and pages; positions count from 1 ----
+    // ---- lists and pages; startIndex counts from 1 ----
     QVector<int> uploadList(int accountId, bool flag, bool skipErrored) const;
     QVector<int> downloadList(int accountId) const;
     QVector<int> finishList(int accountId) const;
     QVector<int> finishListClear(int accountId) const;
     bool delDirNode(int accountId) const;
-    bool isInDowning(QSharedPointer<CloudFileBase> task) const;  // then it gets id, lsid and status of that one
+    // Returns whether the same file is already being downloaded, or its download is paused or has failed. Then `task`
+    // gets the id, lsid and status of that download.
+    bool isInDowning(QSharedPointer<CloudFileBase> task) const;
     int activeUploadFileCountForLimit(int accountId) const { return m_book.topSums(accountId, Direction::Up).limited; }
     QVector<int> uploadListNew(int accountId, int parentId) const;
     QVector<QString> uploadListNew(int accountId, const QString& parentLsid) const;
@@ -144,8 +150,8 @@ private:
                                       int& total);
     QVector<QString> firstPageFromRows(const CloudFolder& root, int count, bool isUpload, int& total);
 
-    struct State;  // the account, the sets, the timeouts; each with a lock of its own
+    struct State;  // what isn't in the book, such as the progress of loading
     const std::unique_ptr<State> m_state;
 };
 
-QString newTaskLsid();  // 32 lower-case hexadecimal digits
+QString newTaskLsid();  // returns 32 lower-case hexadecimal digits

@@ -1,5 +1,5 @@
 #pragma once
-// The classic tree without its files, for a picker of folders. It keeps nothing itself: see cache/cloudcache.h.
+// The classic tree without its files, for a view in which the user chooses a folder. All nodes come from CloudCache.
 #include "cache/cloudcache.h"
 
 class CLOUD_API CloudFolderCache : public Tree, public Singleton<CloudFolderCache> {

@@ -1,14 +1,14 @@
 #pragma once
-// The counters that folder tasks at the top carry in their records (base/records/cloudfolder.h).
+// The counters in the record of a top folder (base/records/cloudfolder.h), such as the number of failed files.
 //
-// The task book keeps them in the steps that change a task; these operations make it look at a task again, so
-// that a record which somebody else has written is counted right. Counting twice changes nothing. Any thread.
+// The task book updates them whenever it changes a task. A host may also write a task's record itself. Then it has to
+// call onTaskStatusChanged(), for example, so that the book counts this task again. Any thread may call any member.
 #include "base/api.h"
 #include "base/records/cloudfolder.h"
 
 class CLOUD_API FolderStatsCounter {
 public:
-    // What a file task counts as in its root.
+    // The state in which a top folder counts a file.
     enum Kind { Waiting = 0, Finished = 1, Failed = 2, Paused = 3, Downloading = 4, Uploading = 5 };
 
     static void onTaskAdded(const QSharedPointer<CloudFileBase>& task);
@@ -23,7 +23,7 @@ public:
     static void recountChildren(const QSharedPointer<CloudFolder>& root);
 
     static int classifyStatus(int status, qint64 error);
-    static QSharedPointer<CloudFolder> rootFolderOf(const QSharedPointer<CloudFileBase>& task);  // null: none
+    static QSharedPointer<CloudFolder> rootFolderOf(const QSharedPointer<CloudFileBase>& task);  // top folder, or null
     static void addToCounter(const QSharedPointer<CloudFolder>& root, int kind, int delta);
     static qint64 taskFinishedBytes(const QSharedPointer<CloudFileBase>& task);
     static bool isFileTask(const QSharedPointer<CloudFileBase>& task);
@@ -31,7 +31,7 @@ public:
     static bool isFinishedUploadRoot(const QSharedPointer<CloudFolder>& root);
 };
 
-// While it lives, the task counts as being prepared (hashed, asking for an address) in its root.
+// While it lives, the top folder counts the file as being prepared: hashed, or waiting for an upload address.
 class FolderStatsHold {
 public:
     explicit FolderStatsHold(const QSharedPointer<CloudFileBase>& task) : m_task(task) {

@@ -1,9 +1,11 @@
 #pragma once
-// The transfers of the classic tree: what stands in its accounts' upload and download lists, as tasks.
+// The transfer tasks of the classic tree: the entries of its accounts' upload and download lists.
 //
-// Each is a node of the tree (cache/cloudcache.h) and a task here, one record for both. Its key is its id as a text.
-// Finished transfers leave for another list and are nodes only. CloudCache adds and removes entries; commands go to
-// the book; whoever transfers takes the run: TaskRun::take(entries, TreeEntries::key(id)).
+// Each entry is a node of the tree (cache/cloudcache.h) and a task in the book, with one record for both. The task's
+// key is the node's id as a text. A finished transfer moves to another list and leaves the book.
+//
+// CloudCache adds and removes entries. Commands, such as a pause, go to book(). A worker gets a task's run from
+// TaskRun::take(entries, TreeEntries::key(id)).
 #include <QQueue>
 
 #include "base/async/producequeue.h"
@@ -20,18 +22,20 @@ public:
     static QString key(int id) { return QString::number(id); }
     static TaskBook::Keys keys(const QVector<int>& ids);
 
-    // Where the ids of what is ready go. An id may come twice or late; then nobody gets a run for it. Large files leave some
-    // places to small ones. The queues live as long as the process; this object empties them when it comes and goes.
+    // Returns the queue with the ids of tasks that are ready. An id may come twice or too late; then the worker that
+    // takes it gets no run. Some places are reserved for small files. The queues live as long as the process. The
+    // constructor and the destructor of TreeEntries empty them.
     static QSharedPointer<ProduceQueue> queueOf(Direction direction);
 
-    // Takes over the lists of an account, by the id of any of its nodes: what was under way when the process ended goes
-    // on. From then on the lists belong to the classic façade, also after a restart; the disk's leaves them alone.
-    // Lists that are here already stay as they are. Whoever adds the first entry does this, too. False: it couldn't be
-    // noted, so the lists weren't touched.
+    // Loads an account's lists into the book, unless they are there already; `account` may be any node of the account.
+    // Tasks that waited or ran when the process ended go on.
+    //
+    // The first time, it marks the lists in the database as those of ICloud. From then on ICloudDisk doesn't import
+    // them any more (clouddiskcache_restore.cpp). False: the mark couldn't be written, or there are no lists.
     bool load(int account);
 
-    // The end of a transfer. With code 0 its entry goes to the list of finished ones, or altogether if it belongs to
-    // the safe box.
+    // Ends a task's run, as TaskRun::end() does. If the transfer has finished, its entry moves to the list of finished
+    // ones; an entry of the safe box is deleted instead.
     Ending end(const TaskRunPtr& run, qint64 code);
     QVector<Ending> endAll(const QVector<TaskRunPtr>& runs, qint64 code) override;
 
@@ -48,8 +52,8 @@ private:
         void take(CloudFileBase& entry) const;
     };
     void clear();
-    bool loadPart();                     // false: all are here
-    Nodes leave(const Nodes& finished);  // gives those that a list keeps: not what belongs to the safe box
+    bool loadPart();                     // false: there was nothing left to load
+    Nodes leave(const Nodes& finished);  // returns those that weren't deleted, see end()
 
     int addRow(const CloudFileBasePtr& entry) override;
     bool storeRow(const CloudFileBase& entry, const QVector<int>& fields) override;
@@ -59,7 +63,7 @@ private:
 
     CloudCache& tree;
     CommonEnds m_ends;
-    // Guarded by the store's lock:
-    QSet<int> loaded;  // accounts
-    QQueue<QPair<List, QVector<int>>> unread;
+    // Guarded by treeStore().hold():
+    QSet<int> loaded;                          // accounts whose lists are in the book
+    QQueue<QPair<List, QVector<int>>> unread;  // parts of lists; without ids: the whole list
 };

@@ -12,13 +12,13 @@
 
 namespace {
 
-constexpr int rowsAtOnce = 100;  // of a folder that is shown
+constexpr int rowsAtOnce = 100;  // how many children childAt() reads together
 
 void writeAtProcessEnd() {
     if (Singleton<CloudCache>::isInstanceExist()) Singleton<CloudCache>::instance()->refreshModifyCache();
 }
 
-// The first that fits among the node and those above it.
+// Returns the nearest folder of this kind that fits: the node itself or one above it.
 template <class Kind>
 QSharedPointer<Kind> nearest(const CloudCache& tree, int id, bool (*fits)(const Kind&)) {
     for (const int each : QList<int>{id} + tree.parentList(id))
@@ -52,11 +52,11 @@ CloudCache::~CloudCache() { refreshModifyCache(); }
 // ---- reading nodes ----
 
 CloudCache::NodePtr CloudCache::newerThanRow(int id) const {
-    const NodePtr task = m_entries->book().at(id);  // whoever transfers it has the same record
+    const NodePtr task = m_entries->book().at(id);  // a transfer's task and node share one record
     return task ? task : m_state->dueNode(id);
 }
 
-// Under the store's lock, which keeps the lists of children and their rows in step.
+// The caller holds treeStore().hold(), so that lists of children and their rows match.
 CloudCache::NodePtr CloudCache::read(int id) const {
     if (const NodePtr newer = newerThanRow(id)) return newer;
     if (id != treeRoot) {
@@ -129,11 +129,12 @@ bool CloudCache::addCache(const QList<NodePtr>& nodes) {
     return true;
 }
 
-// ---- by what they hold ----
+// ---- searching ----
 
 bool CloudCache::isBelow(const CloudFileBase& node, int parentId, bool anyDepth) const {
     const int parent = node.pid;
-    if (parentId == NoNode) {  // a folder in a transfer list is a copy, whose listing nobody keeps
+    // NoNode means any parent. But a folder in a transfer list doesn't count, as that isn't its place at the service.
+    if (parentId == NoNode) {
         const NodePtr above = node.nodeType == NodeFolder ? at(parent, false) : NodePtr();
         return !above || above->type != TransferListNode;
     }
@@ -147,7 +148,7 @@ CloudCache::NodePtr CloudCache::atBySid(const QString& text, int parentId, bool 
 CloudCache::NodePtr CloudCache::findText(const QString& text, int field, int parentId, bool anyDepth, bool keep,
                                          const Test& fits) const {
     if (text.isEmpty() || (field != CloudDb::sid && field != CloudDb::MD5)) return {};
-    // Neither the index nor the table hears at once of every change: the record decides.
+    // The index and the table may be older than the record, so the record decides.
     const auto holdsText = [&](const NodePtr& node) {
         if (field == CloudDb::sid) return node->getsid() == text;
         const auto file = node.dynamicCast<CloudFile>();
@@ -250,7 +251,7 @@ int CloudCache::childNumber(int id) const {
 int CloudCache::childAt(int id, int row) const {
     const auto folder = getCloudFolderById(id);
     const int child = folder ? folder->childrenAt(row) : NoNode;
-    // A view asks for one row after the other, and for each node then.
+    // A view asks for one row after the other, and then for the node there. So the next nodes are read together.
     if (child != NoNode && !isCache(child)) at(folder->getChildren().mid(row, rowsAtOnce));
     return child;
 }
@@ -275,7 +276,7 @@ int CloudCache::type(int id) const {
     return folder ? folder->type.loadAcquire() : NoType;
 }
 
-// Whoever walks through a folder asks for its nodes next.
+// Also reads the children into memory, all together: a caller that walks through a folder needs them next.
 QVector<int> CloudCache::childrenOf(int id) const {
     const auto folder = getCloudFolderById(id);
     if (!folder) return {};
@@ -290,7 +291,7 @@ QString CloudCache::getIdPath(int id) const {
         const NodePtr node = at(each);
         if (!node) break;
         const QString known = node->getserverFilePath();
-        if (!known.isEmpty() && known != "serverFilePath") {  // what rows hold that are older than the column
+        if (!known.isEmpty() && known != "serverFilePath") {  // default text in rows of older versions
             path.prepend(known);
             break;
         }
@@ -299,7 +300,7 @@ QString CloudCache::getIdPath(int id) const {
     return path.join('/');
 }
 
-// Other threads change the times meanwhile, so what decides is looked up once.
+// Reads each node's time only once. Other threads may change the times meanwhile, which would confuse std::sort.
 void CloudCache::sortChildren(QVector<int>& ids) const {
     enum Group { FixedFolder, Folder, File, Missing };
     struct Place {
@@ -337,6 +338,6 @@ QList<int> CloudCache::activeAccountsId() const {
 
 QString CloudCache::accountDataPath(const QString& accountName) const {
     const QString folder = StorageDir() + "/cloud/" + safeLocalName(accountName);
-    makePrivateFolder(folder);  // thumbnails are in it
+    makePrivateFolder(folder);  // hosts can keep thumbnails of the user's files there
     return folder;
 }

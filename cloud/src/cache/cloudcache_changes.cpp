@@ -20,7 +20,7 @@ Assigned assign(CloudFileBase& node, int field, const QVariant& value) {
     switch (field) {
         case CloudDb::downRootDir:
         case CloudDb::flags:
-        case CloudDb::isOfficeFile: return Assigned::Unknown;  // fixed by whoever makes the node
+        case CloudDb::isOfficeFile: return Assigned::Unknown;  // modify() doesn't change these
         case CloudDb::size:
         case CloudDb::currentSize:
             if (!file) return Assigned::Unknown;
@@ -35,7 +35,8 @@ Assigned assign(CloudFileBase& node, int field, const QVariant& value) {
     return treeNodes().assign(node, field, value);
 }
 
-// What the book counts or keeps a copy of changes through it.
+// Returns the same field of a task, if the task book counts or copies its value. A transfer's value is then changed
+// through the book. For all other fields it returns NoSelector.
 int taskFieldOf(int field) {
     switch (field) {
         case CloudDb::status: return CloudDiskDb::status;
@@ -71,12 +72,14 @@ QVector<QPair<int, QVariant>> listedValues(const CloudFileBase& node) {
     if (!file) return values;
     values << qMakePair(int(CloudDb::size), QVariant(file->size.loadAcquire()))
            << qMakePair(int(CloudDb::thumbnailUrl), QVariant(file->getbigThumbnailUrl()));
-    // Not every list tells it. An old one would have the new content refused when it comes down.
+    // Not every list has the MD5; then the node keeps its own. A new one has to replace it, or a download of the new
+    // content would fail the check against the old MD5.
     if (const QString md5 = file->getMD5(); !md5.isEmpty()) values << qMakePair(int(CloudDb::MD5), QVariant(md5));
     return values;
 }
 
-// All that the new record says goes into the one that others hold, which keeps its place in the tree.
+// Copies the new record's values into the old record, which other threads may use. The old one keeps its id, its
+// children and its transfers.
 void takeOver(CloudFileBase& old, CloudFileBase& node) {
     node.id = old.id;
     node.setdownloadIds(old.getdownloadIds());
@@ -95,7 +98,8 @@ void takeOver(CloudFileBase& old, CloudFileBase& node) {
 
 // ---- values ----
 
-// What finds no room in the table is due again.
+// Writes the fields into the node's row. If the database refuses, for example because the disk is full,
+// refreshModifyCache() tries again.
 void CloudCache::write(const NodePtr& node, const QVector<int>& fields) {
     if (!treeStore().store(*node, fields)) m_state->addDue(node, fields);
 }
@@ -115,7 +119,7 @@ int CloudCache::modify(int id, CloudDb::Field field, const QVariant& value, bool
     return 0;
 }
 
-// Gives what has changed by it and is to be written.
+// Copies the listed values into the known record. Returns the fields that have changed; the caller writes them.
 QVector<int> CloudCache::merge(const NodePtr& known, const CloudFileBase& listed) {
     QVector<int> changed;
     for (const auto& [field, value] : listedValues(listed))
@@ -124,7 +128,7 @@ QVector<int> CloudCache::merge(const NodePtr& known, const CloudFileBase& listed
     return changed;
 }
 
-// One statement writes it all, so there is nothing to keep together.
+// Needs no transaction, because one statement writes all fields.
 int CloudCache::modify(int id, NodePtr node, bool) {
     const NodePtr known = at(id);
     if (!known || !node) return 1;
@@ -132,18 +136,19 @@ int CloudCache::modify(int id, NodePtr node, bool) {
     return 0;
 }
 
-// Part by part, as others want to use the table, too.
+// Writes in parts, so that other threads can use the table in between.
 void CloudCache::refreshModifyCache() {
     constexpr int AtOnce = 250;
-    QSet<int> refused;  // it isn't for want of room: the others find theirs
+    QSet<int> refused;  // nodes whose rows can't be written: this call doesn't try them again
     bool hasRoom = true;
     while (hasRoom && m_state->isAnythingDue()) {
-        const auto step = treeStore().hold();  // whoever reads a row finds it written
+        const auto step = treeStore().hold();  // no other thread may read these rows before they are written
         const State::AllDue due = m_state->takeDue(AtOnce, refused);
         if (due.changes.isEmpty() && due.deletions.isEmpty()) return;
         State::AllDue failed;
         DbTransaction transaction(treeStore());
-        if (!transaction.hasBegun()) return m_state->returnDue(due);  // each row would wait for another process anew
+        // Another process may have locked the database. Without a transaction, each row would wait for it again.
+        if (!transaction.hasBegun()) return m_state->returnDue(due);
         for (const State::Due& change : due.changes)
             if (!treeStore().store(*change.node, change.fields)) failed.changes[change.node->id] = change;
         if (!treeStore().del(due.deletions)) failed.deletions = due.deletions;
@@ -161,7 +166,7 @@ void CloudCache::setSeqNo(const QString& seqNo) { m_state->setSequence(seqNo); }
 
 // ---- new nodes ----
 
-// Gives the node its row and its id.
+// Stores a new node and gives it its id. With checkName it may update an existing node instead: see add().
 bool CloudCache::settle(const NodePtr& node, bool checkName) {
     if (const NodePtr old = checkName ? at(treeStore().namesake(*node)) : NodePtr()) {
         takeOver(*old, *node);
@@ -184,12 +189,12 @@ int CloudCache::add(NodePtr node, bool link, bool checkName) {
     return 0;
 }
 
-// Part by part, as others want to use the table, too.
+// Adds in parts, so that other threads can use the table in between.
 int CloudCache::add(const QVector<NodePtr>& nodes) {
     bool areStored = true;
     inParts(nodes, [&](const QVector<NodePtr>& part) {
         DbTransaction transaction(treeStore());
-        QMap<int, QList<NodePtr>> added;  // by their folder
+        QMap<int, QList<NodePtr>> added;  // by the parent's id
         for (const NodePtr& node : part)
             if (node && node->id == NoNode && getCloudFolderById(node->pid) && settle(node, true))
                 added[node->pid] << node;
@@ -208,7 +213,8 @@ int CloudCache::add(int parentId, const QVector<NodePtr>& nodes) {
     return add(nodes);
 }
 
-// The ids that a lost transaction gave belong to nobody.
+// The transaction has failed in which these nodes were added. They have no rows, so this removes them from memory and
+// takes their ids back.
 void CloudCache::undo(const QVector<NodePtr>& added) {
     QSet<int> parents;
     for (const NodePtr& node : added) {
@@ -233,7 +239,7 @@ bool CloudCache::move(const QVector<int>& ids, int newParentId) {
     DbTransaction transaction(treeStore());
     const QList<NodePtr> nodes = at(ids);
     relink(nodes, newParentId);
-    if (transaction.hasBegun())  // else each row would wait for another process anew
+    if (transaction.hasBegun())  // else each write might wait for a process that has locked the database
         for (const NodePtr& node : nodes) write(node, {CloudDb::pid});
     if (!transaction.commit())
         for (const NodePtr& node : nodes) m_state->addDue(node, {CloudDb::pid});
@@ -242,7 +248,7 @@ bool CloudCache::move(const QVector<int>& ids, int newParentId) {
 
 // ---- removing ----
 
-// What is due is written before: the next record of the node is read from its row.
+// Writes all changes first, because the next record of such a node is read from its row.
 void CloudCache::drop(const QVector<int>& ids) {
     refreshModifyCache();
     m_state->drop(ids);
@@ -281,7 +287,7 @@ void CloudCache::deleteDB(int id, bool descendants, bool, bool self) {
     drop({id});
 }
 
-// Rows that are to go are gone for whoever asks here.
+// Deletes nodes for good. Their rows are deleted later, but from now on this class no longer shows the nodes.
 void CloudCache::forget(const QVector<int>& all, bool withDescendants) {
     inParts(all, [&](const QVector<int>& ids) {
         const auto step = treeStore().hold();
@@ -296,6 +302,6 @@ void CloudCache::forget(const QVector<int>& all, bool withDescendants) {
 void CloudCache::clearAll() {
     refreshModifyCache();
     m_entries->clear();
-    m_entries->rows().flush();  // what a long command has changed until then
+    m_entries->rows().flush();  // clear() has waited for long commands, which may have changed more
     m_state->clear();
 }

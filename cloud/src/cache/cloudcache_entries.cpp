@@ -8,9 +8,9 @@
 #include "cloudcache_state.h"
 #include "db/treenodes.h"
 
-const QString driveRootSid = QStringLiteral("00019700101000000001");  // by which the service knows every drive's root
+const QString driveRootSid = QStringLiteral("00019700101000000001");  // the service's id for every drive's root
 
-// Two that are one transfer have this in common.
+// Returns a text that two entries have in common if they are for the same transfer.
 static QString keyTextOf(const CloudFileBase& entry) {
     return entry.operType == OperUpload ? entry.getlocalPath() : entry.getsid();
 }
@@ -26,7 +26,7 @@ int CloudCache::makeFolder(int parentId, int type, const QString& name) {
     return folder->id;
 }
 
-// Whatever the account has already stays; older versions gave it less.
+// Creates the account's fixed folders that don't exist yet. Older versions made fewer of them.
 void CloudCache::setUpAccount(int account) {
     const NodePtr drive = at(find(account, DriveNode, false));
     if (!drive)
@@ -41,7 +41,7 @@ void CloudCache::setUpAccount(int account) {
 }
 
 int CloudCache::refreshAccount(QVector<int>& newAccounts) {
-    DbTransaction transaction(treeStore());  // others may be about to make the same folders
+    DbTransaction transaction(treeStore());  // no other thread can make the same folders meanwhile
     QVector<int> added;
     for (const MailAccount& account : MailAccount::all()) {
         int id = find(treeRoot, account.account, false);
@@ -49,7 +49,7 @@ int CloudCache::refreshAccount(QVector<int>& newAccounts) {
         setUpAccount(id);
     }
     if (!transaction.commit()) {
-        m_state->clear();  // it may hold folders without a row
+        m_state->clear();  // forgets all nodes, because the new folders have no rows
         return 1;
     }
     newAccounts += added;
@@ -95,7 +95,7 @@ int CloudCache::delUploadList(QVector<int> ids) {
     return 0;
 }
 
-// Whatever else is named stays: a page may be older than its click.
+// These two ignore ids that aren't in a list of finished transfers: the user may have clicked on an outdated page.
 int CloudCache::delFinishList(int id) { return delFinishList(QVector<int>{id}); }
 int CloudCache::delFinishList(const QVector<int>& ids) {
     QHash<int, bool> isFinishList;
@@ -120,8 +120,9 @@ int CloudCache::delDownloadList(const QVector<int>& ids) {
         const auto step = treeStore().hold();
         const QList<NodePtr> entries = at(part);
         forget(part, false);
+        // If the downloaded node isn't in memory, its list of transfers is read from the table later.
         for (const NodePtr& entry : entries)
-            if (isCache(entry->realDownloadId)) forgetDownload(*entry);  // the others' rows tell
+            if (isCache(entry->realDownloadId)) forgetDownload(*entry);
     });
     return 0;
 }
@@ -172,15 +173,15 @@ int CloudCache::addUploadNode(const QVector<NodePtr>& nodes, Era era, const std:
     return list ? addEntries(*list, Direction::Up, nodes, era, writeRest) : 1;
 }
 
-// Under the store's lock, so that two who ask for the same at once get one entry.
+// Holds the store's lock all the time, so that two threads that request the same get one entry.
 int CloudCache::addEntries(const CloudFolder& list, Direction direction, const QVector<NodePtr>& entries, Era era,
                            const std::function<void()>& writeRest) {
     const auto step = treeStore().hold();
-    const bool isOver = era.number && !(m_entries->book().era(direction) == era);  // the account may have left since
+    const bool isOver = era.number && !(m_entries->book().era(direction) == era);  // for example after a logout
     if (isOver || !m_entries->load(list.id)) return 1;
     const TreeEntries::List place{list.id, accountId(list.id), direction};
     QVector<NodePtr> fresh;
-    QVector<QPair<NodePtr, NodePtr>> repeated;  // with the one that is there
+    QVector<QPair<NodePtr, NodePtr>> repeated;  // each with the known entry for the same transfer
     QMultiHash<QString, NodePtr> here;
     for (const NodePtr& entry : entries) {
         place.take(*entry);
@@ -225,7 +226,8 @@ int CloudCache::addEntries(const CloudFolder& list, Direction direction, const Q
     return areAllIn ? 0 : 1;
 }
 
-// It brings what is there by now. One whose bytes are on their way finds out by itself.
+// Updates a known download from the node that was requested again, because it will bring the present content. If a
+// worker has the download already, it notices a change at the service by itself.
 void CloudCache::renew(CloudFileBase& known, const CloudFileBase& asked) {
     const auto file = dynamic_cast<CloudFile*>(&known);
     const auto now = dynamic_cast<const CloudFile*>(&asked);

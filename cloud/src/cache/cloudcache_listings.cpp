@@ -1,4 +1,4 @@
-// Lists of children, and listings of the service.
+// The lists of children in folders' records, and what the service lists for a folder.
 #include "base/log.h"
 #include "base/text/convert.h"
 #include "cloudcache_state.h"
@@ -15,7 +15,8 @@ void CloudCache::relist(int id) {
     known->setfolderChildren(now->getfolderChildren());
 }
 
-// All into one folder, in one pass through its lists. When it isn't in memory, its row will tell.
+// Adds the nodes to the parent's lists of children, all in one pass. If the parent isn't in memory, there is nothing to
+// do: its lists are read from the table later.
 void CloudCache::link(const QList<NodePtr>& nodes, int parentId, Place place) {
     const auto parent = m_state->find(parentId).dynamicCast<CloudFolder>();
     if (!parent) return;
@@ -50,7 +51,7 @@ QHash<int, int> CloudCache::parentsOf(const QVector<int>& ids) const {
     return parents;
 }
 
-// One pass through each list, however many go.
+// Takes the nodes out of their parents' lists of children, in one pass through each list.
 void CloudCache::unlink(const QSet<int>& ids) {
     const auto parents = parentsOf(QVector<int>(ids.begin(), ids.end()));
     const auto others = [&ids](QVector<int> children) {
@@ -119,7 +120,7 @@ bool CloudCache::merge(int folderId, int position, const QList<NodePtr>& nodes, 
     QVector<NodePtr> added;
     QVector<State::Due> changed;
     for (const NodePtr& node : nodes) {
-        // The table gives a folder's children by this time: the service's order.
+        // The table sorts a folder's children by this time. So they keep the order in which the service lists them.
         node->settaskStartTime(QDateTime::fromSecsSinceEpoch(position++, Qt::UTC));
         const NodePtr known = listedBefore(*node, folderId, anyDepth);
         if (!known) {
@@ -165,7 +166,7 @@ void CloudCache::saveList(int folderId, const H5fileListParam& page, QList<NodeP
             << " input parameter is error, filterType=" << page.filterType << "| name=" << (*file)->getname()
             << " is a file";
         usable.erase(file, usable.end());
-        gone.clear();  // nobody knows what else the page would have told
+        gone.clear();  // the rest of the page is unknown, so nothing is deleted
     }
     QSet<int> listed;
     if (!merge(folderId, page.begin(), usable, true, checkName, listed)) return;
@@ -184,7 +185,7 @@ int CloudCache::familyContentIdReplace(int& id, int contentType) {
     }
     if (family->type != FamilyRootNode || family->getsid().isEmpty()) return 0;
     const int type = contentType == Files ? FamilyFilesNode : PhotoRootNode;
-    const auto step = treeStore().hold();  // two that ask at once get the same one
+    const auto step = treeStore().hold();  // two threads that ask at once get the same folder
     if (const int known = find(id, type, false); known != NoNode) {
         id = known;
         return 0;

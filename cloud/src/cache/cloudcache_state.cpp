@@ -38,7 +38,7 @@ void CloudCache::State::indexAgain(const NodePtr& node) {
 }
 
 void CloudCache::State::drop(const QVector<int>& ids) {
-    QVector<NodePtr> dropped;  // destroyed after the lock
+    QVector<NodePtr> dropped;  // destroyed when the lock is free again
     QWriteLocker locked(&lock);
     for (const int id : ids) {
         const NodePtr node = nodes.take(id);
@@ -50,7 +50,7 @@ void CloudCache::State::drop(const QVector<int>& ids) {
 }
 
 void CloudCache::State::clear() {
-    QHash<int, NodePtr> dropped;  // destroyed after the lock
+    QHash<int, NodePtr> dropped;  // destroyed when the lock is free again
     QWriteLocker locked(&lock);
     dropped.swap(nodes);
     indexes = {};
@@ -125,7 +125,8 @@ CloudCache::NodePtr CloudCache::State::dueNode(int id) const {
     QReadLocker locked(&lock);
     const NodePtr node = due.changes.value(id).node;
     if (!node || node->id != id) return {};
-    const bool hasLists = node->nodeType == NodeFolder && node->operType == OperUnknown;  // they are in the table
+    // A folder of the tree has lists of children, which have to be read from the table.
+    const bool hasLists = node->nodeType == NodeFolder && node->operType == OperUnknown;
     return hasLists ? NodePtr() : node;
 }
 

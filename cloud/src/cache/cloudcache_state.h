@@ -1,5 +1,5 @@
 #pragma once
-// What the classic tree's cache holds in memory. Included by its sources only.
+// What CloudCache has in memory. Only cloudcache*.cpp and treeentries.cpp include this file.
 #include <QMultiHash>
 #include <QReadWriteLock>
 #include <QSet>
@@ -7,11 +7,11 @@
 #include "cache/cloudcache.h"
 #include "db/treenodes.h"
 
-// Each member takes the lock by itself and calls nothing meanwhile.
+// Each public function takes the lock itself. While it has the lock, it calls no database and no task book.
 struct CloudCache::State {
     struct Due {
         NodePtr node;
-        QVector<int> fields;  // none: all that the record has
+        QVector<int> fields;  // CloudDb::Field; empty: all of them
     };
     struct AllDue {
         QHash<int, Due> changes;
@@ -19,26 +19,30 @@ struct CloudCache::State {
     };
 
     NodePtr find(int id) const;
-    // Gives the record that is kept: the one that was there first. Null for a node that has been deleted.
+    // Keeps the record, unless there is another one for this node already. Returns the one that is kept, or null if the
+    // node was deleted.
     NodePtr keep(const NodePtr& node);
     void drop(const QVector<int>& ids);
     void clear();
 
-    // Ids under which the text was kept. What they say by now has to be looked up.
+    // Returns the ids of nodes that had this text as sid, MD5 or local path. The records may have changed since, so the
+    // caller has to check them.
     QList<int> candidates(const QString& text, int field) const;
     void indexAgain(const NodePtr& node);
 
-    // Deleted nodes are never shown again, whatever the table still says. Their rows are due to go.
+    // Marks nodes as deleted. From now on find() and keep() return null for them, even while they still have rows. The
+    // rows are due to be deleted.
     void forget(const QSet<int>& ids);
     bool isForgotten(int id) const;
     QVector<int> withoutForgotten(const QVector<int>& ids) const;
-    // Nor those that have left the folder, which their rows may still name: a full disk keeps the change. Transfers that
-    // have come into a list stand before the others, the newest first.
+    // If nodes were moved while the disk was full, their rows still name the old parent. These two correct a list that
+    // was read from the table. withoutGone() leaves out nodes that were deleted or have left the folder. withArrived()
+    // puts nodes that have come into the list at its front, the newest first.
     QVector<int> withoutGone(int folder, const QVector<int>& children) const;
     QVector<int> withArrived(int list, const QVector<int>& entries) const;
 
     void addDue(const NodePtr& node, const QVector<int>& fields);
-    NodePtr dueNode(int id) const;  // a file or transfer that knows better than its row, or null
+    NodePtr dueNode(int id) const;  // a file or transfer with unwritten changes, or null
     bool isAnythingDue() const;
     AllDue takeDue(int limit, const QSet<int>& except);
     void returnDue(const AllDue& due);
@@ -56,7 +60,7 @@ private:
     mutable QReadWriteLock lock;  // guards everything below
     QHash<int, NodePtr> nodes;
     Indexes indexes;
-    QSet<int> forgotten;  // for good: no row ever gets the id of a deleted one
+    QSet<int> forgotten;  // deleted nodes; it can keep them for ever, as no new row gets an old id
     AllDue due;
     QString seqNo;
 };

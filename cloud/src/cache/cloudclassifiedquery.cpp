@@ -14,7 +14,7 @@ using Found = QVector<CloudFile2>;
 
 constexpr int contentTypes[] = {Find::Pictures, Find::Videos, Find::Music, Find::Documents};
 constexpr int PageSize = 100;
-constexpr int MostAtFirst = 400;  // fetched at once for the first page
+constexpr int MostAtFirst = 400;  // so many files are fetched when a page asks for the first ones
 constexpr int NumbersAtOnce = 200;
 
 bool isSameQuestion(const Find& a, const Find& b) {
@@ -22,7 +22,7 @@ bool isSameQuestion(const Find& a, const Find& b) {
            (a.contentType != Find::Videos || (a.minDuration == b.minDuration && a.maxDuration == b.maxDuration));
 }
 
-// The next files; at then says where their followers are, or that there are none.
+// Adds the next files to `files`. Then `at` tells where the list continues, or that it has ended.
 qint64 fetchNext(Find& at, Found& files) {
     CloudNet client(at.account);
     if (client.login() != net::Success) {
@@ -40,30 +40,30 @@ qint64 fetchNext(Find& at, Found& files) {
     } else {
         code = client.getIndividualContentByES(at, files, at.sortValues, isLast);
     }
-    // "More follow" beside an empty page would be asked for again and again.
+    // The service may say that more files follow, but send none. Without this check, the caller would ask for ever.
     if (code == net::Success) at.noMoreData = isLast || files.size() == before;
     return code;
 }
 
 }  // namespace
 
-// What is known of one kind.
+// One kind of files, such as pictures: its query, and the files that are in memory.
 struct CloudClassifiedQuery::Kind {
     struct Running {
         Find question;
         Qt::HANDLE thread;
-        qint64 code = net::Failed;  // how it ended
+        qint64 code = net::Failed;  // the result
     };
 
-    std::mutex mutex;  // a leaf: guards all but the bell
-    Find at;           // the last question, and where its list goes on
-    Found first;       // its first files
-    Found ahead;       // fetched, but not handed over yet
-    bool isReplaced = false;
+    std::mutex mutex;         // guards everything below except the bell
+    Find at;                  // the last question, and where its list continues
+    Found first;              // the first files of that list
+    Found ahead;              // files for the next page
+    bool isReplaced = false;  // false from a request for the first page until the service has answered it
     std::shared_ptr<Running> running;
-    Bell bell;  // a query has ended
+    Bell bell;  // rings when a query has ended
 
-    // Null: this thread's query has begun. Else the one that is at work.
+    // Begins a query and returns null. If another query is running, returns that one instead.
     std::shared_ptr<const Running> startOrFind(const Find& question) {
         std::lock_guard lock(mutex);
         if (running) return running;
@@ -87,7 +87,7 @@ struct CloudClassifiedQuery::Kind {
     }
 };
 
-// One call.
+// One call of getIndividualContent().
 struct CloudClassifiedQuery::Query {
     Kind& kind;
     const Find& question;
@@ -131,7 +131,8 @@ void CloudClassifiedQuery::initAccount(const QString& account) {
     m_isLoaded.ring();
 }
 
-// A new question forgets the old one's files; the same one from its beginning has them again.
+// Prepares `ahead`, the files that this call can deliver at once. For a new question there are none. If the last
+// question is asked again from its first page, these are all files that were kept.
 void CloudClassifiedQuery::Query::begin(bool refresh, bool dropStored) {
     std::unique_lock lock(kind.mutex);
     isFirstPage = question.startNumber <= 1;
@@ -148,7 +149,7 @@ void CloudClassifiedQuery::Query::begin(bool refresh, bool dropStored) {
         ClassifiedQueryDb::instance()->deleteClassifiedQueryFiles(question.account, question.contentType);
 }
 
-// The next person never sees the files of the one who asked.
+// Does nothing if the account has changed since the question: the new user mustn't see these files.
 void CloudClassifiedQuery::Query::deliver(Found& files, bool goesOn) const {
     if (isWanted()) onPage(files, goesOn);
 }
@@ -175,7 +176,7 @@ qint64 CloudClassifiedQuery::Query::askService(bool isDue) {
     const int wanted = isFirstPage ? MostAtFirst : PageSize;
     Found files;
     qint64 code = net::Success;
-    // What was handed over from memory stands for all that the first page brings now.
+    // If the page got its files from memory, all files that come now count as delivered. They are for the next time.
     int delivered = !isDue && isFirstPage ? MostAtFirst + NumbersAtOnce : 0;
     const auto deliverPage = [&] {
         Found page = files.mid(0, PageSize);
@@ -199,8 +200,8 @@ qint64 CloudClassifiedQuery::Query::askService(bool isDue) {
     return net::Success;
 }
 
-// What another call has found for the same question, as far as it isn't kept for the next page. False: a third one has
-// put the files of its own question there since.
+// Delivers files that another call has just fetched for the same question. Some of them may be kept for the next pages:
+// a later page gets these, the first page gets the others. False: a query with another question has replaced them.
 bool CloudClassifiedQuery::Query::share() {
     if (!isWanted()) return true;
     Found files;
@@ -247,14 +248,14 @@ qint64 CloudClassifiedQuery::getIndividualContent(const Find& question, const On
         isNested = other->thread == QThread::currentThreadId();
         if (isNested) break;
         kind.bell.await([&] { return !kind.isAtWork(other); });
-        // Who asked the same gets the same; another question has its turn now.
+        // The other query has ended. If it had the same question, this call shares its result.
         if (refresh || !isSameQuestion(question, other->question)) continue;
         if (other->code != net::Success) return net::Failed;
         if (query.share()) return net::Success;
     }
     const std::unique_ptr<Kind, void (*)(Kind*)> turn(isNested ? nullptr : &kind, [](Kind* ended) { ended->end(); });
 
-    if (!query.isWanted()) return net::Success;  // a late page would only empty the next person's lists
+    if (!query.isWanted()) return net::Success;  // begin() would drop the new user's files
     query.begin(refresh, dropStored);
     const bool isDelivered = !query.isRefresh && query.deliverAhead();
     const qint64 code = isNested && isDelivered ? qint64(net::Success) : query.askService(!isDelivered);

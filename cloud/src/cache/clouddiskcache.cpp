@@ -7,8 +7,8 @@
 #include "cache/taskkeys.h"
 #include "clouddiskcache_state.h"
 
-// The time comes first: tasks that are made together are neighbours in the indexes of their tables, too. 72 bits of chance
-// follow, less the two that an UUID has fixed there.
+// An lsid begins with the time. So tasks that are made together are also neighbours in the indexes of the task table,
+// which makes these faster. The rest are 72 bits of a UUID, of which 70 are random.
 QString newTaskLsid() {
     constexpr int Digits = 32, DigitsOfTime = 14;
     const auto time = std::chrono::system_clock::now().time_since_epoch();
@@ -47,7 +47,7 @@ bool CloudDiskCache::isRestoring() const { return m_state->restoring; }
 int CloudDiskCache::restoreProgress() const { return m_state->restoreProgress; }
 void CloudDiskCache::setRestoreProgress(int value) { m_state->restoreProgress = std::clamp(value, 0, 100); }
 
-// ---- the task table, and the queues ----
+// ---- the task table ----
 
 bool CloudDiskCache::storeRow(const CloudFileBase& task, const QVector<int>& fields) {
     return CloudDiskDb::instance()->store(task, fields);
@@ -56,7 +56,7 @@ bool CloudDiskCache::storeAlike(const QVector<CloudFileBasePtr>& tasks, const Va
     return CloudDiskDb::instance()->modifyAll(lsidsOf(tasks), values);
 }
 
-// ---- batches under way ----
+// ---- batch numbers of requests that are still adding tasks ----
 
 void CloudDiskCache::addUploadTaskSeqNo(const QString& seqNo) { m_state->uploadBatches->insert(seqNo); }
 void CloudDiskCache::removeUploadTaskSeqNo(const QString& seqNo) { m_state->uploadBatches->remove(seqNo); }

@@ -12,10 +12,10 @@ int CloudDiskCache::modifyAll(const QVector<int>& ids, CloudDiskDb::Field field,
 int CloudDiskCache::modifyAll(const QList<QString>& lsids, CloudDiskDb::Field field, const QVariant& value) {
     QVector<TaskRows::Due> due;
     for (const QString& lsid : lsids) {
-        const FilePtr task = at(lsid);  // before: it may be deleted meanwhile
+        const FilePtr task = at(lsid);  // looked up first, as another thread may delete the task
         if (task && modify(lsid, field, value, false, false) == 0) due.append({task, {field}});
     }
-    m_rows.now(due);  // clicks ask for it
+    m_rows.now(due);  // at once, as the user may have clicked: a kill must not undo that
     return 0;
 }
 
@@ -35,7 +35,7 @@ bool CloudDiskCache::deleteCache(const QString& lsid) {
 void CloudDiskCache::deleteDB(int id) { deleteDB(QVector<int>{id}); }
 void CloudDiskCache::deleteDB(const QVector<int>& ids) {
     QVector<QString> lsids;
-    QVector<int> rows;  // without a task
+    QVector<int> rows;  // ids of rows whose task isn't in the book
     for (const int id : ids) {
         const QString lsid = lsidById(id);
         if (!lsid.isEmpty())

@@ -17,7 +17,7 @@ bool isOneOf(int status, std::initializer_list<int> all) {
 }
 bool isFolder(const CloudFileBase& task) { return task.nodeType == NodeFolder; }
 
-// ---- children in the lists ----
+// ---- which tasks a list shows ----
 
 CloudDiskCache::Filter shownChildren(const CloudDiskCache& cache, bool isUpload) {
     return [&cache, isUpload](const FilePtr& child) {
@@ -81,7 +81,7 @@ bool CloudDiskCache::isInDowning(QSharedPointer<CloudFileBase> task) const {
     return false;
 }
 
-// ---- roots, or what lies below one ----
+// ---- tasks at the top, or those below a folder ----
 
 static TaskBook::Tasks shownRoots(const TaskBook& book, int accountId, Direction direction) {
     int total = 0;
@@ -105,7 +105,8 @@ QVector<QString> CloudDiskCache::downloadListNew(int accountId, const QString& p
     return getChildsByLsid(parentLsid, true, shownChildren(*this, false)).toVector();
 }
 
-// In lsid order.
+// Returns what the list of finished transfers shows below this top folder, or at the top if `root` is empty. The order
+// is by lsid.
 static TaskBook::Tasks finishedBelow(const TaskBook& book, int accountId, const QString& root) {
     const auto isMeant = [&root](const FilePtr& task) {
         return pages::isInFinishList(*task, task.dynamicCast<CloudFolder>().data()) && task->getsourceLsid() == root;
@@ -152,7 +153,7 @@ QVector<QString> CloudDiskCache::transferListPage(int accountId, const QString& 
                                                                : firstPageFromRows(*root, count, isUpload, total);
 }
 
-// For a root whose children aren't here.
+// Reads the first page of a top folder's files from the table, if the book has no tasks below this folder.
 QVector<QString> CloudDiskCache::firstPageFromRows(const CloudFolder& root, int count, bool isUpload, int& total) {
     const bool isOpen = !task::isOver(root.status) || root.status2 == STAGE_PARTLY || root.status2 == STAGE_FAILED;
     if (!root.getsourceLsid().isEmpty() || !isOpen) return {};
@@ -163,7 +164,7 @@ QVector<QString> CloudDiskCache::firstPageFromRows(const CloudFolder& root, int 
     for (const FilePtr& row : CloudDiskDb::instance()->getTransferChildrenPageBySourceLsid(
              root.accountId, root.getlsid(), isUpload, count, known)) {
         const FilePtr task = at(row->getlsid());
-        if (isDeleted(row->id) || (task && task::isOver(task->status))) continue;  // its row hasn't followed yet
+        if (isDeleted(row->id) || (task && task::isOver(task->status))) continue;  // its row is outdated
         if (!task && !addCache(row)) continue;
         if (page.size() < count) page.append(row->getlsid());
     }

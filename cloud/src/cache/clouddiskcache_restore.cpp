@@ -10,10 +10,11 @@
 
 namespace {
 
-// Older versions kept transfer tasks in the classic file table. A task leaves it only when its new row is stored.
+// Older versions kept transfer tasks in the table of the classic tree. This moves them to the task table. A transaction
+// for each task ensures that it is always in one of the two tables.
 void importOldTasks(int accountId, const QString& accountName) {
     CloudDiskDb& db = *CloudDiskDb::instance();
-    const auto lock = db.hold();  // the classic façade takes its lists over under it, too
+    const auto lock = db.hold();  // TreeEntries::load() holds it, too, when it takes these lists for ICloud
     const int account = db.getOldAccountId(accountName);
     const int lists = account == -1 ? -1 : db.getOldTransListId(account);
     if (lists == -1) return;
@@ -25,14 +26,14 @@ void importOldTasks(int accountId, const QString& accountName) {
     }
     for (const CloudFileBasePtr& task : qAsConst(tasks)) {
         const int oldRow = task->id;
-        task->accountId = accountId;  // the old table knew the account by its row
-        task->pid = -1;               // and the list, whose number is that of some folder by now
+        task->accountId = accountId;  // before, it was the id of the account's row
+        task->pid = -1;               // before, it was the id of the old list, which may be that of a task now
         DbTransaction transaction(db);
         if (!transaction.hasBegun()) return;
         const int row = db.add(task);
-        cache().forgetDeleted(row);  // the number may have belonged to a deleted task
+        cache().forgetDeleted(row);  // a deleted task may have had the same id
         if (row == -1 || !db.delOldCloudFileList(oldRow)) continue;
-        if (!transaction.commit()) return;  // no room: the rest comes after the next login
+        if (!transaction.commit()) return;  // for example the disk is full: the next login imports the rest
     }
 }
 
@@ -54,7 +55,7 @@ void listChildren(const QVector<CloudFileBasePtr>& tasks) {
     }
 }
 
-// Neighbours mostly lie in the same folder: they hold its texts together, not a copy each.
+// Saves memory. Neighbours in the list are mostly in the same folder. So they share one copy of its texts.
 void shareTexts(const QVector<CloudFileBasePtr>& tasks) {
     for (int i = 1; i < tasks.size(); i++) {
         const CloudFileBase& before = *tasks[i - 1];
@@ -84,14 +85,15 @@ bool isListedAndScanned(const CloudFolder& root) {
            !root.errorChildCount;
 }
 
-// Finished, but somebody had stopped a part of it.
+// Returns whether this is a finished upload in which the user had stopped some tasks.
 bool isDeletedPartialUploadRoot(const CloudFolder& root) {
     return isListedAndScanned(root) && root.operType == OperUpload && root.status == STATUS_UP_FINISH &&
            root.status2 == STAGE_DONE && root.finishedChildCount < root.totalChildCount && root.currentSize > 0 &&
            root.size > root.currentSize && hasStoppedUploadChild(root.getlsid());
 }
 
-// Its empty folders have to be there, too: the counters in its record know its files only.
+// Returns whether everything below the top folder has finished. The counters in its record are only for files, so
+// sumsBelow() tells about the folders.
 bool isFinishedRootFolder(const CloudFolder& root) {
     const int status = root.status, stage = root.status2;
     return isListedAndScanned(root) && !cache().book().sumsBelow(root.getlsid()).unfinished &&
@@ -137,7 +139,8 @@ void normalizeFinishedRootFoldersAfterInit() {
     }
 }
 
-// Some rows couldn't be read: what they stood for is found again where it came from.
+// For the case that some rows couldn't be read. All unfinished top folders are scanned again, which finds their missing
+// files.
 void scanAgain(const QVector<CloudFileBasePtr>& tasks) {
     for (const CloudFileBasePtr& task : tasks)
         if (task->nodeType == NodeFolder && task->getplsid().isEmpty() && !task::isOver(task->status))
@@ -146,11 +149,11 @@ void scanAgain(const QVector<CloudFileBasePtr>& tasks) {
 
 }  // namespace
 
-// Newest first, as a folder lists them.
+// Returns the account's tasks, the newest first. listChildren() keeps this order.
 QVector<CloudFileBasePtr> CloudDiskCache::tasksOf(int accountId, const Filter& note) {
     QVector<FilePtr> tasks;
     if (findUnwritten(accountId, tasks)) {
-        const auto age = [](const FilePtr& task) { return uint(task->id); };  // the newest have no row yet, and -1
+        const auto age = [](const FilePtr& task) { return uint(task->id); };  // -1 (no row yet) counts as the newest
         std::stable_sort(tasks.begin(), tasks.end(), [&](const auto& a, const auto& b) { return age(a) > age(b); });
         std::for_each(tasks.begin(), tasks.end(), note);
     } else {
@@ -161,13 +164,13 @@ QVector<CloudFileBasePtr> CloudDiskCache::tasksOf(int accountId, const Filter& n
 }
 
 int CloudDiskCache::refreshAccount(int accountId, const QString& accountName) {
-    m_rows.flush();  // else what has just been made or changed would come back as it was
+    m_rows.flush();  // the tasks are read from their rows, so these must be up to date
     m_state->restoring = true;
     clearAll();
     setAccount(accountId, accountName);
-    m_rows.flush();  // what a long command has changed until then
+    m_rows.flush();  // clearAll() has waited for long commands, which may have changed more
 
-    CloudDiskPDSDb::instance();  // the host expects its file after a login
+    CloudDiskPDSDb::instance();  // creates its file, which hosts expect after a login
     importOldTasks(accountId, accountName);
 
     setRestoreProgress(0);

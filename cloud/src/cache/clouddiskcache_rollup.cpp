@@ -11,7 +11,7 @@ namespace {
 
 constexpr unsigned int SecondsUntilNextLook = 5;
 
-// How the root stands to which a task belongs. These lines come with every file.
+// Logs the counters of the task's top folder. This runs for every file, so it first checks the log's level.
 void logRollUp(const CloudFileBase& task, const CloudFolder& root) {
     if (!SpdlogBridge::getInstance().isWritten(level::info)) return;
     const bool isUpload = directionOf(root) == Direction::Up;
@@ -109,14 +109,14 @@ void CloudDiskCache::calcuSizeRecurce(QSharedPointer<CloudFileBase> task, qint64
         current += bytes.done;
         return;
     }
-    for (const FilePtr& file : m_book.below(task->getlsid(), false)) {  // a folder below a root
+    for (const FilePtr& file : m_book.below(task->getlsid(), false)) {  // the book has no sums for this folder
         if (task::state(file->status) == task::State::Stopped) continue;
         total += std::max<qint64>(file->size, 0);
         current += FolderStatsCounter::taskFinishedBytes(file);
     }
 }
 
-// Files below a sub-folder belong to its root.
+// Returns 0 for a folder that isn't at the top, because the book keeps sums only for top folders.
 qint64 CloudDiskCache::calcuCurrentSizeRecurce(QSharedPointer<CloudFileBase> task) const {
     if (!task) return 0;
     if (task.dynamicCast<CloudFolder>()) return m_book.sumsBelow(task->getlsid()).done;

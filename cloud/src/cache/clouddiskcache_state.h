@@ -1,5 +1,5 @@
 #pragma once
-// What the cache keeps beside the task book. Included by its sources only.
+// What CloudDiskCache keeps besides the task book. Only clouddiskcache*.cpp include this file.
 #include <QMap>
 #include <QSet>
 #include <atomic>
@@ -7,9 +7,9 @@
 #include "cache/clouddiskcache.h"
 
 struct CloudDiskCache::State {
-    std::atomic<bool> isLoaded{false};  // the book holds this account's tasks
+    std::atomic<bool> isLoaded{false};  // the book has the account's tasks
     std::atomic<bool> restoring{false};
     std::atomic<int> restoreProgress{0};
     Guarded<QSet<QString>> uploadBatches, downloadBatches;
-    Guarded<QMap<QString, qint64>> statusTimeouts;  // root's lsid to the timer's task
+    Guarded<QMap<QString, qint64>> statusTimeouts;  // by a top folder's lsid: id of its timer
 };

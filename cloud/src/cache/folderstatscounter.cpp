@@ -42,10 +42,11 @@ void FolderStatsCounter::aggregateAll() {
     }
 }
 
-// The book has counted the tasks; what remains are roots that know more than the rows of their files.
+// Corrects a top folder after the book has counted its files. The folder's own row may know more than theirs: for
+// example the size, if the files have no rows any more.
 static void keepWhatItsRowKnew(const QSharedPointer<CloudFolder>& root, qint64 knownSize, qint64 knownDone) {
     const int total = root->totalChildCount;
-    const qint64 counted = root->fixedTotalSize > 0 ? 0 : root->size.loadAcquire();  // of the files
+    const qint64 counted = root->fixedTotalSize > 0 ? 0 : root->size.loadAcquire();  // sum of the files' sizes
     if (counted <= 0 && root->fixedTotalSize <= 0) root->size = knownSize;
     if (FolderStatsCounter::isFinishedUploadRoot(root)) {
         if (!total) return;
@@ -68,7 +69,7 @@ void FolderStatsCounter::aggregateRoot(const QSharedPointer<CloudFolder>& root) 
     const qint64 knownSize = root->size, knownDone = root->currentSize;
     cache().book().showCounters(root->getlsid());
     keepWhatItsRowKnew(root, knownSize, knownDone);
-    recount(root);  // the lists at the top go by the record
+    recount(root);  // updates the transfer lists, which show values of this record
 }
 
 void FolderStatsCounter::recountChildren(const QSharedPointer<CloudFolder>& root) {

@@ -14,20 +14,21 @@
 #include "platform/lasting.h"
 
 namespace {
-constexpr int EntriesAtOnce = 250;  // others may use the store before the next ones are loaded
+constexpr int EntriesAtOnce = 250;  // loaded in one part; in between other threads can use the store
 
-// The same column in the table of the tree, or NoSelector.
+// Returns the CloudDb::Field for a field of the task table (CloudDiskDb::Field), or NoSelector if the tree has none.
 int treeField(int taskField) {
-    if (taskField == CloudDiskDb::thumbnailUrl) return NoSelector;  // a column of that name keeps another address
+    if (taskField == CloudDiskDb::thumbnailUrl) return NoSelector;  // the tree's column has another address
     return treeNodes().selectorOf(downUpTasks().table().columnOf(taskField));
 }
 
-// The local folder that was asked for with this file in it: there are no tasks for folders. Empty: the file was asked for.
+// Returns the local folder that the user has requested and that contains this file. Empty: they have requested the file
+// itself. Only the paths tell this, because the folder has no task.
 QString askedFolderOf(const CloudCache& tree, const CloudFileBase& file) {
     QString path = QFileInfo(file.getlocalPath()).path(), folder;
     const int chosen = file.getdownRootDir().size();
     if (file.operType == OperDownload) return path.size() > chosen ? path.left(path.indexOf('/', chosen + 1)) : folder;
-    // An upload has made folders of the same names.
+    // An upload makes folders with the same names at the service, from the requested folder down.
     CloudFileBasePtr above = tree.at(file.realDownloadId);
     while (above && path.size() > 1 && above->getname() == QFileInfo(path).fileName()) {
         folder = path;
@@ -37,11 +38,11 @@ QString askedFolderOf(const CloudCache& tree, const CloudFileBase& file) {
     return folder;
 }
 
-// The first task that came for a file in this folder, since the last login.
+// By requested folder: the id of the first task for a file in it. Turns uses this id as the folder's number.
 Guarded<QHash<QString, int>>& firstOnes() { return lasting<firstOnes>(); }
 
 Turns::Kind kindOf(int id) {
-    if (!CloudCache::isInstanceExist()) return {};  // it ends, and nothing may make a new one meanwhile
+    if (!CloudCache::isInstanceExist()) return {};  // it is being destroyed, and instance() would create another one
     CloudCache& tree = *CloudCache::instance();
     const CloudFileBasePtr task = tree.entries().book().at(TreeEntries::key(id));
     if (!task) return {};
@@ -66,12 +67,12 @@ TreeEntries::TreeEntries(CloudCache& tree) : TaskStore(TaskBook::Shape::Flat), t
 
 TreeEntries::~TreeEntries() {
     emptyQueues();
-    if (Singleton<CloudDiskDb>::isInstanceExist()) rows().flush();  // writes that found no room know this object
+    if (Singleton<CloudDiskDb>::isInstanceExist()) rows().flush();  // writes that were put off use this object
 }
 
 TaskBook::Keys TreeEntries::keys(const QVector<int>& ids) { return mapped<TaskBook::Keys>(ids, key); }
 
-// Never destroyed: workers may still take from them while the process ends.
+// The queues are never destroyed, because workers may still use them while the process ends.
 QSharedPointer<ProduceQueue> TreeEntries::queueOf(Direction direction) {
     using Queue = QSharedPointer<ProduceQueue>;
     static const auto* const uploads = new Queue(Queue::create(Turns::Places{8, 2}, kindOf));
@@ -88,7 +89,7 @@ void TreeEntries::queue(const TaskQueues::Ready& ready) {
     pass(Direction::Down, ready.downloadFolders + ready.downloads);
 }
 
-// ---- coming and going ----
+// ---- loading and clearing ----
 
 void TreeEntries::List::take(CloudFileBase& entry) const {
     entry.pid = id;
@@ -98,14 +99,14 @@ void TreeEntries::List::take(CloudFileBase& entry) const {
 }
 
 bool TreeEntries::load(int node) {
-    tree.getUploadListFolder(node);  // long lists are read bit by bit, as others wait for the store
+    tree.getUploadListFolder(node);  // reads long lists before the lock, for which other threads may be waiting
     {
-        const auto step = treeStore().hold();  // the disk's façade asks under it whose the lists are
+        const auto step = treeStore().hold();  // importOldTasks() holds it, too, while it asks whose lists these are
         const int account = tree.accountId(node);
         const auto up = tree.getUploadListFolder(account), down = tree.getDownloadListFolder(account);
         if (!up || !down) return false;
         if (!loaded.contains(account)) {
-            // After the first time nothing is written: a full disk doesn't keep them from going on.
+            // Marks the lists as those of ICloud, but only once. So later, transfers go on even if the disk is full.
             const bool isNoted = treeStore().fetchField(up->pid, CloudDb::flags) == 1;
             if (!isNoted && !treeStore().modify(up->pid, CloudDb::flags, 1)) return false;
             loaded << account;
@@ -115,7 +116,8 @@ bool TreeEntries::load(int node) {
                 unread.enqueue({{stopped->id, account, Direction::Up}, {}});
         }
     }
-    // Whoever comes meanwhile helps: he may hold the store.
+    // If another thread calls load() meanwhile, it loads parts as well. It can't wait for this thread, because it may
+    // hold the store, which this thread needs.
     while (loadPart()) {
     }
     return true;
@@ -125,8 +127,8 @@ bool TreeEntries::loadPart() {
     const auto step = treeStore().hold();
     if (unread.isEmpty()) return false;
     const auto [list, ids] = unread.dequeue();
-    if (ids.isEmpty()) {       // the whole list
-        tree.relist(list.id);  // what the disk's façade has taken over before is gone from the table
+    if (ids.isEmpty()) {       // the whole list: it is split into parts
+        tree.relist(list.id);  // ICloudDisk may have imported some of its tasks and deleted their rows
         const QVector<int> all = tree.entriesOf(tree.getCloudFolderById(list.id));
         book().expect(all.size());
         for (int first = 0; first < all.size(); first += EntriesAtOnce)
@@ -136,11 +138,11 @@ bool TreeEntries::loadPart() {
     TaskBook::Keys toStart;
     Nodes tasks, finished;
     for (const CloudFileBasePtr& entry : tree.at(ids)) {
-        if (entry->pid != list.id) continue;  // it has left since
+        if (entry->pid != list.id) continue;  // it has left the list since
         list.take(*entry);
         entry->setlsid(key(entry->id));
         const task::State state = task::state(entry->status);
-        // The process may have ended after the transfer and before it was listed so.
+        // The process may have ended before the entry of this finished transfer was moved to its new list or deleted.
         if (state == task::State::Finished) {
             finished << entry;
             continue;
@@ -155,10 +157,10 @@ bool TreeEntries::loadPart() {
 }
 
 void TreeEntries::clear() {
-    const bool areWritten = rows().flush();  // without the lock, for which another thread's write may be waiting
-    std::shared_ptr<void> entries;           // go when others have the lock again
+    const bool areWritten = rows().flush();  // before the lock, as another thread's write may need it
+    std::shared_ptr<void> entries;           // destroyed when the lock is free again, because that takes time
     const auto step = treeStore().hold();
-    if (!areWritten)  // on a full disk they know more than their rows, from which the next login reads
+    if (!areWritten)  // the next login reads the rows, so this notes that they are outdated
         for (const CloudFileBasePtr& entry : book().all()) tree.m_state->addDue(entry, {});
     entries = book().clear();
     emptyQueues();
@@ -169,7 +171,7 @@ void TreeEntries::clear() {
 // ---- ends ----
 
 Ending TreeEntries::end(const TaskRunPtr& run, qint64 code) {
-    if (code != task::Ok) return run->end(code);  // its row alone changes
+    if (code != task::Ok) return run->end(code);  // a failure changes no list
     return m_ends.end(treeStore(), run, code, [this](const std::vector<CommonEnds::End*>& all) {
         QVector<TaskRunPtr> runs;
         for (const CommonEnds::End* each : all) runs << each->run;
@@ -179,9 +181,10 @@ Ending TreeEntries::end(const TaskRunPtr& run, qint64 code) {
 }
 
 QVector<Ending> TreeEntries::endAll(const QVector<TaskRunPtr>& runs, qint64 code) {
-    // What a full disk takes back is due before anybody reads a list again, which would have it as it was.
+    // A full disk can undo the transaction. Then addDue() below notes the changes again. The lock is held until then,
+    // or another thread could read the old lists from the table.
     const auto step = treeStore().hold();
-    DbTransaction transaction(treeStore());  // no kill leaves a finished entry among the others
+    DbTransaction transaction(treeStore());  // a kill can't come between a task's end and the change of its list
     const QVector<Ending> endings = TaskRun::endAll(runs, code);
     Nodes finished;
     for (int i = 0; i < runs.size(); i++)
@@ -189,16 +192,16 @@ QVector<Ending> TreeEntries::endAll(const QVector<TaskRunPtr>& runs, qint64 code
     const QDateTime now = localTime();
     for (const CloudFileBasePtr& entry : leave(finished)) {
         entry->settaskStartTime(now);
-        tree.write(entry, {});  // also what had found no room before: the next record is read from the row
+        tree.write(entry, {});  // all fields, as an earlier write may have failed
     }
-    if (!transaction.commit())  // it took back what was still to be written
+    if (!transaction.commit())  // all writes in it are undone
         for (const TaskRunPtr& run : runs) tree.m_state->addDue(run->task(), {});
     return endings;
 }
 
 TreeEntries::Nodes TreeEntries::leave(const Nodes& finished) {
     Nodes kept;
-    QMap<int, QVector<int>> ids;  // by the list that they go to
+    QMap<int, QVector<int>> ids;  // by the id of their new list
     for (const CloudFileBasePtr& entry : finished) {
         tree.forgetDownload(*entry);
         if (entry->businessType == SafeBoxSpace) {
@@ -234,7 +237,7 @@ bool TreeEntries::removeRow(const QString& key) { return removeRow(key.toInt());
 bool TreeEntries::removeRow(int id) { return treeStore().del(id); }
 bool TreeEntries::isDeleted(int id) const { return tree.m_state->isForgotten(id); }
 
-// Of those that came before the last start only the table tells.
+// Asks the table, because finished downloads aren't in the book. The result may contain other nodes with this sid, too.
 QVector<CloudFileBasePtr> TreeEntries::downloadsOf(const QString& sid) const {
     return tree.at(treeStore().fetchId(sid, Tree::NoNode, CloudDb::sid)).toVector();
 }

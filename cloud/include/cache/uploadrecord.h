@@ -4,7 +4,9 @@
 #include "base/api.h"
 #include "base/records/cloudfilebase.h"
 
-// The record of a file or folder that is to go up, with what the disk says of it; it waits. Its maker adds the rest.
+// Returns the record of a new, waiting upload, with what the local disk tells about the file or folder. The caller adds
+// the rest.
 CloudFileBasePtr newUpload(const QFileInfo& local, int accountId);
-// False when a folder is where its file was, or the other way round, or another folder.
+// Returns false if the task's path now leads to a folder instead of a file, to a file instead of a folder, or to
+// another folder.
 CLOUD_API bool isOfWhatIsThere(const CloudFileBase& upload);

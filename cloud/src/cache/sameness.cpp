@@ -71,8 +71,8 @@ bool differ(const QString& digest, const QString& other) {
 QString targetOf(const CloudFileBase& task) { return QFileInfo(task.getlocalPath()).path(); }
 QStringView nameOf(const QString& path) { return QStringView(path).mid(path.lastIndexOf('/') + 1); }
 
-// On the classic tree, a folder has a new id at the service if it was made again. Its id on this computer stays the same
-// (realDownloadId).
+// On the classic tree, a folder has a new id at the service if it was made again. Its id on this computer stays the
+// same (realDownloadId).
 bool haveOneTarget(const CloudFileBase& one, const CloudFileBase& other) {
     return one.getpsid() == other.getpsid() || (one.realDownloadId != -1 && one.realDownloadId == other.realDownloadId);
 }

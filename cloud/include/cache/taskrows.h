@@ -31,8 +31,8 @@ public:
     // and the result is false.
     bool now(const QVector<Due>& due);
     // Writes what note() has stored for these tasks before it returns. What the database refuses is written later, as
-    // in now(). Calls from several threads share transactions. Don't call this within a transaction: a rollback would
-    // undo these writes, too.
+    // in now(). Calls from several threads share transactions. If the caller has a transaction open and it fails, the
+    // caller has to write the rows again.
     void nowNoted(const QVector<CloudFileBasePtr>& tasks);
     // The two halves of later(). The task book calls note() within a step: it only remembers what to write. After the
     // step, the book calls deliver(), which queues the writes.

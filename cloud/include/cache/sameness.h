@@ -24,7 +24,7 @@ CLOUD_API bool isRevision(const CloudFileBase& one, const CloudFileBase& other);
 // that both of them have.
 CLOUD_API bool isContent(const CloudFile& one, const CloudFile& other);
 
-// ---- Do these paths name one folder?
+// ---- Do these paths name one folder? ----
 // A local folder can have several paths, because of symbolic links. This class looks up each path once. It reads the
 // local disk, so don't call it while holding a lock. Links on a network disk aren't followed: such a disk may never
 // answer.
@@ -49,18 +49,17 @@ CLOUD_API bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked
 // Returns whether the upload goes into this folder of the service under this name, for programs that tell nothing else.
 // In a root, only uploads to the personal disk count, because several spaces have a root with the same id.
 CLOUD_API bool isNamed(const CloudFileBase& upload, const QString& psid, const QString& name);
-// Returns whether a transferred file is still up to date, so that a new request needn't transfer it again.
-//  - An upload isn't if its local file was written since.
-//  - A download isn't if the local file is gone, or if it is another file in another folder. A file that the user has
-//    changed stays as it is.
+// Returns whether a transferred file is still up to date. If it isn't, a new request transfers it again.
+//  - An upload is out of date if its local file was written since.
+//  - A download is out of date if its local file is gone, or if its path now leads to another folder with another file.
+//    If the user has changed the downloaded file, that counts as up to date.
 CLOUD_API bool isStillThere(const CloudFile& arrived, const FileStamp& now);
 
 // ---- Is this local file the requested one? ----
 enum class LocalCopy {
-    Unknown,  // nobody knows what it is; a download replaces it only if its content proves to be an earlier download's
+    Unknown,  // nobody knows what it is; a download replaces it only if it proves to be an unchanged earlier one
     Asked,    // it has the requested content: the host opens it
-    // The user has changed it since it was downloaded. The host opens it as it is, and newer content gets a file beside
-    // it.
+    // The user has changed it since it was downloaded. The host opens it as it is. Newer content gets another file.
     Edited,
     // It is as it was downloaded, but other content is requested. A download may replace it.
     Outdated,
@@ -84,10 +83,10 @@ CLOUD_API bool mayReplace(const CloudFile& download, const QString& path, bool i
 // noteStamp() sets it. The next two functions compare it with the file as it is now.
 CLOUD_API void noteStamp(CloudFile& task, const FileStamp& stamp);
 CLOUD_API bool isStampOf(const CloudFile& task, const FileStamp& now);
-CLOUD_API bool mayBeUnwritten(const CloudFile& task, const FileStamp& now);  // only compares size and date
+CLOUD_API bool mayBeUnwritten(const CloudFile& task, const FileStamp& now);  // whether size and date are the same
 // Returns whether nobody has written to the file at the task's path. If size and date are the same but something else
 // has changed, reads the whole file and compares its digest. For example, a backup program may have made a link to the
-// file. Also returns false if the caller was stopped meanwhile, so isStopped() has to be asked then.
+// file. If isStopped() ends the reading, the result is false and means nothing.
 CLOUD_API bool isUnwritten(const CloudFile& task, const FileStamp& now, const std::function<bool()>& isStopped = {});
 // Returns whether the local file has the digest of the file at the service. False if that digest isn't known.
 CLOUD_API bool hasContentOf(const CloudFile& file, const QString& path, const std::function<bool()>& isStopped = {});
@@ -100,8 +99,8 @@ CLOUD_API void noteFolder(CloudFileBase& task);  // looks at the task's local pa
 CLOUD_API bool isFolderKnown(const CloudFileBase& task);
 CLOUD_API bool isOtherFolder(const CloudFileBase& noted, const CloudFileBase& now);
 CLOUD_API bool hasOtherFolder(const CloudFileBase& task);  // another folder has its path now
-// Returns whether the local file is another one, in another folder. A file that was changed in the same folder still
-// belongs to the task. So does a copy with the same size and date, for example on a new disk.
+// Returns whether the task's path now leads to another folder with another file. A file that was changed in the same
+// folder still belongs to the task. So does a copy with the same size and date, for example on a new disk.
 CLOUD_API bool isOfOtherFolder(const CloudFile& task, const FileStamp& now);
 
 // ---- Has the service carried out a request whose answer got lost? ----

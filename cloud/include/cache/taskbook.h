@@ -138,8 +138,8 @@ public:
     Tasks endedPage(int accountId, int start, int count, int& total) const;
 
     // ---- adding and removing ----
-    // Adds a new task. If its folder is paused or couldn't be made, the task is paused or fails at once. The caller also
-    // writes its row, and then passes its key to queueWhenReady(). Returns false if
+    // Adds a new task. If its folder is paused or couldn't be made, the task is paused or fails at once. The caller
+    // also writes its row, and then passes its key to queueWhenReady(). Returns false if
     //  - the era is over,
     //  - the task's folder is stopped, or unknown although an era is given,
     //  - or onItsWay() finds a task for the same. This isn't tested for uploads in a folder, or without an era.
@@ -230,8 +230,8 @@ public:
     void settle(const QString& lsid);  // a pausing file without a run is paused from now on
 
     // ---- uploads that wait for their folder ----
-    // An upload in a folder begins when the service has that folder. A worker that takes its key earlier parks the
-    // upload: then it is on no queue until the folder exists. If the folder fails, the upload fails, too.
+    // An upload in a folder begins when the service has that folder. If a worker takes the upload's key earlier, it
+    // parks the upload: then that is on no queue until the folder exists. If the folder fails, the upload fails, too.
     //  - Open: the upload may begin.
     //  - Waits: it has to be parked.
     //  - Closed: it has a final error, or its folder has failed.

@@ -32,7 +32,7 @@ public:
 class CLOUD_API DownloadingTaskCache : public TaskIdSet {
 public:
     static DownloadingTaskCache* instance();
-    void remove(const QString& lsid);  // the same for a download
+    void remove(const QString& lsid);  // if the task is pausing, it is paused from now on
 };
 
 class CLOUD_API UploadLimitFailTaskCache : public TaskIdSet {

@@ -12,7 +12,7 @@ static QString contentOf(const CloudFileBase& task) {
     return directionOf(task) == Direction::Down ? task.getsid() : task.getlocalPath();
 }
 
-// ---- coming and going ----
+// ---- adding and removing ----
 
 // A large table takes long to grow. So the tables grow at different times: otherwise other threads would have to wait
 // for all of them at once.

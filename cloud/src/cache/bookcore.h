@@ -230,7 +230,7 @@ struct TaskBook::Core {
     }
     static bool isTopOver(const Entry& e) { return rootOf(e) ? rootOf(e)->isOver() : e.isAtTop && e.isOver(); }
 
-    // ---- coming and going ----
+    // ---- adding and removing ----
     enum class Show { Now, Later };  // when a folder's record shows the sums of what lies below it
     Entry& insert(const CloudFileBasePtr& task, Show show = Show::Now);
     void growInTurn();
@@ -263,8 +263,8 @@ struct TaskBook::Core {
     // Returns the nearest folder above that keeps the task from running: it is paused, or couldn't be made at the
     // service. Returns null if there is none.
     Entry* blocker(const Entry& e) const;
-    // Returns whether a new task begins as paused because the user has paused its folder. That is so on the mounted
-    // drive: there a pause applies to each file, and isPausedFolder to files that are still to be found.
+    // Returns whether a new task of the mounted drive begins as paused. There, a pause of a folder pauses the files
+    // that are known in it, and isPausedFolder is for those that are still to be found.
     bool comesHeld(const Entry& e) const;
     static bool isNeeded(const Entry& e);
     // Returns the error for an upload whose folder has failed with this code. On the mounted drive, a file gets a code

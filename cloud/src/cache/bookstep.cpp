@@ -575,7 +575,8 @@ TaskBook::Entry* TaskBook::Step::eachFrom(Entry& folder, Work work) {
     }
     const Keys keys = mapped<Keys>(below, &Entry::lsid);
     core.commanded.insert(lsid);
-    if (m_isByUser) {  // if the process is killed in the middle, load() applies these rows to the rest
+    // Writes the folders' rows now: if the process is killed in the middle, load() applies them to the rest.
+    if (m_isByUser) {
         Tasks folders;
         for (const Entry* e = &folder; e; e = core.parentOf(*e)) folders.append(e->record);
         letOthersIn(folders);
@@ -643,8 +644,8 @@ void TaskBook::Step::start(Entry& named) {
     // folders then isn't paused. And if the user pauses them again then, that pause stays.
     for (Entry* above = core.parentOf(named); above; above = core.parentOf(*above)) {
         if (m_isByUser) {
-            // On the mounted drive, isPausedFolder is for files that are still to be found in the folder. They stay
-            // paused.
+            // On the mounted drive isPausedFolder stays: it only makes files begin as paused that are still to be
+            // found.
             if (!core.hidesFolders()) setPausedFolder(*above, false);
             above->isStartedBelow = true;
         }
@@ -748,7 +749,7 @@ void TaskBook::Step::rollUp(Entry& root) {
 
 // If every file has failed, the folder shows the error of the first one.
 void TaskBook::Step::failRoot(Entry& root, rootstate::Failure failure) {
-    // On the mounted drive, lists show a folder only for its own failure. So that failure stays.
+    // On the mounted drive, lists show a folder only if it has failed itself. So it keeps its own error.
     if (core.hidesFolders() && root.hasFailed()) return;
     const bool isTotal = failure == rootstate::Failure::EveryFile && !core.hidesFolders();
     qint64 error = isTotal ? root.record->error.loadAcquire() : 0;

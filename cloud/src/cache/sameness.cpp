@@ -15,7 +15,7 @@ namespace {
 
 constexpr qint64 AskedTogether = 10 * 60;     // in seconds; later tries within this time count as the same request
 constexpr int StampSize = 4;                  // numbers; a file's stamp can have one more, see madeOf()
-const QString nothing = QStringLiteral("-");  // noteTarget() notes this if there was no file
+const QString nothing = QStringLiteral("-");  // noteTarget() stores this if there is no file
 
 // Leaves out the volume, as its number may change when the system restarts.
 QString textOf(const FileStamp& stamp) {
@@ -109,7 +109,7 @@ bool FolderNames::areOne(const QString& folder, const QString& other) {
 }
 
 QVector<QString> knownPaths(const QVector<QString>& asked, const QVector<QString>& onTheirWay) {
-    QHash<QStringView, QSet<QStringView>> foldersOf;  // by the last part of the asked paths
+    QHash<QStringView, QSet<QStringView>> foldersOf;  // for each asked name: the folders where onTheirWay has it
     for (const QString& path : asked) foldersOf[nameOf(path)];
     for (const QString& path : onTheirWay)
         for (int end = path.size(), slash; (slash = path.lastIndexOf('/', end - 1)) > 0; end = slash) {

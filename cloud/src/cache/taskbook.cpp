@@ -207,7 +207,7 @@ std::shared_ptr<void> TaskBook::clear() {
     const auto old = std::make_shared<Core>(m_core->store, m_core->shape);
     std::unique_lock lock(m_core->mutex);
     m_core->waitingClears++;
-    // Wait for long commands. Otherwise tasks that a pause hasn't reached yet would go on after the next login.
+    // First let long commands end. Otherwise tasks that a pause hasn't reached yet would go on after the next login.
     m_core->commandEnded.wait(lock, [this] { return !m_core->longCommands; });
     m_core->waitingClears--;
     // Rows that are still to be written can't ask rowStatus() for these folders any more. So their records get that

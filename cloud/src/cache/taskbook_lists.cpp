@@ -26,7 +26,7 @@ TaskBook::Sums TaskBook::sumsBelow(const QString& root) const {
 bool TaskBook::hasUnfinished(Direction direction) const {
     std::lock_guard lock(m_core->mutex);
     const auto& tops = m_core->tops[int(direction)];
-    return std::any_of(tops.rbegin(), tops.rend(), [](const Entry* e) { return !e->isOver(); });  // the newest first
+    return std::any_of(tops.rbegin(), tops.rend(), [](const Entry* e) { return !e->isOver(); });  // from the newest on
 }
 
 int TaskBook::openDownloads() const {

@@ -101,9 +101,9 @@ QVector<Ending> TaskStore::endDownloads(const QVector<TaskRunPtr>& runs, qint64 
         }
     }
     const QVector<Ending> endings = endAll(runs, code);
-    // If a task has to go on, its end has written nothing. But its row needs the facts kept by withNext(), such as the
-    // path of the arrived file. Otherwise that file would be unknown after a kill, and the next download would be put
-    // beside it.
+    // A task that has to go on gets no write at its end. But withNext() keeps facts for its row, such as the path of
+    // the arrived file. They are written now. Otherwise that file would be unknown after a kill, and the next download
+    // would be put beside it.
     for (int i = 0; i < runs.size(); i++)
         if (goesOn(endings[i], code)) m_rows.later({{runs[i]->task(), {}}});
     return endings;

@@ -12,7 +12,7 @@ public:
     // The keys of tasks that are ready, sorted by queue.
     struct Ready {
         QStringList uploads, downloads;              // of files
-        QStringList uploadFolders, downloadFolders;  // uploads go to the front of their queue
+        QStringList uploadFolders, downloadFolders;  // of folders; the disk queues uploads in front
         QStringList scans;
         bool isEmpty() const {
             return uploads.isEmpty() && downloads.isEmpty() && uploadFolders.isEmpty() && downloadFolders.isEmpty() &&

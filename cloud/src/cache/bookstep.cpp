@@ -221,7 +221,7 @@ void TaskBook::Step::load(const Tasks& tasks) {
     for (Entry* e : qAsConst(loaded)) {
         Entry* const root = core.rootOf(*e);
         // When the user pauses a folder, login errors below it are removed. So if a task still has one, the user hasn't
-        // paused the top folder. The folder was only held because nothing in it could go on.
+        // paused the top folder. Its row only says "paused" because nothing in it could go on.
         if (root && !core.hidesFolders() && e->hasFailed() && task::isOfLogin(e->record->error))
             root->isPausedFolder = false;
         if (!e->folder && e->direction == Direction::Up && root && root->state() != task::State::Stopped &&
@@ -255,7 +255,7 @@ void TaskBook::Step::load(const Tasks& tasks) {
 }
 
 // An older version scanned each folder of the mounted drive by itself, and the folder's row tells whether that was
-// done. If a folder is left, the top folder is scanned again.
+// done. If one of them is still to be scanned, the top folder is scanned again.
 void TaskBook::Step::readNotes(Entry& root) {
     if (root.state() == State::Stopped) return;
     bool isWhole = root.isScanned();
@@ -420,7 +420,8 @@ void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
     // The next login starts everything that has a login error, so paused tasks don't get this error.
     const bool waitsForLogin = task::isOfLogin(error);
     for (Entry* child : core.below(e)) {
-        // True if the task was paused before this failure. Its worker may still have to let go of it.
+        // A task that was paused before stays paused, on the mounted drive and if only a login is missing. A worker may
+        // still have to let go of it.
         const bool isHeldAlone =
             (core.hidesFolders() || waitsForLogin) && task::isPaused(child->record->status) && !child->record->error;
         if (child->isOver() || isHeldAlone) continue;
@@ -616,7 +617,7 @@ void TaskBook::Step::hold(Entry& named, qint64 reason) {
 }
 
 void TaskBook::Step::wake(Entry& e, bool isMeant) {
-    // The status of a top folder only sums up what lies below it.
+    // The status of a top folder only sums up what lies below it, so it doesn't tell whether the user has paused it.
     const bool isPaused = !e.isRoot() && task::isPaused(e.record->status) && !e.record->error;
     const bool isHeld = !core.isHidden(e) && (e.isPausedFolder || isPaused);
     const Entry* const above = core.blocker(e);

@@ -162,7 +162,7 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
 // Returns whether the task has to run once more after a success, and prepares an upload for that.
 template <class Step, class Entry>
 bool TaskRun::runsOnceMore(Step& step, Entry& e) const {
-    if (m_isGone && step.isLost(e)) {  // the folder has vanished, or the one that the file went to
+    if (m_isGone && step.isLost(e)) {  // the service no longer has this folder, or the file's folder
         if (!e.folder) step.lose(e);
         return true;
     }
@@ -179,7 +179,7 @@ bool TaskRun::isExcused(const Step& step, const Entry& e, qint64 code) const {
     if (m_revoked || (m_isUploadAskedAgain && isOfSaving(code))) return true;
     if (!task::isOfLogin(code)) return false;
     // A sent file keeps its run when the folder above is paused or its scan fails. If no login is valid when the file
-    // is reported then, it doesn't fail: it waits for the same as the folder.
+    // is reported then, it doesn't fail by itself: like the folder, it is paused or waits for a login.
     const Entry* const above = step.core.blocker(e);
     return m_hasNewLogin || (above && step.core.isPausedWhole(*above));
 }

@@ -6,7 +6,7 @@ using FilePtr = CloudFileBasePtr;
 
 inline CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 
-inline bool isStoppedTask(const CloudFileBasePtr& task) {  // not: a folder above it is stopped
+inline bool isStoppedTask(const CloudFileBasePtr& task) {  // for uploads; folders above don't count
     return task && (task->status == STATUS_UP_STOP || cache().isDeleted(task->id));
 }
 inline bool isStoppedUpload(const CloudFileBasePtr& task) {  // the task itself or its top folder

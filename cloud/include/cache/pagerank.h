@@ -26,7 +26,7 @@ struct Progress {
 };
 CLOUD_API Progress progressOf(const CloudFileBase& task);
 
-// Says in which lists a task at the top stands, and what it adds to their buttons and sums.
+// Says in which of the user's lists a task stands, and what it adds to their buttons and sums.
 struct Standing {
     int accountId = 0;
     bool isShown = false;  // in the list of its direction
@@ -44,7 +44,7 @@ CLOUD_API Standing standingOf(const CloudFileBase& task, const CloudFolder* fold
 Standing standingOfFailed(const CloudFileBase& folder);
 
 bool isInFinishList(const CloudFileBase& task, const CloudFolder* folder);
-// Return whether the task counts against the limit of uploads, and against that of downloads.
+// Return whether the task counts against the limit of uploads or downloads.
 bool countsForUploadLimit(const CloudFileBase& task, bool isFolder);
 bool isOpenDownload(const CloudFileBase& task, bool isFolder);
 

@@ -2,9 +2,8 @@
 // Decides whether two things count as the same: nodes at the service, local files and folders, or requests. All drives
 // use these functions.
 //
-// If two different files are taken for one, one of them gets lost. If one file is taken for two, there is only a
-// superfluous copy. So if a fact is missing, the functions give the answer that loses nothing. Rows of older versions
-// and some answers of the service lack facts.
+// Taking two files for one loses a file. Taking one file for two only leaves a needless copy. So if a fact is missing,
+// as in rows of older versions, the functions give the answer that loses nothing.
 #include <QHash>
 #include <functional>
 
@@ -18,7 +17,7 @@ namespace same {
 // Returns whether both are the same file or folder at the service. Comparing ids isn't enough: the roots of several
 // spaces have the same id.
 CLOUD_API bool isNode(const CloudFileBase& one, const CloudFileBase& other);
-// Does the same, but two revisions of a file count as different.
+// Like isNode(), but two revisions of a file count as different.
 CLOUD_API bool isRevision(const CloudFileBase& one, const CloudFileBase& other);
 // Returns whether both records of a file describe the same content. Compares the size, the revision, and the digests
 // that both of them have.
@@ -37,20 +36,20 @@ private:
     QHash<QString, QString> m_places;
     QVector<Mount> m_mounts;
 };
-// Finds out which of the asked paths lead to something that is on its way already. Returns for each asked path the
-// spelling that onTheirWay uses for the same file or folder, or for something in it. If there is none, returns the path
-// as it is. Two links to one file count as two files.
+// Returns the asked paths. If onTheirWay has the same file or folder, or something in it, the path is spelled as there:
+// symbolic links can give it several spellings. Two links to one file count as two files.
 CLOUD_API QVector<QString> knownPaths(const QVector<QString>& asked, const QVector<QString>& onTheirWay);
 
 // ---- Is this transfer requested already? ----
 // Returns whether the known task already transfers what is asked for. Finished and stopped tasks don't. With `names`,
 // the paths of the two local folders may differ by symbolic links.
 CLOUD_API bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked, FolderNames* names = nullptr);
-// Returns whether the upload goes into this folder of the service under this name, for programs that tell nothing else.
-// In a root, only uploads to the personal disk count, because several spaces have a root with the same id.
+// For callers that know only a folder's id at the service and a name. Returns whether the upload goes there. In a root,
+// only uploads to the personal disk count, because several spaces have a root with the same id.
 CLOUD_API bool isNamed(const CloudFileBase& upload, const QString& psid, const QString& name);
 // Returns whether a transferred file is still up to date. If it isn't, a new request transfers it again.
-//  - An upload is out of date if its local file was written since.
+//  - An upload is out of date if its local file has changed since. It isn't if that file is gone, or if its
+//    folder was replaced by another one.
 //  - A download is out of date if its local file is gone, or if its path now leads to another folder with another file.
 //    If the user has changed the downloaded file, that counts as up to date.
 CLOUD_API bool isStillThere(const CloudFile& arrived, const FileStamp& now);

@@ -87,8 +87,8 @@ public:
                             const QString& parent = {}) const;
     Tasks byPaths(int accountId, const QStringList& localPaths, const QString& seqNo,
                   const QString& parent) const;  // returns byPath() for each path
-    // Returns the same as byPath(), but null if showByPath() has hidden that task. Made for hosts. To see whether a
-    // file has a task already, use byPath().
+    // For hosts: the same as byPath(), but null if showByPath() has hidden that task. To see whether a file has a task
+    // already, use byPath().
     CloudFileBasePtr shownByPath(int accountId, const QString& localPath, const QString& seqNo) const;
     void showByPath(const QString& lsid, bool isShown);
     Tasks all() const;                        // ordered by lsid; others may change the book meanwhile
@@ -119,7 +119,8 @@ public:
     // Returns whether a task at the top (on the mounted drive: any task) is neither finished nor stopped.
     bool hasUnfinished(Direction direction) const;
     // Returns a page of the unfinished files below a folder, and of the failed folders there. Running tasks come first,
-    // then waiting ones, then paused and failed ones. start counts from 0. Sets total to the length of the whole list.
+    // then waiting ones, then paused and failed ones. Leaves out what pages::hidesFailed() hides. start counts from 0.
+    // Sets total to the length of the whole list.
     Keys page(const QString& folder, int start, int count, int& total);
     // Returns a page of the finished tasks below a top folder, the newest first.
     Keys finishedPage(const QString& root, int start, int count, int& total) const;
@@ -127,7 +128,8 @@ public:
     // the failed folders.
     //  - topSums() and topPage() are about the unfinished tasks of one direction, ordered by id. On the mounted drive,
     //    a few running files come first.
-    //  - endedPage() shows finished files, and folders in which something has ended. The newest come first.
+    //  - endedPage() shows finished files, and folders in which something has ended, but nothing of the safe box. The
+    //    newest come first.
     struct TopSums {
         int tasks = 0, busy = 0, pausing = 0, startable = 0, pausable = 0;
         int limited = 0;             // files that count against the limit of uploads
@@ -142,7 +144,7 @@ public:
     // also writes its row, and then passes its key to queueWhenReady(). Returns false if
     //  - the era is over,
     //  - the task's folder is stopped, or unknown although an era is given,
-    //  - or onItsWay() finds a task for the same. This isn't tested for uploads in a folder, or without an era.
+    //  - or onItsWay() finds a task for the same. Of uploads, only those at the top with an era are tested for this.
     bool add(const CloudFileBasePtr& task, Era era = {});
     QVector<bool> add(const Tasks& tasks, Era era);  // all in one step: pass a long list in parts (inParts())
     // Returns the unfinished task that transfers the same to the same place, or null. An upload whose bytes are all
@@ -167,20 +169,19 @@ public:
     std::shared_ptr<void> clear();
 
     // Loads the account's tasks from their rows. Tasks that were running wait now, and pausing ones are paused. What is
-    // unfinished below a stopped folder is stopped. What is unfinished below a paused folder is paused, except on the
-    // mounted drive. Queues nothing: the caller does that by start() or goOn().
+    // unfinished below a stopped folder is stopped. Except on the mounted drive, what is unfinished below a paused
+    // folder is paused, and what waits in a failed top folder fails, too. Queues nothing: the caller does that by
+    // start() or goOn().
     void load(const Tasks& tasks);
-    // Reserves room for this many more tasks. Otherwise other threads would wait long while add() or load() grows a
-    // large table.
-    void expect(int tasks);
+    void expect(int tasks);  // reserves room for so many more tasks, as other threads wait while a table grows
 
     // ---- commands ----
     // start(), goOn(), pause() and stop() also apply to everything below these tasks, and adjust the folders above. All
     // but goOn() write the changed rows before they return, unless the database refuses.
     void start(const Keys& keys);  // for the user: also starts what they have paused
     void goOn(const Keys& keys);   // for the library: what the user has paused stays paused
-    // Call this after a login. Like goOn(), it continues what has failed because no login was valid or the safe box was
-    // closed. If a run is about to fail for this reason, its task waits again instead.
+    // Call this after a login, or when the safe box was opened. Like goOn(), it continues what has failed because no
+    // login was valid or the safe box was closed. If a run is about to fail for this reason, its task waits again.
     static constexpr int Everybody = -1;
     void hasLoggedIn(int accountId = Everybody);
     void pause(const Keys& keys);
@@ -214,9 +215,9 @@ public:
     // has none, it has vanished again, and nothing happens.
     void folderExists(const QString& lsid, const QString& sid = {});
     // Call this when the service no longer has the folder with the id sid. Files that had arrived in it are uploaded
-    // again, unless the top folder has ended. The caller has the folder made again. Nothing happens if the folder has
-    // another id by now. isMoved: the folder still exists at another place. Then unfinished uploads start from the
-    // beginning, too. Otherwise they would end up at that place.
+    // again, unless the top folder has ended. The caller then sees to it that the folder is made again. Nothing happens
+    // if the folder has another id by now. isMoved: the folder still exists at another place. Then unfinished uploads
+    // start from the beginning, too. Otherwise they would end up at that place.
     void folderIsGone(const QString& lsid, const QString& sid, bool isMoved = false);
     // Sets the state of the top folder (this task, or the one above it) from what lies below it. Returns true if the
     // folder has an error although something below it still waits or runs. Then the caller calls this again a little
@@ -231,10 +232,11 @@ public:
 
     // ---- uploads that wait for their folder ----
     // An upload in a folder begins when the service has that folder. If a worker takes the upload's key earlier, it
-    // parks the upload: then that is on no queue until the folder exists. If the folder fails, the upload fails, too.
+    // parks the upload, which then is on no queue until the folder exists. If the folder can't be made, the upload
+    // fails, too.
     //  - Open: the upload may begin.
     //  - Waits: it has to be parked.
-    //  - Closed: it has a final error, or its folder has failed.
+    //  - Closed: it has a final error, or its folder has failed before it was made.
     enum class Way { Open, Waits, Closed };
     Way wayOf(const QString& lsid, qint64& code);  // sets code to the reason if it is closed, else to 0
     void park(const QString& lsid);                // for a task without a run; else use TaskRun::park()
@@ -248,16 +250,15 @@ public:
     // before the folder was made. They are grouped by folder, and the caller has to repair these folders.
     QVector<Keys> lookAfterParked();
 
-    // Returns whether a scan may still look into the task's folder. Then the stopped task has to stay: without it, the
-    // scan would transfer the file again.
+    // Returns whether a scan may still look into the task's folder. Then keep the task even if it is stopped: without
+    // it, the scan would transfer the file again.
     bool isNeeded(const QString& lsid) const;
     // Returns the tasks that can be deleted: stopped tasks that aren't needed (isNeeded()), and all folders of a tree
     // whose top folder has ended.
     Tasks spent() const;
 
     // ---- scans ----
-    // Has the folder scanned. If a scan is under way, another one follows. A paused folder is scanned when it is
-    // started.
+    // Queues a scan of the folder. If one is under way, another one follows. A paused folder is scanned when it starts.
     void askScan(const QString& folder);
     // Begins a scan. Returns null if nobody has asked for one, or if the folder is being scanned, is paused, has ended
     // or is behind a shut gate. isAsked: the caller itself asks for the scan.
@@ -271,7 +272,7 @@ public:
     void endScan(const TaskScanPtr& scan, qint64 code);
 
     // ---- queueing tasks ----
-    // Queues those of these tasks that are ready. The caller has completed their records and written their rows.
+    // Queues these tasks as soon as they are ready. The caller has completed their records and written their rows.
     void queueWhenReady(const Keys& keys);
     void noteQueued(const Keys& keys);  // call this after putting their keys on a queue
 

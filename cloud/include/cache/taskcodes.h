@@ -16,8 +16,8 @@ constexpr auto DiskFull = result::DiskWriteFailed;
 // would leave the task waiting, and nobody would queue it again.
 CLOUD_API qint64 codeOf(const std::function<qint64()>& work);
 
-// Returns NoFreeFile if this process can't open any more files and this may be the real reason of the failure.
-// Otherwise returns `failure`. The reason can seem to be the file, the disk or the network.
+// Returns NoFreeFile if this process can't open any more files and this may be the real reason, although the failure
+// seems to come from the file, the disk or the network. Otherwise returns `failure`.
 qint64 causeOf(qint64 failure);
 
 }  // namespace task

@@ -38,8 +38,8 @@ public:
     // step, the book calls deliver(), which queues the writes.
     void note(const QVector<Due>& due);
     void deliver();
-    // For facts that a restart can do without, of a task that is about to end. They are written with the next write for
-    // this task, or by the next flush().
+    // For facts that a restart can do without. They are written with the next write for this task, or by the next
+    // flush().
     void withNext(const Due& row);
 
     // Adds the rows of new tasks with the deferred writes. A task has an id only when its write has run. If a task has

@@ -4,10 +4,10 @@
 // A key on a queue only says that there may be work. The worker that takes the key asks for the task's run. The book
 // gives a run to one thread at a time, and only while the task's state allows it.
 //
-// The book revokes a run for a pause, a stop or a gate that shuts (except Gate::PauseUploads). The worker has to look
-// at isRevoked() again and again, and then lets go. After that a pausing task is paused, a stopped one stays stopped,
-// and one behind a gate waits. A revoked run may still store what the service has told: ids, addresses, the number of
-// bytes.
+// The book revokes a run for a pause, a stop, a gate that shuts (except Gate::PauseUploads), or because a folder above
+// has failed. The worker has to look at isRevoked() again and again, and then lets go. After that a pausing task is
+// paused, a stopped one stays stopped, and one behind a gate waits. A revoked run may still store what the service has
+// told: ids, addresses, the number of bytes.
 //
 // A run belongs to the thread that took it. When this thread calls take() again, it gets the same run. A run ends once:
 // by end(), giveBack(), park() or queueAgain(), or when its last reference goes. In that last case
@@ -29,7 +29,7 @@ using TaskRunPtr = std::shared_ptr<TaskRun>;
 // What the end of a run has made of its task.
 enum class Ending {
     Finished,
-    Failed,    // the error is stored in the task
+    Failed,    // the task has the error now; after StopRequested it has none and is paused
     Released,  // neither: the run was revoked, or the task has to go on, for example because it was requested again
     Over,      // the run or the task had ended before, or the task is no longer known
 };
@@ -39,9 +39,8 @@ inline bool isOfSaving(qint64 code) {
     return code == result::FileChanged || code == result::FileUnreadable || code == result::FileMissing;
 }
 
-// Returns whether the task's result is still to come, so that the host isn't told one yet. This run had a result: all
-// bytes had arrived, or the file was just being saved. But the task has to go on, for example because it was requested
-// again.
+// Returns whether the host isn't told a result yet: all bytes had arrived, or the file was just being saved, but the
+// task has to go on. For example, it was requested again.
 inline bool goesOn(Ending ending, qint64 code) {
     return ending == Ending::Released && (code == task::Ok || isOfSaving(code));
 }

@@ -2,14 +2,14 @@
 // The states of a transfer task. docs/tasks.md tells how a task comes from one to the next.
 //
 // Uploads and downloads have separate numbers, so that a status also tells the direction. The numbers stand in the
-// task table and go to the host's pages: never change one.
+// task table, and hosts use them: never change one. Pages get other numbers (facade/pages/transferlists.h).
 #include <QtGlobal>
 
 #include "base/api.h"
 #include "base/records/cloudfilebase.h"
 
 enum TaskStatus {
-    STATUS_NONE = 0,  // in rows of older versions; counts as waiting
+    STATUS_NONE = 0,  // in rows of older versions: waiting, or a stopped download of the mounted drive
     STATUS_UP_RUN = 1,
     STATUS_UP_PAUSE = 2,  // paused if the error is 0, else failed
     STATUS_UP_WAIT = 3,
@@ -30,11 +30,11 @@ enum TaskStage {
     STAGE_NONE = 0,
     STAGE_BEGUN = 1,    // work has begun, or a failure was recorded
     STAGE_DATA = 2,     // an upload's bytes are being sent
-    STAGE_PLACING = 3,  // a download has arrived, and is checked and moved to its place
+    STAGE_PLACING = 3,  // a download's bytes are being received, or it is checked and moved to its place
     STAGE_DONE = 4,
     STAGE_RAPID = 5,   // the service had the content already
-    STAGE_PARTLY = 6,  // of a folder: something in it has failed
-    STAGE_FAILED = 7,  // of a folder: every file in it has failed, or the local folder couldn't be made
+    STAGE_PARTLY = 6,  // of a folder: something in it has failed, or it was stopped in the middle
+    STAGE_FAILED = 7,  // of a folder: no file in it has arrived, or the local folder couldn't be made
     STAGE_HASHING = 8,
 };
 

@@ -1,6 +1,5 @@
 #pragma once
-// The transfer tasks of one drive: their book, their rows, and what differs between drives. A worker gets a task's
-// store from its run (TaskRun::store()).
+// The transfer tasks of one drive: their book, their rows, and what differs between drives.
 //
 // Runs, gates and eras are the same on all drives. The book has one of three shapes:
 //  - Tree, for the disk (CloudDiskCache): lists show folders, each with what lies below it, and files that were
@@ -17,15 +16,15 @@
 //  - adds tasks by addFlat(), many in one call: one by one, their rows take twenty times as long;
 //  - deletes the rows of a task's slices together with the task. They have the task's key;
 //  - never uses an id twice, so its table needs AUTOINCREMENT;
-//  - loads tasks while Gate::Loading is shut. Then it starts every task that is neither paused, failed nor over.
-//    Otherwise tasks that were running when the process ended would never go on;
+//  - starts every loaded task that is neither paused, failed nor over. Otherwise tasks that were running when the
+//    process ended would never go on;
 //  - stores the end of a transfer in one transaction of CloudDiskDb. In it, TaskRun::end() comes first, and then the
 //    facts that depend on its result, such as the time. In the reverse order, a stopped upload could get into the list
 //    of finished ones.
 //
-// All task tables are in the file of CloudDiskDb and share its lock, transactions and deferred writes. A store has to
-// outlive its runs and its deferred writes, as they use it. So before a store is destroyed, its gates are shut and its
-// runs awaited, and the destructor of the subclass calls rows().flush().
+// All task tables are in the file of CloudDiskDb and share its lock, transactions and deferred writes. Runs and
+// deferred writes use their store. So before a store is destroyed, shut its gates, wait for its runs and call
+// rows().flush().
 #include <QSet>
 
 #include "base/api.h"
@@ -61,8 +60,7 @@ public:
     enum class Put { Changed, Same, Refused };
     Put put(CloudFileBase& task, CloudDiskDb::Field field, const QVariant& value);  // changes the record only
     void removeAll(const TaskBook::Keys& lsids);  // with their rows; the caller deletes partial files
-    // Remembers the ids of tasks that were stopped and removed. A worker may still have their records and ask
-    // isDeleted().
+    // Remembers the ids of stopped tasks, as a worker may still have their records and ask isDeleted().
     void addDelRecord(const QVector<int>& ids);
     QSet<int> getDelRecord() const { return m_deleted.get(); }
     virtual bool isDeleted(int id) const { return m_deleted->contains(id); }
@@ -70,10 +68,11 @@ public:
     // Returns the space for the task's requests (net/businesstype.h). The mounted drive always returns its own, because
     // pages write other spaces into the records.
     virtual int spaceOf(const CloudFileBase& task) const { return task.businessType; }
-    // Ends several downloads in one step. Their files have got their final names, or can't get them.
+    // Ends several downloads in one step. For a success (0), their files have their final names already.
     QVector<Ending> endDownloads(const QVector<TaskRunPtr>& runs, qint64 code);
-    // Returns the upload tasks for files and folders in one local folder, and makes the missing ones. Known tasks go
-    // on. If a folder has taken the place of a file, or the reverse, the old task is stopped. The caller adds the rows.
+    // Returns the upload tasks for files and folders in one local folder, and makes the missing ones. Known tasks that
+    // have failed wait again. If a folder has taken the place of a file, or the reverse, the old task is stopped. The
+    // caller adds the rows.
     struct UploadFacts {  // the same for all of them
         QString plsid, psid;
         int businessType = 0;
@@ -95,8 +94,8 @@ protected:
     virtual ~TaskStore() = default;
 
     void setAccount(int id, const QString& name) { m_account.set({id, name}); }
-    // Call this when another account's tasks are about to be loaded. If the last flush has failed, the present
-    // account's records are kept in memory. findUnwritten() returns them when this account logs in again.
+    // Call this before the account's tasks leave the book. If the last flush has failed, their records are kept in
+    // memory. findUnwritten() returns them when this account logs in again.
     void keepUnwritten();
     bool findUnwritten(int accountId, TaskBook::Tasks& tasks);
 
@@ -104,17 +103,16 @@ protected:
     // Returns the added tasks; the caller queues them. The row comes first, as addRow() may make the lsid from its id.
     QVector<CloudFileBasePtr> addFlat(const QVector<CloudFileBasePtr>& tasks, Era era = {});
 
-    // ---- the table: each function is one statement, called with or without a transaction ----
+    // ---- the table: called with or without a transaction ----
     virtual int addRow(const CloudFileBasePtr& task) = 0;  // returns the new row's id, or -1
     virtual bool storeRow(const CloudFileBase& task, const QVector<int>& fields) = 0;  // fields: CloudDiskDb::Field
     using Values = QVector<QPair<int, QVariant>>;  // each with its CloudDiskDb::Field
-    virtual bool storeAlike(const QVector<CloudFileBasePtr>& tasks, const Values& values);  // the same for all
+    virtual bool storeAlike(const QVector<CloudFileBasePtr>& tasks, const Values& values);  // the same values for all
     virtual bool removeRow(const QString& key) = 0;
     virtual bool removeRow(int id) = 0;
 
-    // Ends the runs, and updates what the drive's lists need.
-    virtual QVector<Ending> endAll(const QVector<TaskRunPtr>& runs, qint64 code);
-    virtual void queue(const TaskQueues::Ready& ready) = 0;  // puts these keys on queues; called without a lock
+    virtual QVector<Ending> endAll(const QVector<TaskRunPtr>& runs, qint64 code);  // TreeEntries also updates its lists
+    virtual void queue(const TaskQueues::Ready& ready) = 0;  // puts these keys on queues; the book's mutex is free
 
     TaskRows m_rows;
     TaskBook m_book;

@@ -7,6 +7,5 @@
 // Returns the record of a new, waiting upload, with what the local disk tells about the file or folder. The caller adds
 // the rest.
 CloudFileBasePtr newUpload(const QFileInfo& local, int accountId);
-// Returns false if the task's path now leads to a folder instead of a file, to a file instead of a folder, or to
-// another folder.
+// Returns false if a folder now lies where the file was, or if the folder is gone or was replaced.
 CLOUD_API bool isOfWhatIsThere(const CloudFileBase& upload);

@@ -14,8 +14,7 @@
 
 // What one task adds to the sums and pages of the folders above it.
 struct Counted {
-    // part is a FolderStatsCounter::Kind or Stopped. FolderStatsCounter has no kind for stopped tasks and counts them
-    // as finished.
+    // part is a FolderStatsCounter::Kind, or Stopped. FolderStatsCounter counts stopped tasks as finished.
     static constexpr int Stopped = FolderStatsCounter::Uploading + 1, Parts = Stopped + 1;
     int part = FolderStatsCounter::Waiting;
     // A file that waits to be uploaded although it has an error: a host may write that.
@@ -25,7 +24,7 @@ struct Counted {
     bool isOpenDownload = false;  // it counts against the limit of downloads
     bool isListed = false;        // finishedPage() shows it
     bool isMadeFolder = false;    // an upload's folder that the service has
-    int place = Hidden;           // position in the pages of its folder, see placeOf()
+    int place = Hidden;           // its group in the pages of its folder, see placeOf()
     qint64 size = 0, done = 0;
     bool operator==(const Counted& o) const {
         return part == o.part && isStray == o.isStray && isPausing == o.isPausing && isLimited == o.isLimited &&
@@ -69,7 +68,7 @@ struct Tally {
     }
 };
 
-// How many tasks stand at each place of a page.
+// How many tasks have each place (Counted::place).
 using Places = std::array<int, Counted::Places>;
 
 // What a command will do with a task that it hasn't reached yet. The strongest stands last, and a weaker one doesn't
@@ -189,7 +188,7 @@ struct TaskBook::Core {
         static constexpr int MostLooks = 10;
         QSet<Entry*> tasks;
         // How many checks have found the folder's id at the service, but no path. Uploads to families and groups need
-        // both.
+        // both, and fail after MostLooks checks.
         int looksForPath = 0;
         QVector<Entry*> inOrder() const;
     };
@@ -267,8 +266,8 @@ struct TaskBook::Core {
     // that are known in it, and isPausedFolder is for those that are still to be found.
     bool comesHeld(const Entry& e) const;
     static bool isNeeded(const Entry& e);
-    // Returns the error for an upload whose folder has failed with this code. On the mounted drive, a file gets a code
-    // of its own: instead of "the name isn't valid" it is "the name of a folder above isn't valid".
+    // Returns the error for an upload whose folder has failed with this code. On the mounted drive, a bad name gives a
+    // file a code of its own: "the name of a folder above isn't valid".
     qint64 errorBelow(const Entry& e, qint64 code) const {
         return hidesFolders() && !e.folder ? task::ofFileBelow(code) : code;
     }

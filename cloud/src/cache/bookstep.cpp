@@ -202,7 +202,7 @@ void TaskBook::Step::load(const Tasks& tasks) {
         if (!core.find(task->getlsid())) loaded.append(&core.insert(task, Core::Show::Later));
     for (Entry* e : qAsConst(loaded)) {
         if (e->state() == task::State::Pausing) set(*e, task::State::Held, e->record->error);
-        // The loops look for STATUS_UP_WAIT and STATUS_DOWN_WAIT only.
+        // Lists don't show tasks with STATUS_NONE.
         if (e->record->status == STATUS_NONE) set(*e, task::State::Waiting, e->record->error);
         // A top folder that has failed in part has no error either, but nobody has paused it.
         const bool hasFailedInPart = e->isRoot() && e->record->status2 == STAGE_PARTLY;
@@ -420,7 +420,7 @@ void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
     // The next login starts everything that has a login error, so paused tasks don't get this error.
     const bool waitsForLogin = task::isOfLogin(error);
     for (Entry* child : core.below(e)) {
-        // A task that was paused before stays paused, on the mounted drive and if only a login is missing. A worker may
+        // A task that was paused before stays paused on the mounted drive, or if only a login is missing. A worker may
         // still have to let go of it.
         const bool isHeldAlone =
             (core.hidesFolders() || waitsForLogin) && task::isPaused(child->record->status) && !child->record->error;
@@ -451,8 +451,7 @@ void TaskBook::Step::loseBelow(Entry& folder, bool isMoved) {
 }
 
 void TaskBook::Step::lose(Entry& e) {
-    // Change the stage before the id is removed: if a folder has STAGE_DONE but no id, recoverServerId() restores the
-    // old id from its row.
+    // Change the stage first: if a folder has STAGE_DONE but no id, recoverServerId() gives it back the old id.
     if (e.folder) e.record->status2 = STAGE_BEGUN;
     e.record->setpsid({});
     e.record->setsid({});
@@ -552,7 +551,6 @@ bool TaskBook::Step::claim(Entry& e) {
     return true;
 }
 
-// A task that was added since the command began is treated like its folder.
 template <class Work>
 void TaskBook::Step::withNews(Entry& e, Work work) {
     e.pending = Pending::None;

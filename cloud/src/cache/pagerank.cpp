@@ -42,7 +42,7 @@ bool isActiveDownload(const CloudFileBase& task) {
 // A folder comes into the list when something in it has ended. If the user clears it from the list, it comes back when
 // something else in it ends.
 bool isInFinishList(const CloudFileBase& task, const CloudFolder* folder) {
-    if (task.businessType == SafeBoxSpace || task.businessType == SafeBoxPds) return false;  // they never show there
+    if (task.businessType == SafeBoxSpace || task.businessType == SafeBoxPds) return false;  // never in that list
     const task::State state = task::state(task.status);
     const bool isFinished = state == task::State::Finished;
     if (!folder) return isFinished;

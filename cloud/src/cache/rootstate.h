@@ -16,8 +16,7 @@ struct Facts {
 
     int files = 0, finishedFiles = 0, failedFiles = 0;
     int failedFolders = 0;  // folders that couldn't be made or listed
-    // Files and folders together. rest: neither ended nor failed. Of these, some are paused or pausing, and some
-    // running.
+    // Files and folders together. rest: those that have neither ended nor failed. paused: also those that are pausing.
     int rest = 0, paused = 0, running = 0;
 
     // Of a download: its size by the service's own count (0: unknown), and how many bytes have arrived.

@@ -66,8 +66,8 @@ bool differ(const QString& digest, const QString& other) {
     return !digest.isEmpty() && !other.isEmpty() && digest.compare(other, Qt::CaseInsensitive) != 0;
 }
 
-// Returns the local folder of the task. A download's file name isn't compared: it can be a partial file's, or have a
-// number.
+// Returns the local folder in which the task's file or folder lies. A download's file name isn't compared: it can be a
+// partial file's, or have a number.
 QString targetOf(const CloudFileBase& task) { return QFileInfo(task.getlocalPath()).path(); }
 QStringView nameOf(const QString& path) { return QStringView(path).mid(path.lastIndexOf('/') + 1); }
 

@@ -386,8 +386,7 @@ void TaskBook::folderIsGone(const QString& lsid, const QString& sid, bool isMove
     if (!e || !e->isMade || e->record->getsid() != sid) return;
     if (TaskRun* run = step.core.runs.value(lsid)) run->m_isGone = true;
     e->isMade = false;
-    // Change the stage before the id is removed: if a folder has STAGE_DONE but no id, recoverServerId() restores the
-    // old id from its row.
+    // Change the stage first: if a folder has STAGE_DONE but no id, recoverServerId() gives it back the old id.
     if (e->record->status2 == STAGE_DONE) e->record->status2 = STAGE_BEGUN;
     e->record->setsid({});
     e->record->askedAt = 0;  // nobody has asked the service for the new folder yet

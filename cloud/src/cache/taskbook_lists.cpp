@@ -58,8 +58,7 @@ TaskBook::Tasks TaskBook::downloadsOf(const QString& name, const QString& sid) c
 
 namespace {
 
-// The places of one rank that a folder's list shows: the one for tasks without an error, and usually the one for tasks
-// with an error. See Counted::placeOf().
+// Which places of one rank a folder's list shows (Counted::placeOf()). If it hides failed tasks, both are the same.
 struct Shown {
     int first, last;
     int in(const Places& places) const { return places[size_t(first)] + (last > first ? places[size_t(last)] : 0); }
@@ -105,7 +104,7 @@ TaskBook::Keys TaskBook::page(const QString& folder, int start, int count, int& 
     return mapped<Keys>(found, &Entry::lsid);
 }
 
-// Returns a page of the list. It is reached from the nearer end of the list.
+// Returns a page of the list. Begins to count at the nearer end.
 template <class Set>
 static QVector<typename Set::value_type> cut(const Set& all, int start, int count, int& total) {
     total = int(all.size());

@@ -11,7 +11,7 @@ namespace {
 
 using Db = CloudDiskDb;
 
-bool isFixed(Db::Field field) {  // set when the task is made; put() doesn't change them
+bool isFixed(Db::Field field) {  // put() doesn't change these; some are written into the record directly
     switch (field) {
         case Db::seqNo:
         case Db::nodeType:
@@ -40,8 +40,8 @@ QString TaskStore::accountOf(const CloudFileBase& task) const {
     const int owner = task.accountId;
     const auto [here, name] = m_account.get();
     if (owner == -1 || owner == here) return name;
-    // A download has the account number that a page has given. If MailAccount doesn't know this number, it can be one
-    // of the host's own, or the login hasn't told any. Then the task counts as the present account's.
+    // A download has the account number that a page has given. If MailAccount doesn't know it, the task counts as the
+    // present account's: the host may use numbers of its own, or the login has told none.
     const QString known = MailAccount::find(owner).account;
     const bool isOurs = known.isEmpty() ? task.operType == OperDownload : known == name;
     return isOurs ? name : QString();
@@ -101,9 +101,8 @@ QVector<Ending> TaskStore::endDownloads(const QVector<TaskRunPtr>& runs, qint64 
         }
     }
     const QVector<Ending> endings = endAll(runs, code);
-    // A task that has to go on gets no write at its end. But withNext() keeps facts for its row, such as the path of
-    // the arrived file. They are written now. Otherwise that file would be unknown after a kill, and the next download
-    // would be put beside it.
+    // The end of a task that has to go on isn't written. So what withNext() keeps for its row is written now. Otherwise
+    // the arrived file would be unknown after a kill, and the next download would be put beside it.
     for (int i = 0; i < runs.size(); i++)
         if (goesOn(endings[i], code)) m_rows.later({{runs[i]->task(), {}}});
     return endings;

@@ -47,8 +47,7 @@ TaskStore::Uploads TaskStore::makeUploads(const QStringList& localPaths, const U
         }
         tasks[i] = makeUpload(localPaths[i], facts, accountId(), folder);
         if (tasks[i]) made.append(tasks[i]);
-        // If a folder has taken the place of a file, or the reverse, the old task is stopped. If only another folder
-        // lies there now, the old task stays: the first folder may come back.
+        // If only another folder lies there now, the old task stays: the first folder may come back.
         if (known && (!tasks[i] || tasks[i]->nodeType != known->nodeType)) m_book.stop({known->getlsid()});
     }
     const QVector<bool> areIn = m_book.add(made, era);

@@ -56,12 +56,10 @@ CLOUD_API bool isStillThere(const CloudFile& arrived, const FileStamp& now);
 
 // ---- Is this local file the requested one? ----
 enum class LocalCopy {
-    Unknown,  // nobody knows what it is; a download replaces it only if it proves to be an unchanged earlier one
-    Asked,    // it has the requested content: the host opens it
-    // The user has changed it since it was downloaded. The host opens it as it is. Newer content gets another file.
-    Edited,
-    // It is as it was downloaded, but other content is requested. A download may replace it.
-    Outdated,
+    Unknown,   // nobody knows what it is; a download replaces it only if it proves to be an unchanged earlier one
+    Asked,     // it has the requested content: the host opens it
+    Edited,    // the user has changed it since its download: the host opens it, and newer content gets another file
+    Outdated,  // it is as it was downloaded, but other content is requested: a download may replace it
 };
 // arrived: the finished download that has brought the file, or null. now: the file's present stamp.
 CLOUD_API LocalCopy localCopy(const CloudFile* arrived, const CloudFile& asked, const FileStamp& now);
@@ -109,9 +107,7 @@ struct Request {
     QString name;      // the requested name
     QString digest;    // of a file's content, in either form that the service tells; empty for a folder
     qint64 asked = 0;  // when the first request was sent whose outcome is unknown
-    // The file's id, if the service has told it. Then the time doesn't matter, as the bytes may have arrived hours
-    // later.
-    QString id{};
+    QString id{};      // the file's id, if known; then the time doesn't matter, as its bytes may arrive hours later
 };
 CLOUD_API bool isOutcome(const CloudFileBase& found, const Request& request);
 // Returns whether the request is too old to have an outcome later. What appears after that comes from other people.

@@ -31,8 +31,8 @@
 #include "cache/taskstatus.h"
 
 // Tells old requests from new ones. A request or a scan notes the era in which it begins, and passes it to
-// TaskBook::add(). closeEra() begins a new era for a "stop all", and clear() when a login or logout replaces
-// the tasks. From then on add() refuses tasks of older eras.
+// TaskBook::add(). closeEra() begins a new era for a "stop all", and clear() when a login or logout replaces the
+// tasks. From then on add() refuses tasks of older eras.
 struct Era {
     quint64 number = 0;  // 0: add() takes the task in any era
     quint64 click = 0;   // number of the last "pause all" or "start all", see TaskBook::clickAll()
@@ -118,18 +118,16 @@ public:
     int openDownloads() const;
     // Returns whether a task at the top (on the mounted drive: any task) is neither finished nor stopped.
     bool hasUnfinished(Direction direction) const;
-    // Returns a page of the unfinished files below a folder, and of the failed folders there. Running tasks come first,
-    // then waiting ones, then paused and failed ones. Leaves out what pages::hidesFailed() hides. start counts from 0.
-    // Sets total to the length of the whole list.
+    // Returns a page of the unfinished files below a folder, and of the failed folders there. cache/pagerank.h tells
+    // their order and what is left out. start counts from 0. Sets total to the length of the whole list.
     Keys page(const QString& folder, int start, int count, int& total);
     // Returns a page of the finished tasks below a top folder, the newest first.
     Keys finishedPage(const QString& root, int start, int count, int& total) const;
     // These serve the lists that the user sees. The lists show the tasks at the top, on the mounted drive all files and
     // the failed folders.
-    //  - topSums() and topPage() are about the unfinished tasks of one direction, ordered by id. On the mounted drive,
-    //    a few running files come first.
-    //  - endedPage() shows finished files, and folders in which something has ended, but nothing of the safe box. The
-    //    newest come first.
+    //  - topSums() and topPage(): the unfinished tasks of one direction, ordered by id. On the mounted drive, a few
+    //    running files come first.
+    //  - endedPage(): finished files, and folders in which something has ended. Newest first, without the safe box.
     struct TopSums {
         int tasks = 0, busy = 0, pausing = 0, startable = 0, pausable = 0;
         int limited = 0;             // files that count against the limit of uploads
@@ -159,8 +157,7 @@ public:
     //  - A file that has a run is checked once more before it counts as finished.
     // Below a stopped folder, or if the top folder has ended, nothing is transferred again.
     void bringAnew(const Keys& keys);
-    // Call this when the task's row is written and has this id. From then on at(id) finds the task, and a download may
-    // begin.
+    // Call this when the task's row is written. From then on at(id) finds the task, and a download may begin.
     void hasRow(const QString& lsid, int id);
     void remove(const Keys& keys);  // revokes their runs; the rows stay
     // Forgets all tasks and begins a new era for both directions. First waits until no long command is under way. Runs
@@ -168,10 +165,9 @@ public:
     // for a long list that takes time.
     std::shared_ptr<void> clear();
 
-    // Loads the account's tasks from their rows. Tasks that were running wait now, and pausing ones are paused. What is
-    // unfinished below a stopped folder is stopped. Except on the mounted drive, what is unfinished below a paused
-    // folder is paused, and what waits in a failed top folder fails, too. Queues nothing: the caller does that by
-    // start() or goOn().
+    // Loads the account's tasks from their rows. Tasks that were running wait now, and pausing ones are paused.
+    // Unfinished tasks below a stopped folder are stopped. Below a paused folder or a failed top folder, they are
+    // paused or fail as well, except on the mounted drive. Queues nothing: the caller does that by start() or goOn().
     void load(const Tasks& tasks);
     void expect(int tasks);  // reserves room for so many more tasks, as other threads wait while a table grows
 
@@ -220,20 +216,17 @@ public:
     // start from the beginning, too. Otherwise they would end up at that place.
     void folderIsGone(const QString& lsid, const QString& sid, bool isMoved = false);
     // Sets the state of the top folder (this task, or the one above it) from what lies below it. Returns true if the
-    // folder has an error although something below it still waits or runs. Then the caller calls this again a little
-    // later.
+    // folder has an error although something below it still waits or runs: then call this again a little later.
     bool rollUp(const QString& lsid);
-    // Correct what a host has written into records below a top folder, and return how many files they have changed.
-    // failStrays() marks waiting uploads that have an error as failed. holdStrays() marks waiting files as paused while
-    // the folder is pausing.
+    // Correct what a host has written below a top folder, and return how many files they have changed. failStrays()
+    // marks waiting uploads with an error as failed. holdStrays() pauses waiting files while the folder is pausing.
     int failStrays(const QString& root);
     int holdStrays(const QString& root);
     void settle(const QString& lsid);  // a pausing file without a run is paused from now on
 
     // ---- uploads that wait for their folder ----
     // An upload in a folder begins when the service has that folder. If a worker takes the upload's key earlier, it
-    // parks the upload, which then is on no queue until the folder exists. If the folder can't be made, the upload
-    // fails, too.
+    // parks the upload, which then is on no queue until the folder exists or has failed.
     //  - Open: the upload may begin.
     //  - Waits: it has to be parked.
     //  - Closed: it has a final error, or its folder has failed before it was made.

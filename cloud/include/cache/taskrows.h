@@ -1,8 +1,8 @@
 #pragma once
 // Writes the rows of a task table, so that they follow the records.
 //
-// A write reads the record's values only when it runs, with the database locked. So an old value never replaces a newer
-// one, and a write may run twice. Any thread may call any member.
+// A write reads the record's values only when it runs. So a write that has waited doesn't store an old value, and a
+// write may run twice. Any thread may call any member.
 #include <QHash>
 #include <QMutex>
 #include <QVector>
@@ -24,8 +24,7 @@ public:
         QVector<int> fields;  // CloudDiskDb::Field
     };
 
-    // Writes these rows with the deferred writes (CloudDiskDb::addTask()). A field that is due already isn't queued
-    // again.
+    // Writes these rows with the deferred writes (CloudDiskDb::addTask()). Queues no field twice.
     void later(const QVector<Due>& due);
     // Writes these rows before it returns. If the database refuses a part, this part and the rest are written later,
     // and the result is false.
@@ -38,16 +37,14 @@ public:
     // step, the book calls deliver(), which queues the writes.
     void note(const QVector<Due>& due);
     void deliver();
-    // For facts that a restart can do without. They are written with the next write for this task, or by the next
-    // flush().
+    // For facts that a restart can do without: they are written with the task's next write, or by the next flush().
     void withNext(const Due& row);
 
     // Adds the rows of new tasks with the deferred writes. A task has an id only when its write has run. If a task has
     // got a row before that, it is left out.
     void addLater(const QVector<CloudFileBasePtr>& tasks);
     bool addNow(const CloudFileBasePtr& task);
-    // Adds the rows in one transaction. Returns the tasks that have rows now: none if the transaction fails, for
-    // example on a full disk.
+    // Adds the rows in one transaction. Returns the tasks that have rows now, so none if the transaction fails.
     QVector<CloudFileBasePtr> addNow(const QVector<CloudFileBasePtr>& tasks);
     // Does the same for tasks that the user has requested, and writes the rows through to the disk. When the user hears
     // that the request is accepted, even a power failure can't undo it.

@@ -185,8 +185,7 @@ bool TaskBook::Core::isBelowItself(const Entry& folder, const Family& parent) co
     return false;
 }
 
-// Returns the key of the task's top folder. Rows of the disk name it. On the mounted drive it follows from the folder
-// above.
+// Returns the top folder's key. Rows of the disk name it; on the mounted drive it follows from the folder above.
 QString TaskBook::Core::rootKey(const CloudFileBase& task) const {
     if (shape == Shape::Tree) return task.getsourceLsid();
     const Entry* above = hidesFolders() ? find(task.getplsid()) : nullptr;
@@ -307,8 +306,7 @@ void TaskBook::Core::sumUp(const Entry& e, int sign) {
         e.root->finished.erase(&e);
 }
 
-// The row isn't written, so it may still say "finished". After a restart, load() opens the folder again in the same
-// way.
+// The row may still say "finished". After a restart, load() opens the folder again in the same way.
 void TaskBook::Core::reopen(Entry& root) {
     if (root.state() != task::State::Finished) return;
     root.record->status = task::status(task::State::Waiting, root.direction);

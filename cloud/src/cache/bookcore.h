@@ -116,7 +116,7 @@ struct TaskBook::Entry {
     bool isScanned() const { return !isRoot() || record->scanFinished == SCAN_COMPLETE; }
 };
 
-// A part of a folder's list: neighbouring tasks, and how many of them stand at each place. The search for the first
+// A part of a folder's list: neighbouring tasks, and how many of them have each place. The search for the first
 // task of a page skips whole stretches.
 struct TaskBook::Stretch {
     static constexpr int MostEntries = 256;

@@ -101,8 +101,7 @@ void TaskBook::Step::set(Entry& e, State state, qint64 error, int stage) {
     }
     core.count(e);
     changed(e);
-    // An upload's address is signed: anybody who has it can use it. So it is deleted in the same write that ends the
-    // upload.
+    // Anybody can use an upload's signed address. So it is deleted in the same write that ends the upload.
     const bool hasAddress = e.direction == Direction::Up && task::isOver(state);
     const auto upload = hasAddress ? e.record.dynamicCast<CloudFile>() : nullptr;
     if (upload) upload->settransferUrl({});
@@ -167,8 +166,7 @@ bool TaskBook::Step::add(const CloudFileBasePtr& task, Era era) {
     if (known) core.erase(*known);
     Entry& e = core.insert(task);
     e.isWanted = parent;
-    // On the mounted drive a new top folder has to be scanned. If it has no era, a host has added it and also adds its
-    // contents.
+    // On the mounted drive a new top folder is scanned. But a host, which passes no era, also adds what lies in it.
     if (core.isHidden(e))
         e.record->scanFinished = e.isRoot() && era.number ? SCAN_DUE : SCAN_COMPLETE;
     else if (e.isRoot() && e.state() == State::Waiting)
@@ -535,8 +533,7 @@ void TaskBook::Step::revokeAll(Direction direction) {
 void TaskBook::Step::letOthersIn(const Tasks& toWrite) {
     if (!std::exchange(m_hasNoted, true)) core.longCommands++;
     core.store.rows().note(std::exchange(m_notes, {}));
-    // clear() may be waiting for this command. Then it writes nothing here: another program may have locked the
-    // database.
+    // If clear() waits for this command, nothing is written here: another program may have locked the database.
     const bool isAwaited = core.waitingClears > 0;
     m_lock.unlock();
     if (!toWrite.isEmpty() && !isAwaited) core.store.rows().nowNoted(toWrite);
@@ -643,8 +640,7 @@ void TaskBook::Step::start(Entry& named) {
     // folders then isn't paused. And if the user pauses them again then, that pause stays.
     for (Entry* above = core.parentOf(named); above; above = core.parentOf(*above)) {
         if (m_isByUser) {
-            // On the mounted drive isPausedFolder stays: it only makes files begin as paused that are still to be
-            // found.
+            // On the mounted drive isPausedFolder stays: it is for files that are still to be found.
             if (!core.hidesFolders()) setPausedFolder(*above, false);
             above->isStartedBelow = true;
         }

@@ -38,7 +38,7 @@ public:
 
     // ---- queueing what is ready ----
     void queueWhenReady(Entry& e);
-    void askScan(Entry& folder);  // also call this during a scan, which may have passed the place already
+    void askScan(Entry& folder);  // also during a scan, as that may have read the changed part already
     void queueBelow(const Entry& folder);
     void queueWanted(Direction direction);
     // These three are for uploads that wait for their folder.

@@ -257,8 +257,7 @@ bool isOutcome(const CloudFileBase& found, const Request& request) {
     if (!isOfKind || !isNameOrNumbered(found.getname(), request.name) || request.asked <= 0) return false;
     // In lists of shared spaces, a picture's creation time can be when it was taken. So the upload time comes first.
     const QDateTime uploaded = found.getuploadTime(), made = uploaded.isValid() ? uploaded : found.getcreateTime();
-    // Lists tell no time zone. So a file that seems to be hours newer than the request may be older, and isn't
-    // accepted.
+    // Lists tell no time zone: a file that seems to be hours newer than the request may be older. It isn't accepted.
     return made.isValid() && made.toSecsSinceEpoch() >= request.asked &&
            made.toSecsSinceEpoch() <= request.asked + 2 * AskedTogether;
 }

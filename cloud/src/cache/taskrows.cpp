@@ -15,15 +15,13 @@ namespace {
 
 constexpr int TasksInAWrite = 250;  // other threads may use the database between two writes
 
-// Puts the fields into the order in which their values are read. Another thread may change the record meanwhile, so the
-// order matters:
-//  - transferUrl comes before the state. A finished upload loses its address. In the reverse order, a row could say
-//    "waiting" without an address, and the file would be sent once more. If the address is gone, the state is written,
-//    too.
-//  - sid comes after the stage, because the record gets it earlier. So no row says that the service has the file but
-//    lacks the id.
-//  - A download's localPath and localStamp come after its status, also because the record gets them earlier. So no row
-//    says "finished" with the path of the partial file, or with the stamp of an older file.
+// Puts the fields into the order in which their values are read. Another thread may change the record meanwhile, so
+// what it changes last is read first:
+//  - transferUrl before the state. A finished upload loses its address; a row that still says "waiting" then would have
+//    the file sent once more. If the address is gone, the state is written, too.
+//  - sid after the stage. So no row says that the service has the file but lacks the id.
+//  - A download's localPath and localStamp after its status. So no row says "finished" with the path of the partial
+//    file, or with the stamp of an older file.
 QVector<int> inReadingOrder(QVector<int> fields, const CloudFileBase& task) {
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
     const bool isDownload = file && file->operType == OperDownload;
@@ -266,7 +264,7 @@ void TaskRows::addLater(const QVector<CloudFileBasePtr>& all) {
     for (int first = 0; first < all.size(); first += TasksInAWrite)
         CloudDiskDb::instance()->addTask(
             [this, hasRow, tasks = all.mid(first, TasksInAWrite), isFirst = true]() mutable {
-                // Leaves out tasks that have got a row meanwhile; it may even be deleted again. A repeated run can't
+                // Leaves out tasks that have got a row meanwhile, even if that was deleted again. A repeated run can't
                 // tell, as the run before it has given ids, too.
                 if (std::exchange(isFirst, false))
                     tasks.erase(std::remove_if(tasks.begin(), tasks.end(), hasRow), tasks.end());

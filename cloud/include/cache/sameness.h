@@ -48,8 +48,8 @@ CLOUD_API bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked
 // only uploads to the personal disk count, because several spaces have a root with the same id.
 CLOUD_API bool isNamed(const CloudFileBase& upload, const QString& psid, const QString& name);
 // Returns whether a transferred file is still up to date. If it isn't, a new request transfers it again.
-//  - An upload is out of date if its local file has changed since. It isn't if that file is gone, or if its
-//    folder was replaced by another one.
+//  - An upload is out of date if its local file has changed since. It isn't if that file is gone, or if its folder
+//    was replaced by another one.
 //  - A download is out of date if its local file is gone, or if its path now leads to another folder with another file.
 //    If the user has changed the downloaded file, that counts as up to date.
 CLOUD_API bool isStillThere(const CloudFile& arrived, const FileStamp& now);

@@ -29,7 +29,7 @@ enum class Failure { None, SomeFiles, EveryFile };
 struct Verdict {
     task::State state;  // the folder's new state
     Failure failure = Failure::None;
-    bool foundNothing = false;  // the scan has found no file, but the service counts some bytes: scan again
+    bool foundNothing = false;  // the scan has found no file, but the service counts some bytes: the folder fails
     bool isUnclear = false;     // the folder has an error, but something in it still waits or runs: look again later
 };
 

@@ -1,14 +1,14 @@
 #pragma once
-// The short words for the one cache and its tasks, for sources that speak with it in every other line.
+// Short names for the disk's task cache, for sources that use it in many places.
 #include "cache/clouddiskcache.h"
 
 using FilePtr = CloudFileBasePtr;
 
 inline CloudDiskCache& cache() { return *CloudDiskCache::instance(); }
 
-inline bool isStoppedTask(const CloudFileBasePtr& task) {  // itself, not what lies above it
+inline bool isStoppedTask(const CloudFileBasePtr& task) {  // for uploads; folders above don't count
     return task && (task->status == STATUS_UP_STOP || cache().isDeleted(task->id));
 }
-inline bool isStoppedUpload(const CloudFileBasePtr& task) {  // by itself or with its folder
+inline bool isStoppedUpload(const CloudFileBasePtr& task) {  // the task itself or its top folder
     return isStoppedTask(task) || (task && isStoppedTask(cache().at(task->getsourceLsid())));
 }

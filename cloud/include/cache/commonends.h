@@ -1,5 +1,5 @@
 #pragma once
-// The ends of transfers that several workers reach at a time, in one transaction.
+// Ends the transfers of several workers in one database transaction, if they finish at the same time.
 #include <functional>
 #include <vector>
 
@@ -14,11 +14,11 @@ public:
         qint64 code;
         Ending ending;
     };
-    using EndAll = std::function<void(const std::vector<End*>& all)>;  // writes what each has become
+    using EndAll = std::function<void(const std::vector<End*>& all)>;  // ends these runs and sets each `ending`
 
     Ending end(DbBase& db, const TaskRunPtr& run, qint64 code, const EndAll& endAll) {
         End end{run, code, Ending::Over};
-        if (db.isHeldHere())  // others may be waiting for this thread
+        if (db.isHeldHere())  // this thread has locked the database: it mustn't wait for other threads
             endAll({&end});
         else
             m_together.add(&end, endAll);

@@ -1,5 +1,5 @@
 #pragma once
-// Where tasks stand in the transfer lists and their pages. Pure looks at the record.
+// Decides where a task stands in the transfer lists and their pages. These functions only look at the record.
 #include <tuple>
 
 #include "base/api.h"
@@ -7,17 +7,18 @@
 
 namespace pages {
 
-// ---- below a folder: what is under way first, then what waits, then what is held ----
+// ---- below a folder: running tasks first, then waiting ones, then paused and failed ones ----
 
 constexpr int Ranks = 6, Hidden = -1;
 int rankOf(const CloudFileBase& child, bool isFolder);
 
-// A folder that has failed stands for what failed below it; in uploads only one at the top does.
+// Returns whether lists leave out the failed tasks in this folder, because they show that the folder itself has failed.
+// For uploads that is only so at the top.
 bool hidesFailed(const CloudFileBase& folder, bool isAtTop);
 
 // ---- at the top ----
 
-constexpr int MostFrontMounted = 10;  // of the mounted drive's files that run: they come first
+constexpr int MostFrontMounted = 10;  // how many running files come first in the mounted drive's list
 
 struct Progress {
     qint64 current = 0, total = 0;
@@ -25,11 +26,11 @@ struct Progress {
 };
 CLOUD_API Progress progressOf(const CloudFileBase& task);
 
-// How a task at the top stands in its list, and what it adds to the list's buttons and sums.
+// Says in which of the user's lists a task stands, and what it adds to their buttons and sums.
 struct Standing {
     int accountId = 0;
     bool isShown = false;  // in the list of its direction
-    bool isEnded = false;  // among the finished ones; a folder can be both
+    bool isEnded = false;  // in the list of finished tasks; a folder can be in both lists
     bool isBusy = false, isPausing = false, canStart = false, canPause = false;
     int limited = 0;  // files that count against the limit of uploads
     qint64 total = 0, left = 0;
@@ -39,11 +40,11 @@ struct Standing {
 };
 CLOUD_API Standing standingOf(const CloudFileBase& task, const CloudFolder* folder = nullptr,
                               bool isPausingBelow = false);
-// A list of files shows no folders but those that have failed: somebody has to see them, to start or to stop them.
+// On the mounted drive, lists show a folder only if it has failed, so that the user can start or stop it.
 Standing standingOfFailed(const CloudFileBase& folder);
 
 bool isInFinishList(const CloudFileBase& task, const CloudFolder* folder);
-// What counts against the number of files that may be on their way up, and down.
+// Return whether the task counts against the limit of uploads or downloads.
 bool countsForUploadLimit(const CloudFileBase& task, bool isFolder);
 bool isOpenDownload(const CloudFileBase& task, bool isFolder);
 

@@ -1,5 +1,5 @@
 #pragma once
-// A task ends with what everything ends with, and the same table says what becomes of it then.
+// The result codes of tasks: those of base/results.h. base/text/errorcodemanagement.h tells what they mean for a task.
 #include <functional>
 
 #include "base/api.h"
@@ -12,10 +12,12 @@ using namespace result;
 constexpr auto Ok = result::Success;
 constexpr auto DiskFull = result::DiskWriteFailed;
 
-// Of work that may throw, for want of memory or threads: then it has failed. Else its task would wait, and nobody call it.
+// Returns the code that `work` returns, or task::Failed if it throws, for example for lack of memory. An exception
+// would leave the task waiting, and nobody would queue it again.
 CLOUD_API qint64 codeOf(const std::function<qint64()>& work);
 
-// While this process can open no file, that is what a transfer has failed of, though it seems to be its file, disk or network.
+// Returns NoFreeFile if this process can't open any more files and this may be the real reason, although the failure
+// seems to come from the file, the disk or the network. Otherwise returns `failure`.
 qint64 causeOf(qint64 failure);
 
 }  // namespace task

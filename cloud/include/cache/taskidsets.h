@@ -1,6 +1,6 @@
 #pragma once
-// Sets of tasks' lsids for those who only want to know whether a task is among them: uploads and downloads that
-// somebody has in hand, and uploads that failed on a limit of the account. Any thread; each has a lock of its own.
+// Three sets of tasks, by lsid: uploads that a worker handles now, downloads that a worker handles now, and uploads
+// above the account's size limit. Any thread may call any member.
 #include <QObject>
 #include <QSet>
 #include <QString>
@@ -26,13 +26,13 @@ private:
 class CLOUD_API UploadingTaskCache : public TaskIdSet {
 public:
     static UploadingTaskCache* instance();
-    void remove(const QString& lsid);  // a pausing task is held from now on
+    void remove(const QString& lsid);  // if the task is pausing, it is paused from now on
 };
 
 class CLOUD_API DownloadingTaskCache : public TaskIdSet {
 public:
     static DownloadingTaskCache* instance();
-    void remove(const QString& lsid);  // as above
+    void remove(const QString& lsid);  // if the task is pausing, it is paused from now on
 };
 
 class CLOUD_API UploadLimitFailTaskCache : public TaskIdSet {

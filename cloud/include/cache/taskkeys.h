@@ -1,5 +1,5 @@
 #pragma once
-// What lists of tasks are named by, their lsids or the ids of their rows, and which of them are meant.
+// Helpers for lists of tasks: their lsids, the ids of their rows, filters, and work in parts.
 #include <QElapsedTimer>
 #include <algorithm>
 
@@ -23,10 +23,11 @@ TaskBook::Tasks filtered(const TaskBook::Tasks& tasks, Test test) {
     return found;
 }
 
-// Work on a whole list, a part at a time: in between others get at the book and the tables. As many as take a moment.
+// Works on a long list in parts, so that other threads can use the task book and the database in between. The size of
+// the parts follows from the time that the last one took.
 template <class List, class Step>
 void inParts(const List& all, Step step) {
-    constexpr qint64 Smallest = 100, Largest = 1000, Moment = 20'000'000;  // in nanoseconds
+    constexpr qint64 Smallest = 100, Largest = 1000, Moment = 20'000'000;  // Moment: nanoseconds for a part
     QElapsedTimer clock;
     for (int first = 0, size = 250, next; first < all.size(); first += size, size = next) {
         clock.start();

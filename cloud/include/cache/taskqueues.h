@@ -1,6 +1,6 @@
 #pragma once
-// What the task cache asks of the task queues, which stand in a later room and install their answer here.
-// Without one nothing is queued. Never called under a lock.
+// The port through which the task cache puts tasks on their queues. The queues are in a later room, which installs its
+// implementation here. Without one nothing is queued. The task book's mutex is free during these calls.
 #include <QStringList>
 
 #include "core/port.h"
@@ -9,10 +9,10 @@ class TaskQueues : public Port<TaskQueues> {
 public:
     virtual ~TaskQueues() = default;
 
-    // Keys of tasks that are ready, each for its own queue.
+    // The keys of tasks that are ready, sorted by queue.
     struct Ready {
-        QStringList uploads, downloads;              // files, to the back
-        QStringList uploadFolders, downloadFolders;  // for the loop of other tasks: to the front, to the back
+        QStringList uploads, downloads;              // of files
+        QStringList uploadFolders, downloadFolders;  // of folders; on the disk, uploads go to the front
         QStringList scans;
         bool isEmpty() const {
             return uploads.isEmpty() && downloads.isEmpty() && uploadFolders.isEmpty() && downloadFolders.isEmpty() &&
@@ -24,6 +24,6 @@ public:
     struct Pool {
         int size = 0, waiting = 0;
     };
-    virtual Pool uploadPool(bool) const { return {}; }  // fast or normal
+    virtual Pool uploadPool(bool) const { return {}; }  // true: for small files, false: for large ones
     virtual Pool downloadPool(bool) const { return {}; }
 };

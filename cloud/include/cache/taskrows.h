@@ -1,8 +1,8 @@
 #pragma once
-// A task table's way to follow the records.
+// Writes the rows of a task table, so that they follow the records.
 //
-// No write carries a value: it reads the record when it runs, under the database's lock. So an old value never
-// lands after a newer one, and a write that runs twice does the same twice. Any thread may call any member.
+// A write reads the record's values only when it runs. So a write that has waited doesn't store an old value, and a
+// write may run twice. Any thread may call any member.
 #include <QHash>
 #include <QMutex>
 #include <QVector>
@@ -24,38 +24,41 @@ public:
         QVector<int> fields;  // CloudDiskDb::Field
     };
 
-    // When the host calls CloudDiskDb::excTask. One deferred write for many; a field that is due already isn't
-    // queued again.
+    // Writes these rows with the deferred writes (CloudDiskDb::addTask()). Queues no field twice.
     void later(const QVector<Due>& due);
-    bool now(const QVector<Due>& due);  // on this thread; later, what is refused and all behind it: false
-    // What has been noted of these tasks is written when it returns, unless it is refused, as in now(); what a flush has
-    // written meanwhile isn't written again. Tasks of several threads share a transaction: those that come while one is
-    // being written are all in the next one. Not within a transaction, which could take that back.
+    // Writes these rows before it returns. If the database refuses a part, this part and the rest are written later,
+    // and the result is false.
+    bool now(const QVector<Due>& due);
+    // Writes what note() has stored for these tasks before it returns. What the database refuses is written later, as
+    // in now(). Calls from several threads share transactions. If the caller has a transaction open and it fails, the
+    // caller has to write the rows again.
     void nowNoted(const QVector<CloudFileBasePtr>& tasks);
-    // The two halves of later(): the task book notes in a step what is due, which calls nothing, and has it queued
-    // when the step has ended.
+    // The two halves of later(). The task book calls note() within a step: it only remembers what to write. After the
+    // step, the book calls deliver(), which queues the writes.
     void note(const QVector<Due>& due);
     void deliver();
-    // What a restart can do without, of a task that has its end soon: written with whatever is due of it next, or with
-    // the next flush.
+    // For facts that a restart can do without: they are written with the task's next write, or by the next flush().
     void withNext(const Due& row);
 
-    // A task's first row. Later: it has an id only when the write has run. Whoever has got a row by then is left out.
+    // Adds the rows of new tasks with the deferred writes. A task has an id only when its write has run. If a task has
+    // got a row before that, it is left out.
     void addLater(const QVector<CloudFileBasePtr>& tasks);
     bool addNow(const CloudFileBasePtr& task);
-    // In one transaction; gives the tasks that have their rows now, none of them where it found no room.
+    // Adds the rows in one transaction. Returns the tasks that have rows now, so none if the transaction fails.
     QVector<CloudFileBasePtr> addNow(const QVector<CloudFileBasePtr>& tasks);
-    // For what a person has asked for: as soon as he hears that it is accepted, not even a loss of power takes it back.
+    // Does the same for tasks that the user has requested, and writes the rows through to the disk. When the user hears
+    // that the request is accepted, even a power failure can't undo it.
     QVector<CloudFileBasePtr> addForGood(const QVector<CloudFileBasePtr>& tasks);
-    void removeLater(const QVector<QString>& lsids);  // and not before whoever works on a task has let go
-    // Later, what is refused and all behind it: false, which whoever goes on with the same list hands back.
+    void removeLater(const QVector<QString>& lsids);  // with the deferred writes, and not while a task has a run
+    // Removes the rows before it returns. If the database refuses a part, this part and the rest are removed later, and
+    // the result is false. For further parts of the same list, pass that result as areGone.
     bool removeNow(const QVector<int>& ids, bool areGone = true);
-    bool flush();  // runs what is due or queued and returns when it is done; false: something couldn't be written
-    bool isBehind() const { return m_isBehind; }  // that was so the last time
+    bool flush();                                 // writes everything that is due; false: something couldn't be written
+    bool isBehind() const { return m_isBehind; }  // the last flush() returned false
 
 private:
     class Write;
-    void add(const CloudFileBasePtr& task, const QVector<int>& fields);  // under the lock
+    void add(const CloudFileBasePtr& task, const QVector<int>& fields);  // the caller holds m_mutex
     void takeNoted(Write& write);
     void forget(const Write& write);
     QVector<Due> takeNoted(const QVector<CloudFileBasePtr>& tasks);
@@ -66,16 +69,16 @@ private:
     bool hasRow(const CloudFileBasePtr& task, int id, int writtenStatus);
 
     TaskStore& m_store;
-    QMutex m_mutex;  // a leaf, taken also within the book's steps
+    QMutex m_mutex;  // also taken within the book's steps: call nothing while holding it
     QVector<Due> m_noted;
-    QHash<const CloudFileBase*, int> m_places;  // in that list
+    QHash<const CloudFileBase*, int> m_places;  // each task's index in m_noted
     QHash<const CloudFileBase*, Due> m_withNext;
-    int m_writes = 0;               // queued for it
-    QVector<const Write*> m_begun;  // have taken their rows; those that found no room run again
+    int m_writes = 0;               // deferred writes that are queued and haven't taken their rows yet
+    QVector<const Write*> m_begun;  // writes that have taken their rows; they run again if the disk was full
     std::atomic<bool> m_isBehind{false};
     struct Noted {
         QVector<CloudFileBasePtr> tasks;
         bool& areStored;
     };
-    Together<Noted> m_together;  // what several threads want written now
+    Together<Noted> m_together;  // for nowNoted()
 };

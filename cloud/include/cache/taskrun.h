@@ -4,16 +4,16 @@
 // A key on a queue only says that there may be work. The worker that takes the key asks for the task's run. The book
 // gives a run to one thread at a time, and only while the task's state allows it.
 //
-// The book revokes a run for a pause, a stop or a gate that shuts (except Gate::PauseUploads). The worker has to look
-// at isRevoked() again and again, and then lets go. After that a pausing task is held, a stopped one stays stopped, and
-// one behind a gate waits. A revoked run may still store what the service has told: ids, addresses, the number of
-// bytes.
+// The book revokes a run for a pause, a stop, a gate that shuts (except Gate::PauseUploads), or because a folder above
+// has failed. The worker has to look at isRevoked() again and again, and then lets go. After that a pausing task is
+// paused, a stopped one stays stopped, and one behind a gate waits. A revoked run may still store what the service has
+// told: ids, addresses, the number of bytes.
 //
-// A run belongs to the thread that took it. When this thread calls take() again, it gets the same run. A run ends
-// once: by end(), giveBack(), park() or queueAgain(), or when its last reference goes. In that last case
+// A run belongs to the thread that took it. When this thread calls take() again, it gets the same run. A run ends once:
+// by end(), giveBack(), park() or queueAgain(), or when its last reference goes. In that last case
 //  - the task waits again, as after giveBack();
-//  - but it has failed if an exception is on its way, because nobody would queue it again;
-//  - and it is queued again if the run was handed over and no thread has adopted it.
+//  - but if an exception is on its way, the task fails, because nobody would queue it again;
+//  - and if the run was handed over and no thread has adopted it, the task is queued again.
 #include <memory>
 
 #include "base/api.h"
@@ -29,19 +29,18 @@ using TaskRunPtr = std::shared_ptr<TaskRun>;
 // What the end of a run has made of its task.
 enum class Ending {
     Finished,
-    Failed,    // the error is stored in the task
+    Failed,    // the task has the error now; after StopRequested it has none and is paused
     Released,  // neither: the run was revoked, or the task has to go on, for example because it was requested again
     Over,      // the run or the task had ended before, or the task is no longer known
 };
 
-// Returns whether an upload may have failed because a program was just saving the file.
+// Returns whether an upload may have failed because another program was just saving the file.
 inline bool isOfSaving(qint64 code) {
     return code == result::FileChanged || code == result::FileUnreadable || code == result::FileMissing;
 }
 
-// Returns whether the task's result is still to come, so that the host isn't told one yet. All bytes had arrived, or
-// the file was just being saved; but the file was requested again, for example, or its folder has vanished at the
-// service.
+// Returns whether the host isn't told a result yet: all bytes had arrived, or the file was just being saved, but the
+// task has to go on. For example, it was requested again.
 inline bool goesOn(Ending ending, qint64 code) {
     return ending == Ending::Released && (code == task::Ok || isOfSaving(code));
 }
@@ -50,39 +49,40 @@ class CLOUD_API TaskRun : public std::enable_shared_from_this<TaskRun> {
 public:
     static constexpr int StageUnchanged = -1;
 
-    // Returns the task's run. Null: another thread has it, or the task's state or a gate doesn't allow it. That is
-    // normal for a key that was queued twice or comes late.
-    // isOurs is set to true if this call has begun the run; then the caller has to end it. Otherwise a function
-    // further up the call stack does so.
+    // Returns the task's run, or null if another thread has it, or if the task's state or a gate doesn't allow it. Null
+    // is normal for a key that was queued twice or comes late.
+    // isOurs is set to true if this call has begun the run; then the caller has to end it. Otherwise a function further
+    // up the call stack does so.
     // alsoHeld: also gives the run of a file that is paused or has failed, for a caller that wants just this file.
     static TaskRunPtr take(TaskStore& store, const QString& key, bool* isOurs = nullptr, bool alsoHeld = false);
-    static TaskRunPtr take(const QString& lsid, bool* isOurs = nullptr);  // of a task in CloudDiskCache
+    static TaskRunPtr take(const QString& lsid, bool* isOurs = nullptr);  // for a task in CloudDiskCache
     ~TaskRun();
 
     const CloudFileBasePtr& task() const { return m_task; }
     TaskStore& store() const { return m_store; }  // what is learnt about the task is stored there
-    // True: the worker has to let go.
+    // True if the worker has to let go.
     bool isRevoked() const { return m_revoked.loadAcquire() != 0; }
     bool isMine() const;  // true while this thread has the run and hasn't ended it
 
-    bool begin() { return move(task::State::Running); }  // the task is running now; false: revoked
-    // All bytes are sent, and the service is to be told; false: revoked.
+    bool begin() { return move(task::State::Running); }  // marks the task as running; false if the run is revoked
+    // Call this when all bytes are sent, before the service is told so. Returns false if the run is revoked.
     bool sent() { return move(task::State::Sent); }
 
-    // Pass the run to another thread: the old one calls handOver(), then the new one adopt().
+    // Pass the run to another thread: the old thread calls handOver(), then the new one adopt().
     void handOver();
     void adopt();
 
-    // Ends the run without a result: the task waits again. If the run was revoked, a pausing task is held instead, and
-    // a waiting one is queued. Otherwise the caller queues it, or sees to it that somebody does.
+    // Ends the run without a result: the task waits again, and the caller sees to it that it is queued. If the run was
+    // revoked, a pausing task is paused instead, and a waiting one is queued here.
     void giveBack();
     // Ends the run like giveBack(), for an upload whose folder the service doesn't have yet. The upload is queued when
-    // the folder exists or has failed.
+    // the folder exists. If the folder fails, the upload fails, too.
     void park();
     // Ends the run like giveBack(), and queues the task if it waits.
     void queueAgain();
-    // Ends the run with a result: 0 for success, which also counts if the task was paused meanwhile, else why it has
-    // failed. The answer tells what became of the task. A stage other than StageUnchanged is stored with a failure.
+    // Ends the run with a result: code is 0 for success, else the reason of the failure. A success counts even if the
+    // task was paused meanwhile. Returns what became of the task. stage is stored with a failure, unless it is
+    // StageUnchanged.
     Ending end(qint64 code, int stage = StageUnchanged);
     // Ends several runs of one store with the same code, in one step, and writes their rows together.
     static QVector<Ending> endAll(const QVector<TaskRunPtr>& runs, qint64 code, int stage = StageUnchanged);
@@ -105,7 +105,7 @@ private:
 
     TaskStore& m_store;
     const CloudFileBasePtr m_task;
-    // The book's mutex guards these; m_revoked is also read without it.
+    // The book's mutex guards these members; m_revoked is also read without it.
     QAtomicInt m_revoked{0};
     bool m_over = false;
     bool m_isGone = false;   // since the run began, this folder or a folder above this file has vanished at the service

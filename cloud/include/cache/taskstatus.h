@@ -2,47 +2,47 @@
 // The states of a transfer task. docs/tasks.md tells how a task comes from one to the next.
 //
 // Uploads and downloads have separate numbers, so that a status also tells the direction. The numbers stand in the
-// task table and go to the host's pages: never change one.
+// task table, and hosts use them: never change one. Pages get other numbers (facade/pages/transferlists.h).
 #include <QtGlobal>
 
 #include "base/api.h"
 #include "base/records/cloudfilebase.h"
 
 enum TaskStatus {
-    STATUS_NONE = 0,  // in rows of older versions; counts as waiting
+    STATUS_NONE = 0,  // in rows of older versions: waiting, or a stopped download of the mounted drive
     STATUS_UP_RUN = 1,
-    STATUS_UP_PAUSE = 2,  // held: paused if the error is 0, else failed
+    STATUS_UP_PAUSE = 2,  // paused if the error is 0, else failed
     STATUS_UP_WAIT = 3,
     STATUS_UP_FINISH = 4,
     STATUS_UP_STOP = 5,
     STATUS_DOWN_RUN = 6,
-    STATUS_DOWN_PAUSE = 7,  // as STATUS_UP_PAUSE
+    STATUS_DOWN_PAUSE = 7,  // the same for downloads
     STATUS_DOWN_WAIT = 8,
     STATUS_DOWN_FINISH = 9,
     STATUS_DOWN_STOP = 10,
-    STATUS_UP_PAUSING = 15,  // held as soon as its worker has let go
+    STATUS_UP_PAUSING = 15,  // paused as soon as its worker has let go
     STATUS_DOWN_PAUSING = 16,
     STATUS_UP_COMMIT = 17,  // all bytes are sent, but the service hasn't been told yet
 };
 
-// How far a task is (the record's status2). It has to be read together with the status.
+// How far a task is (the record's status2). Read it together with the status.
 enum TaskStage {
     STAGE_NONE = 0,
     STAGE_BEGUN = 1,    // work has begun, or a failure was recorded
     STAGE_DATA = 2,     // an upload's bytes are being sent
-    STAGE_PLACING = 3,  // a download has come, and is checked and moved to its place
+    STAGE_PLACING = 3,  // a download's bytes are being received, or it is checked and moved to its place
     STAGE_DONE = 4,
     STAGE_RAPID = 5,   // the service had the content already
-    STAGE_PARTLY = 6,  // of a folder: something in it has failed
-    STAGE_FAILED = 7,  // of a folder: every file in it has failed, or the local folder couldn't be made
+    STAGE_PARTLY = 6,  // of a folder: something in it has failed, or it was stopped in the middle
+    STAGE_FAILED = 7,  // of a folder: no file in it has arrived, or the local folder couldn't be made
     STAGE_HASHING = 8,
 };
 
 // How far the scan of a folder task is (the record's scanFinished). The numbers stand in the task table.
 enum TaskScanStage {
-    SCAN_DUE = 0,  // it hasn't begun, or hasn't ended
+    SCAN_DUE = 0,  // it hasn't begun or hasn't ended
     SCAN_COMPLETE = 1,
-    SCAN_INCOMPLETE = 2,  // it has failed, or was broken off
+    SCAN_INCOMPLETE = 2,  // it has failed or was broken off
 };
 
 enum class Direction { Up, Down };
@@ -54,7 +54,7 @@ inline Direction directionOf(const CloudFileBase& task) {
 
 namespace task {
 
-// The state that a status stands for, in both directions.
+// The state that a status stands for. Uploads and downloads have the same states.
 enum class State { Waiting, Running, Sent, Pausing, Held, Finished, Stopped };
 
 CLOUD_API State state(int status);
@@ -64,9 +64,9 @@ inline bool isOver(State state) { return state == State::Finished || state == St
 inline bool isOver(int status) { return isOver(state(status)); }
 inline bool isPaused(int status) { return state(status) == State::Held || state(status) == State::Pausing; }
 
-// Returns whether a file with this stage has been transferred. A file of the mounted drive may keep the stage when the
-// user clears it from the list, though its status is "stopped" then. An upload that is requested again has it until its
-// run has seen whether the file has changed.
+// Returns whether a file with this stage has been transferred. Its task isn't always finished:
+//  - On the mounted drive, a file that the user has cleared from the list is stopped, but may keep this stage.
+//  - An upload that is requested again has it until its run has checked whether the file has changed.
 inline bool hasArrived(int stage) { return stage == STAGE_DONE || stage == STAGE_RAPID; }
 
 }  // namespace task

@@ -1,30 +1,30 @@
 #pragma once
 // The transfer tasks of one drive: their book, their rows, and what differs between drives.
 //
-// Runs, gates, eras and ends are the same in all; whoever works on a task asks its run whose it is (TaskRun::store). Its
-// book has one of three shapes:
-//  - Tree, the disk's (CloudDiskCache): lists show folders, with what lies below them, and files that were asked for alone.
-//  - Files, the mounted drive's (CloudMountCache): the same trees, but lists show each file, and a folder only when it has
-//    failed itself. So a person's pause means files: folders are made and looked into all the same. The root of a task
-//    follows from the folders above it, which its row names.
-//  - Flat, the classic tree's transfers: each task by itself, without folders. Rows are written within the call that changes
-//    the task, except for what a worker begins and learns.
-// Where lists show files a pause holds at once, and a file whose bytes have been sent is still running: there is no 15, 16
-// and 17.
+// Runs, gates and eras are the same on all drives. The book has one of three shapes:
+//  - Tree, for the disk (CloudDiskCache): lists show folders, each with what lies below it, and files that were
+//    requested by themselves.
+//  - Files, for the mounted drive (CloudMountCache): tasks form the same trees, but lists show each file, and a folder
+//    only if it has failed itself. A pause by the user only applies to files: folders are made and scanned all the
+//    same. A task's row names its parent folder, but not its top folder.
+//  - Flat, for the classic tree (TreeEntries): there are only files, each by itself. When a task changes, its row is
+//    written in the same call, except for what a worker begins and finds out.
+// With Files and Flat, a pause takes effect at once, and a file whose bytes are all sent is still running. So no task
+// gets the statuses 15, 16 and 17 (pausing and sent).
 //
-// Whoever keeps one of the last two
-//  - adds tasks by addFlat(), many in one call: one by one their rows cost twenty times as much;
-//  - removes a task with its slices, whose rows go by its key;
-//  - never uses an id twice: the table needs AUTOINCREMENT;
-//  - loads with Gate::Loading shut, then starts whatever is neither held nor over. That includes what was running when
-//    the process ended, or it "runs" for ever;
-//  - writes what the end of a transfer decides (its time, its new list) after TaskRun::end() has said Finished, all
-//    in one transaction of the CloudDiskDb: begin, end, facts, commit. Written before, a stopped upload would stand
-//    among the finished ones.
+// A subclass with the shape Files or Flat
+//  - adds tasks by addFlat(), many in one call: one by one, their rows take twenty times as long;
+//  - deletes the rows of a task's slices together with the task. They have the task's key;
+//  - never uses an id twice, so its table needs AUTOINCREMENT;
+//  - starts every loaded task that is neither paused, failed nor over. Otherwise tasks that were running when the
+//    process ended would never go on;
+//  - stores the end of a transfer in one transaction of CloudDiskDb. In it, TaskRun::end() comes first, and then the
+//    facts that depend on its result, such as the time. In the reverse order, a stopped upload could get into the list
+//    of finished ones.
 //
-// All tables of tasks lie in the file of the CloudDiskDb and share its lock, transactions and deferred writes. A store
-// outlives its runs and its deferred writes, which would otherwise call what is gone: whoever destroys it shuts its gates and
-// awaits its runs before. The destructor of the class that has the table flushes its rows.
+// All task tables are in the file of CloudDiskDb and share its lock, transactions and deferred writes. Runs and
+// deferred writes use their store. So before a store is destroyed, shut its gates, wait for its runs and call
+// rows().flush().
 #include <QSet>
 
 #include "base/api.h"
@@ -40,36 +40,40 @@ public:
     TaskBook& book() { return m_book; }
     TaskRows& rows() { return m_rows; }
 
-    int accountId() const { return m_account->id; }  // whose tasks these are
+    int accountId() const { return m_account->id; }  // the account that the tasks belong to
     QString accountName() const { return m_account->name; }
-    // Whose login a task's requests take: nobody's once another account's tasks have been loaded, as its own may outlast
-    // that. What isn't a task yet is of the account that is here.
+    // Returns the account whose login the task's requests use. Empty if the task belongs to another account than the
+    // loaded tasks: its run may still go on after a change of the account. A record without an account gets the present
+    // one.
     QString accountOf(const CloudFileBase& task) const;
 
-    CloudFileBasePtr at(const QString& key) const { return m_book.at(key); }  // null when unknown, as everywhere here
+    CloudFileBasePtr at(const QString& key) const { return m_book.at(key); }  // null if unknown
     CloudFileBasePtr at(int id) const { return m_book.at(id); }
     QString lsidById(int id) const { return m_book.lsidById(id); }
     QSharedPointer<CloudFile> getCloudFileById(int id) const;
     QSharedPointer<CloudFolder> getCloudFolderById(int id) const;
     int downloadNumber() const { return m_book.openDownloads(); }
-    // write: the row follows, now (immediate) or with the deferred writes. 1: no such task or column.
-    // What the record says already isn't written: if somebody has set it without a write, use rows().now().
+    // Changes a field of the task's record. write: also writes the row, at once (immediate) or with the deferred
+    // writes. Returns 1 if the task is unknown or the field can't be changed. If the record has this value already,
+    // nothing is written. So after a change without a write, use rows().now().
     int modify(const QString& key, CloudDiskDb::Field field, const QVariant& value, bool write, bool immediate);
     enum class Put { Changed, Same, Refused };
-    Put put(CloudFileBase& task, CloudDiskDb::Field field, const QVariant& value);  // in the record alone
-    void removeAll(const TaskBook::Keys& lsids);  // with their rows; what they leave on the disk is the caller's affair
-    // Tasks that were removed while they went up: somebody may still hold the record.
+    Put put(CloudFileBase& task, CloudDiskDb::Field field, const QVariant& value);  // changes the record only
+    void removeAll(const TaskBook::Keys& lsids);  // with their rows; the caller deletes partial files
+    // Remembers the ids of stopped tasks, as a worker may still have their records and ask isDeleted().
     void addDelRecord(const QVector<int>& ids);
     QSet<int> getDelRecord() const { return m_deleted.get(); }
-    virtual bool isDeleted(int id) const { return m_deleted->contains(id); }  // without a copy of the set
-    void forgetDeleted(int id) { m_deleted->remove(id); }                     // a new task has got the number
-    // Where a task's requests go (net/businesstype.h). Pages write a type of their own into the record.
+    virtual bool isDeleted(int id) const { return m_deleted->contains(id); }
+    void forgetDeleted(int id) { m_deleted->remove(id); }  // a new task has got this id
+    // Returns the space for the task's requests (net/businesstype.h). The mounted drive always returns its own, because
+    // pages write other spaces into the records.
     virtual int spaceOf(const CloudFileBase& task) const { return task.businessType; }
-    // Those whose files have got their places, or can't, in one step.
+    // Ends several downloads in one step. For a success (0), their files have their final names already.
     QVector<Ending> endDownloads(const QVector<TaskRunPtr>& runs, qint64 code);
-    // What lies in one folder is to go up. What is known of it goes on; what isn't there any more is stopped when something
-    // else has its name. Whoever asks for them adds their rows.
-    struct UploadFacts {  // all of them have the same
+    // Returns the upload tasks for files and folders in one local folder, and makes the missing ones. Known tasks that
+    // have failed wait again. If a folder has taken the place of a file, or the reverse, the old task is stopped. The
+    // caller adds the rows.
+    struct UploadFacts {  // the same for all of them
         QString plsid, psid;
         int businessType = 0;
         QString seqNo, serverParentPath, businessRootSid, upSrvFilePath, sourceLsid;
@@ -77,11 +81,11 @@ public:
         QString dynamicId;
     };
     struct Uploads {
-        TaskBook::Tasks all;   // for each path its own task or null
+        TaskBook::Tasks all;   // for each path its task or null
         TaskBook::Tasks made;  // the new ones among them
     };
     Uploads makeUploads(const QStringList& localPaths, const UploadFacts& facts, Era era);
-    // Also those that have ended, as long as a list keeps them.
+    // Returns the downloads of the file or folder with this id at the service, also ended ones that a list still shows.
     virtual QVector<CloudFileBasePtr> downloadsOf(const QString& sid) const { return m_book.downloadsOf(sid); }
 
 protected:
@@ -90,24 +94,25 @@ protected:
     virtual ~TaskStore() = default;
 
     void setAccount(int id, const QString& name) { m_account.set({id, name}); }
-    // Of an account that leaves: what found no room in the table is known to its records alone, which wait for its next login.
+    // Call this before the account's tasks leave the book. If the last flush has failed, their records are kept in
+    // memory. findUnwritten() returns them when this account logs in again.
     void keepUnwritten();
     bool findUnwritten(int accountId, TaskBook::Tasks& tasks);
 
-    // Rows first, in one transaction, then the book; a task that it refuses loses its row. Gives those that came in.
-    // Whoever makes them calls them. addRow() may take the key (the lsid) from the new row's id.
+    // Adds the tasks' rows in one transaction, then the tasks to the book. A task that the book refuses loses its row.
+    // Returns the added tasks; the caller queues them. The row comes first, as addRow() may make the lsid from its id.
     QVector<CloudFileBasePtr> addFlat(const QVector<CloudFileBasePtr>& tasks, Era era = {});
 
-    // ---- the table; each is one statement, called with or without a transaction ----
-    virtual int addRow(const CloudFileBasePtr& task) = 0;                                   // the new row's id, or -1
-    virtual bool storeRow(const CloudFileBase& task, const QVector<int>& fields) = 0;       // CloudDiskDb::Field
-    using Values = QVector<QPair<int, QVariant>>;                                           // by CloudDiskDb::Field
-    virtual bool storeAlike(const QVector<CloudFileBasePtr>& tasks, const Values& values);  // the same for all
+    // ---- the table: called with or without a transaction ----
+    virtual int addRow(const CloudFileBasePtr& task) = 0;  // returns the new row's id, or -1
+    virtual bool storeRow(const CloudFileBase& task, const QVector<int>& fields) = 0;  // fields: CloudDiskDb::Field
+    using Values = QVector<QPair<int, QVariant>>;  // each with its CloudDiskDb::Field
+    virtual bool storeAlike(const QVector<CloudFileBasePtr>& tasks, const Values& values);  // the same values for all
     virtual bool removeRow(const QString& key) = 0;
     virtual bool removeRow(int id) = 0;
 
-    virtual QVector<Ending> endAll(const QVector<TaskRunPtr>& runs, qint64 code);  // with what its lists need
-    virtual void queue(const TaskQueues::Ready& ready) = 0;  // the keys of what is ready; called without a lock
+    virtual QVector<Ending> endAll(const QVector<TaskRunPtr>& runs, qint64 code);  // TreeEntries also updates its lists
+    virtual void queue(const TaskQueues::Ready& ready) = 0;  // puts these keys on queues; the book's mutex is free
 
     TaskRows m_rows;
     TaskBook m_book;
@@ -126,4 +131,4 @@ private:
     Guarded<QHash<int, TaskBook::Tasks>> m_unwritten;  // by account
 };
 
-qint64 clampToLimit(qint64 value, qint64 limit);  // 0 to limit; without an upper end when limit is 0
+qint64 clampToLimit(qint64 value, qint64 limit);  // between 0 and limit; limit 0: no upper limit

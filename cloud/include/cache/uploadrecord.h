@@ -4,7 +4,8 @@
 #include "base/api.h"
 #include "base/records/cloudfilebase.h"
 
-// The record of a file or folder that is to go up, with what the disk says of it; it waits. Its maker adds the rest.
+// Returns the record of a new, waiting upload, with what the local disk tells about the file or folder. The caller adds
+// the rest.
 CloudFileBasePtr newUpload(const QFileInfo& local, int accountId);
-// False when a folder is where its file was, or the other way round, or another folder.
+// Returns false if a folder now lies where the file was, or if the folder is gone or was replaced.
 CLOUD_API bool isOfWhatIsThere(const CloudFileBase& upload);

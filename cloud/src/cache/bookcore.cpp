@@ -6,16 +6,18 @@
 
 using Kind = FolderStatsCounter::Kind;
 
-// Without it nobody can tell whether the same is asked for again.
+// Returns what identifies the task's content: a download's id at the service, or an upload's local path. If it is
+// empty, nobody can tell whether the same is requested again.
 static QString contentOf(const CloudFileBase& task) {
     return directionOf(task) == Direction::Down ? task.getsid() : task.getlocalPath();
 }
 
-// ---- coming and going ----
+// ---- adding and removing ----
 
-// A table of many entries takes its time to grow. Not all do so for the same entry, or others would wait for the sum.
+// A large table takes long to grow. So the tables grow at different times: otherwise other threads would have to wait
+// for all of them at once.
 void TaskBook::Core::growInTurn() {
-    const int size = byLsid.size(), room = byLsid.capacity(), part = room / 8;  // when it has grown, half of it is full
+    const int size = byLsid.size(), room = byLsid.capacity(), part = room / 8;  // after growing it is half full
     if (size == 5 * part) byId.reserve(room + 1);
     if (size == 6 * part) byPath.reserve(room + 1);
     if (size == 7 * part) byContent.reserve(room + 1);
@@ -53,7 +55,7 @@ TaskBook::Entry* TaskBook::Core::onItsWay(const CloudFileBase& asked) const {
     if (content.isEmpty()) return nullptr;
     const uint key = qHash(content);
     for (auto it = byContent.constFind(key); it != byContent.constEnd() && it.key() == key; ++it)
-        if ((*it)->record->status != STATUS_UP_COMMIT &&  // which may bring an older content
+        if ((*it)->record->status != STATUS_UP_COMMIT &&  // its file may have changed since it was sent
             same::isAskedFor(*(*it)->record, asked))
             return *it;
     return nullptr;
@@ -67,7 +69,8 @@ const TaskBook::Entry* TaskBook::Core::newest(int accountId, const QString& loca
         const CloudFileBase& task = *(*it)->record;
         const bool isMeant = task.accountId == accountId && task.getlocalPath() == localPath &&
                              task.getseqNo() == seqNo && (parent.isEmpty() || task.getplsid() == parent);
-        if (isMeant && (!found || uint((*it)->id) > uint(found->id))) found = *it;  // without a row it has -1
+        // A task without a row has the id -1. As uint that is the highest id, so the task counts as the newest.
+        if (isMeant && (!found || uint((*it)->id) > uint(found->id))) found = *it;
     }
     return found;
 }
@@ -106,7 +109,8 @@ void TaskBook::Core::swapTasks(Core& other) {
 
 void TaskBook::Core::setId(Entry& e, int id) {
     if (byId.value(e.id) == &e) byId.remove(e.id);
-    auto& top = tops[int(e.direction)];  // these two are in order of the ids
+    // This set and the lists are sorted by id, so e is taken out of them before its id changes.
+    auto& top = tops[int(e.direction)];
     const bool isListed = top.erase(&e);
     sumUpList(e, -1);
     e.id = id;
@@ -174,14 +178,14 @@ void TaskBook::Core::leave(Family*& family) {
     family = nullptr;
 }
 
-// A damaged row may name a folder from below it; walks would never end.
+// A damaged row may name a parent that lies below the folder itself. Then walks through the tree would never end.
 bool TaskBook::Core::isBelowItself(const Entry& folder, const Family& parent) const {
     for (const Family* above = &parent; above; above = above->folder ? above->folder->parent : nullptr)
         if (above == folder.own) return true;
     return false;
 }
 
-// Rows of a list of files don't tell it.
+// Returns the top folder's key. Rows of the disk name it; on the mounted drive it follows from the folder above.
 QString TaskBook::Core::rootKey(const CloudFileBase& task) const {
     if (shape == Shape::Tree) return task.getsourceLsid();
     const Entry* above = hidesFolders() ? find(task.getplsid()) : nullptr;
@@ -302,7 +306,7 @@ void TaskBook::Core::sumUp(const Entry& e, int sign) {
         e.root->finished.erase(&e);
 }
 
-// Its row may still say that it has finished: load() sees to that.
+// The row may still say "finished". After a restart, load() opens the folder again in the same way.
 void TaskBook::Core::reopen(Entry& root) {
     if (root.state() != task::State::Finished) return;
     root.record->status = task::status(task::State::Waiting, root.direction);
@@ -349,7 +353,7 @@ bool TaskBook::Core::list(Entry& e) {
     } else if (e.hasFailed()) {
         now = pages::standingOfFailed(*e.record);
     }
-    if (hidesFolders() && e.id == -1) now = {};  // pages know it by its row, which comes in a moment
+    if (hidesFolders() && e.id == -1) now = {};  // pages know a task by its row's id, which comes in a moment
     if (now.all() == e.standing.all()) return false;
     sumUpList(e, -1);
     e.standing = now;
@@ -374,7 +378,7 @@ void TaskBook::Core::showIn(CloudFolder& folder, const Family& root) {
         folder.dirCreateTotal = int(Tally::sum(tally.folders)) - tally.folders[Counted::Stopped];
         folder.dirCreateDone = tally.madeFolders;
     }
-    if (root.folder->state() == task::State::Stopped) return;  // it keeps the sizes that it was stopped with
+    if (root.folder->state() == task::State::Stopped) return;  // a stopped folder keeps its sizes
     if (folder.fixedTotalSize <= 0) folder.size = Tally::sum(tally.sizes);
     folder.currentSize = Tally::sum(tally.bytes);
 }

@@ -14,16 +14,17 @@
 
 // What one task adds to the sums and pages of the folders above it.
 struct Counted {
-    // part is a FolderStatsCounter::Kind, or Stopped: FolderStatsCounter counts stopped tasks as finished.
+    // part is a FolderStatsCounter::Kind, or Stopped. FolderStatsCounter counts stopped tasks as finished.
     static constexpr int Stopped = FolderStatsCounter::Uploading + 1, Parts = Stopped + 1;
     int part = FolderStatsCounter::Waiting;
-    bool isStray = false;  // a file that waits to go up though it has an error, as a host may write it
+    // A file that waits to be uploaded although it has an error: a host may write that.
+    bool isStray = false;
     bool isPausing = false;
     bool isLimited = false;       // it counts against the limit of uploads
     bool isOpenDownload = false;  // it counts against the limit of downloads
     bool isListed = false;        // finishedPage() shows it
     bool isMadeFolder = false;    // an upload's folder that the service has
-    int place = Hidden;           // in the pages of its folder, see placeOf()
+    int place = Hidden;           // its group in the pages of its folder, see placeOf()
     qint64 size = 0, done = 0;
     bool operator==(const Counted& o) const {
         return part == o.part && isStray == o.isStray && isPausing == o.isPausing && isLimited == o.isLimited &&
@@ -32,11 +33,11 @@ struct Counted {
     }
 
     // Pages sort tasks by rank (cache/pagerank.h). Each rank has two places: one for tasks without an error, one for
-    // tasks with an error. The page of a failed folder can leave out the second (pages::hidesFailed()).
+    // tasks with an error. The page of a failed folder can leave out the second place (pages::hidesFailed()).
     static constexpr int Hidden = 2 * pages::Ranks, Places = Hidden + 1;
     static int placeOf(int rank, bool hasError) { return rank == pages::Hidden ? Hidden : 2 * rank + hasError; }
 };
-// The sums of all tasks below a folder at the top.
+// The sums of all tasks below a top folder.
 struct Tally {
     std::array<int, Counted::Parts> files{}, folders{};
     std::array<qint64, Counted::Parts> sizes{}, bytes{};  // the files' sizes, and how much of them has been transferred
@@ -67,10 +68,10 @@ struct Tally {
     }
 };
 
-// How many tasks stand at each place of a page.
+// How many tasks have each place (Counted::place).
 using Places = std::array<int, Counted::Places>;
 
-// What a command that hasn't reached a task yet will do with it. The strongest stands last, and a weaker one doesn't
+// What a command will do with a task that it hasn't reached yet. The strongest stands last, and a weaker one doesn't
 // replace it. A click is a start or a pause by the user.
 enum class Pending : quint8 { None, GoOn, Click, Stop };
 
@@ -83,25 +84,25 @@ struct TaskBook::Entry {
     uint startTime = 0;  // in seconds
     int id = -1;
     Direction direction = Direction::Up;
-    bool isMade = false;          // the folder exists: an upload's at the service, a download's on this disk
+    bool isMade = false;          // the folder exists: an upload's at the service, a download's on the local disk
     bool isPausedFolder = false;  // a folder that was paused by the user, or by a scan that failed
     bool isWanted = false;        // it is meant to run: a gate that opens queues it if it waits
-    bool isAsleep = false;        // at the top: it was loaded, and nothing of it has been queued since
+    bool isAsleep = false;        // for a task at the top: nothing of it has been queued since it was loaded
     bool isAtTop = true;          // no folder is above it
-    bool isLeftOut = false;  // an upload that was stopped individually: its size doesn't count in its folder any more
-    bool isParked = false;   // it waits for its folder, on no queue
+    bool isLeftOut = false;       // an upload that was stopped individually: its size no longer counts in its folder
+    bool isParked = false;        // it waits for its folder and is on no queue
     bool isHiddenByPath = false;  // shownByPath() doesn't return it
-    QString parkedBelow;          // that folder's key
+    QString parkedBelow;          // if it is parked: the key of the folder that it waits for
     Counted counted;
     pages::Standing standing;  // in the lists that the user sees
 
-    Family* own = nullptr;                       // a folder's: what lies below it; null in a flat book
-    Family* parent = nullptr;                    // of the folder in which it lies, or null
-    Family* root = nullptr;                      // of the folder at the top above it; null at the top
+    Family* own = nullptr;                       // for a folder: what lies below it; null on the classic tree
+    Family* parent = nullptr;                    // what lies in the same folder; null without a folder
+    Family* root = nullptr;                      // what lies below the same top folder; null for tasks at the top
     Entry *previous = nullptr, *next = nullptr;  // in its parent's list
     Stretch* stretch = nullptr;                  // the part of that list in which it stands
     quint64 queuedIn = 0;                        // the last step that queued it
-    quint64 commandedIn = 0;                     // the last step with a command that means it
+    quint64 commandedIn = 0;                     // the last step whose command applies to it
     Pending pending = Pending::None;             // what that command will do when it reaches the task
     bool isStartedBelow = false;                 // the user has started something below it since that command began
 
@@ -110,13 +111,13 @@ struct TaskBook::Entry {
     task::State state() const { return task::state(record->status); }
     bool isOver() const { return task::isOver(state()); }
     bool hasFailed() const { return state() == task::State::Held && record->error != 0; }
-    // The folder exists, but its contents couldn't be listed.
+    // True if the folder's contents couldn't be listed.
     bool isUnread() const { return folder && hasFailed() && record->scanFinished == SCAN_INCOMPLETE; }
     bool isScanned() const { return !isRoot() || record->scanFinished == SCAN_COMPLETE; }
 };
 
-// Neighbours in a folder's list, and how many of them stand at each place. A page skips whole stretches until it
-// comes to its first task.
+// A part of a folder's list: neighbouring tasks, and how many of them have each place. The search for the first
+// task of a page skips whole stretches.
 struct TaskBook::Stretch {
     static constexpr int MostEntries = 256;
     Entry* first = nullptr;
@@ -124,23 +125,24 @@ struct TaskBook::Stretch {
     Places places{};
 };
 
-// What lies below a folder. The folder itself may still be missing in the book, as tasks in it can be added first.
+// What lies below a folder. The folder itself may not be in the book yet, as tasks in it can be added first.
 struct TaskBook::Family {
     QString lsid;
     Entry* folder = nullptr;
     Entry *first = nullptr, *last = nullptr;                  // the tasks directly in it, as they were added
-    std::list<Stretch> stretches;                             // that list in parts
+    std::list<Stretch> stretches;                             // the same list in parts
     Places places{};                                          // of all stretches together
-    Family *firstFolder = nullptr, *lastFolder = nullptr;     // the folders in that list, in the same order
+    Family *firstFolder = nullptr, *lastFolder = nullptr;     // the folders in the same list, in the same order
     Family *previousFolder = nullptr, *nextFolder = nullptr;  // its neighbours in the parent's list of folders
-    int members = 0;  // how many pointers of entries lead here; the last one to go deletes the family
-    Tally tally;      // of all tasks whose root this is
+    // How many of the pointers Entry::own, parent and root lead here. When the last one goes, the family is deleted.
+    int members = 0;
+    Tally tally;  // of all tasks below this top folder
     struct NewestFirst {
         bool operator()(const Entry* a, const Entry* b) const {
             return a->startTime != b->startTime ? a->startTime > b->startTime : a < b;
         }
     };
-    std::set<const Entry*, NewestFirst> finished;  // the finished tasks below this folder at the top
+    std::set<const Entry*, NewestFirst> finished;  // the finished tasks below this top folder
     bool isShown = true;  // the folder's record shows the tally; false between load() and showCounters()
 };
 
@@ -171,21 +173,22 @@ struct TaskBook::Core {
     std::map<QString, std::unique_ptr<Entry>> entries;  // by lsid, in order
     QHash<QString, Entry*> byLsid;                      // the same, for a fast look-up
     QHash<int, Entry*> byId;
-    // By a hash of path and batch number; the record tells whether it is the right one.
+    // The key is a hash of path and batch number. Other texts may have the same hash, so compare the record, too.
     QMultiHash<uint, Entry*> byPath;
     QHash<QString, Family*> families;
-    // Likewise by a hash: of a download's id at the service, of an upload's local path.
+    // The key is a hash as well: of a download's id at the service, or of an upload's local path.
     QMultiHash<uint, Entry*> byContent;
     struct ById {
         bool operator()(const Entry* a, const Entry* b) const {
             return a->id != b->id ? a->id < b->id : a->lsid < b->lsid;
         }
     };
-    std::set<Entry*, ById> tops[2];  // for each direction the tasks at the top; all tasks where lists show files
+    std::set<Entry*, ById> tops[2];  // for each direction the tasks at the top; on the mounted drive all tasks
     struct Parked {                  // the uploads that wait for one folder
         static constexpr int MostLooks = 10;
         QSet<Entry*> tasks;
-        // How often the folder had an id but no path, without which nothing goes up to families and groups.
+        // How many checks have found the folder's id at the service, but no path. Uploads to families and groups need
+        // both, and fail after MostLooks checks.
         int looksForPath = 0;
         QVector<Entry*> inOrder() const;
     };
@@ -194,16 +197,16 @@ struct TaskBook::Core {
         std::set<Entry*, ById> shown[2];
         TopSums sums[2];  // of the tasks in shown
         std::set<const Entry*, Family::NewestFirst> ended;
-        std::set<Entry*, ById> running[2];  // those of shown that run
+        std::set<Entry*, ById> running[2];  // the running tasks in shown
     };
     QHash<int, Lists> lists;
-    std::map<QString, Entry*> roots;  // the folders at the top
+    std::map<QString, Entry*> roots;  // the top folders
     int openDownloads = 0;
     QHash<QString, TaskRun*> runs;  // a run may outlive its task's entry
     QHash<QString, TaskScanPtr> scans;
     QHash<QString, Qt::HANDLE> scanThreads;
-    QHash<Qt::HANDLE, int> waitingThreads;  // those that are in awaitRuns(), with the number of their calls
-    QSet<QString> askedScans;               // folders whose scan was asked for and hasn't begun
+    QHash<Qt::HANDLE, int> waitingThreads;  // threads in awaitRuns(), each with the number of its calls
+    QSet<QString> askedScans;               // folders whose scan was asked for but hasn't begun
     Side sides[2];
     bool uploadsArePaused = false;     // the gate PauseUploads is shut
     bool isLoading = false;            // the gate Loading is shut
@@ -214,32 +217,32 @@ struct TaskBook::Core {
     std::condition_variable_any commandEnded;
 
     Entry* find(const QString& lsid) const { return byLsid.value(lsid); }
-    Tasks recordsOf(Direction direction) const;  // of the tasks in tops
+    Tasks recordsOf(Direction direction) const;  // returns the records of the tasks in tops
     Entry* onItsWay(const CloudFileBase& asked) const;
     const Entry* newest(int accountId, const QString& localPath, const QString& seqNo, const QString& parent) const;
     static Entry* parentOf(const Entry& e) { return e.parent ? e.parent->folder : nullptr; }
     static Entry* rootOf(const Entry& e) { return e.root ? e.root->folder : nullptr; }
     static Entry& topOf(Entry& e) { return rootOf(e) ? *rootOf(e) : e; }
-    static void noteWanted(Entry& e) {  // it is meant to run: from now on a gate that opens queues it again
+    static void noteWanted(Entry& e) {  // the task is meant to run: a gate that opens queues it again
         e.isWanted = true;
         topOf(e).isAsleep = false;
     }
     static bool isTopOver(const Entry& e) { return rootOf(e) ? rootOf(e)->isOver() : e.isAtTop && e.isOver(); }
 
-    // ---- coming and going ----
+    // ---- adding and removing ----
     enum class Show { Now, Later };  // when a folder's record shows the sums of what lies below it
     Entry& insert(const CloudFileBasePtr& task, Show show = Show::Now);
     void growInTurn();
     void erase(Entry& e);
     void swapTasks(Core& other);
-    void indexAgain(Entry& e);  // its path, parent or root may have changed
+    void indexAgain(Entry& e);  // call this if the record's path, parent or root may have changed
     QString parentKey(const CloudFileBase& task) const { return hasFolders() ? task.getplsid() : QString(); }
     QString rootKey(const CloudFileBase& task) const;
     void setId(Entry& e, int id);
 
     // ---- counting ----
     Counted measure(const Entry& e) const;
-    bool count(Entry& e);  // brings all sums in line with the record; true: they had to change
+    bool count(Entry& e);  // updates all sums from the record; returns whether they had to change
     template <class Change>
     void change(const QString& lsid, Change change) {  // a step that writes no row and queues no key
         std::lock_guard lock(mutex);
@@ -249,22 +252,22 @@ struct TaskBook::Core {
         count(*e);
     }
     void show(const Family& root);
-    bool list(Entry& e);       // does what count() does, for the lists that the user sees
+    bool list(Entry& e);       // does the same as count() for the lists that the user sees
     void reopen(Entry& root);  // a finished folder waits again, as there is more to do in it
 
     // ---- walks, breadth first ----
     static QVector<const Family*> familiesFrom(const Entry& folder);  // its own, and those of all folders below it
     static QVector<Entry*> below(const Entry& folder);
     static bool isStopped(const Entry* folder);  // true if it or a folder above it is stopped
-    // Returns the nearest folder above that keeps the task from running: it is paused, or it couldn't be made at the
-    // service. Null: none.
+    // Returns the nearest folder above that keeps the task from running: it is paused, or couldn't be made at the
+    // service. Returns null if there is none.
     Entry* blocker(const Entry& e) const;
-    // Returns whether a new task begins as held because the user has paused its folder. On the mounted drive only:
-    // there a pause holds each file, and the mark on the folder is for files that are still to be found in it.
+    // Returns whether a new task of the mounted drive begins as paused. There, a pause of a folder pauses the files
+    // that are known in it, and isPausedFolder is for those that are still to be found.
     bool comesHeld(const Entry& e) const;
     static bool isNeeded(const Entry& e);
-    // Returns the error for an upload whose folder has failed with this code. On the mounted drive "the name isn't
-    // valid" becomes "the name of a folder above isn't valid" for a file.
+    // Returns the error for an upload whose folder has failed with this code. On the mounted drive, a bad name gives a
+    // file a code of its own: "the name of a folder above isn't valid".
     qint64 errorBelow(const Entry& e, qint64 code) const {
         return hidesFolders() && !e.folder ? task::ofFileBelow(code) : code;
     }
@@ -274,8 +277,8 @@ struct TaskBook::Core {
 
     bool isBusy(const QString& lsid) const { return runs.contains(lsid) || scans.contains(lsid); }
     bool isOpen(const Entry& e) { return !isLoading && !side(e.direction).isStopped; }
-    // Returns whether there is something to do for the task itself. The status of a folder at the top doesn't tell:
-    // it sums up what lies below.
+    // Returns whether there is something to do for the task itself. The status of a top folder doesn't tell this: it
+    // sums up what lies below.
     bool waits(const Entry& e) const {
         if (!e.isRoot()) return e.state() == task::State::Waiting;
         return e.isWanted && !isPausedWhole(e) && !e.isOver() && (!e.isMade || !e.isScanned());
@@ -289,7 +292,8 @@ private:
     void leave(Family*& family);
     void link(Entry& e);
     void unlink(Entry& e);
-    // A folder was added after the tasks below it, or is removed before them: these tasks get another root.
+    // On the mounted drive, gives the tasks below a folder their new top folder. They need one if the folder is added
+    // after them or removed before them.
     void linkBelow(const Entry& folder);
     static void append(Entry& e, Family& parent);
     static void takeOut(Entry& e, Family& parent);

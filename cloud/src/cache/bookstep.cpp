@@ -25,7 +25,7 @@ TaskBook::Step::~Step() {
         Entry* const root = core.find(lsid);
         if (!root || root->isOver()) continue;
         askScan(*root);
-        root->queuedIn = 0;  // queue it even if this step has done so before, when it counted as scanned
+        root->queuedIn = 0;  // queue it again: this step may have queued it before, but not for a scan
         queueWhenReady(*root);
     }
     for (const QString& lsid : qAsConst(m_roots))
@@ -34,12 +34,12 @@ TaskBook::Step::~Step() {
             core.list(*root);
         }
     TaskStore& store = core.store;
-    store.rows().note(m_notes);  // with the mutex, as a flush by another thread may come right after it
+    store.rows().note(m_notes);  // before the mutex is free, as another thread may flush right after that
     if (m_hasNoted && --core.longCommands == 0) core.commandEnded.notify_all();
     m_lock.unlock();
     // A user's command writes the rows of folders first: if the process is killed in the middle, load() applies them to
-    // the rest. Other steps write the end of a folder at the top after its contents: if its row said "finished" first,
-    // nobody would go on with them after a kill.
+    // the rest. Other steps write the end of a top folder after its contents. Otherwise its row could say "finished"
+    // while files in it still wait, and after a kill nobody would continue them.
     const auto isFolder = [](const CloudFileBasePtr& task) { return task->nodeType == NodeFolder; };
     if (m_isByUser) std::stable_partition(m_now.begin(), m_now.end(), isFolder);
     if (!m_now.isEmpty()) store.rows().nowNoted(m_now);
@@ -71,8 +71,8 @@ void TaskBook::Step::DownloadEnd::log() const {
 
 void TaskBook::Step::due(const Entry& e, const QVector<int>& fields, bool atOnce) {
     m_notes.append({e.record, fields});
-    // What the user has clicked is written at once, so that a kill can't undo it. The classic tree writes everything at
-    // once but "running": after a restart such a task waits anyway.
+    // What the user has clicked is written at once, so that a kill can't undo it. On the classic tree everything is
+    // written at once, except "running": after a restart such a task waits anyway.
     if (atOnce || m_isByUser || (!core.hasFolders() && e.state() != State::Running)) m_now.append(e.record);
 }
 
@@ -90,7 +90,7 @@ void TaskBook::Step::set(Entry& e, State state, qint64 error, int stage) {
     const bool isSameStage = stage == TaskRun::StageUnchanged || e.record->status2 == stage;
     const bool isSameButState = e.record->error == error && isSameStage;
     if (e.record->status == status && isSameButState) return;
-    // A file's row needn't follow between waiting, running and sent: after a restart the file waits anyway.
+    // A file's row needn't tell waiting, running and sent apart: after a restart the file waits in any case.
     const bool isKnown = !e.folder && core.hasFolders() && isSameButState && isOnItsWay(e.state()) && isOnItsWay(state);
     e.record->status = status;
     e.record->error = error;
@@ -101,7 +101,7 @@ void TaskBook::Step::set(Entry& e, State state, qint64 error, int stage) {
     }
     core.count(e);
     changed(e);
-    // An upload's address is signed, so whoever has it may use it. It is deleted in the write that ends the upload.
+    // Anybody can use an upload's signed address. So it is deleted in the same write that ends the upload.
     const bool hasAddress = e.direction == Direction::Up && task::isOver(state);
     const auto upload = hasAddress ? e.record.dynamicCast<CloudFile>() : nullptr;
     if (upload) upload->settransferUrl({});
@@ -115,14 +115,14 @@ void TaskBook::Step::setScan(Entry& e, int scan) {
     due(e, ScanColumn, false);
 }
 
-// If the last scan couldn't list this folder, the next one may try again. Returns whether that is so.
+// If the last scan couldn't list this folder, the next one may try again. Returns true in this case.
 bool TaskBook::Step::takeInAgain(Entry& e) {
     if (!e.folder || e.isRoot() || e.record->scanFinished != SCAN_INCOMPLETE) return false;
     setScan(e, core.hidesFolders() ? SCAN_COMPLETE : SCAN_DUE);
     return true;
 }
 
-// The row has to be written even if the record stays as it is, see rowStatus().
+// The row has to be written even if the record stays the same, because rowStatus() depends on isPausedFolder.
 void TaskBook::Step::setPausedFolder(Entry& e, bool isHeld) {
     if (!e.folder || e.isPausedFolder == isHeld) return;
     e.isPausedFolder = isHeld;
@@ -132,7 +132,8 @@ void TaskBook::Step::setPausedFolder(Entry& e, bool isHeld) {
 void TaskBook::Step::backToWaiting(Entry& e) {
     const Entry* above = core.blocker(e);
     const bool isHeld = (above && above->isPausedFolder) || (e.isOver() && !e.folder && core.comesHeld(e));
-    // After a scan that found no login the next login starts the folder, and in it whatever has the same error.
+    // If the folder above waits for a login, the next login starts it and everything in it that has the same error. So
+    // the task gets this error, too.
     const bool waitsForLogin = above && core.isPausedWhole(*above) && task::isOfLogin(above->record->error);
     set(e, isHeld ? State::Held : State::Waiting, waitsForLogin ? above->record->error.loadAcquire() : 0);
 }
@@ -145,7 +146,7 @@ void TaskBook::Step::showEnded(Entry& e) {
     due(*root, {CloudDiskDb::showInFinishList}, false);
 }
 
-// ---- coming ----
+// ---- adding ----
 
 bool TaskBook::Step::add(const CloudFileBasePtr& task, Era era) {
     const QString lsid = task->getlsid();
@@ -158,25 +159,28 @@ bool TaskBook::Step::add(const CloudFileBasePtr& task, Era era) {
         if (core.isStopped(parent)) return false;
     }
     Entry* const known = core.find(lsid);
-    // Only these can be requested twice. Other uploads come from a host, which looks for known ones itself, or from a
-    // scan, which knows what it has found.
+    // Only downloads and requested uploads at the top can be requested twice. Other uploads come from a host, which
+    // looks for known tasks itself, or from a scan, which knows what it has found.
     const bool isAskedFor = direction == Direction::Down || (era.number && task->getplsid().isEmpty());
     if (!known && isAskedFor && core.onItsWay(*task)) return false;
     if (known) core.erase(*known);
     Entry& e = core.insert(task);
     e.isWanted = parent;
-    if (core.isHidden(e))  // a host that adds a folder without an era also adds its contents
+    // On the mounted drive a new top folder is scanned. But a host, which passes no era, also adds what lies in it.
+    if (core.isHidden(e))
         e.record->scanFinished = e.isRoot() && era.number ? SCAN_DUE : SCAN_COMPLETE;
     else if (e.isRoot() && e.state() == State::Waiting)
         e.record->scanFinished = SCAN_DUE;
-    // "Pause all" may have come since the request began. Tasks in a folder follow the folder instead.
+    // The user may have clicked "pause all" since the request began. That applies to tasks without a folder. Other
+    // tasks follow their folder.
     const bool isAskedBefore = !parent && era.number && era.click != core.side(direction).click;
     if (core.comesHeld(e) || (isAskedBefore && core.side(direction).isAllPaused)) {
         setPausedFolder(e, true);
         if (!e.folder && e.state() == State::Waiting) set(e, State::Held);
     }
     const Entry* above = core.blocker(e);
-    // The folder may still be held, although a start of something else has released the folders above it.
+    // The task's folder may have been paused together with a folder above it. If the user then started something else
+    // in there, only the folders above that are released, and this one is still paused.
     if (!above && parent && !parent->isRoot() && parent->state() == State::Held) above = parent;
     if (above && e.state() == State::Waiting) {
         e.record->status = task::status(State::Held, direction);
@@ -196,13 +200,14 @@ void TaskBook::Step::load(const Tasks& tasks) {
         if (!core.find(task->getlsid())) loaded.append(&core.insert(task, Core::Show::Later));
     for (Entry* e : qAsConst(loaded)) {
         if (e->state() == task::State::Pausing) set(*e, task::State::Held, e->record->error);
-        // The loops look for STATUS_UP_WAIT and STATUS_DOWN_WAIT only.
+        // Lists don't show tasks with STATUS_NONE.
         if (e->record->status == STATUS_NONE) set(*e, task::State::Waiting, e->record->error);
-        // A folder of which only a part has failed has no error either, but nobody has paused it.
+        // A top folder that has failed in part has no error either, but nobody has paused it.
         const bool hasFailedInPart = e->isRoot() && e->record->status2 == STAGE_PARTLY;
         e->isPausedFolder = e->folder && e->state() == task::State::Held && !e->record->error && !hasFailedInPart;
         const bool isThere = e->isMade && !e->isAtTop;
-        // Only isPausedFolder keeps the pause now: what is still found in the folder is held.
+        // The record gets the folder's own state. isPausedFolder keeps the pause, for what is still to be found in the
+        // folder.
         if (e->isPausedFolder && (isThere || core.hidesFolders())) {
             e->record->status = task::status(isThere ? State::Finished : State::Waiting, e->direction);
             core.count(*e);
@@ -213,8 +218,8 @@ void TaskBook::Step::load(const Tasks& tasks) {
     }
     for (Entry* e : qAsConst(loaded)) {
         Entry* const root = core.rootOf(*e);
-        // When the user pauses a folder, login errors below it are removed. So if there is one, the folder counts as
-        // not paused: it may only show that the rest of it is held.
+        // When the user pauses a folder, login errors below it are removed. So if a task still has one, the user hasn't
+        // paused the top folder. Its row only says "paused" because nothing in it could go on.
         if (root && !core.hidesFolders() && e->hasFailed() && task::isOfLogin(e->record->error))
             root->isPausedFolder = false;
         if (!e->folder && e->direction == Direction::Up && root && root->state() != task::State::Stopped &&
@@ -222,23 +227,24 @@ void TaskBook::Step::load(const Tasks& tasks) {
             e->isLeftOut = true;
             core.count(*e);
         }
-        // The row says that the folder was made, but has no id. It is made again, or nobody would queue what waits in
-        // it.
+        // The row says that the folder was made, but has no id. So the folder is made again. Otherwise nobody would
+        // queue what waits in it.
         const bool isLost = e->folder && e->direction == Direction::Up && !e->isMade && root && !root->isOver() &&
                             e->state() == task::State::Finished;
         if (isLost || e->state() == task::State::Running || e->state() == task::State::Sent) backToWaiting(*e);
     }
-    // When the process ended, the rows below a stopped or paused folder may not have been written yet.
+    // The process may have ended before the rows below a stopped or paused folder were written. So these tasks follow
+    // their folder now.
     for (const Entry* folder : qAsConst(loaded)) {
         const bool isStopped = folder->folder && folder->state() == task::State::Stopped;
         const bool isHeld = folder->isPausedFolder || (folder->isRoot() && folder->state() == task::State::Held);
         if (!isStopped && (!isHeld || core.hidesFolders())) continue;
         for (Entry* e : core.below(*folder))
             if (!e->isOver() && (isStopped || e->state() != task::State::Held))
-                // The folder's own state can't be copied: it is Finished if the folder exists.
+                // Don't copy the folder's state: a paused folder that exists is Finished here.
                 set(*e, isStopped ? State::Stopped : State::Held, folder->record->error);
     }
-    if (!core.hidesFolders()) return;  // the disk calls showCounters()
+    if (!core.hidesFolders()) return;  // on the disk, showCounters() does the rest
     for (const auto& [lsid, root] : core.roots) {
         root->own->isShown = true;
         core.show(*root->own);
@@ -246,8 +252,8 @@ void TaskBook::Step::load(const Tasks& tasks) {
     }
 }
 
-// In a former version each folder of the mounted drive was scanned by itself, and its row tells whether that was
-// done. If one is left, the folder at the top is scanned again.
+// An older version scanned each folder of the mounted drive by itself, and the folder's row tells whether that was
+// done. If one of them is still to be scanned, the top folder is scanned again.
 void TaskBook::Step::readNotes(Entry& root) {
     if (root.state() == State::Stopped) return;
     bool isWhole = root.isScanned();
@@ -263,7 +269,7 @@ void TaskBook::Step::readNotes(Entry& root) {
 }
 
 void TaskBook::Step::putIn(Step& made) {
-    // These were added since the book was cleared. They are few, and newer than their rows.
+    // These tasks were added since clear(). They are few, and newer than the same tasks from the rows.
     for (const auto& [lsid, known] : core.entries) {
         if (Entry* const row = made.core.find(lsid)) made.core.erase(*row);
         Entry& e = made.core.insert(known->record);
@@ -290,7 +296,7 @@ void TaskBook::Step::keepRowsOf(const Core& book) {
     m_now.erase(std::remove_if(m_now.begin(), m_now.end(), isUnknown), m_now.end());
 }
 
-// ---- calling ----
+// ---- queueing what is ready ----
 
 void TaskBook::Step::queueWhenReady(Entry& e) {
     core.noteWanted(e);
@@ -313,7 +319,7 @@ void TaskBook::Step::queue(Entry& e) {
     e.queuedIn = m_number;
     core.unpark(e);
     if (!e.isScanned()) m_ready.scans << e.lsid;
-    // On the disk an upload folder at the top is made after its scan, on the mounted drive at once.
+    // On the disk, an upload's top folder is made after its scan, on the mounted drive at once.
     if (core.hidesFolders() ? e.isRoot() && e.isMade : !e.isScanned() && e.direction == Direction::Up) return;
     if (!e.folder)
         (e.direction == Direction::Up ? m_ready.uploads : m_ready.downloads) << e.lsid;
@@ -409,10 +415,11 @@ void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
     set(e, State::Held, error, stage);
     e.isWanted = false;
     if (!e.folder || e.direction != Direction::Up) return;
-    // The next login starts everything that has a login error, so tasks that are already paused don't get it.
+    // The next login starts everything that has a login error, so paused tasks don't get this error.
     const bool waitsForLogin = task::isOfLogin(error);
     for (Entry* child : core.below(e)) {
-        // Paused by itself, maybe while its worker still lets go of it.
+        // A task that was paused before stays paused on the mounted drive, or if only a login is missing. A worker may
+        // still have to let go of it.
         const bool isHeldAlone =
             (core.hidesFolders() || waitsForLogin) && task::isPaused(child->record->status) && !child->record->error;
         if (child->isOver() || isHeldAlone) continue;
@@ -424,15 +431,15 @@ void TaskBook::Step::fail(Entry& e, qint64 code, int stage) {
 
 void TaskBook::Step::loseBelow(Entry& folder, bool isMoved) {
     const auto hadArrived = [this](const Entry& e) {
-        // A file of the mounted drive that the user has cleared from the list may still be known: it is stopped, but
-        // has the stage of a finished one.
+        // A file of the mounted drive may still be known after the user has cleared it from the list. Then it is
+        // stopped, but has the stage of a finished file.
         const bool isCleared = core.hidesFolders() && !e.folder && task::hasArrived(e.record->status2);
         if (e.state() == State::Stopped) return isCleared;
         return e.folder ? e.isMade : e.state() == State::Finished || task::hasArrived(e.record->status2);
     };
     for (Entry* e : core.below(folder)) {
         const bool wouldFollow = isMoved && !e->isOver() && !e->record->getpsid().isEmpty();
-        if (TaskRun* run = core.runs.value(e->lsid)) {  // TaskRun::end() sees whether it goes up again
+        if (TaskRun* run = core.runs.value(e->lsid)) {  // TaskRun::end() decides whether it is uploaded again
             run->m_isGone = run->m_isGone || !e->folder;
             run->m_isMoved = run->m_isMoved || isMoved;
         } else if (wouldFollow || hadArrived(*e)) {
@@ -442,11 +449,11 @@ void TaskBook::Step::loseBelow(Entry& folder, bool isMoved) {
 }
 
 void TaskBook::Step::lose(Entry& e) {
-    // First: if a folder has STAGE_DONE but no id, recoverServerId() brings the old id back from its row.
+    // Change the stage first: if a folder has STAGE_DONE but no id, recoverServerId() gives it back the old id.
     if (e.folder) e.record->status2 = STAGE_BEGUN;
     e.record->setpsid({});
     e.record->setsid({});
-    e.record->askedAt = 0;  // the service will be asked for a new one
+    e.record->askedAt = 0;  // nobody has asked the service for the new one yet
     e.isMade = false;
     beginAnew(e);
 }
@@ -462,7 +469,7 @@ void TaskBook::Step::loseElsewhere(Entry& e) {
     const Entry* above = core.find(e.record->getplsid());
     if (folder.isEmpty() || !above || above->record->getsid() == folder) return;
     if (e.state() == State::Stopped || core.topOf(e).isOver()) return;
-    lose(e);  // first, or what is below would take the old id from it
+    lose(e);  // before its contents, or these would take the old id from it
     if (e.folder) loseBelow(e, true);
 }
 
@@ -475,7 +482,7 @@ void TaskBook::Step::beginAnew(Entry& e) {
     }
     if (e.isOver()) backToWaiting(e);
     core.count(e);
-    // At once: if its row said that it has arrived, a restart would leave it out.
+    // Written at once: if the row still said that the file has arrived, nobody would transfer it again after a restart.
     due(e, e.folder ? LostFolderColumns : LostColumns, true);
     if (e.direction == Direction::Up)
         park(e);
@@ -489,9 +496,9 @@ void TaskBook::Step::bringAnew(Entry& e) {
     if (TaskRun* run = e.folder || download ? nullptr : core.runs.value(e.lsid)) run->m_isUploadAskedAgain = true;
     if (!e.isOver() || core.runs.contains(e.lsid)) return;
     const Entry* root = core.rootOf(e);
-    // Below a stopped folder, or one at the top that has ended, the task would wait for ever.
+    // Below a stopped folder, or if the top folder has ended, the task would wait for ever.
     if (core.isStopped(core.parentOf(e)) || (root && root->isOver())) return;
-    e.pending = Pending::None;  // an older command that is still under way no longer means it
+    e.pending = Pending::None;  // an older command that is still under way no longer applies to it
     e.commandedIn = m_number;
     e.isLeftOut = false;
     e.isWanted = true;  // a folder is queued by the scan that follows
@@ -526,7 +533,7 @@ void TaskBook::Step::revokeAll(Direction direction) {
 void TaskBook::Step::letOthersIn(const Tasks& toWrite) {
     if (!std::exchange(m_hasNoted, true)) core.longCommands++;
     core.store.rows().note(std::exchange(m_notes, {}));
-    // Don't let clear() wait for a database that another program has locked.
+    // If clear() waits for this command, nothing is written here: another program may have locked the database.
     const bool isAwaited = core.waitingClears > 0;
     m_lock.unlock();
     if (!toWrite.isEmpty() && !isAwaited) core.store.rows().nowNoted(toWrite);
@@ -541,7 +548,6 @@ bool TaskBook::Step::claim(Entry& e) {
     return true;
 }
 
-// A task that was added since the command began is treated like its folder.
 template <class Work>
 void TaskBook::Step::withNews(Entry& e, Work work) {
     e.pending = Pending::None;
@@ -565,7 +571,8 @@ TaskBook::Entry* TaskBook::Step::eachFrom(Entry& folder, Work work) {
     }
     const Keys keys = mapped<Keys>(below, &Entry::lsid);
     core.commanded.insert(lsid);
-    if (m_isByUser) {  // if the process is killed in the middle, load() applies these rows to the rest
+    // Writes the folders' rows now: if the process is killed in the middle, load() applies them to the rest.
+    if (m_isByUser) {
         Tasks folders;
         for (const Entry* e = &folder; e; e = core.parentOf(*e)) folders.append(e->record);
         letOthersIn(folders);
@@ -585,10 +592,10 @@ void TaskBook::Step::hold(Entry& named, qint64 reason) {
     }
     changed(named);
     eachFrom(named, [this, reason, lsid = named.lsid](Entry& e) {
-        // What has failed for want of a login would go on after the next one. The user's pause ends that.
+        // What has failed for want of a login would go on after the next one. A pause by the user prevents that.
         const bool hasWaitedForLogin = m_isByUser && task::isOfLogin(e.record->error);
         if (core.isHidden(e)) {
-            // A row can't tell both the login error and the pause, so the error goes.
+            // A row can't show both the login error and the pause, so the error is removed.
             if (hasWaitedForLogin && !e.isOver()) set(e, State::Waiting);
             return setPausedFolder(e, e.state() != State::Stopped);
         }
@@ -605,21 +612,21 @@ void TaskBook::Step::hold(Entry& named, qint64 reason) {
 }
 
 void TaskBook::Step::wake(Entry& e, bool isMeant) {
-    // The status of a folder at the top sums up what is in it.
+    // The status of a top folder only sums up what lies below it, so it doesn't tell whether the user has paused it.
     const bool isPaused = !e.isRoot() && task::isPaused(e.record->status) && !e.record->error;
     const bool isHeld = !core.isHidden(e) && (e.isPausedFolder || isPaused);
     const Entry* const above = core.blocker(e);
-    // On the mounted drive a final error is the task's own, and another try can't help. Elsewhere a file may have the
-    // error of its folder.
+    // On the mounted drive a final error is the task's own, and another try can't help. On the other drives a file may
+    // have got the error from its folder.
     const bool isLasting = core.hidesFolders() && e.hasFailed() && task::isFinalOwnError(e.record->error);
     if (!m_isByUser && (isHeld || isLasting || above)) return;
-    // This command has started that folder, and it has failed again.
+    // This command has already started the folder above, but the folder has failed again.
     if (above && above->commandedIn == m_number) return;
     if (isMeant) setPausedFolder(e, false);
     if (e.isOver()) return;
     if (e.root && takeInAgain(e)) m_rescans.insert(e.root->lsid);
     const bool isUnderWay = e.state() == State::Running || e.state() == State::Sent;
-    // Nobody works on it: a host may have written "running".
+    // No thread works on it: a host may have written "running" into the record.
     const bool isForsaken = isUnderWay && !e.isRoot() && !core.isBusy(e.lsid);
     if (e.state() == State::Held || e.state() == State::Pausing || isForsaken) set(e, State::Waiting);
     if (e.state() == State::Waiting || (e.isRoot() && (!e.isMade || !e.isScanned()))) queueWhenReady(e);
@@ -629,11 +636,11 @@ void TaskBook::Step::start(Entry& named) {
     if (m_commanded.contains(named.lsid)) return;
     if (named.folder) m_commanded.insert(named.lsid);
     changed(named);
-    // The folders above come first, as a long command releases the mutex in between: what is added to them then isn't
-    // held, and if the user pauses them again then, that pause stays.
+    // The folders above come first, because a long command releases the mutex in between. What is added to these
+    // folders then isn't paused. And if the user pauses them again then, that pause stays.
     for (Entry* above = core.parentOf(named); above; above = core.parentOf(*above)) {
         if (m_isByUser) {
-            // On the mounted drive this mark is for files that are still to be found in the folder.
+            // On the mounted drive isPausedFolder stays: it is for files that are still to be found.
             if (!core.hidesFolders()) setPausedFolder(*above, false);
             above->isStartedBelow = true;
         }
@@ -653,7 +660,7 @@ void TaskBook::Step::cancel(Entry& named) {
     if (named.folder) m_commanded.insert(named.lsid);
     named.isLeftOut = !named.folder && named.direction == Direction::Up;
     const Entry* top = core.rootOf(named);
-    // A download's folder is finished when it exists on this disk, but the scan may still find files for it.
+    // A download's folder is finished as soon as it exists on the local disk, but the scan may still find files for it.
     const bool isToBeScanned = top && !top->isScanned() && (named.direction == Direction::Down || core.hidesFolders());
     const Entry* const now = eachFrom(named, [this, isToBeScanned](Entry& e) {
         if (e.isOver() && !(isToBeScanned && e.folder)) return;
@@ -662,7 +669,7 @@ void TaskBook::Step::cancel(Entry& named) {
         core.askedScans.remove(e.lsid);
         revoke(e.lsid);
     });
-    // If nothing is left in the folder at the top, it may have to be stopped as well.
+    // If nothing is left in the top folder, it may have to be stopped as well.
     Entry* root = now ? core.rootOf(*now) : nullptr;
     if (!root || root->isOver() || !root->isScanned()) return;
     const bool hasArrived = root->direction == Direction::Down && root->own->tally.files[Kind::Finished] > 0;
@@ -675,7 +682,7 @@ bool TaskBook::Step::isCommandable(const Entry& e) const {
     return !(e.isOver() && (e.isRoot() || !e.folder)) && !(root && root->isOver());
 }
 
-// ---- roots ----
+// ---- top folders ----
 
 rootstate::Verdict TaskBook::Step::judge(const Entry& root) const {
     const Tally& tally = root.own->tally;
@@ -696,7 +703,7 @@ rootstate::Verdict TaskBook::Step::judge(const Entry& root) const {
     f.running = tally.of(Kind::Uploading) + tally.of(Kind::Downloading);
     f.rest = tally.of(Kind::Waiting) + f.paused + f.running;
     f.expectedFiles = root.folder->totalFileCount;
-    // The service's count includes stopped tasks, so it is no use when folders were stopped. 0: unknown.
+    // The service's total includes stopped tasks, so it can't be used if folders were stopped. 0: unknown.
     f.expectedBytes =
         tally.folders[Counted::Stopped] || core.hidesFolders() ? 0 : root.record->fixedTotalSize.loadAcquire();
     f.bytes = Tally::sum(tally.bytes);
@@ -705,7 +712,7 @@ rootstate::Verdict TaskBook::Step::judge(const Entry& root) const {
 
 void TaskBook::Step::rollUp(Entry& root) {
     if (!root.isRoot() || root.isOver()) return;
-    // A long command has changed only a part of it so far, and rolls it up at its end.
+    // A long command has changed only a part of the folder so far. It rolls the folder up at its end.
     if (core.commanded.contains(root.lsid)) return;
     const rootstate::Verdict verdict = judge(root);
     const bool isFinished = verdict.state == State::Finished;
@@ -725,7 +732,7 @@ void TaskBook::Step::rollUp(Entry& root) {
         failRoot(root, verdict.failure);
     } else {
         if (verdict.foundNothing) setScan(root, SCAN_INCOMPLETE);
-        // Files go up again, so the folder no longer shows that the last round has failed.
+        // Files are uploaded again, so the folder no longer shows that the last attempt has failed.
         const int stage = root.record->status2;
         const bool isNewRound = root.direction == Direction::Up && (stage == STAGE_PARTLY || stage == STAGE_FAILED) &&
                                 (verdict.state == State::Running || verdict.state == State::Waiting);
@@ -737,7 +744,7 @@ void TaskBook::Step::rollUp(Entry& root) {
 
 // If every file has failed, the folder shows the error of the first one.
 void TaskBook::Step::failRoot(Entry& root, rootstate::Failure failure) {
-    // The folder itself has failed, and lists show nothing else of it.
+    // On the mounted drive, lists show a folder only if it has failed itself. So it keeps its own error.
     if (core.hidesFolders() && root.hasFailed()) return;
     const bool isTotal = failure == rootstate::Failure::EveryFile && !core.hidesFolders();
     qint64 error = isTotal ? root.record->error.loadAcquire() : 0;

@@ -1,7 +1,7 @@
 #pragma once
-// A step holds the book's mutex from its constructor to its destructor; a long command releases it in between.
-// Meanwhile the step collects the rows to write and the keys to queue. The destructor releases the mutex, then writes
-// and queues them. Only the sources of the book and of the runs include this file.
+// A step holds the book's mutex from its constructor to its destructor; a long command releases it in between. The step
+// collects the rows to write and the keys to queue. The destructor releases the mutex, then writes and queues them.
+// Only the sources of the book and of the runs include this file.
 #include "bookcore.h"
 #include "cache/taskcodes.h"
 #include "rootstate.h"
@@ -15,49 +15,50 @@ public:
           m_number(++core.steps),
           m_isByUser(by == By::User),
           m_command(command) {}
-    // For a book that nobody else knows yet.
+    // For a separate book that no other thread knows yet, see TaskBook::load().
     explicit Step(Core& apart) : core(apart), m_lock(core.mutex), m_number(0), m_isByUser(false) {}
     ~Step();
 
-    // Has these fields of the task's row written; atOnce: before the step is over.
+    // Has these fields of the task's row written. atOnce: the step doesn't end before that is done.
     void due(const Entry& e, const QVector<int>& fields, bool atOnce);
-    void changed(const Entry& e);  // when the step ends, the folder at the top is rolled up
+    void changed(const Entry& e);  // when the step ends, the top folder is rolled up
 
     void set(Entry& e, task::State state, qint64 error = 0, int stage = TaskRun::StageUnchanged);
     void setScan(Entry& e, int scan);
     bool takeInAgain(Entry& folder);
     void setPausedFolder(Entry& e, bool isHeld);
-    void backToWaiting(Entry& e);  // or to held, if the user has paused a folder above it
+    void backToWaiting(Entry& e);  // or to paused, if a folder above it is paused
 
     bool add(const CloudFileBasePtr& task, Era era);
     void load(const Tasks& tasks);
-    void readNotes(Entry& root);  // takes over rows of a former version, which scanned each folder by itself
-    void putIn(Step& made);       // moves the tasks that another step has loaded apart into this book
-    // Drops rows of records that the book doesn't have: it has newer ones of the same tasks.
+    void readNotes(Entry& root);  // reads rows of an older version, which scanned each folder by itself
+    void putIn(Step& made);       // moves the tasks into this book that another step has loaded into a separate one
+    // Drops the rows to write whose records aren't in this book: it has newer records of the same tasks.
     void keepRowsOf(const Core& book);
 
     // ---- queueing what is ready ----
     void queueWhenReady(Entry& e);
-    void askScan(Entry& folder);  // also during a scan, which may have passed the place already
+    void askScan(Entry& folder);  // also during a scan, as that may have read the changed part already
     void queueBelow(const Entry& folder);
     void queueWanted(Direction direction);
-    // Uploads that wait for their folder.
+    // These three are for uploads that wait for their folder.
     Way wayOf(Entry& e, qint64& code);
     void park(Entry& e);
-    void queueParked(const QString& folder);  // queues those that needn't wait any longer
+    void queueParked(const QString& folder);  // queues the uploads that needn't wait any longer
 
     // ---- ends ----
-    void letGo(Entry& e);  // its run has ended without a result: a pausing task is held, a waiting one is queued
-    // The file has arrived, or the folder exists. A folder at the top goes on until its files have ended.
+    // Call this if a run has ended without a result: a pausing task is paused, a waiting one is queued.
+    void letGo(Entry& e);
+    // Call this when the file has arrived or the folder exists. A top folder goes on until its files have ended.
     void finish(Entry& e, TaskStage stage);
     void fail(Entry& e, qint64 code, int stage);
-    // Puts the folder at the top into the list of what has ended, also if the user has cleared it from there.
+    // Puts the top folder into the list of finished tasks, even if the user has cleared it from there.
     void showEnded(Entry& e);
-    // The folder has vanished at the service: what had arrived in it goes up again.
+    // Call this when the folder has vanished at the service: files that had arrived in it are uploaded again.
     void loseBelow(Entry& folder, bool isMoved);
-    void lose(Entry& e);                // begins it anew, without the ids that it had at the service
-    bool isLost(const Entry& e) const;  // true: this folder, or the one that the file went to, has vanished
-    void loseElsewhere(Entry& e);       // does lose() if it went to the old id of a folder that was moved meanwhile
+    void lose(Entry& e);                // starts it from the beginning, without the ids that it had at the service
+    bool isLost(const Entry& e) const;  // returns whether this folder, or the one the file was sent to, is gone
+    void loseElsewhere(Entry& e);  // calls lose() if its folder has been moved at the service since it was sent there
     void bringAnew(Entry& e);
     void beginAnew(Entry& e);  // transfers it again from the first byte
     void revoke(const QString& lsid);
@@ -65,23 +66,23 @@ public:
 
     // ---- commands ----
     // A command marks its tasks first (claim()) and then handles one after the other. Meanwhile a newer command may
-    // take a task over, unless it is weaker (see Pending). In long lists the mutex is released for a moment every 5000
-    // tasks. Then entries may have been deleted: look them up again.
-    bool claim(Entry& e);  // marks it for this command; false: a stronger command, or a stop, is still to handle it
+    // take over a task, unless it is weaker (see Pending). In long lists the mutex is released for a moment every 5000
+    // tasks. Entries may be deleted then, so look them up again.
+    bool claim(Entry& e);  // marks it for this command; false: a stronger command or a stop still has to handle it
     template <class Work>
     void each(const Keys& keys, Work work) {
         for (const QString& lsid : keys)
             if (Entry* e = core.find(lsid)) claim(*e);
         eachClaimed(keys, work);
     }
-    void hold(Entry& e, qint64 reason = task::Ok);  // reason: the error that the tasks get; Ok: they are paused
+    void hold(Entry& e, qint64 reason = task::Ok);  // reason: the error that the tasks get; with Ok they are paused
     void start(Entry& e);
     void cancel(Entry& e);
-    // Returns whether a pause or a stop can do anything. Not if the file or the folder at the top has ended; but below
-    // another finished folder there may be work.
+    // Returns whether a pause or a stop can have an effect. It has none if the file or the top folder has ended. Below
+    // any other finished folder there may still be work.
     bool isCommandable(const Entry& e) const;
 
-    // ---- roots ----
+    // ---- top folders ----
     rootstate::Verdict judge(const Entry& root) const;
     void rollUp(Entry& root);
 
@@ -89,7 +90,7 @@ public:
 
 private:
     static constexpr int EntriesAtOnce = 5000;
-    void letOthersIn(const Tasks& toWrite = {});  // releases the mutex for a moment; writes these rows then
+    void letOthersIn(const Tasks& toWrite = {});  // releases the mutex for a moment and writes these rows meanwhile
     template <class Work>
     void eachClaimed(const Keys& keys, Work work) {
         for (const QString& lsid : keys) {
@@ -100,8 +101,8 @@ private:
             }
         }
     }
-    // Does the work for the folder and then for everything below it. Returns the folder's entry, which may be another
-    // one by now, or null.
+    // Does the work for the folder and then for everything below it. Returns the folder's entry, or null if it was
+    // removed. The entry may be another one than before, as a long command releases the mutex in between.
     template <class Work>
     Entry* eachFrom(Entry& folder, Work work);
     // Does the work for e, and for what was added below it since the command began.
@@ -115,19 +116,19 @@ private:
     const quint64 m_number;
     const bool m_isByUser;
     const Pending m_command = Pending::None;
-    int m_worked = 0;                 // tasks of long lists that were handled so far
+    int m_worked = 0;                 // how many tasks of long lists are done
     QVector<TaskRows::Due> m_notes;   // rows to write
-    bool m_hasNoted = false;          // letOthersIn() has run
+    bool m_hasNoted = false;          // letOthersIn() was called
     QVector<CloudFileBasePtr> m_now;  // tasks whose rows are written before the step is over
     TaskQueues::Ready m_ready;        // keys to queue
-    struct DownloadEnd {              // of a folder; for the log
+    struct DownloadEnd {              // the end of a folder's download, for the log
         QSharedPointer<CloudFolder> root;
         int oldStatus, oldStage, oldScan;
         bool isFinished;
         void log() const;
     };
     QVector<DownloadEnd> m_downloadEnds;
-    QSet<QString> m_roots;      // folders at the top that have to be rolled up
-    QSet<QString> m_rescans;    // roots that have to be scanned once more
-    QSet<QString> m_commanded;  // folders that this command has dealt with, and everything below them
+    QSet<QString> m_roots;      // top folders that have to be rolled up
+    QSet<QString> m_rescans;    // top folders that have to be scanned once more
+    QSet<QString> m_commanded;  // folders that this command has handled, with everything below them
 };

@@ -12,7 +12,7 @@ constexpr int Last = Ranks - 1;
 int rankOfUpload(int status) {
     switch (status) {
         case STATUS_UP_RUN:
-        case STATUS_UP_COMMIT: return 0;  // under way until the service has it
+        case STATUS_UP_COMMIT: return 0;  // running until the service has been told
         case STATUS_UP_WAIT: return 1;
         case STATUS_UP_PAUSING: return 2;
         case STATUS_UP_PAUSE: return 3;
@@ -39,10 +39,10 @@ bool isActiveDownload(const CloudFileBase& task) {
 
 }  // namespace
 
-// A folder comes into the list when something of it has ended, and again with what ends after a person has
-// cleared it.
+// A folder comes into the list when something in it has ended. If the user clears it from the list, it comes back when
+// something else in it ends.
 bool isInFinishList(const CloudFileBase& task, const CloudFolder* folder) {
-    if (task.businessType == SafeBoxSpace || task.businessType == SafeBoxPds) return false;  // they never show there
+    if (task.businessType == SafeBoxSpace || task.businessType == SafeBoxPds) return false;  // never in that list
     const task::State state = task::state(task.status);
     const bool isFinished = state == task::State::Finished;
     if (!folder) return isFinished;
@@ -98,7 +98,7 @@ Standing standingOfFailed(const CloudFileBase& folder) {
 
 // ---- below a folder ----
 
-// A folder below another is listed only when it has failed.
+// A folder below another one is listed only if it has failed.
 int rankOf(const CloudFileBase& child, bool isFolder) {
     const int status = child.status;
     if (child.operType == OperUpload) {

@@ -6,7 +6,8 @@ namespace rootstate {
 
 namespace {
 
-// A scan that was broken off may have missed files, unless the service's own count says that all are here.
+// Returns whether all files are known. A scan that was broken off may have missed some, unless the service's own count
+// says that everything has arrived.
 bool isComplete(const Facts& f) {
     if (f.scanFinished == SCAN_COMPLETE) return true;
     const bool isCounted = f.expectedFiles > 0 && f.expectedBytes > 0;

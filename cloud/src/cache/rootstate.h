@@ -1,5 +1,5 @@
 #pragma once
-// The state that a folder task at the top shows, from what lies below it. Pure: whoever asks applies the answer.
+// Decides the state of a top folder from what lies below it. Changes nothing: the caller applies the answer.
 #include "cache/taskstatus.h"
 
 namespace rootstate {
@@ -9,27 +9,28 @@ struct Facts {
     task::State state = task::State::Waiting;
     qint64 error = 0;
     int scanFinished = SCAN_DUE;
-    bool isScanDue = false;  // one has been asked for, or is under way
-    bool isBusy = false;     // somebody makes the folder or scans it
-    bool isMade = false;     // at the service, or on the disk
+    bool isScanDue = false;  // a scan has been asked for, or is under way
+    bool isBusy = false;     // a thread makes the folder or scans it
+    bool isMade = false;     // the folder exists: an upload's at the service, a download's on the local disk
     bool isPausedFolder = false;
 
     int files = 0, finishedFiles = 0, failedFiles = 0;
-    int failedFolders = 0;  // which couldn't be made; the files below one have failed, too
-    // Files and folders together: what hasn't ended or failed, what of it is held or pausing, what is under way.
+    int failedFolders = 0;  // folders that couldn't be made or listed
+    // Files and folders together. rest: those that have neither ended nor failed. paused: also those that are pausing.
     int rest = 0, paused = 0, running = 0;
 
-    qint64 expectedBytes = 0, bytes = 0;  // of a download, by the service's own count; 0: unknown
+    // Of a download: its size by the service's own count (0: unknown), and how many bytes have arrived.
+    qint64 expectedBytes = 0, bytes = 0;
     int expectedFiles = 0;
 };
 
 enum class Failure { None, SomeFiles, EveryFile };
 
 struct Verdict {
-    task::State state;  // what the folder shows now; its error stays unless something below says otherwise
+    task::State state;  // the folder's new state
     Failure failure = Failure::None;
-    bool foundNothing = false;  // the scan ended without a file, but the service counts some: it must be repeated
-    bool isUnclear = false;     // a failed folder in which something still moves: to be looked at again
+    bool foundNothing = false;  // the scan has found no file, but the service counts some bytes: the folder fails
+    bool isUnclear = false;     // the folder has an error, but something in it still waits or runs: look again later
 };
 
 Verdict judge(const Facts& facts);

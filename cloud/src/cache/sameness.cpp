@@ -13,11 +13,11 @@ namespace same {
 
 namespace {
 
-constexpr qint64 AskedTogether = 10 * 60;     // seconds, for the tries of one upload and what is under way meanwhile
-constexpr int StampSize = 4;                  // numbers; a file on its way up has another, see madeOf()
-const QString nothing = QStringLiteral("-");  // stood where a download is to come to
+constexpr qint64 AskedTogether = 10 * 60;     // in seconds; later tries within this time count as the same request
+constexpr int StampSize = 4;                  // numbers; a file's stamp can have one more, see madeOf()
+const QString nothing = QStringLiteral("-");  // noteTarget() stores this if there is no file
 
-// Without the volume, whose number may be another one after the next start of the system.
+// Leaves out the volume, as its number may change when the system restarts.
 QString textOf(const FileStamp& stamp) {
     return QString("%1 %2 %3 %4").arg(stamp.fileId).arg(stamp.size).arg(stamp.modifiedNs).arg(stamp.changedNs);
 }
@@ -27,7 +27,7 @@ QString folderOf(const CloudFileBase& task) {
     return task.nodeType == NodeFolder ? path : path.left(path.lastIndexOf('/') + 1);
 }
 
-// When the folder was made, or the one in which the file lies. Empty: nobody knows.
+// Returns when the task's folder was created, or for a file the folder in which it lies. Empty if nobody knows.
 QString madeOf(const CloudFileBase& task) {
     const QString stamp = task.getlocalStamp();
     return task.nodeType == NodeFolder ? stamp : stamp.section(' ', StampSize, StampSize);
@@ -40,15 +40,16 @@ QString whenMade(const QString& folder) {
 
 enum class Fit {
     None,
-    Alike,   // of the same size and date: its facts or names have changed, or it is a copy
-    Likely,  // as far as this disk or an older note can tell
+    Alike,   // same size and date: it was renamed or linked, has other permissions, or is a copy
+    Likely,  // the same, as far as this disk or an older version's note can tell
     Certain,
 };
 Fit fitOf(const CloudFile& task, const FileStamp& now) {
     const QStringList noted = task.getlocalStamp().split(' ');
     const auto is = [&noted](int place, auto number) { return noted[place] == QString::number(number); };
     if (!now.exists() || noted.size() < 3 || !is(1, now.size) || !is(2, now.modifiedNs)) return Fit::None;
-    // An older version has noted no last change, and after an exchange of names it says nothing.
+    // The time of the last change can be missing: older versions didn't note it, and it is left out for a file that has
+    // just been renamed.
     const bool isChangeKnown = noted.size() > 3 && noted[3] != "0" && now.changedNs != 0;
     const bool isSame = is(0, now.fileId);
     if (isSame && isChangeKnown && is(3, now.changedNs)) return Fit::Certain;
@@ -65,16 +66,18 @@ bool differ(const QString& digest, const QString& other) {
     return !digest.isEmpty() && !other.isEmpty() && digest.compare(other, Qt::CaseInsensitive) != 0;
 }
 
-// Of a download, the name there may be another one: of a partial file, or with a number.
+// Returns the local folder in which the task's file or folder lies. A download's file name isn't compared: it can be a
+// partial file's, or have a number.
 QString targetOf(const CloudFileBase& task) { return QFileInfo(task.getlocalPath()).path(); }
 QStringView nameOf(const QString& path) { return QStringView(path).mid(path.lastIndexOf('/') + 1); }
 
-// The service knows a folder of the classic tree by another id when it has been made anew.
+// On the classic tree, a folder has a new id at the service if it was made again. Its id on this computer stays the
+// same (realDownloadId).
 bool haveOneTarget(const CloudFileBase& one, const CloudFileBase& other) {
     return one.getpsid() == other.getpsid() || (one.realDownloadId != -1 && one.realDownloadId == other.realDownloadId);
 }
 
-// Two tasks would fill one partial file, whichever folder one of them belongs to.
+// Two downloads of one file would write to the same partial file, even if they belong to different folder tasks.
 bool isDownloadedFile(const CloudFileBase& task) { return task.operType == OperDownload && task.nodeType == NodeFile; }
 
 }  // namespace
@@ -106,7 +109,7 @@ bool FolderNames::areOne(const QString& folder, const QString& other) {
 }
 
 QVector<QString> knownPaths(const QVector<QString>& asked, const QVector<QString>& onTheirWay) {
-    QHash<QStringView, QSet<QStringView>> foldersOf;  // by the name of what is asked for
+    QHash<QStringView, QSet<QStringView>> foldersOf;  // for each asked name: the folders where onTheirWay has it
     for (const QString& path : asked) foldersOf[nameOf(path)];
     for (const QString& path : onTheirWay)
         for (int end = path.size(), slash; (slash = path.lastIndexOf('/', end - 1)) > 0; end = slash) {
@@ -143,7 +146,8 @@ bool isAskedFor(const CloudFileBase& known, const CloudFileBase& asked, FolderNa
 }
 
 bool isNamed(const CloudFileBase& upload, const QString& psid, const QString& name) {
-    // Those that the service has made itself, for each drive, family and kind of files; pages also say "", "/" or "0".
+    // The service has created some folders itself, such as the roots. Their ids begin like this; pages also write "",
+    // "/" or "0".
     const bool isTop = psid.size() <= 1 || psid.startsWith("00019700101");
     return upload.getname() == name && upload.getpsid() == psid && (!isTop || upload.businessType == PersonalSpace);
 }
@@ -173,8 +177,8 @@ bool mayReplace(const CloudFile& download, const QString& path, bool isWanted, c
         return known && known->status == STATUS_DOWN_FINISH && isRevision(*known, download) &&
                (path.isEmpty() || known->getlocalPath() == path) && isUnwritten(*known, now);
     };
-    // Under a number it's what this task itself has brought before: a file that somebody has renamed since he chose to have it
-    // replaced shows another last change.
+    // A name with a number needs a certain match: that file was brought by this task before. If the user has renamed
+    // the file that was to be replaced, the time of its last change differs.
     const Fit fit = fitOf(download, now);
     return fit == Fit::Certain || (fit == Fit::Likely && (isWanted || path.isEmpty())) ||
            std::any_of(downloads.begin(), downloads.end(), hasBroughtIt);
@@ -214,7 +218,7 @@ bool isUnwritten(const CloudFile& task, const FileStamp& now, const std::functio
     const Fit fit = fitOf(task, now);
     if (fit != Fit::Alike) return fit >= Fit::Likely;
     if (!hasContentOf(task, task.getlocalPath(), isStopped)) return false;
-    const FileStamp since = fileStamp(task.getlocalPath());  // reading it may have taken minutes
+    const FileStamp since = fileStamp(task.getlocalPath());  // reading the file may have taken minutes
     return since == now && since.changedNs == now.changedNs;
 }
 
@@ -222,7 +226,7 @@ void noteFolder(CloudFileBase& task) {
     if (task.nodeType == NodeFolder) return task.setlocalStamp(whenMade(task.getlocalPath()));
     QStringList numbers = task.getlocalStamp().split(' ', Qt::SkipEmptyParts).mid(0, StampSize);
     if (numbers.isEmpty()) return;
-    while (numbers.size() < StampSize) numbers << "0";  // an older version has noted less
+    while (numbers.size() < StampSize) numbers << "0";  // older versions have noted fewer
     const QString made = whenMade(folderOf(task));
     if (!made.isEmpty()) numbers << made;
     task.setlocalStamp(numbers.join(' '));
@@ -251,9 +255,9 @@ bool isOutcome(const CloudFileBase& found, const Request& request) {
         request.digest.isEmpty() ? !file : file && (isDigest(file->getHASH()) || isDigest(file->getMD5()));
     if (isOfKind && !request.id.isEmpty() && found.getsid() == request.id) return true;
     if (!isOfKind || !isNameOrNumbered(found.getname(), request.name) || request.asked <= 0) return false;
-    // Lists of shared spaces tell a picture's time in the place of the file's.
+    // In lists of shared spaces, a picture's creation time can be when it was taken. So the upload time comes first.
     const QDateTime uploaded = found.getuploadTime(), made = uploaded.isValid() ? uploaded : found.getcreateTime();
-    // Lists tell no time zone: what seems to come from a later hour may be older than it looks.
+    // Lists tell no time zone: a file that seems to be hours newer than the request may be older. It isn't accepted.
     return made.isValid() && made.toSecsSinceEpoch() >= request.asked &&
            made.toSecsSinceEpoch() <= request.asked + 2 * AskedTogether;
 }
@@ -264,7 +268,7 @@ bool isNameOrNumbered(const QString& found, const QString& asked) {
     if (found == asked) return true;
     int begin = 0;
     while (begin < found.size() && begin < asked.size() && found[begin] == asked[begin]) ++begin;
-    // "a(1)(1).txt" begins like "a(1).txt" beyond the number that was put in.
+    // Tries each bracket up to the first difference: the name may have had a number before, as in "a(1)(1).txt".
     for (int open = found.lastIndexOf('(', begin); open >= 0; open = open > 0 ? found.lastIndexOf('(', open - 1) : -1) {
         int close = open + 1;
         while (close < found.size() && found[close] >= '0' && found[close] <= '9') ++close;

@@ -10,7 +10,7 @@
 TaskBook::TaskBook(TaskStore& store, Shape shape) : m_core(std::make_unique<Core>(store, shape)) {}
 TaskBook::~TaskBook() = default;
 
-// ---- who is there ----
+// ---- finding tasks ----
 
 CloudFileBasePtr TaskBook::at(const QString& lsid) const {
     std::lock_guard lock(m_core->mutex);
@@ -55,7 +55,7 @@ void TaskBook::showByPath(const QString& lsid, bool isShown) {
     if (Entry* e = m_core->find(lsid)) e->isHiddenByPath = !isShown;
 }
 
-// Reads a part at a time, so that others can use the book in between. Begins anew if all tasks were exchanged
+// Reads a part at a time, so that others can use the book in between. Starts again if all tasks were replaced
 // meanwhile.
 TaskBook::Tasks TaskBook::all() const {
     constexpr int AtOnce = 10'000;
@@ -119,7 +119,7 @@ TaskBook::Tasks TaskBook::foldersBelow(const QString& folder) const {
 TaskBook::Tasks TaskBook::children(const QString& folder) const {
     std::lock_guard lock(m_core->mutex);
     Tasks found;
-    // There also while the folder itself is still missing in the book.
+    // The family exists even if the folder itself isn't in the book yet.
     const Family* family = m_core->families.value(folder);
     for (const Entry* e = family ? family->first : nullptr; e; e = e->next) found.append(e->record);
     return found;
@@ -145,7 +145,7 @@ TaskBook::Tasks TaskBook::inWork(Direction direction) const {
     return tasks;
 }
 
-// ---- coming and going ----
+// ---- adding and removing ----
 
 bool TaskBook::add(const CloudFileBasePtr& task, Era era) {
     Step step(*this);
@@ -182,9 +182,9 @@ void TaskBook::hasRow(const QString& lsid, int id) {
     Entry* e = step.core.find(lsid);
     if (!e) return;
     step.core.setId(*e, id);
-    // No download begins without a row, even if its key was queued before. So it is queued again now; in a folder the
-    // scan does that. On the mounted drive this holds for every task, because its queues know tasks by their rows'
-    // ids.
+    // A download without a row doesn't begin, even if its key was on a queue. So a file at the top is queued again now;
+    // in a folder the scan does that. On the mounted drive every task is queued again, because its queues know tasks by
+    // the ids of their rows.
     const bool isFileAtTop = e->isAtTop && !e->folder && e->direction == Direction::Down;
     if ((isFileAtTop || step.core.hidesFolders()) && e->isWanted && step.core.waits(*e) && !step.core.isBusy(lsid))
         step.queueWhenReady(*e);
@@ -192,8 +192,8 @@ void TaskBook::hasRow(const QString& lsid, int id) {
 
 void TaskBook::remove(const Keys& keys) {
     Step step(*this);
-    // From the end, as most lists name a folder before its contents. When a folder goes first, everything that is
-    // left in it has to be linked anew.
+    // From the end, as most lists name a folder before its contents. If the folder were removed first, everything left
+    // in it would have to be linked again.
     for (auto lsid = keys.crbegin(); lsid != keys.crend(); ++lsid) {
         step.revoke(*lsid);
         Entry* e = step.core.find(*lsid);
@@ -207,10 +207,12 @@ std::shared_ptr<void> TaskBook::clear() {
     const auto old = std::make_shared<Core>(m_core->store, m_core->shape);
     std::unique_lock lock(m_core->mutex);
     m_core->waitingClears++;
-    // Else the tasks that a pause hasn't reached yet would go on after the next login.
+    // First let long commands end. Otherwise tasks that a pause hasn't reached yet would go on after the next login.
     m_core->commandEnded.wait(lock, [this] { return !m_core->longCommands; });
     m_core->waitingClears--;
-    for (const auto& [lsid, e] : m_core->entries)  // rows that are still to be written can't ask the book any more
+    // Rows that are still to be written can't ask rowStatus() for these folders any more. So their records get that
+    // status now.
+    for (const auto& [lsid, e] : m_core->entries)
         if (e->folder) e->record->status = rowStatus(*e->record);
     m_core->swapTasks(*old);
     for (Core::Side& way : m_core->sides) way.era++;
@@ -218,14 +220,15 @@ std::shared_ptr<void> TaskBook::clear() {
 }
 
 void TaskBook::load(const Tasks& tasks) {
-    if (!m_core->hasFolders()) {  // a flat book may get its tasks in parts, as they are independent
+    if (!m_core->hasFolders()) {  // tasks of the classic tree are independent, so they may come in parts
         Step step(*this);
         return step.load(tasks);
     }
-    // The tasks are loaded into a book of their own, which then takes the place of this one. So nobody has to wait
-    // meanwhile, and nobody sees half of them.
+    // The tasks are loaded into a separate book, and its contents then replace those of this one. So nobody has to wait
+    // meanwhile, and nobody sees half of the tasks.
     Core apart(m_core->store, m_core->shape);
-    Step making(apart);  // declared first, so that it writes its rows last, when this book has the tasks
+    // Declared before `step`, so it is destroyed after it: it writes its rows when this book has the tasks.
+    Step making(apart);
     making.load(tasks);
     Step step(*this);
     step.putIn(making);
@@ -263,12 +266,13 @@ void TaskBook::hasLoggedIn(int accountId) {
     for (TaskRun* run : qAsConst(step.core.runs)) run->m_hasNewLogin |= isMeant(run->task());
     for (const TaskScanPtr& scan : qAsConst(step.core.scans)) scan->m_hasNewLogin |= isMeant(scan->folder());
     Keys failed;
-    for (const auto& [lsid, e] : step.core.entries)  // also a pausing task, whose worker hasn't let go yet
+    // This includes pausing tasks, whose workers haven't let go yet.
+    for (const auto& [lsid, e] : step.core.entries)
         if (task::isPaused(e->record->status) && task::isOfLogin(e->record->error) && isMeant(e->record))
             failed << lsid;
     step.each(failed, [&step](Entry& e) {
-        // A scan that has failed marks its folder as if the user had paused it (not on the mounted drive). Without
-        // this, start() would leave the folder held.
+        // A scan that has failed marks its folder as if the user had paused it (not on the mounted drive). Without this
+        // line, start() would leave the folder paused.
         for (Entry* each = &e; each; each = step.core.parentOf(*each))
             if (each->hasFailed() && !step.core.hidesFolders()) step.setPausedFolder(*each, false);
         step.start(e);
@@ -353,8 +357,8 @@ int TaskBook::rowStatus(const CloudFileBase& task) const {
     if (!e || e->record.data() != &task || e->state() == task::State::Stopped || Core::isTopOver(*e))
         return task.status;
     if (e->isPausedFolder) return task::status(task::State::Held, e->direction);
-    // Such a folder of the mounted drive only shows that every file in it is held. If its row said so, a restart
-    // would also hold files that are found in it later.
+    // On the mounted drive, a top folder without an error is only shown as paused because every file in it is paused.
+    // If its row said so, a restart would also pause files that are found in it later.
     const bool isShownAsHeld = e->isRoot() && m_core->hidesFolders() && e->state() == task::State::Held && !task.error;
     return isShownAsHeld ? task::status(task::State::Waiting, e->direction) : task.status.loadAcquire();
 }
@@ -372,7 +376,7 @@ void TaskBook::folderExists(const QString& lsid, const QString& sid) {
         step.due(*e, {CloudDiskDb::sid}, true);
     }
     step.changed(*e);
-    step.queueParked(lsid);  // first, as it gives the parked uploads the folder's id
+    step.queueParked(lsid);  // before queueBelow(), as it gives the parked uploads the folder's id
     step.queueBelow(*e);
 }
 
@@ -382,15 +386,15 @@ void TaskBook::folderIsGone(const QString& lsid, const QString& sid, bool isMove
     if (!e || !e->isMade || e->record->getsid() != sid) return;
     if (TaskRun* run = step.core.runs.value(lsid)) run->m_isGone = true;
     e->isMade = false;
-    // First: if a folder has STAGE_DONE but no id, recoverServerId() brings the old id back from its row.
+    // Change the stage first: if a folder has STAGE_DONE but no id, recoverServerId() gives it back the old id.
     if (e->record->status2 == STAGE_DONE) e->record->status2 = STAGE_BEGUN;
     e->record->setsid({});
     e->record->askedAt = 0;  // nobody has asked the service for the new folder yet
     if (!e->isRoot() && e->state() == task::State::Finished) step.backToWaiting(*e);
     step.core.count(*e);
     if (!step.core.topOf(*e).isOver()) step.loseBelow(*e, isMoved);
-    // Last: if the process is killed before, the row keeps the old id, and the service says once more that the folder
-    // is gone.
+    // Written after the folder's contents: if the process is killed before, the row keeps the old id. Then the service
+    // reports again that the folder is gone.
     step.due(*e, {CloudDiskDb::sid, CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::askedAt}, true);
     step.changed(*e);
 }
@@ -424,7 +428,7 @@ int TaskBook::holdStrays(const QString& root) {
     Step step(*this);
     const Entry* folder = step.core.find(root);
     if (!folder || !folder->isPausedFolder || folder->state() != task::State::Pausing) return 0;
-    // A long pause of this folder is still under way and will reach them.
+    // A long pause of this folder is still under way and will reach these files.
     if (step.core.commanded.contains(root)) return 0;
     if (!folder->own->tally.files[FolderStatsCounter::Waiting]) return 0;
     int count = 0;
@@ -581,7 +585,7 @@ void TaskBook::endScan(const TaskScanPtr& scan, qint64 code) {
     step.core.runEnded.notify_all();
     Entry* e = step.core.find(lsid);
     if (!e || e->isOver()) return;
-    // The result of an older era no longer counts, but the folder may have waited for the end of the scan.
+    // The result of an older era no longer counts. But the folder may have waited for the end of this scan.
     if (scan->era().number != step.core.side(e->direction).era) {
         step.changed(*e);
         if (step.core.waits(*e)) step.queueWhenReady(*e);
@@ -590,7 +594,7 @@ void TaskBook::endScan(const TaskScanPtr& scan, qint64 code) {
     // If the user has paused the folder meanwhile, it goes on when they start it, and not after a login.
     const bool waitsForLogin = task::isOfLogin(code) && !scan->m_hasNewLogin;
     if (task::isOfLogin(code) && (!waitsForLogin || e->isPausedFolder)) code = task::ScanBrokenOff;
-    // Another scan was asked for, and only the last one counts.
+    // Another scan was asked for meanwhile, and only the last one counts.
     if (step.core.askedScans.contains(lsid)) return step.queueWhenReady(*e);
     step.setScan(*e, code ? SCAN_INCOMPLETE : SCAN_COMPLETE);
     step.changed(*e);
@@ -685,7 +689,7 @@ static constexpr std::chrono::milliseconds LongestHook{50};
 
 bool TaskBook::awaitRuns(Direction direction, std::chrono::milliseconds limit) const {
     std::unique_lock lock(m_core->mutex);
-    // Two threads that have runs may both wait here. They don't count for each other, or both would wait for ever.
+    // If two threads that have runs both wait here, neither waits for the other. Otherwise both would wait for ever.
     QHash<Qt::HANDLE, int>& waiting = m_core->waitingThreads;
     const Qt::HANDLE self = QThread::currentThreadId();
     waiting[self]++;

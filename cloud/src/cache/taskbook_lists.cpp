@@ -1,4 +1,4 @@
-// What the lists and limits ask of the book. It keeps the answers in sums, so that nobody walks through all tasks.
+// The functions of the task book for lists and limits. The book keeps sums, so that nobody walks through all tasks.
 #include <algorithm>
 
 #include "base/mapped.h"
@@ -26,7 +26,7 @@ TaskBook::Sums TaskBook::sumsBelow(const QString& root) const {
 bool TaskBook::hasUnfinished(Direction direction) const {
     std::lock_guard lock(m_core->mutex);
     const auto& tops = m_core->tops[int(direction)];
-    return std::any_of(tops.rbegin(), tops.rend(), [](const Entry* e) { return !e->isOver(); });  // the newest first
+    return std::any_of(tops.rbegin(), tops.rend(), [](const Entry* e) { return !e->isOver(); });  // from the newest on
 }
 
 int TaskBook::openDownloads() const {
@@ -58,7 +58,7 @@ TaskBook::Tasks TaskBook::downloadsOf(const QString& name, const QString& sid) c
 
 namespace {
 
-// Which places of a rank a folder's list shows.
+// Which places of one rank a folder's list shows (Counted::placeOf()). If it hides failed tasks, both are the same.
 struct Shown {
     int first, last;
     int in(const Places& places) const { return places[size_t(first)] + (last > first ? places[size_t(last)] : 0); }
@@ -99,12 +99,12 @@ TaskBook::Keys TaskBook::page(const QString& folder, int start, int count, int& 
         }
     };
     read();
-    // A host may have written their records: then they stand elsewhere.
+    // A host may have written to these records. If so, count() corrects the lists, and the page is read again.
     if (std::count_if(found.begin(), found.end(), [this](Entry* e) { return m_core->count(*e); })) read();
     return mapped<Keys>(found, &Entry::lsid);
 }
 
-// From whichever end is nearer.
+// Returns a page of the list. Begins to count at the nearer end.
 template <class Set>
 static QVector<typename Set::value_type> cut(const Set& all, int start, int count, int& total) {
     total = int(all.size());
@@ -136,7 +136,7 @@ TaskBook::Tasks TaskBook::topPage(int accountId, Direction direction, int start,
         int unused = 0;
         const auto front = cut(running, 0, m_core->hidesFolders() ? pages::MostFrontMounted : 0, unused);
         const QVector<Entry*> first = front.mid(start, count);
-        // All others follow in their order, among which those in front have places, too.
+        // The other tasks follow in their order. `shown` contains the tasks in front, too, so they are left out there.
         const int wanted = std::min(count, int(shown.size())) - first.size();
         QVector<Entry*> others = cut(shown, std::max(start - front.size(), 0), wanted + front.size(), total);
         const auto isBefore = [&others](const Entry* e) { return Core::ById()(e, others.first()); };
@@ -146,7 +146,7 @@ TaskBook::Tasks TaskBook::topPage(int accountId, Direction direction, int start,
         return first + others.mid(int(passed), wanted);
     };
     QVector<Entry*> found = read();
-    // A host may have written their records.
+    // A host may have written to these records. If so, list() corrects the lists, and the page is read again.
     if (std::count_if(found.begin(), found.end(), [this](Entry* e) { return m_core->list(*e); })) found = read();
     return mapped<Tasks>(found, &Entry::record);
 }

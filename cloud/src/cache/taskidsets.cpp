@@ -2,7 +2,7 @@
 
 #include "cache/clouddiskcache.h"
 
-// They live for ever: threads ask until the very end.
+// These objects are never destroyed: threads may use them until the process ends.
 UploadingTaskCache* UploadingTaskCache::instance() {
     static auto* const only = new UploadingTaskCache;
     return only;

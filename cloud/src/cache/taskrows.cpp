@@ -13,13 +13,15 @@
 
 namespace {
 
-constexpr int TasksInAWrite = 250;  // others may use the database between two of them
+constexpr int TasksInAWrite = 250;  // other threads may use the database between two writes
 
-// An upload loses its address when it has finished. With the state read after it, no row lacks the address and still
-// waits: that file would be sent once more. One that has an address is on its way, of which a restart needs no row. Its id
-// is known before the stage that says that the service has it: read after that, no row has the stage without the id. A
-// download is at its place before it says that it has arrived: no row says so and still names the partial file, or what
-// stood there before.
+// Puts the fields into the order in which their values are read. Another thread may change the record meanwhile, so
+// what it changes last is read first:
+//  - transferUrl before the state. A finished upload loses its address; a row that still says "waiting" then would have
+//    the file sent once more. If the address is gone, the state is written, too.
+//  - sid after the stage. So no row says that the service has the file but lacks the id.
+//  - A download's localPath and localStamp after its status. So no row says "finished" with the path of the partial
+//    file, or with the stamp of an older file.
 QVector<int> inReadingOrder(QVector<int> fields, const CloudFileBase& task) {
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
     const bool isDownload = file && file->operType == OperDownload;
@@ -43,7 +45,8 @@ QVector<int> inReadingOrder(QVector<int> fields, const CloudFileBase& task) {
 
 using State = std::tuple<int, int, qint64, bool>;  // status, stage, error, and whether it has lost its address
 
-// Only the state of a file: a click brings many into the same one. What has arrived meanwhile also says where.
+// Returns whether only a file's state has to be written. A command often gives many files the same state, and then one
+// statement writes them all. A file that has arrived isn't among them: its row also has to tell where it is.
 bool isStateAlone(const TaskRows::Due& row, const State& state) {
     const auto file = row.task.dynamicCast<CloudFile>();
     const task::State status = task::state(std::get<0>(state));
@@ -55,7 +58,7 @@ bool isStateAlone(const TaskRows::Due& row, const State& state) {
            });
 }
 
-// Each once: the place of a field among them tells when it is read.
+// Adds the missing fields. None may come twice, because a field's position tells when it is read.
 void unite(QVector<int>& fields, const QVector<int>& others) {
     for (const int field : others)
         if (!fields.contains(field)) fields.append(field);
@@ -73,7 +76,7 @@ bool TaskRows::store(const Due& row) {
     return m_store.storeRow(shown, fields);
 }
 
-// What throws is written later, as what finds no room is.
+// An exception counts as a failed write, so that the caller writes the rows later.
 bool TaskRows::store(const QVector<Due>& rows) {
     return task::codeOf([&] { return storeAll(rows) ? task::Ok : task::Failed; }) == task::Ok;
 }
@@ -108,7 +111,7 @@ bool TaskRows::hasRow(const CloudFileBasePtr& task, int id, int writtenStatus) {
                               << ", name = " << task->getname() << ", status = " << task->status
                               << ", status2 = " << task->status2;
     task->id = id;
-    // Some tables find a row by its id alone: a click that came before this has written nothing.
+    // Some tables find a row only by its id. If the state has changed before the task had one, that wasn't written.
     if (m_store.book().rowStatus(*task) != writtenStatus)
         later({{task, {CloudDiskDb::status, CloudDiskDb::status2, CloudDiskDb::error}}});
     m_store.forgetDeleted(id);
@@ -142,7 +145,7 @@ void TaskRows::add(const CloudFileBasePtr& task, const QVector<int>& wanted) {
     unite(m_noted[place].fields, fields);
 }
 
-// One of the deferred writes. Its transaction may have to be repeated; then it writes the same tasks again.
+// A deferred write. If its transaction has to be repeated, it writes the same rows again.
 class TaskRows::Write {
 public:
     explicit Write(TaskRows& rows) : m_rows(rows) {}
@@ -150,14 +153,14 @@ public:
     void run() {
         if (!m_hasBegun) m_rows.takeNoted(*this);
         for (const Due& row : qAsConst(m_due))
-            if (!row.fields.isEmpty()) m_rows.store(row);  // else it was written at once
+            if (!row.fields.isEmpty()) m_rows.store(row);  // if it has none, nowNoted() has written them
     }
 
 private:
     friend class TaskRows;
     TaskRows& m_rows;
     bool m_hasBegun = false;
-    QVector<Due> m_due;  // doesn't change any more
+    QVector<Due> m_due;  // set once by takeNoted()
 };
 
 void TaskRows::deliver() {
@@ -183,12 +186,12 @@ void TaskRows::takeNoted(Write& write) {
 
 void TaskRows::forget(const Write& write) {
     QMutexLocker lock(&m_mutex);
-    if (!write.m_hasBegun) m_writes--;  // it was dropped, for want of a database
+    if (!write.m_hasBegun) m_writes--;  // it was dropped, because there is no database
     m_begun.removeOne(&write);
 }
 
-// Also what an earlier write has taken and may have found no room for: a row that says that its file has arrived, but
-// not where, is of no use after a kill.
+// Also takes the fields that an earlier write has taken but maybe couldn't store, for example on a full disk. Otherwise
+// a row could say that its file has arrived, but not where.
 QVector<TaskRows::Due> TaskRows::takeNoted(const QVector<CloudFileBasePtr>& tasks) {
     QMutexLocker lock(&m_mutex);
     QHash<const CloudFileBase*, QVector<int>> begun;
@@ -212,7 +215,8 @@ void TaskRows::later(const QVector<Due>& due) {
     deliver();
 }
 
-// The first refusal counts for all that is left: another process may hold the database, and each part would wait for it anew.
+// After the first refusal, the rest is written later: another process may have locked the database, and each part would
+// wait for it again.
 bool TaskRows::now(const QVector<Due>& due) {
     bool areStored = true;
     inParts(due, [&](const QVector<Due>& rows) {
@@ -223,11 +227,13 @@ bool TaskRows::now(const QVector<Due>& due) {
 }
 
 void TaskRows::nowNoted(const QVector<CloudFileBasePtr>& tasks) {
-    // Under the lock of the file, so that whoever flushes either finds them noted or waits until they are written.
+    // The database is locked meanwhile. So a thread that flushes either finds the rows noted, or waits until they are
+    // written.
     const auto write = [this](const QVector<CloudFileBasePtr>& noted) {
         bool areStored = true;
         inParts(noted, [&](const QVector<CloudFileBasePtr>& part) {
-            if (!areStored) return;  // it stays noted, and the write that is queued for the others takes it along
+            // The rest stays noted. The deferred write for the refused part writes it, too.
+            if (!areStored) return;
             const auto lock = CloudDiskDb::instance()->hold();
             const QVector<Due> rows = takeNoted(part);
             areStored = rows.isEmpty() || store(rows);
@@ -235,7 +241,8 @@ void TaskRows::nowNoted(const QVector<CloudFileBasePtr>& tasks) {
         });
         return areStored;
     };
-    if (CloudDiskDb::instance()->isHeldHere()) {  // others may be waiting for this thread
+    // This thread has locked the database. So it mustn't wait for another thread, which could wait for the lock.
+    if (CloudDiskDb::instance()->isHeldHere()) {
         write(tasks);
         return;
     }
@@ -245,7 +252,7 @@ void TaskRows::nowNoted(const QVector<CloudFileBasePtr>& tasks) {
         const bool areStored = write(ofAll);
         for (const Noted& each : all) each.areStored = areStored;
     };
-    // Who comes with a single task doesn't wait for the end of a long list.
+    // In parts, so that a thread with a single task needn't wait for the end of a long list.
     bool areStored = true;
     inParts(tasks, [&](const QVector<CloudFileBasePtr>& part) {
         if (areStored) m_together.add({part, areStored}, writeAll);
@@ -257,7 +264,8 @@ void TaskRows::addLater(const QVector<CloudFileBasePtr>& all) {
     for (int first = 0; first < all.size(); first += TasksInAWrite)
         CloudDiskDb::instance()->addTask(
             [this, hasRow, tasks = all.mid(first, TasksInAWrite), isFirst = true]() mutable {
-                // Their rows may even be gone again. A repeated run can't tell: the one before it has given ids, too.
+                // Leaves out tasks that have got a row meanwhile, even if that was deleted again. A repeated run can't
+                // tell, as the run before it has given ids, too.
                 if (std::exchange(isFirst, false))
                     tasks.erase(std::remove_if(tasks.begin(), tasks.end(), hasRow), tasks.end());
                 for (const CloudFileBasePtr& task : qAsConst(tasks)) addNow(task);
@@ -269,7 +277,7 @@ bool TaskRows::addNow(const CloudFileBasePtr& task) {
     return hasRow(task, m_store.addRow(task), status);
 }
 
-// An id that a lost transaction gave belongs to nobody: the tasks get theirs after the commit.
+// The tasks get their ids after the commit: if the transaction fails, no row has these ids.
 QVector<CloudFileBasePtr> TaskRows::addNow(const QVector<CloudFileBasePtr>& tasks) {
     if (tasks.isEmpty()) return {};
     QVector<int> ids, statuses;
@@ -293,7 +301,8 @@ QVector<CloudFileBasePtr> TaskRows::addForGood(const QVector<CloudFileBasePtr>& 
 void TaskRows::removeLater(const QVector<QString>& all) {
     for (int first = 0; first < all.size(); first += TasksInAWrite)
         CloudDiskDb::instance()->addTask([this, lsids = all.mid(first, TasksInAWrite)] {
-            // A worker that hasn't heard of a stop yet may just be making a partial file: only the row tells whose it is.
+            // A worker that doesn't know of the stop yet may be creating a partial file. Only the row tells whose file
+            // that is, so it stays until the run ends.
             QVector<QString> busy;
             for (const QString& lsid : lsids) {
                 if (m_store.book().hasRun(lsid))

@@ -22,8 +22,8 @@ TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs, boo
         return run->m_thread == QThread::currentThreadId() ? run->weak_from_this().lock() : nullptr;
     TaskBook::Entry* e = core.find(key);
     if (!e) return nullptr;
-    // A host may transfer files of the mounted drive by itself. It has queued nothing, and may have written "running"
-    // already. If a gate is shut, the task doesn't fail: noteWanted() has it go on when the gate opens.
+    // On the mounted drive, a host may transfer files by itself. It has queued nothing, and may have written "running"
+    // into the record. If a gate is shut, the task doesn't fail: after noteWanted() it goes on when the gate opens.
     const bool isOpen = core.isOpen(*e) && (e->direction == Direction::Down || !core.uploadsArePaused);
     const bool isStarted = e->state() == task::State::Waiting || e->state() == task::State::Running;
     if (core.hidesFolders() && !e->isMade && isStarted) {
@@ -37,7 +37,7 @@ TaskRunPtr TaskRun::take(TaskStore& store, const QString& key, bool* isOurs, boo
     TaskRunPtr run;
     try {
         run.reset(new TaskRun(store, e->record));
-    } catch (...) {  // else the task would wait, and nobody would queue it again
+    } catch (...) {  // otherwise the task would wait, and nobody would queue it again
         step.fail(*e, task::Failed, StageUnchanged);
         throw;
     }
@@ -88,12 +88,12 @@ void TaskRun::close(Step& step, Last last) {
     const QString lsid = m_task->getlsid();
     step.core.runs.remove(lsid);
     step.core.runEnded.notify_all();
-    TaskBook::Entry* e = step.core.find(lsid);  // its record may be another one by now
+    TaskBook::Entry* e = step.core.find(lsid);  // its record may be another one than m_task by now
     if (!e) return;
-    // A command may have written the row before the worker changed these fields.
+    // A command may have written the row before the worker changed these fields. So they are written once more.
     if (m_revoked) step.due(*e, {CloudDiskDb::status2, CloudDiskDb::error}, false);
     last(*e);
-    if (m_isMoved) step.loseElsewhere(*e);  // else an unfinished upload would go on in the old place
+    if (m_isMoved) step.loseElsewhere(*e);  // otherwise an unfinished upload would go on in the old place
 }
 
 template <class Step>
@@ -146,8 +146,8 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
             ending = Ending::Released;
         } else if (code == task::Ok) {
             step.finish(e, m_task->status2 == STAGE_RAPID ? STAGE_RAPID : STAGE_DONE);
-            // A gate that shut and opened again during this run has left the folder out, as it had a run. Queue it now:
-            // it is still to be scanned.
+            // If a gate has shut and opened again during this run, the folder wasn't queued, because it had a run. It
+            // still has to be scanned, so it is queued now.
             if (m_revoked && e.isRoot() && step.core.waits(e) && !step.core.isBusy(e.lsid)) step.queueWhenReady(e);
             ending = Ending::Finished;
         } else {
@@ -162,7 +162,7 @@ Ending TaskRun::end(Step& step, qint64 code, int stage) {
 // Returns whether the task has to run once more after a success, and prepares an upload for that.
 template <class Step, class Entry>
 bool TaskRun::runsOnceMore(Step& step, Entry& e) const {
-    if (m_isGone && step.isLost(e)) {  // the folder has vanished, or the one that the file went to
+    if (m_isGone && step.isLost(e)) {  // the service no longer has this folder, or the file's folder
         if (!e.folder) step.lose(e);
         return true;
     }
@@ -178,8 +178,8 @@ template <class Step, class Entry>
 bool TaskRun::isExcused(const Step& step, const Entry& e, qint64 code) const {
     if (m_revoked || (m_isUploadAskedAgain && isOfSaving(code))) return true;
     if (!task::isOfLogin(code)) return false;
-    // A sent file keeps its run when the folder above is paused, or its scan fails. If the report of the file then finds
-    // no login, the file waits for the same as the folder.
+    // A sent file keeps its run when the folder above is paused or its scan fails. If no login is valid when the file
+    // is reported then, it doesn't fail by itself: like the folder, it is paused or waits for a login.
     const Entry* const above = step.core.blocker(e);
     return m_hasNewLogin || (above && step.core.isPausedWhole(*above));
 }

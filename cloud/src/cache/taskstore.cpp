@@ -11,7 +11,7 @@ namespace {
 
 using Db = CloudDiskDb;
 
-bool isFixed(Db::Field field) {  // by the task's maker
+bool isFixed(Db::Field field) {  // put() doesn't change these; some are written into the record directly
     switch (field) {
         case Db::seqNo:
         case Db::nodeType:
@@ -40,7 +40,8 @@ QString TaskStore::accountOf(const CloudFileBase& task) const {
     const int owner = task.accountId;
     const auto [here, name] = m_account.get();
     if (owner == -1 || owner == here) return name;
-    // A download has the number that its page has given. That may be one of the host's own, or the login has told none.
+    // A download has the account number that a page has given. If MailAccount doesn't know it, the task counts as the
+    // present account's: the host may use numbers of its own, or the login has told none.
     const QString known = MailAccount::find(owner).account;
     const bool isOurs = known.isEmpty() ? task.operType == OperDownload : known == name;
     return isOurs ? name : QString();
@@ -63,11 +64,12 @@ QSharedPointer<CloudFile> TaskStore::getCloudFileById(int id) const { return at(
 QSharedPointer<CloudFolder> TaskStore::getCloudFolderById(int id) const { return at(id).dynamicCast<CloudFolder>(); }
 
 void TaskStore::removeAll(const TaskBook::Keys& lsids) {
-    QVector<int> folders;  // their rows go last: after a kill in the middle nothing is left that no list shows
+    // The rows of folders are deleted last. Otherwise a kill in the middle could leave files that no list shows.
+    QVector<int> folders;
     bool areGone = true;
     inParts(lsids, [&](const QVector<QString>& part) {
         QVector<int> idle;
-        QVector<QString> known, others;  // without a row yet, or in work
+        QVector<QString> known, others;  // others: without a row yet, or with a run
         for (const QString& lsid : part) {
             if (lsid.isEmpty()) continue;
             const CloudFileBasePtr task = at(lsid);
@@ -99,7 +101,8 @@ QVector<Ending> TaskStore::endDownloads(const QVector<TaskRunPtr>& runs, qint64 
         }
     }
     const QVector<Ending> endings = endAll(runs, code);
-    // That one waits once more has no write of its own. After a kill its file would be a stranger's, and get a second one.
+    // The end of a task that has to go on isn't written. So what withNext() keeps for its row is written now. Otherwise
+    // the arrived file would be unknown after a kill, and the next download would be put beside it.
     for (int i = 0; i < runs.size(); i++)
         if (goesOn(endings[i], code)) m_rows.later({{runs[i]->task(), {}}});
     return endings;

@@ -10,7 +10,8 @@ static CloudFileBasePtr makeUpload(const QString& localPath, const UploadFacts& 
                                    const CloudFileBasePtr& folder) {
     const QString path = localPath.size() > 1 && localPath.endsWith('/') ? localPath.chopped(1) : localPath;
     const QFileInfo info(path);
-    if (info.fileName().isEmpty()) return {};  // a blank name, which the service doesn't take, gets a task that fails
+    // A name of spaces isn't empty: such a file gets a task, which fails because the service refuses the name.
+    if (info.fileName().isEmpty()) return {};
     const CloudFileBasePtr task = newUpload(info, accountId);
     task->recordTimestamp("makeNode");
     task->setupSrvFilePath(facts.upSrvFilePath);
@@ -25,7 +26,7 @@ static CloudFileBasePtr makeUpload(const QString& localPath, const UploadFacts& 
     task->setsourceLsid(facts.sourceLsid);
     task->notifyFlag = facts.notifyFlag;
     if (!folder) return task;
-    // Now, since the row may be written as soon as it is added.
+    // Set these before the task is added, since its row may be written right after that.
     task->h5CatalogType = folder->h5CatalogType.loadAcquire();
     task->netCatalogType = folder->netCatalogType.loadAcquire();
     task->setSessionId(folder->getSessionId());
@@ -34,7 +35,7 @@ static CloudFileBasePtr makeUpload(const QString& localPath, const UploadFacts& 
 
 TaskStore::Uploads TaskStore::makeUploads(const QStringList& localPaths, const UploadFacts& facts, Era era) {
     TaskBook::Tasks tasks(localPaths.size()), made;
-    // Only of this folder: the same request may have asked for the file by itself, too.
+    // Only looks in this folder: the same request may also have asked for the file by itself.
     if (!facts.plsid.isEmpty()) tasks = m_book.byPaths(accountId(), localPaths, facts.seqNo, facts.plsid);
     const CloudFileBasePtr folder = at(facts.plsid);
     for (int i = 0; i < tasks.size(); ++i) {
@@ -46,7 +47,7 @@ TaskStore::Uploads TaskStore::makeUploads(const QStringList& localPaths, const U
         }
         tasks[i] = makeUpload(localPaths[i], facts, accountId(), folder);
         if (tasks[i]) made.append(tasks[i]);
-        // A folder has taken the place of a file, or the other way round. Another folder may go, and the first one come back.
+        // If only another folder lies there now, the old task stays: the first folder may come back.
         if (known && (!tasks[i] || tasks[i]->nodeType != known->nodeType)) m_book.stop({known->getlsid()});
     }
     const QVector<bool> areIn = m_book.add(made, era);

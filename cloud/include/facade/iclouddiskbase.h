@@ -52,8 +52,8 @@ public:
     virtual ~ICloudDiskBase();
 
     // ---- the user's requests; a host may override them ----
-    // Takes files and folders that are uploaded in the background. docs/pages.md explains the parameters and codes. A
-    // businessType from PersonalPds on is refused.
+    // Uploads files and folders in the background. docs/pages.md explains the parameters and codes. businessType must
+    // be below PersonalPds.
     virtual int h5UploadEx(const QString& psid, int accId, QVector<QString>& paths, QVector<QString>& results,
                            int businessType, int h5CatalogType, const QString& reserved1,
                            const QString& businessRootSid, int reserved2, const QString& seqNo,
@@ -83,7 +83,7 @@ public:
     void setCurrentDirSid(const QString& sid);
     void refreshAccount(QString account);
     void refreshAccountId(QString account);
-    void refreshMountedDrive(const QString& account);  // only the mounted drive's tasks go on; refreshAccount(): all
+    void refreshMountedDrive(const QString& account);  // as refreshAccount(), but the disk's tasks don't go on
     void haveAccountLogin() { m_isHaveNewAccountLogin = 1; }
     void setCutoverStatus(int status) { m_cutoverStatus = status; }  // the next login replaces it
     static void callBackupDiskExe();
@@ -347,7 +347,7 @@ protected:
     const std::unique_ptr<TransferBatch> m_downloadBatchTasks;
     std::atomic<qint64> m_lastDownloadSpeed{0}, m_lastUploadSpeed{0};
     std::atomic<qint64> m_lastDownloadSpeedTick{0}, m_lastUploadSpeedTick{0};
-    QMutex m_addDownloadLock;  // guards the speed statistic, which are the next six members
+    QMutex m_addDownloadLock;  // guards the next six members, the speed statistic
     QVector<double> m_uploadSamples;
     qint64 s_beginTimestamp = 0, f_pos = 0;
     bool m_uploadSampleRestart = true;

@@ -23,10 +23,11 @@ public:
 
     void request(int type, int operation);
     enum class Waiting { All, Starts };
-    void cancel(int type, Waiting what);  // drops the list's click if it still waits; Starts: only a "start all"
+    // Drops the list's waiting click, if there is one. Starts: only if it's a "start all".
+    void cancel(int type, Waiting what);
     // Carries out the waiting clicks now. Call this before tasks are added or removed, because a click means the tasks
-    // that exist when the user clicks. Returns when the lane is idle or the time is up; in a job of the lane it does
-    // nothing.
+    // that exist when the user clicks. Returns when the lane is idle or the time is up. Does nothing in a job of the
+    // lane.
     // Another user may log in meanwhile, so the caller checks only afterwards who is logged in.
     void settle(std::chrono::milliseconds limit = std::chrono::seconds(2));
 

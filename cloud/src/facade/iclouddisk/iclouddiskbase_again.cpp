@@ -24,8 +24,8 @@ static bool isWrittenWhileSent(const CloudFileBase& task) {
     return file && isSending && !same::isStillThere(*file, fileStamp(file->getlocalPath()));
 }
 
-// The next scan finds new files. Files that were stopped lose their tasks here, so that the scan finds them as well.
-// Changed files are transferred again.
+// Prepares the folder for another scan, which will find new files. Stopped files lose their tasks here, so that the
+// scan finds them, too. Changed files are transferred again.
 bool ICloudDiskBase::lookThroughAgain(TaskStore& tasks, const FilePtr& folder) {
     // First, because the folder's task can't finish while a scan is due. The row is written at once, so that the scan
     // isn't forgotten if the process is killed.
@@ -45,7 +45,7 @@ bool ICloudDiskBase::lookThroughAgain(TaskStore& tasks, const FilePtr& folder) {
             file && directionOf(*task) == Direction::Up && task->askedAt != 0 && !task->getsid().isEmpty();
         if (!isOver && !mayReplace) continue;
         const FileStamp now = file ? fileStamp(file->getlocalPath()) : FileStamp();
-        // The user has deleted the uploaded file here, perhaps to empty a memory card. If a file of this name appears
+        // The uploaded file is gone here. Perhaps the user has emptied a memory card. If a file of this name appears
         // later, it's another one: askedAt = 0 keeps it from replacing the first one in the cloud.
         if (mayReplace && !now.exists() && isGone(file->getlocalPath())) {
             task->askedAt = 0;

@@ -123,7 +123,8 @@ static void operate(ICloudDiskBase& disk, BulkCommands& bulk, int userId, int ty
     if (operation == Pause || operation == Stop) bulk.cancel(type, BulkCommands::Waiting::Starts);
     if (operation == Start || operation == StopAll) bulk.cancel(type, BulkCommands::Waiting::All);
     const auto forTheseTasks = [=, &disk, era = cache().book().era(directionOf(type))] {
-        if (!(cache().book().era(directionOf(type)) == era)) return;  // other tasks may have these ids now
+        // When the era has ended, these ids may belong to other tasks.
+        if (!(cache().book().era(directionOf(type)) == era)) return;
         if (operation == Pause) {
             disk.pause(names, type, false);
             disk.pause(mountIds, type, true);

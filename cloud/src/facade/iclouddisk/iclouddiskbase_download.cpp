@@ -87,7 +87,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
         bool isNew = false;
         const int code = download::admit(cache(), node, era, isNew);
         if (code == download::Admitted) (isNew ? added : files).append(node);
-        // Without a stop, the refusal only means that another request has just downloaded the same file.
+        // If nothing was stopped, another request has just downloaded the same file, so nothing is lost.
         if (code == download::Refused && isStopped()) refused.append(node);
         if (code != download::ListFull) continue;
         pushTransferListError(code, 0, 0);
@@ -110,7 +110,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
             << "| localpath = " << folder->getlocalPath();
         roots.append(folder->getlsid());
     }
-    if (!roots.isEmpty()) cache().book().queueWhenReady(roots);  // for making the local folders, and for their scans
+    if (!roots.isEmpty()) cache().book().queueWhenReady(roots);  // to make the local folders and to scan them
     CLOUD_LOG_PLAIN(level::info) << "generate task end, dir = " << dir;
     h5PushTransferCount();
     pages::resetLists();

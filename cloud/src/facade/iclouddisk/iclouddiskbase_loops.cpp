@@ -82,7 +82,7 @@ void ICloudDiskBase::init() {
 
     std::lock_guard<std::mutex> lock(running().mutex);
     running().facade = this;
-    // If the user has clicked "pause all" just before the end, the tasks have to be paused at the next start.
+    // Carries out a "pause all" that the user has just clicked. Else the tasks would go on after the next login.
     ProcessEnd::atEnd(ProcessEnd::LastCommands, [] {
         std::lock_guard<std::mutex> alive(running().mutex);
         if (running().facade)

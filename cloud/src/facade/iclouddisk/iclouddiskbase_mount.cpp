@@ -71,15 +71,14 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
     QVector<int> codes(paths.size(), task::StopRequested);
     QVector<TaskScanPtr> scans(paths.size());
     for (int i = 0; i < paths.size(); i++) {
-        // Doesn't ask whether the queue is stopped: a failed logout leaves it so, and then the new tasks wait.
+        // Adds tasks even if a failed logout has left the queue stopped: they wait there.
         if (!session->isOver && drive().book().era(Direction::Up) == era)
             codes[i] = mountUploadCreateDirEx(-1, {}, psid, paths[i], outPaths, seqNo, businessType, h5CatalogType,
                                               serverParentPath, businessRootSid, upSrvFilePath, isOfficeFile, sessionId,
                                               era, &scans[i]);
         if (session->isOver && codes[i] == task::StopRequested) NotifyUploadResult({}, paths[i], codes[i], {});
     }
-    // The scans may take minutes. They begin when all requested tasks have rows, so that none is lost if the process is
-    // killed.
+    // The scans may take minutes. They begin when all tasks have rows, so that a killed process loses none.
     for (int i = 0; i < paths.size(); i++)
         if (scans[i]) codes[i] = int(lookIntoRequested(scans[i]));
 
@@ -339,8 +338,8 @@ bool ICloudDiskBase::goOnWithMounted(const FilePtr& known, qint64& code, TaskSca
     };
     const QVector<FilePtr> moving = filtered(allOfIt(), isMoving);
     if (known->nodeType == NodeFolder && !lookThroughAgain(drive(), known)) return false;
-    // These files were being uploaded when they were requested again. Their workers may have missed the last changes,
-    // so the files are checked once more.
+    // These uploads weren't finished when they were requested again. Their workers may have missed the last changes, so
+    // the files are checked once more.
     if (directionOf(*known) == Direction::Up) drive().book().bringAnew(lsidsOf(moving));
     code = beginMounted(known, scanOfCaller, [&] {
         const auto hasFailed = [](const FilePtr& task) { return task->error && !task::isOver(task->status); };

@@ -179,8 +179,8 @@ int ICloudDiskBase::pauseUpload(const QVector<QString>& lsids, bool mount) {
     const char* const member = "ICloudDiskBase::pauseUpload";
     const commands::Log log(member);
     const Tasks known = commands::tasksOf(lsids);
-    // A worker may be waiting for the host to fetch the content of one of these files. That ends now, as the guard
-    // below may take seconds if another command is busy with the files.
+    // A worker may be waiting until the host has fetched the content of one of these files. Ends this wait first,
+    // because the guard below may take seconds if another command is busy with the files.
     const Tasks all = commands::withAllBelow(known);
     CFileUploadPreHandler::cancelWaitingUploads(lsidsOf(all));
     std::optional<TransferOpBatchGuard> guard(std::in_place);

@@ -154,7 +154,8 @@ int ICloudDiskBase::stopDown(const QVector<QString>& lsids, bool mount) {
 // ended, too.
 static bool isSettled(const CloudFileBasePtr& task, By by) {
     const bool isFruitless = task->operType == OperUpload && task->status2 == STAGE_FAILED;
-    if (isFile(task)) return !isUnfinished(task);  // the user's page may be old, and the file requested again since
+    // The page on which the user has clicked may be old, and the file may have been requested again since.
+    if (isFile(task)) return !isUnfinished(task);
     if (isFruitless && by == By::Lsids) return true;
     const Tasks below = isUnfinished(task) ? Tasks() : cache().book().below(task->getlsid(), true);
     return !isUnfinished(task) && std::none_of(below.begin(), below.end(), isUnfinished);

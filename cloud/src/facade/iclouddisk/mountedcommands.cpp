@@ -65,7 +65,7 @@ bool mounted::stop(const QVector<int>& ids) {
     if (ids.size() > 1) noteBatches(all);
     takeOffQueues(idsOf(all));
     drive().book().stop(lsidsOf(named));
-    AsynOp::run([all = withAllBelow(named)] {  // asked again, because a scan may have just added tasks
+    AsynOp::run([all = withAllBelow(named)] {  // with tasks that a scan has just added
         // A worker may still be writing a partial file.
         for (const CloudFileBasePtr& task : all) drive().book().awaitRun(task->getlsid(), std::chrono::seconds(10));
         // Not only listed(): if the user has cleared the tasks from the list meanwhile, the book no longer has them.

@@ -33,7 +33,7 @@ Contents last;    // of the folder that was listed last
 class Listing {
 public:
     explicit Listing(const H5fileListParam& request)
-        : m_shown(qMax(request.toPage, 1)),  // some hosts ask for page 0
+        : m_shown(qMax(request.toPage, 1)),  // 0 counts as page 1
           m_first(qint64(m_shown - 1) * qMax(request.pageSize, 0)),
           m_end(m_first + qMax(request.pageSize, 0)),
           m_folder(QSharedPointer<CloudFolder>::create()) {

@@ -29,14 +29,15 @@ protected:
 private:
     int doCommandLineUpload();
 
-    // The files that a command line wants to upload wait here until the page tells its current folder. Guarded by
-    // mcommandLineUploadLock.
+    // The files that a command line wants to upload wait in m_h5waitUploadFile until the page tells its current folder.
+    // mcommandLineUploadLock guards this list and m_uploadSrvPath.
     static QStringList m_h5waitUploadFile;
     static QString m_uploadSrvPath;
     static QMutex mcommandLineUploadLock;
 };
 
-// Ends all transfers, then deletes the object. Requests to the service are broken off after three seconds. If a worker
-// still runs after 30 seconds, for example in a hook of the host, the object isn't deleted, because the worker uses it.
+// Interrupts all transfers, then deletes the object. Requests to the service are broken off after three seconds. If a
+// worker still runs after 30 seconds, for example in a hook of the host, the object isn't deleted, because the worker
+// uses it.
 template <>
 CLOUD_API void Singleton<ICloudDisk>::destroy();

@@ -4,7 +4,7 @@
 // numbers.
 //
 // Most functions return a code, 0 for success. Any thread may call them, also from a hook. The transfers run on worker
-// loops, which start with the first object and end with it or with the process.
+// loops. These end with the object or with the process, and can't be started again after that.
 //
 // The task books (cache/taskbook.h) hold the tasks. This class only remembers which tasks belong to the current batch
 // (TransferBatch).
@@ -66,12 +66,12 @@ public:
                                 const QString& seqNo, const QString& upSrvFilePath, const QString& sessionId);
     // The first step of a logout: interrupts the transfers and removes them from memory. Their rows stay for the next
     // login. After a 0 the host calls AccountManager::deleteLoginAccount(account, true), which ends the login. Returns
-    // -1 if the user stays: something still ran after ten seconds, or a new login has begun.
+    // -1 if the logout has failed: something still ran after ten seconds, or a new login has begun.
     virtual int accountLoginOut();
     virtual int openFile(int userId, CloudH5DownloadRequest& request, bool isMount);
 
     // ---- the account ----
-    void loadListData();  // call it after each login: loads the user's tasks, and the unfinished ones go on
+    void loadListData();  // call it after each login: loads the user's tasks, and interrupted ones go on
     void loadTask();
     void filterPauseTask(QVector<QString>& lsids);
     QString getCurrentAccount() const;
@@ -260,7 +260,7 @@ protected:
     void ensureMountTaskProcessStarted();
     void handleSleepControl(int flags);
 
-    // ---- queues: these functions queue the tasks that wait, and leave out paused and failed ones ----
+    // ---- queues: addToUploadQueue() and addToDownQueue() leave out paused and failed tasks ----
     void addToUploadQueue(QSharedPointer<CloudFileBase> task);
     void addToUploadQueue(const QVector<QString>& lsids);
     void addToUploadQueue(const QVector<int>& ids);
@@ -366,9 +366,9 @@ private:
     std::shared_ptr<const Session> logIn(const QString& account);
     bool logOut();
     void bringTasksOf(const QString& account, int userId);
-    // Returns the session, which a request for transfers holds until it ends, or null if isMeant() refuses it or nobody
-    // is logged in. Waits for a login that is under way. Clicks on "pause all" and "start all" that are still waiting
-    // are carried out first, as they don't mean the new transfers.
+    // Returns the session for a request for transfers, which keeps it until the request ends. Returns null if nobody is
+    // logged in or isMeant() refuses the session. Waits for a login that is under way. Clicks on "pause all" and "start
+    // all" that are still waiting are carried out first, as they don't mean the new transfers.
     std::shared_ptr<const Session> sessionFor(const TaskStore& tasks,
                                               const std::function<bool(const Session&)>& isMeant);
     std::shared_ptr<const Session> sessionOf(int userId, const TaskStore& tasks);
@@ -396,7 +396,8 @@ private:
     void forgetDownloads(const QVector<QSharedPointer<CloudFileBase>>& tasks);
     bool forgetUploadsThatEnded();  // if no upload is unfinished, empties the batch and returns true
     void forgetDownloadsThatEnded();
-    // Adds a download task. If the same file is being downloaded already, its task goes on, and node is set to that.
+    // Adds a download task. If the same file is being downloaded already, its task goes on, and node is set to that. No
+    // task is needed if openLocalExistFile() returns true.
     int addDownload(QSharedPointer<CloudFileBase>& node, bool enqueue, int openMode, Era era);
     void noteSpeed(bool isUpload, qint64 speed, qint64 remaining, qint64 total);
     void restartSpeedStatistic();  // the caller holds m_addDownloadLock

@@ -27,7 +27,9 @@ using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
 
 static constexpr milliseconds LongestLogout = std::chrono::seconds(10);
-static constexpr milliseconds LateClicks{50};  // for each "pause all" or "start all" during a login or logout
+// Each time a login or logout checks whether the workers have ended, it first carries out new clicks on "pause all" and
+// "start all". It waits no longer than this for them.
+static constexpr milliseconds LateClicks{50};
 static constexpr int Nobody = -1;
 
 QAtomicInt ICloudDiskBase::m_h5currentUserId{-1};
@@ -211,7 +213,7 @@ void ICloudDiskBase::refreshMountedDrive(const QString& account) {
     if (session) goOnWithMountedDrive();
 }
 
-// Lets the mounted drive's unfinished tasks go on, except those that the user has paused.
+// Lets the mounted drive's unfinished tasks go on, except paused ones and those with a final error.
 void ICloudDiskBase::goOnWithMountedDrive() {
     CloudMountCache& drive = *CloudMountCache::instance();
     drive.goOn();

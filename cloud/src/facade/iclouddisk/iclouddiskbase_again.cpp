@@ -1,4 +1,4 @@
-// The user may request a file or folder again while it's still being transferred. Then the known task goes on, and also
+// The user may request a file or folder again before its transfer has ended. Then the known task goes on, and also
 // transfers what has changed since.
 #include "../requests/session.h"
 #include "base/log.h"
@@ -25,9 +25,9 @@ static bool isWrittenWhileSent(const CloudFileBase& task) {
 }
 
 // Prepares the folder for another scan, which will find new files. Stopped files lose their tasks here, so that the
-// scan finds them, too. Changed files are transferred again.
+// scan finds them, too. Uploads whose files have changed, and downloads whose files are gone, are transferred again.
 bool ICloudDiskBase::lookThroughAgain(TaskStore& tasks, const FilePtr& folder) {
-    // First, because the folder's task can't finish while a scan is due. The row is written at once, so that the scan
+    // From here on the folder's task can't finish, because a scan is due. The row is written at once, so that the scan
     // isn't forgotten if the process is killed.
     const int scanBefore = folder->scanFinished;
     tasks.modify(folder->getlsid(), CloudDiskDb::scanFinished, SCAN_DUE, true, true);

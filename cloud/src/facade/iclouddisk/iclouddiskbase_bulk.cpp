@@ -134,7 +134,8 @@ int ICloudDiskBase::stopFinishAll() {
 
 namespace {
 
-// While such an object exists, no task of this direction gets a run.
+// Shuts the gates of this direction, so that no task gets a run. They open when the object is destroyed, or earlier if
+// the user starts or requests a transfer.
 class Standstill {
 public:
     explicit Standstill(Direction direction) : m_isUp(direction == Direction::Up) { set(true); }
@@ -172,7 +173,8 @@ void awaitEnd(Direction direction) {
 
 }  // namespace
 
-// Stops all tasks of a list. What the user requests on the disk after the click belongs to a new era and isn't stopped.
+// Stops all uploads or all downloads, or clears the list of ended transfers. What the user requests on the disk after
+// the click belongs to a new era and isn't stopped.
 int ICloudDiskBase::stopAll(int type, const QVector<int>&) {
     if (type == pages::UploadList || type == pages::DownloadList) {
         const Direction direction = type == pages::UploadList ? Direction::Up : Direction::Down;

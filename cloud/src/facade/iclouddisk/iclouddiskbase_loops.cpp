@@ -36,7 +36,7 @@ struct Running {
 };
 Running& running() { return lasting<running>(); }
 
-QThread* pacing = nullptr;  // the ConsumerManager's thread, which starts and pauses loops; never destroyed
+QThread* pacing = nullptr;  // the ConsumerManager's thread, which decides how many loops run; never destroyed
 
 void repairFolderSizesOnce() {
     if (SettingsSingleton::instance()->getValue("FolderSizeUpdateFlag", false, 0).toInt() != 0) return;
@@ -61,7 +61,8 @@ std::array<Turns*, 2> mountedLines() {
 
 }  // namespace
 
-// Starts the loops of the first object. Later objects have none, because stopped loops can't be started again.
+// Starts the disk's loops, but only for the first object: the queues that endTransferThreads() has stopped can't be
+// started again.
 void ICloudDiskBase::init() {
     static bool isDone = false;  // needs no lock: no two objects are created at the same time
     if (std::exchange(isDone, true)) return;
@@ -75,8 +76,8 @@ void ICloudDiskBase::init() {
                                    true);
     createAndStartTransTaskProcess(TaskProcessThread::Scans, 5, m_scanThreadPool, m_scanTaskProcess, true);
     QThreadPool::globalInstance()->setMaxThreadCount(24);
-    // The ConsumerManager lets at least one loop of each kind run. But it begins after a second, which is too late for
-    // the user's first click.
+    // The ConsumerManager lets at least one loop of each of these kinds run. But it begins after a second, which is too
+    // late for the user's first click.
     for (const auto* loops : {&m_nonUpDownTaskProcess, &m_scanTaskProcess}) loops->front()->setPaused(false);
     startPacing();  // last, because it reads the lists of loops
 
@@ -153,7 +154,7 @@ void ICloudDiskBase::ensureMountTaskProcessStarted() {
 bool ICloudDiskBase::endTransferThreads() {
     m_bulk->settle();  // else a "pause all" that the user has just clicked would be lost
     signalTransferThreads();
-    TransferFacade::setCurrent(nullptr);  // not before the loops are stopped: without the façade new scans would fail
+    TransferFacade::setCurrent(nullptr);  // only now that no scan can begin: without the façade it would fail
     return awaitTransferThreads();
 }
 

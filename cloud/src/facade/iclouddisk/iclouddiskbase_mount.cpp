@@ -27,7 +27,8 @@
 
 static MountTaskQueueManager& driveQueues() { return *MountTaskQueueManager::instance(); }
 
-// With these codes a file or folder gets no task. So no list shows the failure, and the request has to return it.
+// With these codes a requested file, or something in a requested folder, has no task. No list shows that, so the
+// request has to return the code.
 static bool isLoss(int code) { return code == task::DiskFull || code == task::StopRequested; }
 
 // ---- uploads ----
@@ -279,8 +280,8 @@ qint64 ICloudDiskBase::beginMounted(const FilePtr& task, TaskScanPtr* scanOfCall
     const QString lsid = task->getlsid();
     const bool isFolder = task->nodeType == NodeFolder;
     const TaskScanPtr scan = isFolder ? drive().book().beginScan(lsid, true) : nullptr;
-    if (isFolder && !scan)
-        drive().book().askScan(lsid);  // a scan that is under way may have missed something, so another one follows
+    // The folder may be paused, or a scan that runs now may have missed something. Then it's scanned later.
+    if (isFolder && !scan) drive().book().askScan(lsid);
     call();
     if (scanOfCaller) *scanOfCaller = scan;
     return scan && !scanOfCaller ? lookIntoRequested(scan) : qint64(task::Ok);

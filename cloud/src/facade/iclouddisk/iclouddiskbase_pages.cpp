@@ -193,7 +193,7 @@ void ICloudDiskBase::responseFail(int error, int dirType, int number, QString co
 
 // ---- the address of one file ----
 
-// Answers with the address from which the page can download the file. In families and groups the answer is empty.
+// Answers with the address from which the page can download the file. In families and groups the address is empty.
 qint64 ICloudDiskBase::getDownloadUrl(const CloudH5DownloadRequest& request) {
     QString url;
     const qint64 code = pages::askFor(request.account, [&]() -> qint64 {
@@ -211,7 +211,8 @@ qint64 ICloudDiskBase::getDownloadUrl(const CloudH5DownloadRequest& request) {
 
 // ---- deleting upload tasks, at the service and here ----
 
-// Deletes the tasks here even if the service refuses, because the user has stopped them.
+// Deletes the tasks here even if the service refuses, because the user has stopped them. Tasks that a scan still needs
+// stay.
 int ICloudDiskBase::deleteUploadTask(const QVector<int>& ids) {
     if (ids.isEmpty()) return 0;
     AsynOp::run([ids] {

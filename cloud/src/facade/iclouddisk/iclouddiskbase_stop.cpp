@@ -30,15 +30,16 @@ static void forgetRetries(const Keys& lsids) {
     for (const QString& lsid : lsids) RetryTaskRegistry::instance().Remove(lsid);
 }
 
-// Stops the tasks and everything below them; if nothing unfinished is left in a top folder, that folder, too. Returns
-// all tasks that this call has stopped.
+// Stops the tasks and everything below them. If nothing unfinished is left in a top folder, it's stopped, too, or it
+// finishes: a download does so if files have arrived. Returns all tasks that this call has stopped.
 static Tasks stopInBook(const Tasks& named) {
     Tasks all = commands::withAllBelow(named);
     const QSet<CloudFileBasePtr> known(all.begin(), all.end());
     const auto roots = gathered<QSet<QString>>(named, &CloudFileBase::getsourceLsid);
     for (const CloudFileBasePtr& root : commands::tasksOf(roots.values().toVector()))
         if (!known.contains(root)) all.append(root);
-    // A folder is finished as soon as it exists. It's stopped all the same if a scan may still find files for it.
+    // A folder below another one is finished as soon as it exists. In a download it's stopped all the same if a scan
+    // may still find files for it.
     all = filtered(
         all, [](const CloudFileBasePtr& task) { return isUnfinished(task) || (isFolder(task) && !isStopped(task)); });
     cache().book().stop(lsidsOf(named));
@@ -181,8 +182,8 @@ static bool isFolderOfOpenUpload(const CloudFileBasePtr& task) {
     return root && root->operType == OperUpload && !task::isOver(root->status);
 }
 
-// Returns the tasks to delete when the user clears the named ones from the list. Some of these only disappear from the
-// list, for example because a scan still needs them. The result also has the tasks that no list shows any more.
+// Removes the named tasks from the list of ended transfers and returns those that can be deleted. Others have to stay,
+// for example because a scan still needs them. The result also has all tasks that no list showed before.
 static Tasks toBeCleared(const Tasks& named, By by) {
     Tasks kept, cleared = unlistedTasks();  // before the next line removes others from the list
     cache().modifyAll(lsidsOf(filtered(named, isFolder)).toList(), CloudDiskDb::showInFinishList, 0);

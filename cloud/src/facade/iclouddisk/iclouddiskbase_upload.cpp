@@ -194,8 +194,9 @@ bool ICloudDiskBase::checkLimitNt(const std::wstring& localPath, int& count, int
     return upload::countFiles("checkLimitNt", QString::fromStdWString(localPath), count, limit, Links::LeftOut);
 }
 
-// Removes two kinds of paths from the request: those that can't be read, and those that are being uploaded already. The
-// list shows the unreadable ones as failed. Returns the reason of the last of them, or NoCode.
+// Removes two kinds of paths from the request: those that can't be read, and those that have an unfinished upload,
+// which goes on. The list shows the unreadable ones as failed. Returns the reason of the last unreadable path, or
+// NoCode.
 int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
     int refusal = upload::NoCode;
     bool isOfDisk = true;  // only read errors of the local disk, for which pages have no message
@@ -228,7 +229,7 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
     if (refusal == upload::NoCode) return refusal;
     cache().keepRequested(failed);
     for (const FilePtr& task : qAsConst(failed))
-        if (task->id == -1) cache().deleteCache(task->getlsid());  // the local disk is full, so it got no row
+        if (task->id == -1) cache().deleteCache(task->getlsid());  // it got no row: the local disk may be full
     h5PushTransferCount();
     if (!isOfDisk) pushTransferListError(upload::Unreadable, 0, 0);
     return refusal;

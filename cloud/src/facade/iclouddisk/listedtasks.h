@@ -21,20 +21,20 @@ QString mountedListId(int id);
 using pages::Progress;
 inline Progress progressOf(const FilePtr& task) { return pages::progressOf(*task); }
 
-bool isRunning(int status);  // true for an upload that is sending its bytes, or has sent all
+bool isRunning(int status);  // true for uploads that are running or sent
 bool isUploadInFlight(const FilePtr& task);
 bool holdsPausedUpload(const FilePtr& task);
 bool isUploadPausing(const FilePtr& task);
 bool isUploadPausable(const FilePtr& task);
 bool isSafeBox(const CloudFileBase& task);
-// True while all transfers of this direction are stopped, for example after a logout that has failed. Then waiting
-// tasks only go on if the user starts one.
+// True while this direction's gate is shut, for example after a logout that has failed. Then waiting tasks don't go on
+// by themselves: the user has to start or request a transfer.
 bool mustBeStarted(const TaskBook& book, Direction direction);
 
 // ---- folders that have ended ----
 bool isSettledUploadFolder(const FilePtr& task);     // some files have failed, and the others have ended
 bool isDownloadFolderComplete(const FilePtr& task);  // it was stopped when all its files had arrived
-bool isDownloadFolderPartial(const FilePtr& task);   // it was stopped earlier, after some had arrived or failed
+bool isDownloadFolderPartial(const FilePtr& task);   // it was stopped before all its files had arrived
 bool isUploadFolderPartial(const FilePtr& folder);   // it was stopped before all its files were uploaded
 
 }  // namespace listedtasks

@@ -68,7 +68,8 @@ bool mounted::stop(const QVector<int>& ids) {
     AsynOp::run([all = withAllBelow(named)] {  // with tasks that a scan has just added
         // A worker may still be writing a partial file.
         for (const CloudFileBasePtr& task : all) drive().book().awaitRun(task->getlsid(), std::chrono::seconds(10));
-        // Not only listed(): if the user has cleared the tasks from the list meanwhile, the book no longer has them.
+        // `all` has the stopped tasks even if the user has cleared them from the book meanwhile. The book's downloads
+        // are passed, too, because a partial file stays if one of them still uses it.
         removeForgottenPartialFiles(all + drive().book().listed(Direction::Down));
         const auto canGo = [](const CloudFileBasePtr& task) {
             const bool isHere = drive().at(task->getlsid()) == task;  // false after another login

@@ -39,8 +39,8 @@ bool hasArrived(const CloudFileBasePtr& task) {
 
 Snapshot ofDownload(const QSharedPointer<CloudFolder>& folder, bool hadFailures) {
     const qint64 current = listedtasks::progressOf(folder).current;
-    const TaskBook::Tasks below =
-        current > 0 ? TaskBook::Tasks() : cache().book().below(folder->getlsid(), false);  // may have empty files
+    // Without any bytes, only empty files can have arrived.
+    const TaskBook::Tasks below = current > 0 ? TaskBook::Tasks() : cache().book().below(folder->getlsid(), false);
     const bool hasProgress = current > 0 || hadFailures || std::any_of(below.begin(), below.end(), hasArrived);
     if (listedtasks::isDownloadFolderComplete(folder)) return {current, STAGE_DONE, hasProgress};
     return {current, hasProgress ? STAGE_PARTLY : STAGE_FAILED, hasProgress};

@@ -1,13 +1,13 @@
 #pragma once
 // When the user stops the transfer of a folder, its task stays, so that the list of ended transfers can show how much
-// has arrived. These functions write that into the tasks. Call them after the book has stopped the tasks.
+// has arrived. keepSnapshots() writes that into the task.
 #include "cache/taskbook.h"
 
-// Stores the new sizes of the upload folders in which these files were stopped.
+// A folder's upload gets smaller when single files in it are stopped. Stores the new sizes of the top folders.
 void saveShrunkRoots(const TaskBook::Tasks& stoppedFiles);
 
-// Stores how much of each folder has arrived, and its result. withFailures: the download folders in which files had
-// failed before the stop.
+// Stores how much of each folder has arrived, and its result. Call this after the book has stopped the tasks.
+// withFailures: the download folders in which files had failed before the stop.
 void keepSnapshots(const TaskBook::Tasks& stoppedFolders, const QSet<CloudFileBasePtr>& withFailures = {});
 
 // Tells which ended tasks can't be deleted yet. A scan transfers every file that has no task. So an ended task has to

@@ -1,5 +1,6 @@
 #pragma once
-// All transfers of one direction that were requested since the list was last empty.
+// The current batch of one direction: the transfers that were requested, or loaded after a login, since the list was
+// last empty. Stopped ones are taken out.
 //
 // The list shows the progress of the whole batch, including what has finished. An upload that is requested again is
 // found here. A batch may have thousands of tasks, so only forEach() goes through all. The owner guards it by a lock.

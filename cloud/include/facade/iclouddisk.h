@@ -1,6 +1,6 @@
 #pragma once
-// The disk façade as the host has it: one object, with what belongs to the desktop beside it (placeholder files of
-// the synchronised folder, uploads from a command line).
+// The class that hosts use: ICloudDisk::instance() is the only object. It adds two things to ICloudDiskBase: the state
+// of placeholder files (platform/placeholders.h), and uploads from a command line.
 #include <QMutex>
 #include <QStringList>
 
@@ -13,7 +13,8 @@ class CLOUD_API ICloudDisk : public Singleton<ICloudDisk>, public ICloudDiskBase
     friend class Singleton<ICloudDisk>;
 
 public:
-    // False when it couldn't be told. The pin state is -1 where there is none.
+    // Sets cloudOnly to 1 if the file's content is only in the cloud, and pinState to a Placeholders::Pin. pinState may
+    // be null. Returns false if the file's state can't be read.
     bool getFilePlaceholderState(const QString& path, int& error, int& cloudOnly, int* pinState);
     bool IsCloudFile(const QString& path);
     void notifyCloudFileDownloaded(const CloudFileDownloadedResult& result);
@@ -28,12 +29,15 @@ protected:
 private:
     int doCommandLineUpload();
 
-    static QStringList m_h5waitUploadFile;  // these two are guarded by the lock below
+    // The files that a command line wants to upload wait in m_h5waitUploadFile until the page tells its current folder.
+    // mcommandLineUploadLock guards this list and m_uploadSrvPath.
+    static QStringList m_h5waitUploadFile;
     static QString m_uploadSrvPath;
     static QMutex mcommandLineUploadLock;
 };
 
-// Ends the work first: after three seconds no worker waits for the service any more. Only what the host itself keeps longer
-// than half a minute, in a hook, stays behind with the object, so that he isn't held up for good.
+// Interrupts all transfers, then deletes the object. Requests to the service are broken off after three seconds. If a
+// worker still runs after 30 seconds, for example in a hook of the host, the object isn't deleted, because the worker
+// uses it.
 template <>
 CLOUD_API void Singleton<ICloudDisk>::destroy();

@@ -1,13 +1,13 @@
 #pragma once
-// The host's entry to transfers: it takes files and folders, keeps them as tasks, lists them in pages and obeys the
-// person's clicks.
+// Uploads and downloads files and folders for the host, lists these transfers, and carries out the user's clicks on
+// "pause", "start" and "stop". docs/pages.md explains the parameters, the JSON of lists and events, and the status
+// numbers.
 //
-// Members answer with codes (0 for success) and JSON and may be called from any thread, also from inside a hook.
-// Whatever takes long is done by worker loops, which this object starts once and stops at the end of the process.
-// Tasks and who works on them belong to the task cache (cache/clouddiskcache.h); the lists here only remember what
-// belongs to the current batch, each under a lock of its own.
+// Most functions return a code, 0 for success. Any thread may call them, also from a hook. The transfers run on worker
+// loops. These end with the object or with the process, and can't be started again after that.
 //
-// docs/pages.md describes the parameters, the JSON of lists and events, and all status numbers.
+// The task books (cache/taskbook.h) hold the tasks. This class only remembers which tasks belong to the current batch
+// (TransferBatch).
 #include <QAtomicInt>
 #include <QJsonArray>
 #include <QJsonValue>
@@ -51,9 +51,9 @@ public:
     ICloudDiskBase();
     virtual ~ICloudDiskBase();
 
-    // ---- the person's requests; a host may replace these ----
-    // accId is the user's id, results an empty list, seqNo a new text for each call, and the business type one
-    // below PersonalPds. 0: taken; they go up later. A file whose name is taken gets a number.
+    // ---- the user's requests; a host may override them ----
+    // Uploads files and folders in the background. docs/pages.md explains the parameters and codes. businessType must
+    // be below PersonalPds.
     virtual int h5UploadEx(const QString& psid, int accId, QVector<QString>& paths, QVector<QString>& results,
                            int businessType, int h5CatalogType, const QString& reserved1,
                            const QString& businessRootSid, int reserved2, const QString& seqNo,
@@ -64,13 +64,14 @@ public:
                                 QVector<QString>& outPaths, int businessType, int h5CatalogType,
                                 const QString& serverParentPath, const QString& businessRootSid, int reserved,
                                 const QString& seqNo, const QString& upSrvFilePath, const QString& sessionId);
-    // First step of a logout: the transfers pause and the lists are forgotten. 0, or -1 when something still ran after
-    // ten seconds. Then AccountManager::deleteLoginAccount(account, true) ends the login.
+    // The first step of a logout: interrupts the transfers and removes them from memory. Their rows stay for the next
+    // login. After a 0 the host calls AccountManager::deleteLoginAccount(account, true), which ends the login. Returns
+    // -1 if the logout has failed: something still ran after ten seconds, or a new login has begun.
     virtual int accountLoginOut();
     virtual int openFile(int userId, CloudH5DownloadRequest& request, bool isMount);
 
-    // ---- the account: tasks come and go with it ----
-    void loadListData();  // after each login: what was left goes on
+    // ---- the account ----
+    void loadListData();  // call it after each login: loads the user's tasks, and interrupted ones go on
     void loadTask();
     void filterPauseTask(QVector<QString>& lsids);
     QString getCurrentAccount() const;
@@ -82,9 +83,9 @@ public:
     void setCurrentDirSid(const QString& sid);
     void refreshAccount(QString account);
     void refreshAccountId(QString account);
-    void refreshMountedDrive(const QString& account);  // refreshAccount() does it, too
+    void refreshMountedDrive(const QString& account);  // as refreshAccount(), but the disk's tasks don't go on
     void haveAccountLogin() { m_isHaveNewAccountLogin = 1; }
-    void setCutoverStatus(int status) { m_cutoverStatus = status; }  // until the next login tells it
+    void setCutoverStatus(int status) { m_cutoverStatus = status; }  // the next login replaces it
     static void callBackupDiskExe();
     static void closeBackupDiskExe();
     static void callCloudSyncDiskExe();
@@ -111,16 +112,20 @@ public:
     int uploadCreateDirEx(QSharedPointer<CloudFileBase> folderTask, int h5CatalogType, int uploadFlag,
                           const QString& sessionId, QSharedPointer<CloudFolder> parentFolder) override;
     void scheduleToUploadQueue(QSharedPointer<CloudFileBase> task);
-    bool checkLimit(const QString& localPath, int& count, int limit);  // true: over it
+    // Adds the files at and below the path to count. Stops and returns true as soon as count is above the limit.
+    bool checkLimit(const QString& localPath, int& count, int limit);
     bool checkLimitNt(const std::wstring& localPath, int& count, int limit);
-    // Several spaces call their top by the same id, so a space counts unless it is AnySpace. MountedPds: the mounted drive.
+    // Returns whether an upload under this name to this folder (psid) is unfinished. If it was paused or has failed, it
+    // starts again. The top folders of several spaces have the same id, so name the space, too. MountedPds means the
+    // mounted drive.
     static constexpr int AnySpace = -1;
     bool hasUploadingTaskByDirectoryAndName(const QString& psid, const QString& name, const QString& localPath = {},
                                             int businessType = AnySpace, const QString& businessRootSid = {});
     bool delOfficeSameUploadTask(const QString& psid, const QString& name);
 
     // ---- downloads ----
-    // A file replaces the one of its name unless that has been saved since, a folder gets a number.
+    // A file replaces the local file of the same name, unless somebody changes that during the download. If a folder's
+    // name is taken, it gets a number.
     int downloadEx(const QVector<CloudH5DownloadRequest>& requests, int accId, const QString& dir,
                    const QString& sessionId);
     int doAddDownloadBase(QSharedPointer<CloudFileBase> node, bool enqueue, int openMode);
@@ -147,7 +152,7 @@ public:
     int mountOpenFileById(int userId, CloudH5DownloadRequest& request);
     int mountDeleteUploadTask(const QVector<int>& ids);
 
-    // ---- commands; type 1 uploads, 2 downloads, 3 what is finished ----
+    // ---- commands; type names a list: 1 uploads, 2 downloads, 3 what has ended ----
     int start(const QVector<int>& ids, int type, bool isMount);
     int start(const QVector<QString>& lsids, int type, bool isMount);
     int pause(QVector<int> ids, int type, bool isMount);
@@ -157,7 +162,7 @@ public:
     int startAll(int type);
     int pauseAll(int type);
     int stopAll(int type, const QVector<int>& ids);
-    // ope: 1 pause, 2 start, 3 stop; 4 to 6 the same with the whole list.
+    // ope: 1 pause, 2 start, 3 stop; 4, 5 and 6 do the same with the whole list.
     int h5OperateTransferEx(int userId, int type, int ope, const QVector<int>& ids, const QVector<int>& mountIds,
                             int tag, QString text);
     int h5OperateTransferEx(int userId, int type, int ope, const QVector<QString>& lsids, const QVector<int>& mountIds,
@@ -181,7 +186,7 @@ public:
     QSharedPointer<CloudFileBase> at(int taskId);
 
     // ---- the transfer list as pages show it ----
-    // lsid: of a folder for what is in it, else empty. Positions count from 1.
+    // lsid: empty for the whole list, or that of a folder to list what is in it. startIndex counts from 1.
     int h5transferListNew(int userId, int type, const QString& lsid, int startIndex, int count, QJsonValue& result, int,
                           QString, int);
     void getSpeedAll(qint64& uploadSpeed, qint64& downloadSpeed);
@@ -236,10 +241,10 @@ public:
 
     static QAtomicInt m_h5currentUserId;
     static QAtomicInt m_h5currenttype;
-    static QString m_h5currentDirId;  // read and written by the two below
+    static QString m_h5currentDirId;  // the folder that the page shows; use the next two functions, which lock it
     static QString h5CurrentDirId();
-    static void setH5CurrentDirId(const QString& sid);  // an empty one changes nothing
-    static void showPageOf(int userId);                 // of another user than before: his folder isn't known yet
+    static void setH5CurrentDirId(const QString& sid);  // an empty sid changes nothing
+    static void showPageOf(int userId);                 // if the user changes, the page's folder is forgotten
     static QAtomicInt m_cutoverStatus;
     static QAtomicInt m_asyncTransferOpInProgress;
     static QAtomicInt m_isHaveNewAccountLogin;
@@ -247,7 +252,7 @@ public:
 protected:
     // ---- start and end of the loops ----
     void init();
-    bool endTransferThreads();  // as stopAllTransferThreads(); false: something still runs and uses this object
+    bool endTransferThreads();  // false: a worker still runs and uses this object
     void createAndStartTransTaskProcess(int type, int count, ThreadPool& pool, std::vector<TaskProcessThread*>& loops,
                                         bool hold);
     void createAndStartMountTaskProcess(int type, int count, ThreadPool& pool,
@@ -255,7 +260,7 @@ protected:
     void ensureMountTaskProcessStarted();
     void handleSleepControl(int flags);
 
-    // ---- queues: what waits is put on its queue; a held task stays held until somebody starts it ----
+    // ---- queues: addToUploadQueue() and addToDownQueue() leave out paused and failed tasks ----
     void addToUploadQueue(QSharedPointer<CloudFileBase> task);
     void addToUploadQueue(const QVector<QString>& lsids);
     void addToUploadQueue(const QVector<int>& ids);
@@ -332,17 +337,17 @@ protected:
     ThreadPool m_scanThreadPool{0, 5, 0, "scanLoop"};
     std::vector<TaskProcessThread*> m_scanTaskProcess;
     std::atomic<bool> m_mountTaskProcessStarted{false};
-    std::mutex m_mountLoopLock;  // guards the loops' list
+    std::mutex m_mountLoopLock;  // guards m_mountTaskProcess
     std::vector<TaskMountProcessThread*> m_mountTaskProcess;
-    std::mutex m_powerRequestLock;  // guards the request
+    std::mutex m_powerRequestLock;  // guards m_powerRequest
     std::unique_ptr<KeepAwake> m_powerRequest;
-    std::mutex m_uploadingTaskLock;  // guards the batch
+    std::mutex m_uploadingTaskLock;  // guards m_uploadingTask
     const std::unique_ptr<TransferBatch> m_uploadingTask;
-    std::mutex m_downloadBatchLock;  // guards the batch
+    std::mutex m_downloadBatchLock;  // guards m_downloadBatchTasks
     const std::unique_ptr<TransferBatch> m_downloadBatchTasks;
     std::atomic<qint64> m_lastDownloadSpeed{0}, m_lastUploadSpeed{0};
     std::atomic<qint64> m_lastDownloadSpeedTick{0}, m_lastUploadSpeedTick{0};
-    QMutex m_addDownloadLock;  // guards the six below
+    QMutex m_addDownloadLock;  // guards the next six members, the speed statistic
     QVector<double> m_uploadSamples;
     qint64 s_beginTimestamp = 0, f_pos = 0;
     bool m_uploadSampleRestart = true;
@@ -353,58 +358,70 @@ protected:
     QString m_defaultDownloadDir;
 
 private:
-    bool openLocalExistFile(CloudFile& task, const QString& dir);  // false: it has to be downloaded
-    // His tasks come, unless they are here already. Null: nobody, or a newer login or logout has come meanwhile.
+    // If the user opens a file and an earlier download has left a copy, has the host open that copy. Returns false if
+    // the file still has to be downloaded, for example because the cloud has a newer version.
+    bool openLocalExistFile(CloudFile& task, const QString& dir);
+    // Loads the account's tasks, unless they are loaded already. Returns null if the account is empty, or if a newer
+    // login or logout has begun.
     std::shared_ptr<const Session> logIn(const QString& account);
     bool logOut();
     void bringTasksOf(const QString& account, int userId);
-    // For whoever asks for transfers: after the clicks before it, and with the login that is under way. Null: he isn't here.
+    // Returns the session for a request for transfers, which keeps it until the request ends. Returns null if nobody is
+    // logged in or isMeant() refuses the session. Waits for a login that is under way. Clicks on "pause all" and "start
+    // all" that are still waiting are carried out first, as they don't mean the new transfers.
     std::shared_ptr<const Session> sessionFor(const TaskStore& tasks,
                                               const std::function<bool(const Session&)>& isMeant);
     std::shared_ptr<const Session> sessionOf(int userId, const TaskStore& tasks);
     std::shared_ptr<const Session> sessionOf(const QString& account, const TaskStore& tasks);
     void goOnWithMountedDrive();
     void startMounted(const QVector<int>& ids);
-    // A folder with all that is found in it, unless the caller takes the scan: then he is the one who has to look into it, later.
-    // The call puts the task on its queue.
+    // Queues the task by calling call(). If it's a folder, also scans it before it returns. With scanOfCaller, the
+    // caller gets the scan instead and has to carry it out later, by lookIntoRequested().
     qint64 beginMounted(const QSharedPointer<CloudFileBase>& task, TaskScanPtr* scanOfCaller,
                         const std::function<void()>& call);
     qint64 beginMounted(const QSharedPointer<CloudFileBase>& task, TaskScanPtr* scanOfCaller = nullptr);
+    // Carry out the scan of a folder on the mounted drive. outOfReach: 0, or the code with which the scan fails at
+    // once, because the service hasn't answered the scan before it.
     qint64 lookIntoRequested(const TaskScanPtr& scan, qint64 outOfReach = 0);
-    qint64 lookIntoMounted(const TaskScanPtr& scan, qint64 outOfReach = 0);  // why nobody has answered just before
-    // What is asked for once more while it is on its way comes or goes as it is by now. False: it has just ended.
+    qint64 lookIntoMounted(const TaskScanPtr& scan, qint64 outOfReach = 0);
+    // Prepares an unfinished folder task for another scan, because the folder was requested again. Returns false if the
+    // task has just ended.
     static bool lookThroughAgain(TaskStore& tasks, const QSharedPointer<CloudFileBase>& folder);
     bool goOnWithMounted(const QSharedPointer<CloudFileBase>& known, qint64& code, TaskScanPtr* scanOfCaller = nullptr);
     void forgetTransferLists();
     static QVector<QSharedPointer<CloudFileBase>> unfinishedRoots(Direction direction);
-    void rememberUploads(const QVector<QSharedPointer<CloudFileBase>>& tasks);  // each lsid once
+    void rememberUploads(const QVector<QSharedPointer<CloudFileBase>>& tasks);  // adds them to the current batch
     void rememberDownloads(const QVector<QSharedPointer<CloudFileBase>>& tasks);
     void forgetUploads(const QVector<QSharedPointer<CloudFileBase>>& tasks);
     void forgetDownloads(const QVector<QSharedPointer<CloudFileBase>>& tasks);
-    bool forgetUploadsThatEnded();  // true when nothing is on its way up any more
+    bool forgetUploadsThatEnded();  // if no upload is unfinished, empties the batch and returns true
     void forgetDownloadsThatEnded();
-    // As doAddDownloadBase; the node becomes the task that goes on in its place, if there is one.
+    // Adds a download task. If the same file is being downloaded already, its task goes on, and node is set to that. No
+    // task is needed if openLocalExistFile() returns true.
     int addDownload(QSharedPointer<CloudFileBase>& node, bool enqueue, int openMode, Era era);
     void noteSpeed(bool isUpload, qint64 speed, qint64 remaining, qint64 total);
-    void restartSpeedStatistic();  // under its lock
+    void restartSpeedStatistic();  // the caller holds m_addDownloadLock
     void signalTransferThreads();
     bool awaitTransferThreads();
     struct UploadRequest;
     int dropUselessPaths(UploadRequest& request);
-    // At the top, of all that go to this folder under this name; null: none.
+    // Returns a task of the current batch that uploads to this folder under this name, and for which isMeant() returns
+    // true; or null.
     QSharedPointer<CloudFileBase> findUpload(const TaskStore& store, const QString& psid, const QString& name,
                                              const std::function<bool(const CloudFileBase&)>& isMeant);
     QSharedPointer<CloudFileBase> uploadLike(const TaskStore& store, const CloudFileBase& asked,
                                              same::FolderNames& names);
-    // Where a folder has taken the place of a file, or the other way round, the old task would fail for ever.
+    // Stops an older upload from the same local path if a folder has replaced the file there, or a file the folder.
+    // That upload could only fail.
     void stopFormer(const TaskStore& store, const CloudFileBase& asked);
-    // Somebody asks again for what is on its way. False: no more, and a folder may have got something new since.
+    // Lets an unfinished task go on that was requested again; a folder is scanned again, too. Returns false if the
+    // folder's task has just ended: then the request needs a new task.
     bool goOnWith(const QSharedPointer<CloudFileBase>& known, int notifyFlag);
     int postToGroup(UploadRequest& request);
     QSharedPointer<CloudFileBase> makeUpload(const UploadRequest& request, const QString& path);
 
-    mutable QMutex m_textLock;          // guards account, folder and download folder
-    std::atomic<int> m_lastUserId{-1};  // also after his logout: his page may still report what it shows
+    mutable QMutex m_textLock;          // guards m_account, m_currentDirSid and m_defaultDownloadDir
+    std::atomic<int> m_lastUserId{-1};  // kept after a logout, because the page may still show this user
     std::unique_ptr<PageNews> m_news;
-    const std::unique_ptr<BulkCommands> m_bulk;  // last: its jobs use the rest
+    const std::unique_ptr<BulkCommands> m_bulk;  // last, so that it's destroyed first: its jobs use the other members
 };

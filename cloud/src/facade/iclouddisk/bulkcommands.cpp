@@ -14,7 +14,8 @@ static thread_local bool isRepeating = false;
 struct BulkCommands::State {
     State(std::function<void(int, int)> run, Hold hold) : run(std::move(run)), hold(std::move(hold)) {}
 
-    // False when a newer one has taken its place, or somebody has done it.
+    // Removes the click from the waiting ones. Returns false if it isn't there: a newer click has replaced it, or it
+    // was cancelled, or settle() has carried it out.
     bool take(int type, quint64 number) {
         std::lock_guard<std::mutex> lock(mutex);
         return !isOver && waiting.value(type).number == number && waiting.remove(type);
@@ -38,10 +39,10 @@ struct BulkCommands::State {
         quint64 number = 0;
         int operation = 0;
     };
-    std::mutex mutex;           // guards the four below
-    quint64 clicks = 0;         // so far
-    QHash<int, Click> waiting;  // by type, the last one
-    QHash<int, quint64> jobs;   // by type, how many there have been
+    std::mutex mutex;           // guards the members up to isOver
+    quint64 clicks = 0;         // the number of the last click
+    QHash<int, Click> waiting;  // the last click for each list
+    QHash<int, quint64> jobs;   // the number of the last job that inTurn() has got for each list
     bool isOver = false;
     std::atomic<int> unfinished{0};  // jobs in the lane
     ThreadPool lane{0, 1, 1000, "transferAllThread"};
@@ -104,7 +105,8 @@ void BulkCommands::settle(std::chrono::milliseconds limit) {
 void BulkCommands::overrule(const std::function<void()>& command) {
     const bool isLaneBusy = m_state->unfinished > 0;
     command();
-    if (!isLaneBusy || isRepeating) return;  // a hook that answers each command with one would never come to an end
+    // A hook may answer each command with another one. Without isRepeating the repetitions would never end.
+    if (!isLaneBusy || isRepeating) return;
     m_state->enqueue([command] {
         isRepeating = true;
         command();

@@ -1,9 +1,11 @@
 #pragma once
-// "Start all" and "pause all", as a person clicks them.
+// Carries out the user's clicks on "start all" and "pause all".
 //
-// Of several clicks for one list only the last counts, once none has come for 150 ms. Whatever concerns all
-// tasks runs in one lane, one job after the other, so that the last click also ends last. Any thread may call
-// any member; jobs run without a lock, and none after the object has gone.
+// A click takes effect after 150 ms. If the user clicks again for the same list in this time, only the last click
+// counts. The jobs run one after the other in a thread pool of one thread, the lane, so that the last click also takes
+// effect last.
+//
+// Any thread may call any member. Jobs run without a lock. None runs after the object is destroyed.
 #include <chrono>
 #include <functional>
 #include <memory>
@@ -12,26 +14,29 @@ class BulkCommands {
 public:
     enum Operation { PauseAll = 4, StartAll = 5 };
 
-    using Hold = std::function<std::shared_ptr<const void>()>;  // whatever each job in the lane has to hold
+    using Hold = std::function<std::shared_ptr<const void>()>;  // returns what a job keeps while it runs: the session
     BulkCommands(std::function<void(int type, int operation)> run, Hold hold);
-    ~BulkCommands();                            // waits for the job that runs
-    bool end(std::chrono::milliseconds limit);  // takes nothing on any more; false: a job still runs
+    ~BulkCommands();                            // waits for the running job
+    bool end(std::chrono::milliseconds limit);  // drops waiting jobs and takes no new ones; false: a job still runs
     BulkCommands(const BulkCommands&) = delete;
     BulkCommands& operator=(const BulkCommands&) = delete;
 
     void request(int type, int operation);
     enum class Waiting { All, Starts };
-    void cancel(int type, Waiting what);  // which hasn't begun yet
-    // Does at once what still waits for its turn: the tasks that it means are about to go, or others to come, which it doesn't
-    // mean. Returns when all is done, or time is up; a job doesn't wait for itself. Somebody else may log in meanwhile: whoever
-    // has a request asks afterwards whose it is.
+    // Drops the list's waiting click, if there is one. Starts: only if it's a "start all".
+    void cancel(int type, Waiting what);
+    // Carries out the waiting clicks now. Call this before tasks are added or removed, because a click means the tasks
+    // that exist when the user clicks. Returns when the lane is idle or the time is up. Does nothing in a job of the
+    // lane.
+    // Another user may log in meanwhile, so the caller checks only afterwards who is logged in.
     void settle(std::chrono::milliseconds limit = std::chrono::seconds(2));
 
-    // A command for single tasks: at once, and again after what the lane is busy with then, so that it has the last word.
+    // Runs a command for single tasks. If the lane is busy, the command runs once more after the lane's jobs: a "pause
+    // all" or "start all" under way could undo it.
     void overrule(const std::function<void()>& command);
 
-    // A job in the lane; at once when the caller is one. A newer one of the same type takes the place of one
-    // that still waits.
+    // Runs the job in the lane, or at once if a job of the lane calls this. It replaces a job for the same list that
+    // still waits.
     void inTurn(int type, std::function<void()> job);
 
 private:

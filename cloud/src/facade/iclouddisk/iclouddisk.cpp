@@ -14,9 +14,11 @@
 QStringList ICloudDisk::m_h5waitUploadFile;
 QString ICloudDisk::m_uploadSrvPath;
 QMutex ICloudDisk::mcommandLineUploadLock;
-static int waitingFor = 0;  // the user for whom they wait, under the same lock; 0: whoever logs in first
+// The user for whom the files in m_h5waitUploadFile wait; 0: the next one who logs in. Guarded by
+// mcommandLineUploadLock.
+static int waitingFor = 0;
 
-// Earlier rooms reach the façade while it exists; none of them creates it.
+// Worker loops and disk managers call the façade through this port.
 ICloudDisk::ICloudDisk() { TransferFacade::setCurrent(this); }
 ICloudDisk::~ICloudDisk() = default;
 
@@ -41,7 +43,7 @@ int ICloudDisk::accountLoginOut() {
     return ICloudDiskBase::accountLoginOut();
 }
 
-// ---- placeholders: files of a synchronised folder whose content isn't on the disk ----
+// ---- placeholders: files of a synchronised folder whose content may still be in the cloud ----
 
 bool ICloudDisk::getFilePlaceholderState(const QString& path, int& error, int& cloudOnly, int* pinState) {
     const Placeholders& placeholders = Placeholders::current();

@@ -27,8 +27,10 @@ using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
 
 static constexpr milliseconds LongestLogout = std::chrono::seconds(10);
-static constexpr milliseconds LateClicks{50};  // those for all that have come while a change waits
-static constexpr int Nobody = -1;              // as the page's user
+// Each time a login or logout checks whether the workers have ended, it first carries out new clicks on "pause all" and
+// "start all". It waits no longer than this for them.
+static constexpr milliseconds LateClicks{50};
+static constexpr int Nobody = -1;
 
 QAtomicInt ICloudDiskBase::m_h5currentUserId{-1};
 QAtomicInt ICloudDiskBase::m_h5currenttype{0};
@@ -82,7 +84,7 @@ void ICloudDiskBase::setCurrentDirSid(const QString& sid) {
     m_currentDirSid = sid;
 }
 
-static QBasicMutex pageFolderLock;  // guards the folder that the page shows
+static QBasicMutex pageFolderLock;  // guards m_h5currentDirId
 QString ICloudDiskBase::h5CurrentDirId() {
     QMutexLocker lock(&pageFolderLock);
     return m_h5currentDirId;
@@ -97,7 +99,7 @@ void ICloudDiskBase::showPageOf(int userId) {
     m_h5currentDirId.clear();
 }
 
-// ---- its tasks come ----
+// ---- login: the account's tasks are loaded ----
 
 Sessions& diskSessions() {
     static auto& only = *new Sessions([] {
@@ -106,7 +108,8 @@ Sessions& diskSessions() {
     return only;
 }
 
-// Not while he has a session: the clicks need it as well, and a change waits for him.
+// A thread that already holds the session doesn't wait for the clicks, because a login or logout may be waiting for
+// this thread.
 std::shared_ptr<const Session> ICloudDiskBase::sessionFor(const TaskStore& tasks,
                                                           const std::function<bool(const Session&)>& isMeant) {
     if (!diskSessions().isHeldByMe()) m_bulk->settle();
@@ -116,7 +119,7 @@ std::shared_ptr<const Session> ICloudDiskBase::sessionFor(const TaskStore& tasks
     return isHere ? session : nullptr;
 }
 std::shared_ptr<const Session> ICloudDiskBase::sessionOf(int userId, const TaskStore& tasks) {
-    const QString owner = MailAccount::find(userId).account;  // empty: the host counts its users in a way of its own
+    const QString owner = MailAccount::find(userId).account;  // empty: the host has user ids of its own
     return sessionFor(tasks, [&](const Session& session) {
         const bool isWithoutNumber = session.userId == Nobody;
         return userId != Nobody &&
@@ -130,7 +133,8 @@ std::shared_ptr<const Session> ICloudDiskBase::sessionOf(const QString& account,
 
 void ICloudDiskBase::loadListData() { refreshAccount(AccountManager::instance()->getCurrentAccount()); }
 
-static bool areOf(const Session& session, const TaskStore& tasks) {  // a host may have loaded others by itself
+// Returns whether these are the tasks of the session's account. A host may have loaded those of another one itself.
+static bool areOf(const Session& session, const TaskStore& tasks) {
     return tasks.accountId() == session.userId && tasks.accountName() == session.account;
 }
 
@@ -141,7 +145,7 @@ std::shared_ptr<const Session> ICloudDiskBase::logIn(const QString& account) {
         return {};
     }
     const Sessions::Turn turn = diskSessions().turn(Sessions::Login);
-    m_bulk->settle();  // they mean the tasks that are here now
+    m_bulk->settle();  // clicks that still wait mean the tasks that are loaded now
     {
         QMutexLocker lock(&m_textLock);
         if (!diskSessions().isOutdated(turn)) m_account = account;
@@ -153,7 +157,7 @@ std::shared_ptr<const Session> ICloudDiskBase::logIn(const QString& account) {
                         areOf(*session, cache()) && areOf(*session, *CloudMountCache::instance());
     if (!isHere) {
         session.reset();
-        // What doesn't end in time keeps only its own task from being worked on.
+        // The login goes on even if a worker doesn't end in time. Then only this worker's task can't go on yet.
         change.awaitRest([this] { m_bulk->settle(LateClicks); });
         if (!change.isWanted()) return {};
         change.end();
@@ -166,7 +170,8 @@ std::shared_ptr<const Session> ICloudDiskBase::logIn(const QString& account) {
     return session;
 }
 
-// A kill came when the row of its folder had gone, and its own was held by somebody who worked on it.
+// Returns whether the task has ended and its top folder has no task any more. The process may have been killed while it
+// deleted both: the row of a task that has a run is deleted last.
 static bool isForsaken(const FilePtr& task) {
     const QString root = task->getsourceLsid();
     return task::isOver(task->status) && !root.isEmpty() && !cache().at(root);
@@ -184,7 +189,7 @@ void ICloudDiskBase::bringTasksOf(const QString& account, int userId) {
     const int former = m_lastUserId.exchange(userId);
     m_userId = userId;
     const int shown = m_h5currentUserId;
-    if (shown == former || shown == Nobody) showPageOf(userId);  // else the page has been told of another one already
+    if (shown == former || shown == Nobody) showPageOf(userId);  // else the host has already set another page user
     if (userId != former) setCurrentDirSid({});
     cache().refreshAccount(userId, account);
     CloudMountCache::instance()->refreshAccount(userId, account);
@@ -208,7 +213,7 @@ void ICloudDiskBase::refreshMountedDrive(const QString& account) {
     if (session) goOnWithMountedDrive();
 }
 
-// What was under way there goes on by itself once its loops run.
+// Lets the mounted drive's unfinished tasks go on, except paused ones and those with a final error.
 void ICloudDiskBase::goOnWithMountedDrive() {
     CloudMountCache& drive = *CloudMountCache::instance();
     drive.goOn();
@@ -219,7 +224,7 @@ void ICloudDiskBase::goOnWithMountedDrive() {
     };
     rememberUploads(tasksOf(drive.uploadList(m_userId, true, false)));
     rememberDownloads(tasksOf(drive.downloadList(m_userId)));
-    // Maybe of an empty folder alone, which no list shows.
+    // Asks the books, as downloadList() has no folders: an empty folder may be all that is left to download.
     const bool isAnyLeft = drive.book().hasUnfinished(Direction::Up) || drive.book().hasUnfinished(Direction::Down);
     if (isAnyLeft) ensureMountTaskProcessStarted();
 }
@@ -278,7 +283,7 @@ void ICloudDiskBase::forgetTransferLists() {
     m_downloadBatchTasks->clear();
 }
 
-// ---- and go ----
+// ---- logout: the tasks are removed from memory ----
 
 static void emptyQueues() {
     MountTaskQueueManager& mounted = *MountTaskQueueManager::instance();
@@ -296,7 +301,7 @@ static void emptyQueues() {
     queues().clearFolderQueues();
 }
 
-// Waits for the requests before it: what they have taken goes on after his next login.
+// Waits for running requests, so that the tasks that they add are stored and go on after the user's next login.
 bool ICloudDiskBase::logOut() {
     const Sessions::Turn turn = diskSessions().turn(Sessions::Logout);
     m_isHaveNewAccountLogin = 0;
@@ -317,7 +322,7 @@ bool ICloudDiskBase::logOut() {
     if (m_h5currentUserId == m_userId) showPageOf(Nobody);
     m_userId = 0;
     QMutexLocker lock(&m_textLock);
-    if (!diskSessions().isOutdated(turn)) m_account.clear();  // else it is the next one's already
+    if (!diskSessions().isOutdated(turn)) m_account.clear();  // else a newer login has already set its account
     m_currentDirSid.clear();
     return true;
 }

@@ -1,4 +1,5 @@
-// What is asked for again while it is on its way: it goes on, with what is there by now.
+// The user may request a file or folder again before its transfer has ended. Then the known task goes on, and also
+// transfers what has changed since.
 #include "../requests/session.h"
 #include "base/log.h"
 #include "cache/cache.h"
@@ -14,7 +15,7 @@
 #include "schedule/queues.h"
 #include "transferbatch.h"
 
-// Whoever sends it may have looked at it for the last time before it was written.
+// Returns whether an upload's file was changed while it was being sent. The worker may not have noticed that.
 static bool isWrittenWhileSent(const CloudFileBase& task) {
     const auto* const file = dynamic_cast<const CloudFile*>(&task);
     const task::State state = task::state(task.status);
@@ -23,10 +24,11 @@ static bool isWrittenWhileSent(const CloudFileBase& task) {
     return file && isSending && !same::isStillThere(*file, fileStamp(file->getlocalPath()));
 }
 
-// Whoever asks for a folder again gets what is there by now: also what has been added since, or was stopped. False: it has
-// just ended without that.
+// Prepares the folder for another scan, which will find new files. Stopped files lose their tasks here, so that the
+// scan finds them, too. Uploads whose files have changed, and downloads whose files are gone, are transferred again.
 bool ICloudDiskBase::lookThroughAgain(TaskStore& tasks, const FilePtr& folder) {
-    // First: until the next scan has ended it doesn't end with what it knows, and a kill may come in between.
+    // From here on the folder's task can't finish, because a scan is due. The row is written at once, so that the scan
+    // isn't forgotten if the process is killed.
     const int scanBefore = folder->scanFinished;
     tasks.modify(folder->getlsid(), CloudDiskDb::scanFinished, SCAN_DUE, true, true);
     if (task::isOver(folder->status)) {
@@ -43,14 +45,15 @@ bool ICloudDiskBase::lookThroughAgain(TaskStore& tasks, const FilePtr& folder) {
             file && directionOf(*task) == Direction::Up && task->askedAt != 0 && !task->getsid().isEmpty();
         if (!isOver && !mayReplace) continue;
         const FileStamp now = file ? fileStamp(file->getlocalPath()) : FileStamp();
-        // What has its name later is another file: a person may have freed his card.
+        // The uploaded file is gone here. Perhaps the user has emptied a memory card. If a file of this name appears
+        // later, it's another one: askedAt = 0 keeps it from replacing the first one in the cloud.
         if (mayReplace && !now.exists() && isGone(file->getlocalPath())) {
             task->askedAt = 0;
             gone.append({task, {CloudDiskDb::askedAt}});
         }
         if (!isOver) continue;
         const bool hasArrived = task::state(task->status) == task::State::Finished ||
-                                task::hasArrived(task->status2);  // else it was stopped before
+                                task::hasArrived(task->status2);  // also if the user has cleared it from the list
         if (!file) tasks.forgetDeleted(task->id);
         if (file && !hasArrived)
             leftOut.append(task->getlsid());
@@ -64,15 +67,16 @@ bool ICloudDiskBase::lookThroughAgain(TaskStore& tasks, const FilePtr& folder) {
 }
 
 bool ICloudDiskBase::goOnWith(const FilePtr& known, int notifyFlag) {
-    if (notifyFlag > 0 && known->notifyFlag == 0) {  // whoever asks now wants to hear of its end
+    if (notifyFlag > 0 && known->notifyFlag == 0) {  // only this second request wants the host to be notified
         known->notifyFlag = notifyFlag;
         cache().rows().later({{known, {CloudDiskDb::notifyFlag}}});
     }
-    const QVector<QString> lsid{known->getlsid()};  // its row, and with it the id, may come later
+    const QVector<QString> lsid{known->getlsid()};  // not the id, which a task without a row doesn't have yet
     const bool isPaused = task::isPaused(known->status);
-    // Since a logout that was given up nothing may have gone on.
+    // A logout that failed may have left this gate shut.
     if (directionOf(*known) == Direction::Up && queues().isClearUp()) queues().setClearUp(false);
-    // Before its rest goes, which may take but a moment.
+    // From now on the service is asked again whether the folder was moved or renamed. This comes first, because the
+    // folder's last files may be uploaded within a moment.
     if (known->nodeType == NodeFolder) {
         CloudDiskPDSManager::instance()->lookForDirsAgain();
         if (!lookThroughAgain(cache(), known)) return false;
@@ -90,9 +94,9 @@ FilePtr ICloudDiskBase::findUpload(const TaskStore& store, const QString& psid, 
     const QVector<FilePtr> tasks = m_uploadingTask->named(psid, name);
     lock.unlock();
     for (const FilePtr& task : tasks) {
-        if (store.at(task->getlsid()) != task) continue;  // cleared since, or of the other drive
+        if (store.at(task->getlsid()) != task) continue;  // deleted since, or a task of the other drive
         const auto file = task.dynamicCast<CloudFile>();
-        // When all of it has been sent, it goes up no more as it is by now.
+        // All bytes are sent and the file has changed since: this task won't upload the new content.
         const bool isOld =
             file && file->status == STATUS_UP_COMMIT && !same::mayBeUnwritten(*file, fileStamp(file->getlocalPath()));
         if (!isOld && isMeant(*task)) return task;
@@ -136,14 +140,15 @@ bool ICloudDiskBase::hasUploadingTaskByDirectoryAndName(const QString& psid, con
         return isAnywhere || isMounted ? findUpload(*CloudMountCache::instance(), psid, name, isMeant) : FilePtr();
     };
     const Sessions::Held session = findMounted() ? diskSessions().hold() : nullptr;
-    const FilePtr mounted = session ? findMounted() : FilePtr();  // it may have gone with its owner meanwhile
+    const FilePtr mounted = session ? findMounted() : FilePtr();  // again, as a logout may have removed the task
     if (!mounted) return false;
     MountTaskQueueManager::instance()->setUploadStopped(false);
     qint64 code = task::Ok;
     return goOnWithMounted(mounted, code);
 }
 
-// An office program saves a document again and again: only the last one is to go up.
+// Stops the upload of an older version of a document. Office programs save often, and only the last version has to be
+// uploaded.
 bool ICloudDiskBase::delOfficeSameUploadTask(const QString& psid, const QString& name) {
     for (int id : cache().uploadList(m_h5currentUserId, false, false)) {
         const auto task = cache().getCloudFileById(id);
@@ -151,7 +156,7 @@ bool ICloudDiskBase::delOfficeSameUploadTask(const QString& psid, const QString&
         const int status = task->status;
         if (status != STATUS_UP_RUN && status != STATUS_UP_WAIT && status != STATUS_UP_PAUSE) continue;
         stopUpload(QVector<int>{id}, false);
-        // The caller uploads the file anew: the old transfer has to let go of it first.
+        // The caller will upload the file again, so the old transfer should have ended.
         cache().book().awaitRun(task->getlsid(), std::chrono::seconds(2));
         break;
     }

@@ -15,7 +15,6 @@
 using commands::Keys;
 using commands::Tasks;
 
-// The tasks at the top that this user's list shows.
 static Tasks unfinished(const Tasks& roots, int userId) {
     return filtered(roots, [=](const auto& task) { return task->accountId == userId && !task::isOver(task->status); });
 }
@@ -26,7 +25,7 @@ static Keys unfinished(Direction direction, int userId) {
 static QVector<int> mountedTransfers(Direction direction, int userId) {
     return idsOf(unfinished(CloudMountCache::instance()->book().tops(direction), userId));
 }
-// First: it also means what requests are still asking for.
+// Call this before the command itself. Then a "pause all" also pauses the tasks that running requests still add.
 static void clickOnAll(Direction direction, bool isPause) {
     for (TaskBook* const book : {&cache().book(), &CloudMountCache::instance()->book()})
         book->clickAll(direction, isPause);
@@ -34,7 +33,7 @@ static void clickOnAll(Direction direction, bool isPause) {
 
 namespace {
 
-// While one lives, the pages' buttons for all tasks are grey.
+// While such an object exists, the pages' buttons "start all" and "pause all" are disabled.
 class Progress {
 public:
     explicit Progress(const char* operation, const char* begins = "") : m_operation(operation) {
@@ -135,7 +134,8 @@ int ICloudDiskBase::stopFinishAll() {
 
 namespace {
 
-// Nothing of a direction runs while it lives.
+// Shuts the gates of this direction, so that no task gets a run. They open when the object is destroyed, or earlier if
+// the user starts or requests a transfer.
 class Standstill {
 public:
     explicit Standstill(Direction direction) : m_isUp(direction == Direction::Up) { set(true); }
@@ -157,8 +157,8 @@ private:
     const bool m_isUp;
 };
 
-// Transfers and scans, but not what the calling thread itself is in the middle of. What is left when the process ends
-// doesn't end any more.
+// Waits up to ten seconds until all transfers and scans of this direction have ended, except those of the calling
+// thread. Gives up earlier if the process is ending.
 void awaitEnd(Direction direction) {
     using Clock = std::chrono::steady_clock;
     constexpr std::chrono::milliseconds Turn(200), TimeBetweenTests(10);
@@ -173,7 +173,8 @@ void awaitEnd(Direction direction) {
 
 }  // namespace
 
-// What a request makes after the click lives: it belongs to the next era.
+// Stops all uploads or all downloads, or clears the list of ended transfers. What the user requests on the disk after
+// the click belongs to a new era and isn't stopped.
 int ICloudDiskBase::stopAll(int type, const QVector<int>&) {
     if (type == pages::UploadList || type == pages::DownloadList) {
         const Direction direction = type == pages::UploadList ? Direction::Up : Direction::Down;

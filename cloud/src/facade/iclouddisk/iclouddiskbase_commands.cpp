@@ -1,4 +1,4 @@
-// What the pages' buttons for transfers ask for.
+// Carries out the clicks on the buttons in the lists of transfers.
 #include <QElapsedTimer>
 
 #include "../pages/messages.h"
@@ -23,8 +23,7 @@ static CloudFileBasePtr find(const QString& key, bool isMount) {
     return isNumber ? CloudMountCache::instance()->at(id) : CloudFileBasePtr();
 }
 
-// Whether the command has anything to do: one of the tasks is in such a state, or at least the last one is
-// known.
+// Returns true if one of the tasks has one of these states, or if the last task at least exists.
 template <class Names>
 static bool concernsSomething(const Names& names, bool isMount, std::initializer_list<int> states) {
     CloudFileBasePtr last;
@@ -117,13 +116,15 @@ template <class Names>
 static void operate(ICloudDiskBase& disk, BulkCommands& bulk, int userId, int type, int operation, const Names& names,
                     const QVector<int>& mountIds) {
     const bool isForAll = operation >= PauseAll && operation <= StopAll;
-    if (isForAll && pages::isOfAnother(userId, disk.getH5CurrentUserId())) return;  // he means his own
-    // Who pauses or stops some of them as well still wants all others paused.
+    // A click on another user's page doesn't mean the tasks of the user who is logged in.
+    if (isForAll && pages::isOfAnother(userId, disk.getH5CurrentUserId())) return;
+    // A pause or stop of single tasks cancels only a waiting "start all". After a "pause all" the user still wants the
+    // other tasks paused.
     if (operation == Pause || operation == Stop) bulk.cancel(type, BulkCommands::Waiting::Starts);
     if (operation == Start || operation == StopAll) bulk.cancel(type, BulkCommands::Waiting::All);
     const auto forTheseTasks = [=, &disk, era = cache().book().era(directionOf(type))] {
-        if (!(cache().book().era(directionOf(type)) == era))
-            return;  // they have gone, and their numbers may be others'
+        // When the era has ended, these ids may belong to other tasks.
+        if (!(cache().book().era(directionOf(type)) == era)) return;
         if (operation == Pause) {
             disk.pause(names, type, false);
             disk.pause(mountIds, type, true);
@@ -146,7 +147,7 @@ static void operate(ICloudDiskBase& disk, BulkCommands& bulk, int userId, int ty
     }
 }
 
-// Who is just logging in means his own tasks, which come when those of the one before have gone.
+// If the click comes from a user who is just logging in, waits until their tasks are loaded.
 static Sessions::Held sessionForClick(int userId) {
     Sessions::Held session = diskSessions().holdForClick();
     if (!session || !pages::isOfAnother(userId, session->userId)) return session;
@@ -178,7 +179,7 @@ int ICloudDiskBase::h5OperateTransferEx(int userId, int type, int ope, const QVe
 int ICloudDiskBase::delCreateDirTaskDBCache() {
     CloudDiskDb& db = *CloudDiskDb::instance();
     const auto isFolder = [](const CloudFileBasePtr& task) { return task->nodeType == NodeFolder; };
-    QSet<QString> finishedBatches;  // the folders of an upload share one
+    QSet<QString> finishedBatches;  // all folders of an upload belong to the same batch
     const auto isBatchFinished = [&](const QString& batch) {
         if (finishedBatches.contains(batch)) return true;
         if (db.getChildFileUnFinishTaskNum(batch) != 0) return false;

@@ -17,7 +17,8 @@
 #include "transfer/targetfolder.h"
 #include "transferbatch.h"
 
-// How much a folder holds is learnt again when it is looked through: nobody waits for that once the service is out of reach.
+// Makes the record for a download task, and asks the service how much a folder contains. If isOutOfReach is set, the
+// service hasn't answered for an earlier folder. Then it isn't asked now, but only when the folder is scanned.
 static FilePtr nodeWithTotals(const CloudH5DownloadRequest& request, int accountId, int pid, bool& isOutOfReach) {
     const FilePtr node = download::nodeOf(request, accountId, pid);
     if (!node) {
@@ -47,7 +48,7 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
     forgetDownloadsThatEnded();
     CLOUD_LOG_PLAIN(level::info) << "generate task start, dir = " << dir;
     TaskQueueManager::instance()->setClearDown(false);
-    const Era era = cache().book().era(Direction::Down);  // a stop of everything from now on ends this batch
+    const Era era = cache().book().era(Direction::Down);  // a "stop all" ends it; then this request adds no more tasks
     const auto isStopped = [&] { return !(cache().book().era(Direction::Down) == era); };
 
     QVector<FilePtr> nodes, files, added, folders, refused;
@@ -75,9 +76,10 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
             download::chooseFolderName(folder, target, owners);
             folder->setsourceLsid({});
             folder->status = STATUS_DOWN_WAIT;
+            // add() also fails if another request has just added this folder. Then its task goes on.
             if (cache().add(folder, true, false, era) == 0)
                 folders.append(folder);
-            else if (!isOnItsWay())  // somebody has asked for it at the same moment
+            else if (!isOnItsWay())
                 refused.append(folder);
             continue;
         }
@@ -85,7 +87,8 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
         bool isNew = false;
         const int code = download::admit(cache(), node, era, isNew);
         if (code == download::Admitted) (isNew ? added : files).append(node);
-        if (code == download::Refused && isStopped()) refused.append(node);  // else the same has just arrived
+        // If nothing was stopped, another request has just downloaded the same file, so nothing is lost.
+        if (code == download::Refused && isStopped()) refused.append(node);
         if (code != download::ListFull) continue;
         pushTransferListError(code, 0, 0);
         break;
@@ -107,14 +110,15 @@ int ICloudDiskBase::downloadEx(const QVector<CloudH5DownloadRequest>& requests, 
             << "| localpath = " << folder->getlocalPath();
         roots.append(folder->getlsid());
     }
-    if (!roots.isEmpty()) cache().book().queueWhenReady(roots);  // to be made and to be scanned
+    if (!roots.isEmpty()) cache().book().queueWhenReady(roots);  // to make the local folders and to scan them
     CLOUD_LOG_PLAIN(level::info) << "generate task end, dir = " << dir;
     h5PushTransferCount();
     pages::resetLists();
     return reason;
 }
 
-// The list tells how far the current downloads are: it begins anew with the first one after all have ended.
+// The list shows the progress of the current batch. When no download is left, the batch is emptied, and the next
+// request begins a new one.
 void ICloudDiskBase::forgetDownloadsThatEnded() {
     const bool isIdle = MountTaskQueueManager::instance()->isDownloadQueueEmpty() &&
                         CloudMountCache::instance()->book().topSums(m_userId, Direction::Down).tasks == 0 &&
@@ -131,7 +135,8 @@ int ICloudDiskBase::downloadDir(QSharedPointer<CloudFileBase> node) {
     CLOUD_LOG_BAR(level::critical, "CLOUD", "Down") << "info=begin for file list";
     const qint64 code = scanDownload({cache(), *CloudDiskPDSManager::instance(), Links::LeftOut}, folder,
                                      cache().book().scanOf(folder->getlsid()));
-    // What it held when it was asked for may be gone by now, and nobody waits for that.
+    // The folder had a size when it was requested, but the scan has found no file. Asks for the size again: the
+    // download only fails if it still isn't 0.
     if (code == task::Ok && folder->scanFileCount == 0 && folder->fixedTotalSize > 0) download::askTotals(*folder, {});
     if (code == download::ListFull) pushTransferListError(download::ListFull, 0, 0);
     CLOUD_LOG_BAR(level::critical, "CLOUD", "Down") << "info=end for file list";

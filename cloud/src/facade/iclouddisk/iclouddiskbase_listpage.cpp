@@ -21,7 +21,7 @@ int counterOf(const CloudFolder* folder, QAtomicInt CloudFolderNumbers::*counter
     return folder ? (folder->*counter).loadAcquire() : 0;
 }
 
-// The sums of a folder whose children are shown.
+// Sets the totals for a page that shows the contents of this folder.
 void addFolder(Totals& totals, const FilePtr& task, int type, qint64 speed) {
     const Progress progress = progressOf(task);
     totals.total = progress.total;
@@ -45,7 +45,7 @@ void addFolder(Totals& totals, const FilePtr& task, int type, qint64 speed) {
     }
 }
 
-// Both drives' tasks are in order already, the newest first.
+// Merges the ended tasks of the disk and of the mounted drive. Both books return theirs with the newest first.
 QVector<QString> finishedPageOfBoth(int userId, int start, int count, int& total) {
     const TaskBook &ownBook = CloudDiskCache::instance()->book(), &mountedBook = CloudMountCache::instance()->book();
     const int end = start + std::clamp(count, 0, std::numeric_limits<int>::max() - start);
@@ -70,11 +70,12 @@ QVector<QString> finishedPage(int userId, const QString& lsid, int startIndex, i
     total = 0;
     if (lsid.isEmpty()) return finishedPageOfBoth(userId, startIndex - 1, count, total);
     const FilePtr folder = CloudDiskCache::instance()->at(lsid);
-    if (!folder || folder->accountId != userId || isSafeBox(*folder)) return {};  // whose files never show there
+    // The list of ended transfers never shows files of the safe box.
+    if (!folder || folder->accountId != userId || isSafeBox(*folder)) return {};
     return CloudDiskCache::instance()->book().finishedPage(lsid, startIndex - 1, count == 0 ? 1 : count, total);
 }
 
-// What the files of one page add to the buttons.
+// Enables "start all" and "pause all" if there is an upload on this page that can be started or paused.
 void addPage(Totals& totals, const QVector<QString>& ids) {
     const bool allPaused = TaskQueueManager::instance()->isPauseUploadAll();
     for (const QString& id : ids) {
@@ -89,14 +90,14 @@ void addPage(Totals& totals, const QVector<QString>& ids) {
 QString percent(const Totals& totals) {
     const qint64 done = totals.total - std::min(totals.remaining, totals.total);
     if (totals.total <= 0 || done <= 0) return "0%";
-    const qint64 hundredths = qint64(double(done) * 10000.0 / double(totals.total));  // cut, not rounded
+    const qint64 hundredths = qint64(double(done) * 10000.0 / double(totals.total));  // rounded down
     QString text = QString::number(hundredths / 100);
     if (const qint64 fraction = hundredths % 100)
         text += '.' + (fraction % 10 ? QString("%1").arg(fraction, 2, 10, QChar('0')) : QString::number(fraction / 10));
     return text + '%';
 }
 
-// Pages ask several times a second; the log has what has changed since.
+// Returns whether the numbers have changed. Pages ask several times a second, and only changes are worth a log line.
 bool isNews(int list, const QVector<int>& numbers) {
     static QMutex mutex;
     static auto& last = *new QMap<int, QVector<int>>;
@@ -118,7 +119,7 @@ int ICloudDiskBase::h5transferListNew(int userId, int type, const QString& lsid,
     QVector<QString> ids = type == FinishedList ? finishedPage(userId, lsid, startIndex, count, pageTotal)
                            : type == UploadList ? cache.uploadListPageNew(userId, lsid, startIndex, count, pageTotal)
                                                 : cache.downloadListPageNew(userId, lsid, startIndex, count, pageTotal);
-    if (isTop && type != FinishedList) {  // the mounted drive's stand behind the others
+    if (isTop && type != FinishedList) {  // the mounted drive's tasks follow those of the disk
         int mounted = 0;
         for (const FilePtr& task : CloudMountCache::instance()->book().topPage(
                  userId, type == UploadList ? Direction::Up : Direction::Down, std::max(startIndex - 1 - pageTotal, 0),

@@ -21,7 +21,7 @@ int unknownStatus(const CloudFileBase& task, bool isDownloadList) {
     return isDownloadList ? DownloadHeld : UploadHeld;
 }
 
-// In the lists of what is under way. "data" tells which stages mean that bytes move.
+// Returns the status (pages::PageStatus) that the lists of uploads and downloads show for a task.
 int listStatus(const FilePtr& task, int type, bool isFolder, qint64 speed) {
     const int status = task->status, stage = task->status2;
     const bool isDownloadList = type == DownloadList;
@@ -106,7 +106,7 @@ void insertFolderError(QJsonObject& row, const QSharedPointer<CloudFolder>& fold
     } else if (type == FinishedList && (isUploadFolderPartial(folder) || isDownloadFolderPartial(folder))) {
         row["errorStr"] = describe(task::OnlyPartDone);
         row["errorCode"] = task::OnlyPartDone;
-    } else if (isPartlyUp) {  // no file has failed, but a folder: it would pass for one that a person has paused
+    } else if (isPartlyUp) {  // only folders in it have failed; without a text it would look paused
         row["errorStr"] = describe(task::OnlyPartDone);
     } else if (int(kind) == OperDownload && folder->scanFinished == SCAN_COMPLETE) {
         const int missing = folder->totalChildCount - folder->finishedChildCount;

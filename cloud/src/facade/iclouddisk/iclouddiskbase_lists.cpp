@@ -8,7 +8,7 @@
 
 namespace {
 
-// Newest first; entries without a record go.
+// Sorts the ids by the time of their tasks, the newest first. Leaves out ids without a task.
 template <class Id, class Find>
 QVector<Id> newestFirst(const QVector<Id>& ids, Find find) {
     QVector<std::pair<qint64, Id>> dated;

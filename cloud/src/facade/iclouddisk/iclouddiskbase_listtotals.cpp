@@ -64,14 +64,15 @@ int ICloudDiskBase::groupH5transferListGetAll(int userId, int type, qint64& spee
         return its.startable > 0 || (its.pausable > 0 && mustBeStarted(of, direction));
     };
     enableStartAll = canStart(book, sums) || canStart(mountedBook, mounted);
-    const bool isPaused = isUpload && TaskQueueManager::instance()->isPauseUploadAll();  // on the disk alone
+    // Only the disk has this flag. On the mounted drive "pause all" pauses each upload by itself.
+    const bool isPaused = isUpload && TaskQueueManager::instance()->isPauseUploadAll();
     enablePauseAll = mounted.pausable > 0 || (sums.pausable > 0 && !isPaused);
     for (int TaskBook::TopSums::*count :
          {&TaskBook::TopSums::tasks, &TaskBook::TopSums::busy, &TaskBook::TopSums::pausing})
         sums.*count += mounted.*count;
     sums.total += mounted.total;
     sums.left += mounted.left;
-    if (sums.tasks > 0) {  // also what has finished of its batch: the sums follow that to its end
+    if (sums.tasks > 0) {  // the list shows the progress of the whole batch, so finished tasks count, too
         std::lock_guard<std::mutex> lock(isUpload ? m_uploadingTaskLock : m_downloadBatchLock);
         (isUpload ? m_uploadingTask : m_downloadBatchTasks)->forEach([&](const CloudFileBase& task) {
             if (task.status == (isUpload ? STATUS_UP_FINISH : STATUS_DOWN_FINISH) && task.accountId == userId)
@@ -96,7 +97,7 @@ int ICloudDiskBase::groupH5transferListGetAll(int userId, int type, qint64& spee
     return 0;
 }
 
-// For three seconds after a page of a whole list the host sees the sums that the page shows.
+// For three seconds after a page has shown a list's speed, the host gets the same number, so that both agree.
 void ICloudDiskBase::getSpeedAll(qint64& uploadSpeed, qint64& downloadSpeed) {
     constexpr qint64 PageLifeMs = 3000;
     uploadSpeed = downloadSpeed = 0;

@@ -28,15 +28,15 @@ namespace {
 
 constexpr int FolderSizesAreRepaired = 1;
 
-// The object whose loops run, if any. The end of the process may come from another thread than the host's call that
-// destroys the object; whoever is first has the lock until the loops have ended, or their time is over.
+// The object whose loops run. When the process ends, one thread may stop the loops while another destroys the object.
+// So both hold the mutex.
 struct Running {
-    std::mutex mutex;  // guards the pointer and keeps its object alive
+    std::mutex mutex;  // guards the pointer; the object isn't destroyed while a thread holds this
     ICloudDiskBase* facade = nullptr;
 };
 Running& running() { return lasting<running>(); }
 
-QThread* pacing = nullptr;  // of the ConsumerManager; made once and never destroyed
+QThread* pacing = nullptr;  // the ConsumerManager's thread, which decides how many loops run; never destroyed
 
 void repairFolderSizesOnce() {
     if (SettingsSingleton::instance()->getValue("FolderSizeUpdateFlag", false, 0).toInt() != 0) return;
@@ -61,9 +61,10 @@ std::array<Turns*, 2> mountedLines() {
 
 }  // namespace
 
-// Once a process: loops that have been stopped aren't started again.
+// Starts the disk's loops, but only for the first object: the queues that endTransferThreads() has stopped can't be
+// started again.
 void ICloudDiskBase::init() {
-    static bool isDone = false;  // only one object at a time is made
+    static bool isDone = false;  // needs no lock: no two objects are created at the same time
     if (std::exchange(isDone, true)) return;
     CloudDiskDb::instance()->deDuplicateSubTask();
     repairFolderSizesOnce();
@@ -75,16 +76,18 @@ void ICloudDiskBase::init() {
                                    true);
     createAndStartTransTaskProcess(TaskProcessThread::Scans, 5, m_scanThreadPool, m_scanTaskProcess, true);
     QThreadPool::globalInstance()->setMaxThreadCount(24);
-    // One of each kind always works. The pacing's first tick would come too late for the user's first click.
+    // The ConsumerManager lets at least one loop of each of these kinds run. But it begins after a second, which is too
+    // late for the user's first click.
     for (const auto* loops : {&m_nonUpDownTaskProcess, &m_scanTaskProcess}) loops->front()->setPaused(false);
-    startPacing();  // which reads the lists of loops each second
+    startPacing();  // last, because it reads the lists of loops
 
     std::lock_guard<std::mutex> lock(running().mutex);
     running().facade = this;
-    ProcessEnd::atEnd(ProcessEnd::LastCommands, [] {  // who has just paused everything finds it paused next time
+    // Carries out a "pause all" that the user has just clicked. Else the tasks would go on after the next login.
+    ProcessEnd::atEnd(ProcessEnd::LastCommands, [] {
         std::lock_guard<std::mutex> alive(running().mutex);
         if (running().facade)
-            running().facade->m_bulk->settle(ProcessEnd::timeLeft() / 2);  // the rest is for the work itself
+            running().facade->m_bulk->settle(ProcessEnd::timeLeft() / 2);  // the other half is for ending the work
     });
     ProcessEnd::atEnd(ProcessEnd::StopWork, [] {
         std::lock_guard<std::mutex> alive(running().mutex);
@@ -99,8 +102,8 @@ void ICloudDiskBase::init() {
     });
 }
 
-// What still runs here uses the object, so there is nothing but to wait. Whoever can't does what ICloudDisk::destroy()
-// does: it ends the work first, within a limit, and leaves alone an object that is still in use.
+// Waits without a limit until no worker uses the object any more. To avoid this wait, call endTransferThreads() first,
+// and destroy the object only if it returns true. ICloudDisk::destroy() does so.
 ICloudDiskBase::~ICloudDiskBase() {
     {
         std::lock_guard<std::mutex> lock(running().mutex);
@@ -149,15 +152,15 @@ void ICloudDiskBase::ensureMountTaskProcessStarted() {
 }
 
 bool ICloudDiskBase::endTransferThreads() {
-    m_bulk->settle();  // who has just paused everything finds it paused next time
+    m_bulk->settle();  // else a "pause all" that the user has just clicked would be lost
     signalTransferThreads();
-    TransferFacade::setCurrent(nullptr);  // a scan that began without it before would have failed
+    TransferFacade::setCurrent(nullptr);  // only now that no scan can begin: without the façade it would fail
     return awaitTransferThreads();
 }
 
 void ICloudDiskBase::signalTransferThreads() {
     transfersEnd().begin();
-    if (pacing) pacing->quit();  // first: it would hold and release loops that are to end
+    if (pacing) pacing->quit();  // first, or the ConsumerManager could pause loops that have to end
     queues().setClearUp(true);
     queues().setClearDown(true);
     MountTaskQueueManager::instance()->setUploadStopped(true);
@@ -170,7 +173,7 @@ void ICloudDiskBase::signalTransferThreads() {
     }
     {
         std::lock_guard<std::mutex> lock(m_mountLoopLock);
-        m_mountTaskProcessStarted = true;  // none begins any more
+        m_mountTaskProcessStarted = true;  // so that these loops aren't started now
         for (TaskMountProcessThread* loop : m_mountTaskProcess) loop->setStopRequested(true);
     }
     CFileUploadPreHandler::abortAllWaits();
@@ -180,7 +183,7 @@ bool ICloudDiskBase::awaitTransferThreads() {
     bool haveEnded = !pacing || pacing->wait(ulong(timeForTransfersEnd().count()));
     haveEnded = m_bulk->end(timeForTransfersEnd()) && haveEnded;
     for (Turns* line : mountedLines()) haveEnded = line->stop(timeForTransfersEnd()) && haveEnded;
-    haveEnded = queues().stopAllPools() && haveEnded;  // with the queues, at which loops may be waiting for a key
+    haveEnded = queues().stopAllPools() && haveEnded;  // also stops the queues, where loops may wait for a key
     for (ThreadPool* pool : {&m_transThreadPool, &m_nonUpDownThreadPool, &m_scanThreadPool})
         haveEnded = pool->stop(timeForTransfersEnd()) && haveEnded;
     CLOUD_LOG(level::critical) << "transfer threads stop signaled and drained(bounded).";
@@ -191,7 +194,7 @@ bool ICloudDiskBase::awaitTransferThreads() {
 
 void ICloudDiskBase::setUploadTaskLimit(int count) {
     m_uploadTaskThreads = std::max(count, 0);
-    if (count <= 0) return;  // the processor's load decides
+    if (count <= 0) return;  // then the ConsumerManager sets the limit by the processor's load
     queues().setUploadPoolLimit(false, count);
     CLOUD_LOG_PLAIN(level::info) << "apply upload task limit, tasks =" << count;
 }

@@ -1,4 +1,4 @@
-// What is asked for on the mounted drive, down to what lies in its folders.
+// Uploads and downloads of the mounted drive, with the scans of their folders.
 #include "../pages/messages.h"
 #include "../pages/pagenews.h"
 #include "../requests/commandtasks.h"
@@ -27,7 +27,8 @@
 
 static MountTaskQueueManager& driveQueues() { return *MountTaskQueueManager::instance(); }
 
-// Something has got no task: no list would tell.
+// With these codes a requested file, or something in a requested folder, has no task. No list shows that, so the
+// request has to return the code.
 static bool isLoss(int code) { return code == task::DiskFull || code == task::StopRequested; }
 
 // ---- uploads ----
@@ -71,14 +72,14 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
     QVector<int> codes(paths.size(), task::StopRequested);
     QVector<TaskScanPtr> scans(paths.size());
     for (int i = 0; i < paths.size(); i++) {
-        // Not the queues: a logout may have stopped them and been given up since. What comes now waits there.
+        // Adds tasks even if a failed logout has left the queue stopped: they wait there.
         if (!session->isOver && drive().book().era(Direction::Up) == era)
             codes[i] = mountUploadCreateDirEx(-1, {}, psid, paths[i], outPaths, seqNo, businessType, h5CatalogType,
                                               serverParentPath, businessRootSid, upSrvFilePath, isOfficeFile, sessionId,
                                               era, &scans[i]);
         if (session->isOver && codes[i] == task::StopRequested) NotifyUploadResult({}, paths[i], codes[i], {});
     }
-    // That may take minutes. All have their rows by now, so that the next login goes on with them after a kill.
+    // The scans may take minutes. They begin when all tasks have rows, so that a killed process loses none.
     for (int i = 0; i < paths.size(); i++)
         if (scans[i]) codes[i] = int(lookIntoRequested(scans[i]));
 
@@ -100,7 +101,8 @@ int ICloudDiskBase::mountUpload(const QString& psid, const QVector<QString>& pat
     return loss;
 }
 
-// The task of a file or folder, and then all below it, on the caller's thread. Who takes the scan looks into the folder himself.
+// Adds the upload task of a file or folder and queues it. A folder is also scanned, on this thread. With `scan`, the
+// caller gets the scan instead and carries it out later.
 int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid, const QString& localPath,
                                            QVector<QString>&, const QString& seqNo, int businessType, int h5CatalogType,
                                            const QString& serverParentPath, const QString& businessRootSid,
@@ -116,7 +118,7 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
                                       upSrvFilePath, false, {}, failure);
     };
     FilePtr task = make();
-    if (!task) {  // it has gone just now
+    if (!task) {  // the file has just disappeared; it gets a task that has failed
         failure = upload::Unreadable;
         task = make();
     }
@@ -132,7 +134,7 @@ int ICloudDiskBase::mountUploadCreateDirEx(int pid, QString plsid, QString psid,
     stopFormer(drive(), *task);
     drive().addNodetoDB({task}, era);
     if (task->id == -1) return int(task::DiskFull);
-    if (!drive().at(task->getlsid()))  // maybe somebody has asked for it at the same moment
+    if (!drive().at(task->getlsid()))  // refused, perhaps because another request has just added the same
         return isOnItsWay() ? int(code) : int(task::StopRequested);
     rememberUploads({task});
     if (failure) return REFUSED(failure) << " psid = " << psid << "| path = " << path << "| type of file is nuknow. ";
@@ -178,19 +180,21 @@ int ICloudDiskBase::mountDownloadEx(const QVector<CloudH5DownloadRequest>& reque
                 download::chooseFileName(*task.staticCast<CloudFile>(), target, names);
             result = folder ? mountAddDownloadFolder(folder, target, target, era, &scan)
                             : mountDoAddDownloadBase(task, target, target, 0, era);
-            if (folder && result == task::StopRequested) isOnItsWay();  // somebody has asked for it at the same moment
+            // Perhaps it was refused because another request has just added the same folder.
+            if (folder && result == task::StopRequested) isOnItsWay();
         }
         if (scan) scans.append(scan);
         const int code = int(result);
         if (isLoss(code)) loss = code;
         if (session->isOver && code == task::StopRequested)
             NotifyDownloadResult(task->getsid(), localDir + '/' + safeLocalName(task->getname()), code, {});
-        if (code && task->id == -1) isWhole = false;  // no list shows it
-        if (code != download::ListFull || folder) continue;
-        pushTransferListError(code, 0, 0);  // a folder stands in the list as failed
+        if (code && task->id == -1) isWhole = false;         // without a row no list shows that it has failed
+        if (code != download::ListFull || folder) continue;  // a folder stands in the list as failed
+        pushTransferListError(code, 0, 0);
         break;
     }
-    // As for uploads: all have their rows by now. Once nobody answers, the others have failed for that: each would wait as long.
+    // As for uploads, the scans begin when all tasks have rows. If the service can't be reached for one folder, the
+    // scans of the others fail at once, because each would wait as long.
     qint64 outOfReach = 0;
     for (const TaskScanPtr& scan : qAsConst(scans)) {
         const qint64 code = lookIntoRequested(scan, outOfReach);
@@ -219,7 +223,7 @@ int ICloudDiskBase::genMountDownNode(CloudH5DownloadRequest& request, int accId,
 int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir, const QString&, int openMode,
                                            Era era) {
     const Sessions::Held session = diskSessions().hold();
-    const bool isByItself = !era.number;  // not one of a request that has seen to the place
+    const bool isByItself = !era.number;  // false: mountDownloadEx() calls this, and has prepared the local folder
     if (isByItself) era = drive().book().era(Direction::Down);
     const auto file = node.dynamicCast<CloudFile>();
     if (!file || localDir.isEmpty())
@@ -235,15 +239,15 @@ int ICloudDiskBase::mountDoAddDownloadBase(FilePtr node, const QString& localDir
     download::sendTo(localDir, *file);
     const auto isOnItsWay = [&] {
         const FilePtr known = download::askAgain(drive(), *file);
-        if (!known || !drive().isInDowning(file)) return false;  // which gives it that task's id
-        startMounted({file->id});
+        if (!known || !drive().isInDowning(file)) return false;
+        startMounted({file->id});  // isInDowning() has copied the known task's id into *file
         return true;
     };
     if (isOnItsWay()) return 0;
     file->status = STATUS_DOWN_WAIT;
     file->currentSize = 0;
     if (drive().add(file, false, era) != 0) {
-        if (isOnItsWay()) return 0;  // somebody has asked for it at the same moment
+        if (isOnItsWay()) return 0;  // another request has just added the same file
         return int(file->id == -1 ? task::DiskFull : task::StopRequested);
     }
     rememberDownloads({file});
@@ -269,15 +273,15 @@ int ICloudDiskBase::mountAddDownloadFolder(QSharedPointer<CloudFolder> folder, c
 
 // ---- what lies in folders ----
 
-// Whoever asks for a folder looks into it himself, and is told what can't be transferred. So that nobody else does, he begins
-// before anything is called.
+// The thread that requests a folder also scans it, so that the request can return why something can't be transferred.
+// It begins the scan before the task is queued, or a loop could begin it first.
 qint64 ICloudDiskBase::beginMounted(const FilePtr& task, TaskScanPtr* scanOfCaller, const std::function<void()>& call) {
     ensureMountTaskProcessStarted();
     const QString lsid = task->getlsid();
     const bool isFolder = task->nodeType == NodeFolder;
     const TaskScanPtr scan = isFolder ? drive().book().beginScan(lsid, true) : nullptr;
-    if (isFolder && !scan)
-        drive().book().askScan(lsid);  // another one, which may have missed something, is still at it
+    // The folder may be paused, or a scan that runs now may have missed something. Then it's scanned later.
+    if (isFolder && !scan) drive().book().askScan(lsid);
     call();
     if (scanOfCaller) *scanOfCaller = scan;
     return scan && !scanOfCaller ? lookIntoRequested(scan) : qint64(task::Ok);
@@ -289,7 +293,7 @@ qint64 ICloudDiskBase::beginMounted(const FilePtr& task, TaskScanPtr* scanOfCall
 qint64 ICloudDiskBase::lookIntoRequested(const TaskScanPtr& scan, qint64 outOfReach) {
     const qint64 code = lookIntoMounted(scan, outOfReach);
     if (code != task::ScanBrokenOff) return code;
-    // Who is about to leave doesn't wait for it: the rest comes after his next login, and also when he stays after all.
+    // A logout or a pause has broken off the scan only for now: it is repeated later. After a stop it isn't.
     const Sessions::Held session = diskSessions().hold();
     const bool isLeftToLogin = drive().book().isShut(Gate::Loading) || !session || session->isOver;
     const CloudFileBase& folder = *scan->folder();
@@ -304,7 +308,8 @@ qint64 ICloudDiskBase::lookIntoMounted(const TaskScanPtr& scan, qint64 outOfReac
         isUpload ? rememberUploads(tasks) : rememberDownloads(tasks);
     };
     const ScanRules rules{drive(), *CloudMountPDSManager::instance(), Links::Followed, true, found};
-    // The listings have one of their own, but not the login before them, for which a logout would have to wait.
+    // Breaks off a login that may be necessary before the folders are listed. Otherwise a logout would have to wait for
+    // it. The listings themselves have a Patience of their own.
     const Patience patience([&scan] { return scan->isRevoked(); }, Patience::Harmless, 1);
     qint64 code = outOfReach ? outOfReach : task::codeOf([&] {
         return isUpload ? scanUpload(rules, folder, scan) : scanDownload(rules, folder, scan);
@@ -318,11 +323,11 @@ qint64 ICloudDiskBase::lookIntoMounted(const TaskScanPtr& scan, qint64 outOfReac
     return code;
 }
 
-// A login, a start or an end of a scan that was broken off has asked for it.
+// Worker loops call this for queued scans, for example after a login or a start.
 void ICloudDiskBase::lookIntoMounted(const QString& lsid) {
     const TaskScanPtr scan = drive().book().beginScan(lsid);
     if (!scan) return;
-    drive().goOnWithBatch(scan->folder()->getseqNo());  // whose end is told once more, also when nothing is found
+    drive().goOnWithBatch(scan->folder()->getseqNo());  // so that the host is told again when the batch has ended
     lookIntoMounted(scan);
 }
 
@@ -334,11 +339,13 @@ bool ICloudDiskBase::goOnWithMounted(const FilePtr& known, qint64& code, TaskSca
     };
     const QVector<FilePtr> moving = filtered(allOfIt(), isMoving);
     if (known->nodeType == NodeFolder && !lookThroughAgain(drive(), known)) return false;
-    // Whoever sends one, or has just ended, may have looked at it for the last time before it was asked for.
+    // These uploads weren't finished when they were requested again. Their workers may have missed the last changes, so
+    // the files are checked once more.
     if (directionOf(*known) == Direction::Up) drive().book().bringAnew(lsidsOf(moving));
     code = beginMounted(known, scanOfCaller, [&] {
         const auto hasFailed = [](const FilePtr& task) { return task->error && !task::isOver(task->status); };
-        // What a person holds in it stays so while the rest goes on.
+        // If files in the folder are still on their way, only failed tasks start again, and what the user has paused
+        // stays paused. If nothing is on its way, or the folder itself was paused or has failed, everything starts.
         const bool isHeld = task::state(drive().book().rowStatus(*known)) == task::State::Held;
         const bool isWhole = isHeld || moving.isEmpty();
         const QVector<FilePtr> meant = isWhole ? QVector<FilePtr>{known} : filtered(allOfIt(), hasFailed);

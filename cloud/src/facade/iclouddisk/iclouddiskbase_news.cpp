@@ -16,9 +16,9 @@ int ICloudDiskBase::pushTransferListError(int err, int uploadIngCnt, int newAddC
     return pages::sendTransferListError(pages::Dialect::Disk, err, uploadIngCnt, newAddCnt);
 }
 
-// Merged with others that come at the same time; the last one always goes.
+// Tells the page that the number of transfers has changed. Calls that follow quickly are merged.
 int ICloudDiskBase::h5PushTransferCount() {
-    if (m_h5currentUserId == -1) return h5PushMessage(pages::CountsChanged);  // which logs why it isn't sent
+    if (m_h5currentUserId == -1) return h5PushMessage(pages::CountsChanged);  // sends nothing, but logs the reason
     m_news->countsChanged();
     return 0;
 }
@@ -70,10 +70,11 @@ int ICloudDiskBase::pushH5LoadCurrentPage(int id) {
 }
 
 int ICloudDiskBase::pushH5LoadCurrentPage(QString lsid) {
-    if (lsid.isEmpty()) return 0;  // what is pending goes by itself
+    if (lsid.isEmpty()) return 0;
     const FilePtr task = CloudDiskCache::instance()->at(lsid);
     if (!task || task->getpsid().isEmpty()) return 1;
-    if (task.dynamicCast<CloudFolder>() && task->getsourceLsid().isEmpty()) {  // the person waits to see it
+    // The user is waiting to see the folder that they upload, so this news is sent at once and not merged with others.
+    if (task.dynamicCast<CloudFolder>() && task->getsourceLsid().isEmpty()) {
         CLOUD_LOG_BAR(level::info, "CLOUD", "Upload")
             << "pushH5LoadCurrentPage force push top-level upload folder |lsid=" << lsid << " |psid=" << task->getpsid()
             << " |sid=" << task->getsid();

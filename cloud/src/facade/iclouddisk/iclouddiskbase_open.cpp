@@ -38,7 +38,7 @@ int ICloudDiskBase::openFileById(int userId, CloudH5DownloadRequest& request) {
         if (code != 0)
             return REFUSED(code) << "  name = " << node->getname() << ", path = " << dir
                                  << ", doAddDownloadBase return failure, err = " << code;
-        if (cache().at(node->getlsid())) rememberDownloads({node});  // else it was there already
+        if (cache().at(node->getlsid())) rememberDownloads({node});  // else a local copy was opened, without a task
     }
     return 0;
 }
@@ -48,7 +48,8 @@ void ICloudDiskBase::notifyOpenFile(int openMode, QString localPath) {
     if (openMode == 2) ExecNotify(NotifyGeneral, EventOpenFileSecondWay, &localPath);
 }
 
-// Since ours came another account may have downloaded a file of its name, which isn't ours as somebody has edited it.
+// Returns what other accounts have downloaded to the places where copies of this file should lie. Such a download may
+// have replaced our copy. Without its task, its file would seem to be our copy, edited by the user.
 static QVector<FilePtr> ofOthersInPlaceOf(const CloudFile& asked, const QVector<FilePtr>& tasks) {
     QVector<FilePtr> others;
     for (const FilePtr& task : tasks) {
@@ -63,7 +64,7 @@ bool ICloudDiskBase::openLocalExistFile(CloudFile& task, const QString& dir) {
     const int openMode = task.openMode;
     if ((openMode != 1 && openMode != 2) || task.accountId == -1) return false;
     const auto tasks =
-        cache().book().all() + CloudMountCache::instance()->book().all();  // both drives share the folder
+        cache().book().all() + CloudMountCache::instance()->book().all();  // files of both drives are opened in dir
     const download::Copy copy = download::findCopy(dir, task, tasks + ofOthersInPlaceOf(task, tasks));
     if (copy.path.isEmpty()) return false;
     notifyOpenFile(openMode, copy.path);

@@ -1,5 +1,5 @@
-// What pages ask of the façade itself: listings, download addresses, the folders above a task. Their requests block
-// the caller. What only the classic API can do is handed on to it.
+// Answers the host's pages: listings, download addresses, the folders above a task. Functions that ask the service wait
+// for its answer. What only the classic API offers is passed on to its manager.
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <algorithm>
@@ -30,13 +30,13 @@ enum PickerType { DiskTask = 0, ClassicNode = 1, MountedTask = MountedPds };
 constexpr int ClassicTree = 4;
 constexpr int MostFoldersVisited = 20;
 
-// Tasks of the disk know their folder by its lsid, those of the mounted drive by its row.
+// A task of the disk names the folder above it by lsid, a task of the mounted drive by the id of the folder's row.
 FilePtr folderAbove(const FilePtr& task, int type) {
     if (type == MountedTask) return CloudMountCache::instance()->at(task->pid);
     return task->getplsid().isEmpty() ? cache().at(task->pid.loadAcquire()) : cache().at(task->getplsid());
 }
 
-// From the one above the task upwards, as far as the target folder.
+// Returns the folders above the task, the lowest first. Ends at the upload's target folder.
 QVector<SyncCloudPath> foldersUpTo(const QString& targetSid, FilePtr task, int type) {
     QVector<SyncCloudPath> folders;
     for (int visited = 1; task && task->getsid() != targetSid && visited < MostFoldersVisited; ++visited) {
@@ -46,7 +46,8 @@ QVector<SyncCloudPath> foldersUpTo(const QString& targetSid, FilePtr task, int t
     return folders;
 }
 
-// The path that a person chose for the upload goes on with the folders that were made below it.
+// Returns the path to the task in the cloud, one entry for each folder: first the target folder's path, which the
+// upload request has named, then the folders that were made below it.
 QJsonArray navigationBar(const FilePtr& task, int type) {
     QJsonArray bar = QJsonDocument::fromJson(task->getupSrvFilePath().toUtf8()).array();
     if (bar.isEmpty()) return bar;
@@ -69,7 +70,8 @@ QJsonArray navigationBar(const FilePtr& task, int type) {
 
 // ---- deletion of upload tasks ----
 
-// The API that an upload to a shared space went by follows from the space, as when it was sent.
+// Deletes upload tasks at the service, by the API that has uploaded them. For families and groups this depends on the
+// space, so the service is asked.
 class UploadDeletion {
 public:
     void atService(const FilePtr& task) {
@@ -99,7 +101,7 @@ private:
         return platform >= 1 && platform <= 3 ? Api::Pds : Api::Classic;
     }
 
-    QMap<QPair<int, QString>, Api> m_apis;  // one question a space
+    QMap<QPair<int, QString>, Api> m_apis;  // by space, so that the service is asked once for each
 };
 
 QVector<int> withAllBelow(const FilePtr& task) {
@@ -191,7 +193,7 @@ void ICloudDiskBase::responseFail(int error, int dirType, int number, QString co
 
 // ---- the address of one file ----
 
-// Files of shared spaces have none for a page: they get an empty one.
+// Answers with the address from which the page can download the file. In families and groups the address is empty.
 qint64 ICloudDiskBase::getDownloadUrl(const CloudH5DownloadRequest& request) {
     QString url;
     const qint64 code = pages::askFor(request.account, [&]() -> qint64 {
@@ -207,9 +209,10 @@ qint64 ICloudDiskBase::getDownloadUrl(const CloudH5DownloadRequest& request) {
     return code;
 }
 
-// ---- upload tasks go, at the service and here ----
+// ---- deleting upload tasks, at the service and here ----
 
-// What the service says changes nothing: whoever stopped them wants them gone.
+// Deletes the tasks here even if the service refuses, because the user has stopped them. Tasks that a scan still needs
+// stay.
 int ICloudDiskBase::deleteUploadTask(const QVector<int>& ids) {
     if (ids.isEmpty()) return 0;
     AsynOp::run([ids] {
@@ -227,7 +230,7 @@ int ICloudDiskBase::deleteUploadTask(const QVector<int>& ids) {
     return 0;
 }
 
-// ---- the download folder that a person chose; the classic API's own rules come first ----
+// ---- the download folder that the user has chosen ----
 
 void ICloudDiskBase::setDefaultDownloadDir(QString dir) {
     QMutexLocker lock(&m_textLock);
@@ -238,7 +241,7 @@ QString ICloudDiskBase::getDefaultDownloadDir() {
     return m_defaultDownloadDir;
 }
 
-// ---- what only the classic API knows ----
+// ---- what only the classic API offers ----
 
 int ICloudDiskBase::h5GetSafeBoxEncryptPwd(const QString& password, QString& out, int type, QString publicKey) {
     return classic().h5SafeBoxEncrypt(password, out, type, publicKey);

@@ -8,7 +8,8 @@ bool ICloudDiskBase::isUploading(const QString& lsid) { return queues().isUpload
 bool ICloudDiskBase::isDownloading(const QString& lsid) { return queues().isDownloading(lsid); }
 bool ICloudDiskBase::isNonUpDownRuning(const QString& lsid) { return queues().containsNonUpDownTask(lsid); }
 
-// The book knows which queue a task belongs on, and when its folder has to come first.
+// Leaves out tasks that don't wait. The book queues the others, each when it is ready: an upload may have to wait until
+// its folder exists.
 static void callWaiting(const QVector<FilePtr>& tasks, OperType direction) {
     const QString stage = direction == OperUpload ? "addToUploadQueue" : "addToDownQueue";
     QVector<QString> keys;
@@ -20,7 +21,7 @@ static void callWaiting(const QVector<FilePtr>& tasks, OperType direction) {
     if (!keys.isEmpty()) cache().book().queueWhenReady(keys);
 }
 
-// What a person has chosen; the files that are found in a folder don't come this way.
+// Does the same as callWaiting(), and logs each task. Only for what the user has chosen: a scan finds too many files.
 static void callChosen(const QVector<FilePtr>& tasks, OperType direction) {
     const bool isUpload = direction == OperUpload, isWritten = SpdlogBridge::getInstance().isWritten(level::info);
     const auto line = [isUpload](level::Level importance) {

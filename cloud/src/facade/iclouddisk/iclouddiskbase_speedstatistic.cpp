@@ -1,4 +1,5 @@
-// For whoever tunes the size and number of slices: how evenly a list of transfers went, in the log at its end.
+// Measures how evenly a list of transfers went, and writes that to the log at its end. This helps to choose the size
+// and number of slices. Works only if the setting DEBUGSPEEDSTATISTICS is 1.
 #include <QDateTime>
 #include <numeric>
 
@@ -9,10 +10,10 @@
 namespace {
 
 constexpr double MiB = 1024 * 1024;
-constexpr qint64 NearlyNothing = 10240;  // bytes that remain when a list is about finished
+constexpr qint64 NearlyNothing = 10240;  // bytes; a list with no more than this left counts as finished
 
 struct Series {
-    QVector<double> speeds;  // MiB a second
+    QVector<double> speeds;  // MiB/s
     qint64 beginTime, firstBytes, endTime, lastBytes;
 };
 

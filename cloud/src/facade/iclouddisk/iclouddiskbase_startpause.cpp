@@ -1,5 +1,5 @@
-// Start and pause of uploads and downloads. The task book changes the states; what is done here is what it
-// can't do: opening the gates, emptying queues before a pause, and telling the host.
+// Starts and pauses uploads and downloads. The task books change the states. These functions do the rest: they open the
+// gates before a start, take tasks off the queues before a pause, and tell the host.
 #include <QFileInfo>
 #include <algorithm>
 #include <optional>
@@ -22,7 +22,7 @@ using commands::Tasks;
 
 // ---- start ----
 
-// The folders at the top that go on with these tasks.
+// Returns the top folders of these tasks; a task can be one itself.
 static Tasks rootFolders(const Tasks& tasks) {
     QSet<QString> lsids;
     for (const CloudFileBasePtr& task : tasks) {
@@ -35,21 +35,23 @@ static Tasks rootFolders(const Tasks& tasks) {
     return commands::tasksOf(lsids.values().toVector());
 }
 
-// Before the book starts them: afterwards such a result may be a new one.
+// Removes the results of an earlier try ("partly", "failed"). Call this before the book starts the tasks: a result that
+// comes later is a new one.
 static void forgetResults(const Tasks& folders) {
     for (const CloudFileBasePtr& folder : folders) {
         if (task::isOver(folder->status)) continue;
         const int stage = folder->status2;
         const bool isUpload = directionOf(*folder) == Direction::Up;
         const bool hasResult = stage == STAGE_PARTLY || stage == STAGE_FAILED;
-        if (!hasResult || (!isUpload && !QFileInfo(folder->getlocalPath()).isDir())) continue;  // it couldn't be made
+        // A download's folder that doesn't exist still has to be made, so it must not get STAGE_DONE below.
+        if (!hasResult || (!isUpload && !QFileInfo(folder->getlocalPath()).isDir())) continue;
         const QString lsid = folder->getlsid();
         cache().modify(lsid, CloudDiskDb::status2, isUpload ? STAGE_DATA : STAGE_DONE, true, false);
         cache().modify(lsid, CloudDiskDb::showInFinishList, 0, true, false);
     }
 }
 
-// A kill right after the click must not bring "failed" back.
+// Writes the rows at once. Otherwise the folders would be "failed" again if the process is killed after the click.
 static void writeNow(const Tasks& folders) {
     QVector<TaskRows::Due> rows;
     for (const CloudFileBasePtr& folder : folders)
@@ -102,7 +104,7 @@ static int startUploads(Tasks named, By by) {
     forgetResults(folders);
     cache().book().start(lsidsOf(tasks));
     writeNow(folders);
-    guard.reset();  // the host may give the next command for them there and then
+    guard.reset();  // before the next line calls a hook, in which the host may give another command for these tasks
     ResetListUI(41, 7);
     return 0;
 }
@@ -177,7 +179,8 @@ int ICloudDiskBase::pauseUpload(const QVector<QString>& lsids, bool mount) {
     const char* const member = "ICloudDiskBase::pauseUpload";
     const commands::Log log(member);
     const Tasks known = commands::tasksOf(lsids);
-    // Without a wait for the guard's sake: a worker may be waiting for the content of one of these files.
+    // A worker may be waiting until the host has fetched the content of one of these files. Ends this wait first,
+    // because the guard below may take seconds if another command is busy with the files.
     const Tasks all = commands::withAllBelow(known);
     CFileUploadPreHandler::cancelWaitingUploads(lsidsOf(all));
     std::optional<TransferOpBatchGuard> guard(std::in_place);

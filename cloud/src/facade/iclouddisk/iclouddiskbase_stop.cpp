@@ -1,5 +1,5 @@
-// Stop of uploads and downloads: final for the tasks, and the end of what they leave behind. Clearing what is
-// over.
+// Stops uploads and downloads for good, and deletes what they leave behind, such as partial files. Also clears ended
+// tasks from the lists.
 #include "../pages/messages.h"
 #include "../requests/commandtasks.h"
 #include "base/host/hooks.h"
@@ -30,15 +30,16 @@ static void forgetRetries(const Keys& lsids) {
     for (const QString& lsid : lsids) RetryTaskRegistry::instance().Remove(lsid);
 }
 
-// Stops the tasks, all below them, and a folder at the top of which nothing else remains. Gives whatever is
-// stopped by it; what was over before isn't among it.
+// Stops the tasks and everything below them. If nothing unfinished is left in a top folder, it's stopped, too, or it
+// finishes: a download does so if files have arrived. Returns all tasks that this call has stopped.
 static Tasks stopInBook(const Tasks& named) {
     Tasks all = commands::withAllBelow(named);
     const QSet<CloudFileBasePtr> known(all.begin(), all.end());
     const auto roots = gathered<QSet<QString>>(named, &CloudFileBase::getsourceLsid);
     for (const CloudFileBasePtr& root : commands::tasksOf(roots.values().toVector()))
         if (!known.contains(root)) all.append(root);
-    // A folder may be there already, and is stopped all the same while others look for what is in it.
+    // A folder below another one is finished as soon as it exists. In a download it's stopped all the same if a scan
+    // may still find files for it.
     all = filtered(
         all, [](const CloudFileBasePtr& task) { return isUnfinished(task) || (isFolder(task) && !isStopped(task)); });
     cache().book().stop(lsidsOf(named));
@@ -47,7 +48,8 @@ static Tasks stopInBook(const Tasks& named) {
     return stopped;
 }
 
-// Those that were named, and those at the top that were closed because nothing remained of them.
+// Returns the stopped folders that the list of ended transfers may show: those that the user has stopped, and top
+// folders in which nothing was left.
 static Tasks foldersToKeep(const Tasks& named, const Tasks& stopped) {
     const QSet<CloudFileBasePtr> wanted(named.begin(), named.end());
     return filtered(stopped, [&wanted](const CloudFileBasePtr& task) {
@@ -85,7 +87,7 @@ int ICloudDiskBase::stopUpload(const QVector<int>& ids, bool mount) {
     forgetRetries(lsidsOf(named));
     forgetUploads(named);
     const Tasks files = stopUploads(named, log);
-    deleteUploadTask(commands::rowsOf(files));  // at the service as well, and then their records
+    deleteUploadTask(commands::rowsOf(files));  // at the service, then here
     return 0;
 }
 
@@ -109,13 +111,12 @@ static bool hasFailedFiles(const CloudFileBasePtr& task) {
 }
 
 static Tasks stopDownloads(const Tasks& named) {
-    const Tasks failed = filtered(named, hasFailedFiles);  // first: a stop clears their errors
+    const Tasks failed = filtered(named, hasFailedFiles);  // before the stop, which clears the errors
     const Tasks stopped = stopInBook(named);
     commands::takeOffQueues(stopped);
     const Tasks files = filtered(stopped, isFile);
     for (const CloudFileBasePtr& file : files) removePartialFile(*file);
     forgetSlicesLater(files);
-    // At last: nobody looks after the files of a row that says stopped.
     keepSnapshots(foldersToKeep(named, stopped), {failed.begin(), failed.end()});
     return files;
 }
@@ -150,16 +151,19 @@ int ICloudDiskBase::stopDown(const QVector<QString>& lsids, bool mount) {
 
 // ---- what is over ----
 
-// A folder that has been made is finished, too, while files in it are still on their way.
+// Returns whether the task can be cleared. A folder is finished as soon as it exists, so what lies below it must have
+// ended, too.
 static bool isSettled(const CloudFileBasePtr& task, By by) {
     const bool isFruitless = task->operType == OperUpload && task->status2 == STAGE_FAILED;
-    if (isFile(task)) return !isUnfinished(task);  // a late page may still show it
+    // The page on which the user has clicked may be old, and the file may have been requested again since.
+    if (isFile(task)) return !isUnfinished(task);
     if (isFruitless && by == By::Lsids) return true;
     const Tasks below = isUnfinished(task) ? Tasks() : cache().book().below(task->getlsid(), true);
     return !isUnfinished(task) && std::none_of(below.begin(), below.end(), isUnfinished);
 }
 
-// What a scan would transfer once more, over what the user may have made of it, only leaves the list.
+// Removes tasks from the list of ended transfers without deleting them. Without these tasks a later scan would transfer
+// their files once more.
 static void hideFinished(const Tasks& kept) {
     cache().modifyAll(lsidsOf(filtered(kept, isFolder)).toList(), CloudDiskDb::showInFinishList, 0);
     for (const auto& [finished, stopped] :
@@ -171,17 +175,17 @@ static void hideFinished(const Tasks& kept) {
     }
 }
 
-// Whoever asks for the rest of an upload has it looked through anew. Of a file that is there already the service makes no other
-// one, but a folder would be made beside the old one.
+// Returns whether the task is a folder in an unfinished upload. If the upload is requested again, a scan looks for its
+// folders. Without its task, such a folder would be made a second time at the service.
 static bool isFolderOfOpenUpload(const CloudFileBasePtr& task) {
     const CloudFileBasePtr root = isFolder(task) ? cache().at(task->getsourceLsid()) : nullptr;
     return root && root->operType == OperUpload && !task::isOver(root->status);
 }
 
-// Files and settled folders with all below them, and what no list shows any more. Other folders are only
-// hidden from the finished list.
+// Removes the named tasks from the list of ended transfers and returns those that can be deleted. Others have to stay,
+// for example because a scan still needs them. The result also has all tasks that no list showed before.
 static Tasks toBeCleared(const Tasks& named, By by) {
-    Tasks kept, cleared = unlistedTasks();  // before others are hidden
+    Tasks kept, cleared = unlistedTasks();  // before the next line removes others from the list
     cache().modifyAll(lsidsOf(filtered(named, isFolder)).toList(), CloudDiskDb::showInFinishList, 0);
     const QSet<CloudFileBasePtr> unlisted(cleared.begin(), cleared.end());
     const Tasks settled =

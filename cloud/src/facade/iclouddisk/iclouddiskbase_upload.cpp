@@ -37,14 +37,14 @@ struct ICloudDiskBase::UploadRequest {
     QString dynamicId;
     QString content;
     int publishMode;
-    Era era;  // a stop of everything, or a logout, closes it: what the request would still make is refused
+    Era era;  // ends with a "stop all" or a logout; then no more tasks are added for this request
 };
 
 namespace {
 
 enum PublishMode { PostWithKinds = 1 };
 
-// A backslash parts folders on some systems only; elsewhere it belongs to the name.
+// Removes a slash at the end. Backslashes become slashes only on Windows; elsewhere they can be part of a name.
 QString normalized(const QString& chosen) {
     const QString path = QDir::fromNativeSeparators(chosen);
     return path.size() > 1 && path.endsWith('/') ? path.chopped(1) : path;
@@ -79,7 +79,7 @@ int ICloudDiskBase::h5UploadEx(const QString& psid, int accId, QVector<QString>&
             << (psid.isEmpty() ? " i_psid is empty, m_h5currentDirId = " : " psid = ") << target
             << "| accId = " << accId << "| paths.size = " << paths.size() << "| businessType = " << businessType << end;
     };
-    const bool isTypeOfClients = businessType >= PersonalPds;  // tasks of one would all fail
+    const bool isTypeOfClients = businessType >= PersonalPds;  // with such a type all uploads would fail
     const auto session = sessionOf(accId, cache());
     if (target.isEmpty() || paths.isEmpty() || isTypeOfClients || !session) {
         describe("| parameter is error");
@@ -91,7 +91,8 @@ int ICloudDiskBase::h5UploadEx(const QString& psid, int accId, QVector<QString>&
                   0, sessionId, notifyFlag, dynamicId, content, publishMode, serverParentPath);
 }
 
-// The list tells how far the current uploads are: it begins anew with the first one after all have ended.
+// The list shows the progress of the current batch. When no upload is left, the batch is emptied, and the next request
+// begins a new one.
 bool ICloudDiskBase::forgetUploadsThatEnded() {
     const bool isIdle = queues().isUploadQueueEmpty() && !cache().book().hasUnfinished(Direction::Up) &&
                         CloudMountCache::instance()->book().topSums(m_userId, Direction::Up).tasks == 0;
@@ -145,7 +146,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
     CLOUD_LOG_PLAIN(level::info) << "generate task start, paths = " << request.paths.size()
                                  << ",notifyFlag=" << notifyFlag;
     if (const int code = postToGroup(request)) {
-        if (code == task::StopRequested && notifyFlag > 0)  // as of all that a logout keeps from coming
+        if (code == task::StopRequested && notifyFlag > 0)  // a login or logout has interrupted the request
             for (const QString& path : qAsConst(request.paths)) NotifyUploadResult({}, path, code, {});
         return code;
     }
@@ -156,7 +157,7 @@ int ICloudDiskBase::upload(const QString& psid, QVector<QString>& paths, QVector
         if (!task) {
             const FilePtr asked = askedFor(request, path), known = cache().book().onItsWay(*asked);
             if (known)
-                goOnWith(known, notifyFlag);  // somebody has asked for it at the same moment
+                goOnWith(known, notifyFlag);  // another request has just added the same
             else if (!(cache().book().era(Direction::Up) == request.era))
                 refused.append(asked);
             if (!QFileInfo(path).isDir()) paths.removeAll(path);
@@ -193,11 +194,12 @@ bool ICloudDiskBase::checkLimitNt(const std::wstring& localPath, int& count, int
     return upload::countFiles("checkLimitNt", QString::fromStdWString(localPath), count, limit, Links::LeftOut);
 }
 
-// What can't be read is dropped, and what is on its way already. The former stands in the list as failed until somebody
-// clears it; whoever asks for it again finds that. Gives the reason of the last one.
+// Removes two kinds of paths from the request: those that can't be read, and those that have an unfinished upload,
+// which goes on. The list shows the unreadable ones as failed. Returns the reason of the last unreadable path, or
+// NoCode.
 int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
     int refusal = upload::NoCode;
-    bool isOfDisk = true;  // for which the pages have no word but that in the list
+    bool isOfDisk = true;  // only read errors of the local disk, for which pages have no message
     QVector<QString> kept;
     QVector<FilePtr> failed;
     same::FolderNames names;
@@ -227,17 +229,18 @@ int ICloudDiskBase::dropUselessPaths(UploadRequest& request) {
     if (refusal == upload::NoCode) return refusal;
     cache().keepRequested(failed);
     for (const FilePtr& task : qAsConst(failed))
-        if (task->id == -1) cache().deleteCache(task->getlsid());  // no room for its row
+        if (task->id == -1) cache().deleteCache(task->getlsid());  // it got no row: the local disk may be full
     h5PushTransferCount();
     if (!isOfDisk) pushTransferListError(upload::Unreadable, 0, 0);
     return refusal;
 }
 
-// The group hears of all files of a request by one post, to which each of them is added.
+// Announces an upload to a group by one message for all files of the request. The message's id (dynamicId) goes to the
+// service with each file.
 int ICloudDiskBase::postToGroup(UploadRequest& request) {
     if (request.businessType != GroupSpace || !request.dynamicId.isEmpty()) return 0;
     const int files = GroupDynamicPublish::countBatchFiles(request.paths);
-    const bool isOver = !(cache().book().era(Direction::Up) == request.era);  // none of them will come
+    const bool isOver = !(cache().book().era(Direction::Up) == request.era);  // then nothing will be uploaded
     if (files <= 0 || isOver) return 0;
     const Patience patience([] { return diskSessions().isAboutToEnd(); }, Patience::Everything, 1);
     const bool withKinds = request.publishMode == PostWithKinds;
@@ -276,7 +279,7 @@ FilePtr ICloudDiskBase::makeUpload(const UploadRequest& request, const QString& 
 int ICloudDiskBase::uploadCreateDirEx(FilePtr folderTask, int h5CatalogType, int uploadFlag, const QString& sessionId,
                                       QSharedPointer<CloudFolder> parentFolder) {
     if (!folderTask || folderTask->getlocalPath().isEmpty()) return 1;
-    const TaskScanPtr scan = cache().book().scanOf(folderTask->getlsid());  // of the loop that asks
+    const TaskScanPtr scan = cache().book().scanOf(folderTask->getlsid());  // null if a host calls this itself
     const qint64 code =
         scanUpload({cache(), *CloudDiskPDSManager::instance(), Links::LeftOut}, folderTask,
                    parentFolder ? FilePtr(parentFolder) : folderTask, {h5CatalogType, sessionId, uploadFlag}, scan);
@@ -286,7 +289,7 @@ int ICloudDiskBase::uploadCreateDirEx(FilePtr folderTask, int h5CatalogType, int
         return 0;
     }
     if (scan)
-        rememberUploads({folderTask});  // the end of the scan puts it on its queue
+        rememberUploads({folderTask});  // the end of the scan queues it
     else
         scheduleToUploadQueue(folderTask);
     return 0;

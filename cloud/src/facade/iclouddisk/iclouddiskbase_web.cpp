@@ -1,4 +1,5 @@
-// Web pages that the browser opens signed in, and requests that pages send through here.
+// Opens web pages in the browser, those of the service with the user already logged in. Also passes on requests that
+// the host's pages have written themselves.
 #include "../pages/messages.h"
 #include "../pages/webpages.h"
 #include "base/host/events.h"

@@ -84,7 +84,7 @@ bool isDownloadFolderComplete(const FilePtr& task) {
         return false;
     const int wanted = folder->totalFileCount >= 1 ? int(folder->totalFileCount) : int(folder->totalChildCount);
     return wanted > 0 && folder->finishedChildCount >= wanted && progressOf(task).left() == 0 &&
-           !cache().book().sumsBelow(task->getlsid()).stoppedFiles;  // which also count as finished
+           !cache().book().sumsBelow(task->getlsid()).stoppedFiles;  // finishedChildCount includes stopped files
 }
 
 bool isDownloadFolderPartial(const FilePtr& task) {

@@ -1,6 +1,5 @@
 #pragma once
-// What the transfer list's rows, totals and buttons ask of a task. All are pure looks at its record and at the task book; a
-// null record gives false or 0.
+// Tells what the transfer lists have to know of a task for its row, for the totals and for the buttons.
 #include "../pages/transferlists.h"
 #include "cache/pagerank.h"
 #include "cache/taskbook.h"
@@ -11,30 +10,31 @@ using FilePtr = QSharedPointer<CloudFileBase>;
 
 using pages::UploadList, pages::DownloadList, pages::FinishedList;
 
-// A task as a list names it: "mount-" and a number for one of the mounted drive, else a row's id or an lsid.
 struct ListedTask {
     FilePtr record;
     bool isMounted = false;
 };
+// Lists name a task by its lsid or by the id of its row. For the mounted drive it's "mount-" and the id.
 ListedTask findListed(const QString& listId);
 QString mountedListId(int id);
 
 using pages::Progress;
 inline Progress progressOf(const FilePtr& task) { return pages::progressOf(*task); }
 
-bool isRunning(int status);  // an upload whose bytes are on their way, or are there
+bool isRunning(int status);  // true for uploads that are running or sent
 bool isUploadInFlight(const FilePtr& task);
 bool holdsPausedUpload(const FilePtr& task);
 bool isUploadPausing(const FilePtr& task);
 bool isUploadPausable(const FilePtr& task);
 bool isSafeBox(const CloudFileBase& task);
-// After a logout that was given up: what waits there goes on only when somebody starts it.
+// True while this direction's gate is shut, for example after a logout that has failed. Then waiting tasks don't go on
+// by themselves: the user has to start or request a transfer.
 bool mustBeStarted(const TaskBook& book, Direction direction);
 
-// Folders at the top that have ended, but not all of them well.
-bool isSettledUploadFolder(const FilePtr& task);
-bool isDownloadFolderComplete(const FilePtr& task);  // stopped, when everything had arrived
-bool isDownloadFolderPartial(const FilePtr& task);
-bool isUploadFolderPartial(const FilePtr& folder);
+// ---- folders that have ended ----
+bool isSettledUploadFolder(const FilePtr& task);     // some files have failed, and the others have ended
+bool isDownloadFolderComplete(const FilePtr& task);  // it was stopped when all its files had arrived
+bool isDownloadFolderPartial(const FilePtr& task);   // it was stopped before all its files had arrived
+bool isUploadFolderPartial(const FilePtr& folder);   // it was stopped before all its files were uploaded
 
 }  // namespace listedtasks

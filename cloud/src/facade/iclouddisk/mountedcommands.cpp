@@ -23,7 +23,8 @@ bool isUnfinished(const CloudFileBasePtr& task) { return !task::isOver(task->sta
 
 Tasks withAllBelow(const Tasks& named) { return commands::withAllBelow(named, drive().book()); }
 
-// For whoever asks which batches were stopped. The tasks themselves go by their states: others of the batch go on.
+// Notes the batches of stopped uploads for a host that calls stopUploadKeys(). The library doesn't need this, and other
+// tasks of these batches go on.
 void noteBatches(const Tasks& tasks) {
     for (const CloudFileBasePtr& task : tasks) {
         const auto file = task.dynamicCast<CloudFile>();
@@ -39,7 +40,7 @@ void takeOffQueues(const QVector<int>& ids) {
 
 }  // namespace
 
-// Also what isn't held: a pause before this may still be on its way through a long list.
+// Also starts tasks that aren't paused: an earlier pause of a long list may still be under way and reach them later.
 bool mounted::start(const QVector<int>& ids) {
     const Tasks named = filtered(tasksOf(ids), isUnfinished);
     drive().book().start(lsidsOf(named));
@@ -55,7 +56,7 @@ bool mounted::pause(const QVector<int>& ids) {
 
 bool mounted::stop(const QVector<int>& ids) {
     const Tasks named = tasksOf(ids);
-    // A folder may be there already, and is stopped all the same while others look for what is in it.
+    // A finished folder is stopped, too, if a scan may still find files for it.
     const Tasks all = filtered(withAllBelow(named), [](const CloudFileBasePtr& task) {
         return isUnfinished(task) || (task->nodeType == NodeFolder && drive().book().isNeeded(task->getlsid()));
     });
@@ -64,13 +65,14 @@ bool mounted::stop(const QVector<int>& ids) {
     if (ids.size() > 1) noteBatches(all);
     takeOffQueues(idsOf(all));
     drive().book().stop(lsidsOf(named));
-    AsynOp::run([all = withAllBelow(named)] {  // also what has just been found
-        // Whoever still works on one may be writing its partial file.
+    AsynOp::run([all = withAllBelow(named)] {  // with tasks that a scan has just added
+        // A worker may still be writing a partial file.
         for (const CloudFileBasePtr& task : all) drive().book().awaitRun(task->getlsid(), std::chrono::seconds(10));
-        // Who clears what has failed has taken it off the list by now.
+        // `all` has the stopped tasks even if the user has cleared them from the book meanwhile. The book's downloads
+        // are passed, too, because a partial file stays if one of them still uses it.
         removeForgottenPartialFiles(all + drive().book().listed(Direction::Down));
         const auto canGo = [](const CloudFileBasePtr& task) {
-            const bool isHere = drive().at(task->getlsid()) == task;  // else another login has come between
+            const bool isHere = drive().at(task->getlsid()) == task;  // false after another login
             return isHere && task::state(task->status) == State::Stopped && !drive().book().isNeeded(task->getlsid());
         };
         drive().deleteAll(filtered(all, canGo));

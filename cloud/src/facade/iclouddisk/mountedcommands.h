@@ -1,12 +1,12 @@
 #pragma once
-// The person's commands for tasks of the mounted drive, which he names by their rows. Each says whether there was anything to
-// do. A folder means all that lies in it.
+// The user's commands for tasks of the mounted drive, which are named by the ids of their rows. A folder stands for
+// everything in it. Each function returns whether there was anything to do.
 #include "cache/taskbook.h"
 
 namespace mounted {
 
 bool start(const QVector<int>& ids);
 bool pause(const QVector<int>& ids);
-bool stop(const QVector<int>& ids);  // for good; in the background its rows and partial files go
+bool stop(const QVector<int>& ids);  // for good; rows and partial files are deleted in the background
 
 }  // namespace mounted

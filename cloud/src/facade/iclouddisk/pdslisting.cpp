@@ -9,7 +9,7 @@ namespace {
 
 using Files = CloudDiskPDSManager::Files;
 
-// Where each page of the service begins in a folder's listing.
+// What is known of a folder's listing, above all where each page of the service begins.
 struct Contents {
     struct Page {
         int first = 0;
@@ -19,7 +19,7 @@ struct Contents {
     int space = 0, filter = 0;
     QVector<Page> pages;
     int total = 0;
-    int shown = 0;  // the host's page that was asked for last
+    int shown = 0;  // the page that the host has requested last
 
     bool isOf(const Contents& other) const {
         return account == other.account && folder == other.folder && space == other.space && filter == other.filter;
@@ -27,13 +27,13 @@ struct Contents {
     int endOf(int page) const { return page + 1 < pages.size() ? pages[page + 1].first : total; }
 };
 
-QMutex lastLock;  // guards what is known of the folder that was listed last
-Contents last;
+QMutex lastLock;  // guards last
+Contents last;    // of the folder that was listed last
 
 class Listing {
 public:
     explicit Listing(const H5fileListParam& request)
-        : m_shown(qMax(request.toPage, 1)),  // 0 does arrive
+        : m_shown(qMax(request.toPage, 1)),  // 0 counts as page 1
           m_first(qint64(m_shown - 1) * qMax(request.pageSize, 0)),
           m_end(m_first + qMax(request.pageSize, 0)),
           m_folder(QSharedPointer<CloudFolder>::create()) {
@@ -46,8 +46,8 @@ public:
         m_contents.filter = request.filterType;
     }
 
-    // Whoever turns the pages goes by what the first one has found. Whoever asks for the same page again, or for the
-    // first one, wants to see what has changed.
+    // When the user turns to another page, the cursors of the last listing are used again. If the host asks for page 1
+    // or for the same page again, the user wants to see changes. Then the whole folder is listed again.
     qint64 read() {
         {
             QMutexLocker lock(&lastLock);
@@ -65,7 +65,7 @@ public:
     int total() const { return m_contents.total; }
 
 private:
-    // False when the folder isn't as it was any more, or can't be read.
+    // Reads only those pages of the service that are needed. Returns false if the folder has changed or can't be read.
     bool readKnown() {
         for (int page = 0; page < m_contents.pages.size(); ++page) {
             const int first = m_contents.pages[page].first, end = m_contents.endOf(page);
@@ -84,7 +84,7 @@ private:
         m_position = 0;
         QString cursor;
         qint64 code = CloudNetPDSBase::MorePages;
-        while (code == CloudNetPDSBase::MorePages) {  // also while downloads are being stopped
+        while (code == CloudNetPDSBase::MorePages) {
             m_contents.pages.append({m_position, cursor});
             code = fetch(cursor, m_position);
         }
@@ -92,7 +92,8 @@ private:
         return code;
     }
 
-    // One page of the service, of which only what the host wants is kept. The cursor becomes that of the next one.
+    // Reads one page of the service, and keeps the entries that belong to the host's page. Then cursor stands for the
+    // service's next page.
     qint64 fetch(QString& cursor, int first) {
         constexpr int FoldersOnly = 1;
         CloudContentReqBase request;
@@ -112,7 +113,7 @@ private:
     }
 
     const int m_shown;
-    const qint64 m_first, m_end;  // of the host's page, counted from 0
+    const qint64 m_first, m_end;  // where the host's page begins and ends in the folder, counted from 0
     const QSharedPointer<CloudFolder> m_folder;
     Contents m_contents;
     QList<CloudFileBasePtr> m_nodes;

@@ -1,9 +1,10 @@
 #pragma once
-// Pages of a folder's listing. The PDS API goes from page to page by cursors, which a page of the host doesn't have.
+// Lists a folder page by page. The host asks for a page by its number. The PDS API only has cursors: with each page it
+// returns the cursor of the next one.
 #include <QList>
 
 #include "base/records/cloudfilebase.h"
 #include "base/records/requests.h"
 
-// Blocks for its requests. Total: how many there are in all of the folder. Any thread.
+// Waits for the service's answers. Sets total to the number of entries in the whole folder. Any thread may call it.
 qint64 listByPds(const H5fileListParam& request, QList<CloudFileBasePtr>& nodes, int& total);

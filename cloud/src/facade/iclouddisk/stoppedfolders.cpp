@@ -32,15 +32,15 @@ Snapshot ofUpload(const QSharedPointer<CloudFolder>& folder) {
     return {finished, total > 0 && finished >= total ? STAGE_DONE : STAGE_PARTLY, true};
 }
 
-// The folder's own count of what has ended includes the files that were stopped with it.
+// Looks at the file itself, because the folder's count of finished files includes stopped ones.
 bool hasArrived(const CloudFileBasePtr& task) {
     return task->nodeType == NodeFile && task->status == STATUS_DOWN_FINISH;
 }
 
 Snapshot ofDownload(const QSharedPointer<CloudFolder>& folder, bool hadFailures) {
     const qint64 current = listedtasks::progressOf(folder).current;
-    const TaskBook::Tasks below =
-        current > 0 ? TaskBook::Tasks() : cache().book().below(folder->getlsid(), false);  // files may be empty
+    // Without any bytes, only empty files can have arrived.
+    const TaskBook::Tasks below = current > 0 ? TaskBook::Tasks() : cache().book().below(folder->getlsid(), false);
     const bool hasProgress = current > 0 || hadFailures || std::any_of(below.begin(), below.end(), hasArrived);
     if (listedtasks::isDownloadFolderComplete(folder)) return {current, STAGE_DONE, hasProgress};
     return {current, hasProgress ? STAGE_PARTLY : STAGE_FAILED, hasProgress};
@@ -66,14 +66,14 @@ void keepSnapshots(const TaskBook::Tasks& stoppedFolders, const QSet<CloudFileBa
     cache().rows().now(rows);
 }
 
-// ---- who has to stay, and who doesn't ----
+// ---- which tasks have to stay ----
 
 static bool isScanDue(const QString& lsid) {
     const CloudFileBasePtr root = cache().at(lsid);
     if (!root || task::isOver(root->status)) return false;
     if (root->scanFinished != SCAN_COMPLETE) return true;
     const TaskBook::Tasks folders =
-        cache().book().foldersBelow(lsid);  // one that couldn't be read has all scanned anew
+        cache().book().foldersBelow(lsid);  // if one of them couldn't be read, everything is scanned again
     return std::any_of(folders.begin(), folders.end(), [](const CloudFileBasePtr& folder) {
         return folder->scanFinished == SCAN_INCOMPLETE && !task::isOver(folder->status);
     });

@@ -1,26 +1,25 @@
 #pragma once
-// What remains of a folder transfer that a person has stopped: its task, with the bytes that came through and
-// a result, so that the finished list can show it.
-//
-// Called after the book has stopped the tasks; their status is the book's.
+// When the user stops the transfer of a folder, its task stays, so that the list of ended transfers can show how much
+// has arrived. keepSnapshots() writes that into the task.
 #include "cache/taskbook.h"
 
-// An upload is smaller without the files that are stopped one by one.
+// A folder's upload gets smaller when single files in it are stopped. Stores the new sizes of the top folders.
 void saveShrunkRoots(const TaskBook::Tasks& stoppedFiles);
 
-// One write for all of them, at once. withFailures: the downloads in which files had failed before.
+// Stores how much of each folder has arrived, and its result. Call this after the book has stopped the tasks.
+// withFailures: the download folders in which files had failed before the stop.
 void keepSnapshots(const TaskBook::Tasks& stoppedFolders, const QSet<CloudFileBasePtr>& withFailures = {});
 
-// A folder's next scan would take what it doesn't know for something new. So what has ended or was stopped
-// below a folder that is still to be scanned keeps its task. The scan passes by the folders that were
-// stopped.
+// Tells which ended tasks can't be deleted yet. A scan transfers every file that has no task. So an ended task has to
+// stay as long as its top folder is still to be scanned. Tasks in a stopped folder needn't stay, because scans leave it
+// out.
 class NextScans {
 public:
     bool need(const CloudFileBasePtr& task);
 
 private:
-    QHash<QString, bool> m_isDue;  // by root
+    QHash<QString, bool> m_isDue;  // by the lsid of the top folder
 };
 
-// What has ended and stands in no list, with all below.
+// Returns the ended tasks that no list shows, with everything below them.
 TaskBook::Tasks unlistedTasks();

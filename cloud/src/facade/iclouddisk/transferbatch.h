@@ -1,8 +1,9 @@
 #pragma once
-// The transfers of one direction that belong together: those that have been asked for since the list was last empty.
+// The current batch of one direction: the transfers that were requested, or loaded after a login, since the list was
+// last empty. Stopped ones are taken out.
 //
-// The list's sums follow them to their end, and an upload that is asked for once more is found here. There may be
-// thousands, so nothing here but forEach() goes through all. Whoever has a batch guards it.
+// The list shows the progress of the whole batch, including what has finished. An upload that is requested again is
+// found here. A batch may have thousands of tasks, so only forEach() goes through all. The owner guards it by a lock.
 #include <QHash>
 #include <QString>
 #include <QVector>
@@ -13,10 +14,11 @@ class TransferBatch {
 public:
     using Tasks = QVector<CloudFileBasePtr>;
 
-    void add(const Tasks& tasks);  // each lsid once
+    void add(const Tasks& tasks);  // leaves out tasks that are in the batch already
     void forget(const Tasks& tasks);
     void clear();
-    Tasks named(const QString& folderSid, const QString& name) const;  // as they were when they were added
+    // Returns the tasks that had this folder and this name when they were added.
+    Tasks named(const QString& folderSid, const QString& name) const;
 
     template <class Visit>
     void forEach(Visit visit) const {

@@ -82,6 +82,23 @@ TEST_F(CloudDiskCacheTest, ARestoreBringsTheTasksBackAndShowsThemInPages) {
     EXPECT_TRUE(cache().uploadListPageNew(1, "root", 0, 5, total).isEmpty());
 }
 
+TEST_F(CloudDiskCacheTest, AFolderInAFolderHasAFirstPage) {
+    addRoot();
+    const auto inner = task<CloudFolder>("inner");
+    inner->status = STATUS_UP_WAIT;
+    inner->setplsid("root");
+    inner->setsourceLsid("root");
+    EXPECT_EQ(cache().add(inner, true, true), 0);
+    const auto file = task("a");
+    file->status = STATUS_UP_WAIT;
+    file->setplsid("inner");
+    file->setsourceLsid("root");
+    EXPECT_EQ(cache().add(file, true, true), 0);
+    int total = 0;
+    EXPECT_EQ(cache().uploadListPageNew(1, "inner", 1, 5, total), QVector<QString>{"a"});
+    EXPECT_EQ(total, 1);
+}
+
 TEST_F(CloudDiskCacheTest, TransfersOfAnOldVersionGoToTheirAccountAndIntoNoFolder) {
     NetConfigValues config;
     config.mailDomain = "mail.test";

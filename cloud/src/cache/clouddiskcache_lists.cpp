@@ -149,8 +149,8 @@ QVector<QString> CloudDiskCache::transferListPage(int accountId, const QString& 
     if (startIndex < 1 || count < 1 || !root || root->accountId != accountId) return {};
     if (root->operType != (isUpload ? OperUpload : OperDownload)) return {};
     const QVector<QString> page = m_book.page(rootLsid, startIndex - 1, count, total);
-    return startIndex != 1 || m_book.sumsBelow(rootLsid).tasks ? page
-                                                               : firstPageFromRows(*root, count, isUpload, total);
+    const bool isKnown = total || m_book.sumsBelow(rootLsid).tasks;  // the sums are those of a top folder
+    return startIndex != 1 || isKnown ? page : firstPageFromRows(*root, count, isUpload, total);
 }
 
 // Reads the first page of a top folder's files from the table, if the book has no tasks below this folder.

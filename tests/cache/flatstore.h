@@ -1,6 +1,7 @@
 #pragma once
-// A flat store, or one with folders that lists files, without a table of its own. Its keys are the numbers of its rows. Those
-// of a flat one say at any time what the records say.
+// A task store for tests, of the shape Flat or Files (cache/taskstore.h). It has no table: of each row it keeps the
+// status, in memory. A task's key is the number of its row. In a flat store each row always has the status of its
+// record.
 #include <gtest/gtest.h>
 
 #include "cache/taskstore.h"

@@ -71,7 +71,7 @@ public:
             return queue.keys.isEmpty() && queue.scans.isEmpty() && runs.empty() && scans.empty();
         };
         if (!areEmpty()) return true;
-        // parked files whose folder's task was deleted
+        // Parked files whose folder's task was deleted.
         for (const TaskBook::Keys& orphans : book().lookAfterParked()) {
             for (const QString& key : orphans) book().at(key)->setpsid("repaired");
             book().queueParked(book().at(orphans.first())->getplsid());
@@ -147,7 +147,7 @@ private:
             run->end(7001);
         } else {
             if (task->nodeType == NodeFolder) book().folderExists(task->getlsid(), "s" + task->getlsid());
-            // as if the worker had looked at the file again
+            // The worker has looked at the file again, as after each request.
             if (const auto file = task.dynamicCast<CloudFile>()) file->isAskedAgain = 0;
             run->end(0);
         }
@@ -193,7 +193,7 @@ private:
                 return;
             default: {
                 const QString any = flat && last ? QString::number(1 + dice(last)) : QString();
-                // in a flat book a task may name a folder, but lies in none
+                // In a flat book a task may name a folder, but lies in none.
                 const CloudFileBasePtr above = book().at(any);
                 const bool isFolder = above && above->nodeType == NodeFolder && above->operType == OperUpload;
                 const QString parent = isFolder ? any : QString();

@@ -219,7 +219,7 @@ private:
 using TaskThreads = DiskDbTest;
 
 TEST_F(TaskThreads, LeaveNothingBehind) {
-    // the book looks for a folder's files in the table if it knows none, and logs that
+    // The book looks for a folder's files in the table if it knows none, and logs that.
     SpdlogBridge::getInstance().logToConsole(level::off);
     for (unsigned seed = 1; seed <= 40 && !HasFailure(); seed++) {
         SCOPED_TRACE("seed " + std::to_string(seed));

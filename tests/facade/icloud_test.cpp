@@ -1,4 +1,4 @@
-// The classic façade as a host uses it, beside the disk's.
+// The classic façade (ICloud) as a host uses it, together with the façade of the disk.
 #include "facade/icloud.h"
 
 #include <sys/resource.h>
@@ -54,7 +54,7 @@ protected:
         request.sid = service.drive().id(there);
         request.name = there.section('/', -1);
         request.size = service.read(there).size();
-        const bool isFile = service.tree().count(there.toStdString());  // folders end in a slash
+        const bool isFile = service.tree().count(there.toStdString());  // in tree(), folders end in a slash
         request.type = isFile ? CloudH5DownloadRequest::File : CloudH5DownloadRequest::Folder;
         return request;
     }
@@ -64,22 +64,26 @@ protected:
         QDir().mkpath(path("down"));
         return classic().downloadEx(requests, account, path("down"));
     }
-    // The folder in the one that is asked for stands as failed then.
+    // The service refuses all requests for folders but the first. So the folder inside the requested one fails, and is
+    // listed like that.
     void failBelow(const std::function<int()>& request) {
         service.refuse("9999", {"/ICatalog", {}, 2, Requests::Always});
         EXPECT_NE(request(), 0);
         service.clearFaults();
     }
     QVector<int> uploads() const { return tree().uploadList(account); }
-    // Of stopped uploads that the service may still keep. A start puts them there anew; in between they are in no list.
+    // Counts stopped uploads that still have to be cancelled at the service. hold(): when the façade starts, such an
+    // upload is in no list for a moment.
     int asideCount() const {
         const auto step = CloudDb::instance()->hold();
         return tree().setAsideOf(account).size();
     }
-    // Each local file once, however often it was asked for, stopped and begun again.
+    // True when all transfers have ended and the service has each local file once.
     bool hasArrived() { return isIdle() && service.tree() == localTree(path("up")); }
-    bool isIdle() const {  // without copies of the lists, which the thread sanitizer takes for the workers' own
-        const auto step = CloudDb::instance()->hold();  // else what has ended may just be in none of the lists
+    // Copies no list: the thread sanitizer would report that as a race.
+    bool isIdle() const {
+        // Without this lock, an entry that is just moving to another list might be in none.
+        const auto step = CloudDb::instance()->hold();
         const auto uploadList = tree().getUploadListFolder(account);
         return tree().openScanNumber(account) == 0 && uploadList && uploadList->childrenSize() == 0 &&
                tree().downloadNumber(account) == 0;
@@ -134,7 +138,8 @@ TEST_F(ClassicFacade, WhoeverGetsOnlyAPartOfAFolderIsTold) {
     EXPECT_EQ(localTree(path("down")), service.tree());
 }
 
-// Nobody will ever know what was in it. The tree forgets it when the folder above is listed anew.
+// The folder is deleted before its content is known, so nobody can tell what is missing. A new listing of the folder
+// above also removes it from the tree. It has to stay in the list of downloads.
 TEST_F(ClassicFacade, AFolderThatHasGoneBeforeItWasListedStandsAsFailed) {
     const auto remove = [&](const QString& folder) {
         const int asked = tree().getVirtualListFolder(account)->id;
@@ -186,7 +191,7 @@ TEST_F(ClassicFacade, AFolderThatContainsItselfEnds) {
     EXPECT_EQ(tree().at(tree().downloadList(account).value(0, -1))->error, task::TooDeep);
 }
 
-// Else each folder would cost as much time as a request may take.
+// Otherwise each folder would take as long as a request that nobody answers.
 TEST_F(ClassicFacade, AWalkAsksNobodyWhoDoesntAnswer) {
     for (int i = 0; i < 20; ++i) service.put(QString("a/%1/f").arg(i), "text");
     service.loseAnswer({"/ICatalog", {}, 3, Requests::Always});
@@ -216,9 +221,10 @@ TEST_F(ClassicFacade, AnUploadAsksNobodyWhoDoesntAnswer) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// The network may come a moment after the login. Nobody waits there, and a person would have to start what is given up.
+// After a login, old requests go on by themselves, and the network may come a moment later. If one folder without an
+// answer made the library give up the others, the user would have to start them all.
 TEST_F(ClassicFacade, WhatGoesOnByItselfGivesUpNoFolderForAnother) {
-    constexpr int Folders = 20, Lost = 12;  // of one folder on the way up, of four on the way down
+    constexpr int Folders = 20, Lost = 12;  // lost answers: all tries for one folder (upload) or for four (download)
     for (int i = 0; i < Folders; ++i) {
         put(QString("up/a/%1/f").arg(i), "text");
         service.put(QString("there/%1/f").arg(i), "text");
@@ -244,7 +250,7 @@ TEST_F(ClassicFacade, WhatGoesOnByItselfGivesUpNoFolderForAnother) {
     EXPECT_EQ(localTree(path("down/there")), localTree(path("up/a")));
 }
 
-// A silent service would hold it for minutes.
+// The service doesn't answer. Without the stop, the request would wait for minutes.
 TEST_F(ClassicFacade, AStopEndsWhatNobodyAnswers) {
     service.put("there/f", "text");
     put("up/a/f", "text");
@@ -330,7 +336,7 @@ TEST_F(ClassicFacade, AFolderThatHadFailedStaysInItsListUntilThereIsRoomForItsSe
     EXPECT_TRUE(QFileInfo::exists(path("down/there/b/f")));
 }
 
-// A worker has just begun, and waits for the tables.
+// The façade ends when a worker has just begun with the folder and waits for the database.
 TEST_F(ClassicFacade, AFolderThatHadFailedAndIsStartedRightBeforeTheEndGoesOnAfterIt) {
     put("up/a/b/f", "text");
     failBelow([&] { return upload({path("up/a")}); });
@@ -349,7 +355,7 @@ TEST_F(ClassicFacade, AFolderThatHadFailedAndIsStartedRightBeforeTheEndGoesOnAft
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// Its worker waits for the tables then, too.
+// The pause comes when a worker has just begun with the folder and waits for the database.
 TEST_F(ClassicFacade, AFolderThatHadFailedAndIsPausedRightAfterItsStartStaysInItsList) {
     put("up/a/b/f", "text");
     service.put("there/b/f", "text");
@@ -378,7 +384,8 @@ TEST_F(ClassicFacade, AFolderThatHadFailedAndIsPausedRightAfterItsStartStaysInIt
     EXPECT_TRUE(QFileInfo::exists(path("down/there/b/f")));
 }
 
-// The number of a note that a full disk has taken back is given again.
+// A request notes in the database what it still has to scan. If a full disk rolls this note back, the next note gets
+// the same id.
 TEST_F(ClassicFacade, ARequestTakesAwayNoNoteOfAnotherOne) {
     const int node = tree().getVirtualListFolder(account)->id;
     OpenRequest one(Direction::Up), other(Direction::Up);
@@ -459,7 +466,8 @@ TEST_F(ClassicFacade, AHookThatHearsOfAFolderMayWaitForTheEndOfItsTask) {
         const TaskBook& book = tree().entries().book();
         const auto hasRun = [&] { return book.hasRun(folder->getlsid()); };
         heard++;
-        // Other threads tell of lists, too: they may wait while the worker has it, but it can't wait for itself.
+        // Counts calls by a worker that still has the folder's run: on its own thread, awaitRuns() doesn't wait for
+        // that. Other threads may call this hook meanwhile, and for them awaitRuns() returns false.
         inVain += hasRun() && book.awaitRuns(Direction::Up, {}) && hasRun();
     };
     installHostHooks(hooks);
@@ -500,7 +508,7 @@ TEST_F(ClassicFacade, WhoStopsEverythingDuringAScanHearsNoMoreOfIt) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// A full disk is when somebody stops a large download.
+// A full disk is a usual reason to stop a large download.
 TEST_F(ClassicFacade, WhatIsStoppedDuringAScanOnAFullDiskStaysSo) {
     for (int i = 0; i < 40; i++) service.put(QString("there/%1/f").arg(i), "x");
     service.before({"/ICatalog", {}, 10}, [&] {
@@ -524,7 +532,7 @@ TEST_F(ClassicFacade, NoTransferOfAnAccountThatLeavesDuringAScanComesBack) {
     } cases[] = {{"/ICatalog", [&] { return upload({path("up/a")}); }},
                  {"/ICatalog", [&] { return download({"there"}); }}};
     for (const auto& test : cases) {
-        service.slow(1);  // something always waits
+        service.slow(1);  // so that some files still wait at the logout
         std::atomic<int> left{-1};
         service.before({test.request, {}, 2}, [&] { left = classic().accountLoginOut(); });
         EXPECT_NE(test.scan(), 0);
@@ -568,7 +576,8 @@ TEST_F(ClassicFacade, TransfersGoOnAfterALogoutAndARestart) {
     EXPECT_EQ(localTree(path("down")), localTree(path("up")));
 }
 
-// The library can't log in again by itself. Whatever has failed for that goes on once a person does so; all else waits for him.
+// The password was changed on another device, so the library can't log in again by itself. What fails because of that
+// goes on after the user's next login. What was paused, or failed for another reason, stays as it is.
 TEST_F(ClassicFacade, APasswordThatWasChangedElsewhereFailsNothingForGood) {
     const auto isHeld = [](int id, bool hasFailed) {
         const auto entry = tree().at(id);
@@ -587,7 +596,8 @@ TEST_F(ClassicFacade, APasswordThatWasChangedElsewhereFailsNothingForGood) {
             service.put("there/" + login + name, "text");
         }
         service.before({"/IUploadAndDownload"}, [&] { classic().pause(uploads()); });
-        ASSERT_EQ(upload({put("paused", login.toUtf8())}), 0);  // else the service had its content already
+        // New content in each round, else the service would have it already.
+        ASSERT_EQ(upload({put("paused", login.toUtf8())}), 0);
         const int paused = uploads().value(0);
         ASSERT_TRUE(eventually([&] { return isHeld(paused, false); }));
         const int drive = tree().find(account, -1, false);
@@ -627,7 +637,8 @@ TEST_F(ClassicFacade, APasswordThatWasChangedElsewhereFailsNothingForGood) {
     }
 }
 
-// Whenever it comes: whoever has logged in meanwhile finds all in his list.
+// A login comes while the logout still waits for a transfer. Then the logout gives up, and all uploads have to stay in
+// the list.
 TEST_F(ClassicFacade, ALogoutThatALoginHasPassedLosesNothing) {
     const std::function<void()> logins[] = {[] { classic().refreshAccount(Cloud::Account); },
                                             [] { classic().haveAccountLogin(); }};
@@ -662,7 +673,7 @@ TEST_F(ClassicFacade, ALoginFindsItsTransfersHoweverFarTheLogoutBeforeItHasCome)
     for (int i = 0; i < 40; ++i) {
         classic().haveAccountLogin();
         const auto logout = std::async(std::launch::async, [] { classic().accountLoginOut(); });
-        while (ICloud::m_isHaveNewAccountLogin) std::this_thread::yield();  // until it has begun
+        while (ICloud::m_isHaveNewAccountLogin) std::this_thread::yield();  // until the logout has begun
         std::this_thread::sleep_for(std::chrono::microseconds(50 * i));
         classic().refreshAccount(Cloud::Account);
         logout.wait();
@@ -672,7 +683,7 @@ TEST_F(ClassicFacade, ALoginFindsItsTransfersHoweverFarTheLogoutBeforeItHasCome)
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// The host may destroy next what they use.
+// The host may then destroy objects that the workers use.
 TEST_F(ClassicFacade, NoWorkerThatHearsNothingOutlivesTheFacade) {
     std::atomic<bool> isAsked{false};
     std::promise<void> hasEnded;
@@ -685,11 +696,11 @@ TEST_F(ClassicFacade, NoWorkerThatHearsNothingOutlivesTheFacade) {
     ICloud::destroy();
     EXPECT_TRUE(tree().entries().book().awaitRuns(Direction::Up, {}));
     hasEnded.set_value();
-    EXPECT_EQ(classic().getCurrentAccount(), Cloud::Account);  // the next one goes on with it
+    EXPECT_EQ(classic().getCurrentAccount(), Cloud::Account);  // creates the next façade, which goes on with the upload
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// Its workers can't begin then.
+// Without a free file descriptor, the façade's workers can't begin.
 TEST_F(ClassicFacade, EndsAtOnceWhileTheProcessHasNoFreeFile) {
     ICloud::destroy();
     rlimit limit{};
@@ -705,7 +716,7 @@ TEST_F(ClassicFacade, EndsAtOnceWhileTheProcessHasNoFreeFile) {
     EXPECT_LT(elapsed, 10'000);
 }
 
-// A hook may do so.
+// For example, a hook of the host calls ICloud::instance() while the façade ends.
 TEST_F(ClassicFacade, WhoeverAsksForTheFacadeWhileItEndsGetsOneThatWorks) {
     service.delay(2000, {"/IUploadAndDownload"});
     ASSERT_EQ(upload({put("up/a", "text")}), 0);
@@ -719,7 +730,7 @@ TEST_F(ClassicFacade, WhoeverAsksForTheFacadeWhileItEndsGetsOneThatWorks) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// The row of such a task names the file already, but doesn't say yet that it has arrived.
+// After such a kill, the task's row has the final path of the file, but doesn't say yet that the file has arrived.
 TEST_F(ClassicFacade, AStopLeavesNothingOfAFileThatHadJustArrivedWhenTheProcessWasKilled) {
     service.put("a", QByteArray(8'000'000, 'x'));
     service.slow(1 << 20);
@@ -742,7 +753,7 @@ TEST_F(ClassicFacade, AStopLeavesNothingOfAFileThatHadJustArrivedWhenTheProcessW
     EXPECT_TRUE(localTree(path("down")).empty());
 }
 
-// Neither the files that are on their way nor those that wait for a page.
+// The first user has uploads under way, and files that wait until a page shows the folder for them.
 TEST_F(ClassicFacade, TheNextAccountGetsNothingOfTheFormer) {
     constexpr char Other[] = "13900005678";
     const int first = user(), second = first + 1;
@@ -810,7 +821,8 @@ TEST_F(ClassicFacade, NothingGoesIntoAFolderThatSomebodyElseHasMadeThere) {
     EXPECT_TRUE(QDir(path("down/there")).isEmpty());
 }
 
-// Requests that were broken off go on one after the other; a logout in the first keeps the others for the next login, too.
+// A logout has interrupted two requests. After the next login they go on one after the other, until another logout
+// comes during the first. Both have to wait for the next login of their own account.
 TEST_F(ClassicFacade, WhatIsLeftToLookIntoWaitsForItsOwnAccount) {
     constexpr char Other[] = "13900005678";
     const int first = account;
@@ -850,7 +862,8 @@ TEST_F(ClassicFacade, WhatIsLeftToLookIntoWaitsForItsOwnAccount) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
-// Of the former's page the next account gets neither the folder nor a late click.
+// The next account's files must not go to the folder that the former user's page shows, and a late click on that page
+// must not stop them.
 TEST_F(ClassicFacade, TheFormersPageHasNoSayInTheNextAccountsDrive) {
     enum { Uploads = 1, StopAll = 6 };
     constexpr char Other[] = "13900005678";
@@ -883,7 +896,7 @@ TEST_F(ClassicFacade, WorksBesideTheDisksAndEachFileArrivesOnce) {
     ASSERT_EQ(upload({path("up/a")}), 0);
     ASSERT_EQ(uploadAll({path("up/b")}), 0);
     for (int times = 0; times < 3; ++times) {
-        disk().loadListData();  // it takes over what older versions have left in the tree
+        disk().loadListData();  // takes over transfers of older versions from the classic tree, but no others
         EXPECT_EQ(classic().accountLoginOut(), 0);
         EXPECT_EQ(disk().accountLoginOut(), 0);
         disk().loadListData();
@@ -972,7 +985,7 @@ TEST_F(ClassicFacade, WhatCantGoUpStandsInTheListUntilSomebodyClearsIt) {
     put("up/a/ ", "text");
     const std::string odd = path("up/a/z").toStdString() + '\xff';
     std::ofstream(odd) << "text";
-    service.refuse("9999", {"/ICatalog", {}, 2, Requests::Always});  // the folder in it
+    service.refuse("9999", {"/ICatalog", {}, 2, Requests::Always});  // makes the folder .git fail
     EXPECT_NE(upload({path("up/a"), path("up/missing")}), 0);
     const auto failed = [&] {
         const auto entries = tree().at(uploads());
@@ -1069,7 +1082,7 @@ TEST_F(ClassicFacade, UploadsOfACommandLineWaitForTheFolderThatThePageShows) {
     ICloud::m_h5currentDirId.clear();
 }
 
-// As a browser's "film.part" does when it has come.
+// For example, a browser downloads into "film.part" and renames that at the end.
 TEST_F(ClassicFacade, WhatGetsAnotherNameWhileFoldersAreMadeGoesUpByThat) {
     for (int i = 0; i < 10; i++) put(QString("up/a/%1.part").arg(i), QByteArray::number(i));
     for (const QString folder : {"b", "c", "d"}) put("up/a/" + folder + "/f", folder.toUtf8());
@@ -1089,7 +1102,8 @@ TEST_F(ClassicFacade, WhatGetsAnotherNameWhileFoldersAreMadeGoesUpByThat) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// None of them is missing or there twice, and the search ends though something never rests.
+// While the folder is read, 1000 files get new names, and one file is renamed again and again. Each has to go up once,
+// and the reading has to end.
 TEST_F(ClassicFacade, AFolderInWhichNamesChangeAllTheTimeGoesUpWhole) {
     constexpr int Files = 1000;
     const QString name = path("up/a/%1"), restless = path("up/a/restless");
@@ -1117,7 +1131,8 @@ TEST_F(ClassicFacade, AFolderInWhichNamesChangeAllTheTimeGoesUpWhole) {
     EXPECT_LE(service.tree().size(), Files + 2u);
 }
 
-// The host's own view names the folder that they go to by its node, so the tree knows what is in it.
+// This upload() names the target folder by its node. So the tree may know a folder of the same name there, which
+// another client has renamed, moved or deleted since.
 TEST_F(ClassicFacade, AFolderGoesByItsNameWhateverOthersHaveDoneWithTheFormerOne) {
     constexpr int Folders = 20;
     const auto other = ServiceTest::classic();
@@ -1177,7 +1192,8 @@ TEST_F(ClassicFacade, AFolderGoesByItsNameWhateverOthersHaveDoneWithTheFormerOne
     EXPECT_EQ(std::count_if(there.begin(), there.end(), isNew), 2 * std::size(cases)) << "only where it belongs";
 }
 
-// Others have deleted it, and a file of an earlier request needs it, too.
+// Another client has deleted the folder, and an upload of an earlier request is just making it again. Meanwhile the
+// tree has no id for it.
 TEST_F(ClassicFacade, AFolderThatIsJustBeingMadeAnewTakesWhatIsNewInIt) {
     constexpr int Folders = 10;
     const int drive = tree().find(account, -1, false);
@@ -1186,7 +1202,7 @@ TEST_F(ClassicFacade, AFolderThatIsJustBeingMadeAnewTakesWhatIsNewInIt) {
     ASSERT_EQ(send(), 0);
     ASSERT_TRUE(eventually([&] { return hasArrived(); }));
     for (int i = 0; i < Folders; i++) put(QString("up/a/%1/new").arg(i), "text");
-    service.before({"/ICatalog", {}, 3}, [&] {  // when its place has been listed
+    service.before({"/ICatalog", {}, 3}, [&] {  // the folder above has been listed by now
         for (const int folder : tree().childrenOf(tree().childFolder(drive, "a")))
             tree().modify(folder, CloudDb::sid, QString(), true, true, true);
     });
@@ -1194,7 +1210,7 @@ TEST_F(ClassicFacade, AFolderThatIsJustBeingMadeAnewTakesWhatIsNewInIt) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// The process was killed while it made the folder anew, and now the service is ill.
+// The process was killed while it made the deleted folder again, so the tree has no id for it. Now the service fails.
 TEST_F(ClassicFacade, WhatIsNewInAFolderWithoutAPlaceGoesUpOnceTheServiceIsBack) {
     const int drive = tree().find(account, -1, false);
     const auto send = [&] { return classic().upload(drive, {path("up/a")}, PersonalSpace, 0); };
@@ -1214,7 +1230,7 @@ TEST_F(ClassicFacade, WhatIsNewInAFolderWithoutAPlaceGoesUpOnceTheServiceIsBack)
     EXPECT_EQ(service.tree(), localTree(path("up")));
 }
 
-// The service would go on with it in the folder that has been moved.
+// Another client has moved the folder with the half-sent file. If this upload went on, the file would end up there.
 TEST_F(ClassicFacade, AFileThatWasBegunInAFolderWhichOthersHaveMovedGoesWhereItIsAskedForNow) {
     const auto send = [&] {
         return classic().upload(tree().find(account, -1, false), {path("up/a")}, PersonalSpace, 0);
@@ -1236,7 +1252,7 @@ TEST_F(ClassicFacade, AFileThatWasBegunInAFolderWhichOthersHaveMovedGoesWhereItI
     EXPECT_FALSE(service.drive().has("elsewhere/a/large"));
 }
 
-// By somebody else; the tree of this client hasn't heard of it.
+// Another client has deleted it, so the tree still has the folder.
 TEST_F(ClassicFacade, AFolderThatWasDeletedAtTheServiceGoesThereAgain) {
     makeFolder(2);
     for (const QStringList& gone : {QStringList(), QStringList("a"), QStringList{"a/1", "a/0/f0"}}) {
@@ -1247,7 +1263,7 @@ TEST_F(ClassicFacade, AFolderThatWasDeletedAtTheServiceGoesThereAgain) {
     }
 }
 
-// Nothing else would bring it back: it has no files.
+// The folder has no files whose uploads would make it again.
 TEST_F(ClassicFacade, ARequestThatGoesOnLaterMakesTheFolderAnewThatOthersHaveDeleted) {
     for (int i = 0; i < 5; i++) QDir().mkpath(path(QString("up/a/%1/empty").arg(i)));
     std::atomic<int> left{-1};
@@ -1260,7 +1276,7 @@ TEST_F(ClassicFacade, ARequestThatGoesOnLaterMakesTheFolderAnewThatOthersHaveDel
     EXPECT_TRUE(eventually([&] { return classic().startAll(1), hasArrived(); }));
 }
 
-// Nobody makes what a person has chosen, and then removed.
+// The user has chosen the target folder and deleted it since. So the library doesn't make it again.
 TEST_F(ClassicFacade, AFileWhoseTargetIsRemovedStandsAsFailed) {
     service.put("chosen/before", "text");
     service.slow(1 << 20);
@@ -1282,7 +1298,7 @@ TEST_F(ClassicFacade, AFileWhoseTargetIsRemovedStandsAsFailed) {
 }
 
 TEST_F(ClassicFacade, AFileThatIsSavedAnewRightAfterItsLastByteGoesUpOnceMore) {
-    NetClient::setPausePercent(50);  // as long as the service takes to list it
+    NetClient::setPausePercent(50);  // pauses of half the usual length; in other tests they have none
     ASSERT_EQ(upload({put("up/file", "old")}), 0);
     const auto isSent = [&] {
         const auto entry = tree().at(uploads().value(0, -1));
@@ -1326,15 +1342,14 @@ TEST_F(ClassicFacade, AFolderGoesIntoEverySpaceAndComesBack) {
     EXPECT_EQ(tree().finishList(account).size(), 20) << "no list tells of the safe box";
 }
 
-// Whatever somebody does while files go up or come down, with a service in trouble: in the end each is there, and once.
-// The tops of all spaces have one id, and so have all versions of a file.
+// The top folders of all spaces have the same id, and so have all versions of a file.
 TEST_F(ClassicFacade, WhatHasOneIdButIsntTheSameAllArrives) {
     Drive home = service.family("Home"), away = service.family("Away");
     const QString file = put("up/f", "text");
     const auto send = [&](int type, const QString& space) {
         return classic().h5UploadEx(Root, account, {file}, type, 0, {}, space, 0, "batch");
     };
-    service.slow(20);  // they are all on their way at once
+    service.slow(20);  // so that all three are under way at once
     for (const char* family : {"Home", "Away"}) EXPECT_EQ(send(FamilySpace, service.familyId(family)), 0);
     EXPECT_EQ(send(PersonalSpace, {}), 0);
     EXPECT_EQ(uploads().size(), 3);
@@ -1373,7 +1388,7 @@ TEST_F(ClassicFacade, WhatHasOneIdButIsntTheSameAllArrives) {
     EXPECT_EQ(readFile(path("down/family (1)/g")), "of Away");
 }
 
-// The former entry is still being given up at the service then.
+// The stopped uploads are still being cancelled at the service when the same files are requested again.
 TEST_F(ClassicFacade, WhatIsStoppedAndAtOnceAskedForAgainArrives) {
     for (int i = 0; i < 10; ++i) put(QString("up/a/%1").arg(i), QByteArray(200'000, char('a' + i)));
     service.slow(1 << 18);
@@ -1435,9 +1450,10 @@ TEST_F(ClassicFacade, AStopHoldsAlsoWhileTheServiceCantHearOfIt) {
     EXPECT_TRUE(service.tree().empty());
 }
 
-// Its last bytes are at the service when it is stopped, and don't count yet when it is asked for again.
+// The upload is stopped and requested again when its last bytes have reached the service, but the file isn't stored
+// yet.
 TEST_F(ClassicFacade, WhatIsStoppedAndAskedForAgainComesOnce) {
-    const auto askAgain = [&](const QString& file) {  // it waits for the stopped one then
+    const auto askAgain = [&](const QString& file) {  // returns when the new upload has a worker, or has ended
         ASSERT_EQ(upload({file}), 0);
         EXPECT_TRUE(eventually([&] {
             const QVector<int> ids = uploads();
@@ -1468,7 +1484,7 @@ TEST_F(ClassicFacade, WhatIsStoppedAndAskedForAgainComesOnce) {
     }
 }
 
-// Whenever it comes: while a partial file is made, written or put in its place.
+// The stop comes at different moments: while a partial file is created, written or renamed.
 TEST_F(ClassicFacade, AStopLeavesNoPartialFile) {
     for (int i = 0; i < 20; ++i) service.put(QString("a/%1").arg(i), QByteArray(i % 2 ? 300'000 : 3'000'000, 'x'));
     service.slow(4 << 20);
@@ -1519,10 +1535,11 @@ TEST_F(ClassicFacade, ADocumentWaitsForNoFolder) {
     classic().stopAll(1, {});
 }
 
-// Its worker has left it to those who see small files through to the disk, and they can't place it yet.
+// A small file has arrived, and its worker has passed it on to the thread that gives such files their names. That can't
+// be done yet, because the target file is locked.
 TEST_F(ClassicFacade, WhatHappensToASmallFileThatHasNoPlaceYetHolds) {
     service.put("f", "text");
-    service.put("before", "x");  // only over an open connection a file comes at once
+    service.put("before", "x");  // opens a connection: only then a small file comes this way
     ASSERT_EQ(download({"before"}), 0);
     ASSERT_TRUE(eventually([&] { return isIdle(); }));
     QFile::remove(path("down/before"));
@@ -1554,6 +1571,8 @@ TEST_F(ClassicFacade, WhatHappensToASmallFileThatHasNoPlaceYetHolds) {
     }
 }
 
+// Random clicks, logouts, restarts and lost connections during uploads and downloads. In the end each file has to be
+// there once.
 TEST_F(ClassicFacade, SecondThoughtsAndTroubleLoseNothing) {
     Dice dice;
     makeFolder(60);
@@ -1588,7 +1607,7 @@ TEST_F(ClassicFacade, SecondThoughtsAndTroubleLoseNothing) {
         EXPECT_EQ(ask(), 0) << "what was stopped";
         EXPECT_TRUE(finish());
         const FileTree wanted = localTree(path("up")), found = list == 1 ? service.tree() : localTree(path("down"));
-        FileTree wrong;  // whole trees are too long to be shown
+        FileTree wrong;  // shows only the differences: whole trees would be too long
         std::set_symmetric_difference(wanted.begin(), wanted.end(), found.begin(), found.end(),
                                       std::inserter(wrong, wrong.end()));
         EXPECT_EQ(wrong, FileTree()) << list;

@@ -1,5 +1,5 @@
 #pragma once
-// A disk manager for tests. Transfers succeed, fail or wait as the test wants, and it remembers them.
+// A disk manager for tests. Transfers succeed, fail or wait as the test wants, and the object remembers them.
 //
 //     FakeDisk disk;                        // replaces the PDS disk manager while it lives
 //     disk.answer("a.txt", 4000010);        // the next transfer of a file with this name ends with this code

@@ -52,7 +52,7 @@ TEST_F(TransferLoopsTest, TheOldestFoldersFilesGoBeforeThoseOfTheNext) {
     queues().pushUploadTask("0");
     EXPECT_EQ(queues().oldestQueuedUploadRoot(), "0");
     Turns& line = queues().line(Direction::Up);
-    // either may be the first: that depends on the turn before
+    // Either may be the first: that depends on the turn before.
     const QStringList taken{line.takeNow(), line.takeNow()};
     EXPECT_TRUE(taken.contains("0")) << "it waits for no folder";
     queues().pushUploadTasks(taken);

@@ -45,7 +45,7 @@ protected:
         }
         TransferLoopsTest& m_test;
         std::atomic<bool> failsWhenRevoked{false};
-        // called with a file's number before the file is added; set it before the scan
+        // Called with a file's number before the file is added; set it before the scan.
         std::function<void(int)> whenFound;
     };
 

@@ -93,7 +93,7 @@ TEST_F(CloudDiskCacheTest, TransfersOfAnOldVersionGoToTheirAccountAndIntoNoFolde
         db().run("INSERT INTO CloudFile (id, pid, name, type, status) VALUES (1,-2,'anna@mail.test',100,0), "
                  "(2,1,'list',103,0), (3,2,'upload list',103,0), (4,2,'download list',103,0), "
                  "(5,2,'finish list',103,0), (6,3,'old.txt',106,3)"));
-    Singleton<CloudDiskPDSDb>::destroy();  // an earlier test has opened it in another folder
+    Singleton<CloudDiskPDSDb>::destroy();  // an earlier test may have opened it in another folder
     EXPECT_EQ(cache().refreshAccount(2, "anna"), 0);
     EXPECT_EQ(answer("SELECT name, accountId, pid FROM DownUpTasks"), "old.txt,2,-1");
     EXPECT_TRUE(QFile::exists(dir.filePath("databases/cloudpdsdb.db")));
@@ -125,7 +125,8 @@ TEST_F(CloudDiskCacheTest, AFileThatIsBroughtAnewFromAnUnknownFolderReplacesNoth
     }
 }
 
-// After a kill, a row with this stage but without the id (sid) would end its task without an id.
+// After a kill, a row with this stage but without the id (sid) would end its task without an id. So the stage is never
+// written alone.
 TEST_F(CloudDiskCacheTest, ARowThatSaysTheServiceHasAFileAlsoSaysWhichOne) {
     const auto file = add("a", STATUS_UP_RUN);
     cache().modify("a", CloudDiskDb::sid, "id", false, false);
@@ -149,7 +150,7 @@ TEST_F(CloudDiskCacheTest, ARowThatSaysAFileHasArrivedAlsoSaysWhere) {
     const std::string expected = QString("%1,final").arg(STATUS_DOWN_FINISH).toStdString();
     EXPECT_EQ(answer("SELECT status,localPath FROM DownUpTasks"), expected);
     db().run("UPDATE DownUpTasks SET status=0,localPath=''");
-    // Together with another task's row, as after a click on their folder.
+    // Writes it together with another task's row, as after a click on their folder.
     cache().rows().now({{file, {CloudDiskDb::status}}, {add("b", STATUS_DOWN_WAIT), {CloudDiskDb::status}}});
     EXPECT_EQ(answer("SELECT status,localPath FROM DownUpTasks WHERE lsid='a'"), expected);
 }
@@ -165,7 +166,8 @@ TEST_F(CloudDiskCacheTest, WhatFindsNoRoomIsStoredWhenThereIsSome) {
     EXPECT_EQ(answer("SELECT length(transferUrl) FROM DownUpTasks"), "1000000");
 }
 
-// The long text of b finds no room, which also holds up a's path. The process may be killed before there is room.
+// The long text of b finds no room, which also holds up a's path. A kill may come before there is room, so the next
+// immediate write for a has to include the path.
 TEST_F(CloudDiskCacheTest, WhatIsWrittenAtOnceBringsAlongWhatHasFoundNoRoom) {
     const auto file = add("a", STATUS_DOWN_WAIT);
     add("b", STATUS_DOWN_WAIT);
@@ -180,7 +182,7 @@ TEST_F(CloudDiskCacheTest, WhatIsWrittenAtOnceBringsAlongWhatHasFoundNoRoom) {
     EXPECT_TRUE(cache().rows().flush());
 }
 
-// The process may be killed right after the click.
+// The process may be killed right after the click, so the click itself has to write all rows.
 TEST_F(CloudDiskCacheTest, AClickHasWrittenAllThatItChanged) {
     addRoot();
     const auto sub = task<CloudFolder>("sub");
@@ -427,7 +429,7 @@ TEST_F(CloudDiskCacheTest, ARestoreFinishesNoFolderWhoseEmptyFoldersAreMissing) 
     EXPECT_EQ(cache().at("root")->status, STATUS_UP_FINISH);
 }
 
-// There may be thousands of finished folders.
+// There may be thousands of finished folders, and writing them all would slow each start down.
 TEST_F(CloudDiskCacheTest, ARestoreWritesNothingOfFoldersThatAreFinished) {
     addRoot();
     add("a", STATUS_UP_WAIT);
@@ -463,7 +465,7 @@ TEST_F(CloudDiskCacheTest, AFileThatSomebodyWorksOnIsWrittenOnlyWhenThatHasComeT
     EXPECT_EQ(answer("SELECT status,error FROM DownUpTasks"), "3,0");
 }
 
-// The file's task is deleted, but the folder's row still has the size.
+// The file's task was deleted, but the folder's row still has the size.
 TEST_F(CloudDiskCacheTest, ARestoreListsAFolderAsItShowsItAlsoWhenItsFilesHaveBeenCleared) {
     addRoot();
     add("a", STATUS_UP_WAIT);
@@ -508,7 +510,7 @@ TEST_F(CloudDiskCacheTest, TasksWithoutAFolderAreListedAsTheyStand) {
     // This file is sent, but the service hasn't been told that it is complete. So it still counts as an upload.
     cache().modify("3", CloudDiskDb::status, STATUS_UP_COMMIT, false, false);
     EXPECT_EQ(cache().uploadListNew(1, ""), (QVector<QString>{"0", "3", "4"}));
-    EXPECT_EQ(cache().book().endedPage(1, 0, 1, total), (TaskBook::Tasks{cache().at("1")}));  // 1 has the latest time
+    EXPECT_EQ(cache().book().endedPage(1, 0, 1, total), (TaskBook::Tasks{cache().at("1")}));  // 1 is the newest
     cache().deleteCache("1");
     EXPECT_EQ(cache().finishListNew(1, ""), QVector<QString>{"2"});
     EXPECT_TRUE(cache().uploadListNew(2, "").isEmpty());

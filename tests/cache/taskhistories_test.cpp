@@ -147,7 +147,7 @@ private:
             run->end(7001);
         } else {
             if (task->nodeType == NodeFolder) book().folderExists(task->getlsid(), "s" + task->getlsid());
-            // The worker has looked at the file again, as after each request.
+            // As a download does when it has looked at the service once more.
             if (const auto file = task.dynamicCast<CloudFile>()) file->isAskedAgain = 0;
             run->end(0);
         }
@@ -193,7 +193,7 @@ private:
                 return;
             default: {
                 const QString any = flat && last ? QString::number(1 + dice(last)) : QString();
-                // In a flat book a task may name a folder, but lies in none.
+                // A task may name a folder also in a flat book, where it doesn't lie in it.
                 const CloudFileBasePtr above = book().at(any);
                 const bool isFolder = above && above->nodeType == NodeFolder && above->operType == OperUpload;
                 const QString parent = isFolder ? any : QString();
@@ -221,7 +221,7 @@ private:
     // On the mounted drive, the thread that requests a folder also scans it.
     void request(Direction direction) {
         const Era era = book().era(direction);
-        if (!dice(3)) click();  // another click comes in between
+        if (!dice(3)) click();  // as if another page clicked in between
         const QString made = add(dice(3), direction == Direction::Up ? OperUpload : OperDownload, {}, {}, era);
         if (made.isEmpty()) return;
         const bool isFolder = book().at(made)->nodeType == NodeFolder;
@@ -240,7 +240,7 @@ private:
         TaskBook::Keys ended;
         for (const auto& task : book().below(folder, true))
             if (task::isOver(task->status)) ended.append(task->getlsid());
-        click();  // another click comes in between
+        click();  // as if another page clicked in between
         book().bringAnew(ended);
         book().askScan(folder);
     }

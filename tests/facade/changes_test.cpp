@@ -115,7 +115,7 @@ qint64 copyNow(const Wish& wish) {
     if (wish.to.space == PersonalSpace) request.toDirectoryPath.clear();
     return Manager::instance()->h5CopyContents(request);
 }
-// The result as the page hears it, by an event. It has to be the code that the function returns.
+// The result that the page was told by an event. asTold() compares it with the code that the function has returned.
 qint64 told = -1;
 template <class Ask>
 qint64 asTold(Ask ask) {
@@ -430,7 +430,7 @@ TEST_F(ChangesTest, TheCodeSaysWhatBecameOfTheFiles) {
     }
 }
 
-// The service copies photos from album to album, but no whole albums.
+// The service copies photos from album to album, but leaves out whole albums.
 TEST_F(ChangesTest, WhatACopyLeavesOutIsNoSuccess) {
     Drive albums = drive(FamilyAlbumSpace);
     albums.put("from/a", "a"), albums.put("from/more/b", "b"), albums.makeFolder("to");

@@ -6,8 +6,8 @@
 
 extern std::atomic<bool> isDiskDamaged;
 
-// How many times the contents of a folder "restless" still get new names. Right after a listing, "film 2" becomes "film
-// 1", and "folder 2" becomes "folder 1".
+// How many times the contents of a folder "restless" still get new names. Right after a listing, "folder 2" becomes
+// "folder 1", and "film 2" becomes "film 1".
 extern std::atomic<int> newNames;
 
 // Called when the library asks the system for its access rights to a file or folder whose name begins with "slow".

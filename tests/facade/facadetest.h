@@ -105,7 +105,7 @@ protected:
         using Hear = std::function<void(int event, void* payload)>;
         void set(Hear next) {
             hear.set(std::move(next));
-            installHostHooks(hooks);  // returns when no thread is in the old hook: its variables may go
+            installHostHooks(hooks);  // returns when no thread is in the old hook: its variables may be destroyed now
         }
         Guarded<Hear> hear;  // guarded, as news of the login may come at any time
         HostHooks hooks;

@@ -72,8 +72,8 @@ protected:
         service.clearFaults();
     }
     QVector<int> uploads() const { return tree().uploadList(account); }
-    // Counts stopped uploads that still have to be cancelled at the service. hold(): when the façade starts, such an
-    // upload is in no list for a moment.
+    // Counts stopped uploads that still have to be cancelled at the service. This needs the lock: when the façade
+    // starts, such an upload is in no list for a moment.
     int asideCount() const {
         const auto step = CloudDb::instance()->hold();
         return tree().setAsideOf(account).size();
@@ -139,7 +139,7 @@ TEST_F(ClassicFacade, WhoeverGetsOnlyAPartOfAFolderIsTold) {
 }
 
 // The folder is deleted before its content is known, so nobody can tell what is missing. A new listing of the folder
-// above also removes it from the tree. It has to stay in the list of downloads.
+// above also removes it from the tree. All the same, the list of downloads has to show it as failed.
 TEST_F(ClassicFacade, AFolderThatHasGoneBeforeItWasListedStandsAsFailed) {
     const auto remove = [&](const QString& folder) {
         const int asked = tree().getVirtualListFolder(account)->id;
@@ -466,8 +466,8 @@ TEST_F(ClassicFacade, AHookThatHearsOfAFolderMayWaitForTheEndOfItsTask) {
         const TaskBook& book = tree().entries().book();
         const auto hasRun = [&] { return book.hasRun(folder->getlsid()); };
         heard++;
-        // Counts calls by a worker that still has the folder's run: on its own thread, awaitRuns() doesn't wait for
-        // that. Other threads may call this hook meanwhile, and for them awaitRuns() returns false.
+        // Counts the calls of a worker that still has the folder's run: there, awaitRuns() can't wait for this run.
+        // Other threads may also call this hook while the worker has the run. For them awaitRuns() returns false.
         inVain += hasRun() && book.awaitRuns(Direction::Up, {}) && hasRun();
     };
     installHostHooks(hooks);
@@ -700,7 +700,7 @@ TEST_F(ClassicFacade, NoWorkerThatHearsNothingOutlivesTheFacade) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// Without a free file descriptor, the façade's workers can't begin.
+// Without a free file descriptor, the façade's workers can't begin. Its end must not wait for them.
 TEST_F(ClassicFacade, EndsAtOnceWhileTheProcessHasNoFreeFile) {
     ICloud::destroy();
     rlimit limit{};
@@ -730,7 +730,8 @@ TEST_F(ClassicFacade, WhoeverAsksForTheFacadeWhileItEndsGetsOneThatWorks) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// After such a kill, the task's row has the final path of the file, but doesn't say yet that the file has arrived.
+// After a kill at this moment, the task's row has the final path of the file, but doesn't say yet that the file has
+// arrived.
 TEST_F(ClassicFacade, AStopLeavesNothingOfAFileThatHadJustArrivedWhenTheProcessWasKilled) {
     service.put("a", QByteArray(8'000'000, 'x'));
     service.slow(1 << 20);
@@ -1210,7 +1211,8 @@ TEST_F(ClassicFacade, AFolderThatIsJustBeingMadeAnewTakesWhatIsNewInIt) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// The process was killed while it made the deleted folder again, so the tree has no id for it. Now the service fails.
+// Somebody has deleted the folder "a" at the service. The process was killed while it made the folder again, so the
+// tree has no id for it. Now the service fails, too.
 TEST_F(ClassicFacade, WhatIsNewInAFolderWithoutAPlaceGoesUpOnceTheServiceIsBack) {
     const int drive = tree().find(account, -1, false);
     const auto send = [&] { return classic().upload(drive, {path("up/a")}, PersonalSpace, 0); };
@@ -1252,7 +1254,7 @@ TEST_F(ClassicFacade, AFileThatWasBegunInAFolderWhichOthersHaveMovedGoesWhereItI
     EXPECT_FALSE(service.drive().has("elsewhere/a/large"));
 }
 
-// Another client has deleted it, so the tree still has the folder.
+// Another client has deleted the folder, so the tree here still has it.
 TEST_F(ClassicFacade, AFolderThatWasDeletedAtTheServiceGoesThereAgain) {
     makeFolder(2);
     for (const QStringList& gone : {QStringList(), QStringList("a"), QStringList{"a/1", "a/0/f0"}}) {
@@ -1298,7 +1300,8 @@ TEST_F(ClassicFacade, AFileWhoseTargetIsRemovedStandsAsFailed) {
 }
 
 TEST_F(ClassicFacade, AFileThatIsSavedAnewRightAfterItsLastByteGoesUpOnceMore) {
-    NetClient::setPausePercent(50);  // pauses of half the usual length; in other tests they have none
+    // Most tests have no pauses. Here the second request must be able to come before the first upload has ended.
+    NetClient::setPausePercent(50);
     ASSERT_EQ(upload({put("up/file", "old")}), 0);
     const auto isSent = [&] {
         const auto entry = tree().at(uploads().value(0, -1));
@@ -1539,7 +1542,7 @@ TEST_F(ClassicFacade, ADocumentWaitsForNoFolder) {
 // be done yet, because the target file is locked.
 TEST_F(ClassicFacade, WhatHappensToASmallFileThatHasNoPlaceYetHolds) {
     service.put("f", "text");
-    service.put("before", "x");  // opens a connection: only then a small file comes this way
+    service.put("before", "x");  // small files come this way only over an open connection
     ASSERT_EQ(download({"before"}), 0);
     ASSERT_TRUE(eventually([&] { return isIdle(); }));
     QFile::remove(path("down/before"));

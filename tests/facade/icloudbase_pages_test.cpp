@@ -316,7 +316,8 @@ TEST_F(ClassicPages, FollowTheFolderThatTheTreeShows) {
     facade->setCurrentDir(drive);
     EXPECT_EQ(facade->getCurrentDir(), drive);
     EXPECT_TRUE(isListed("first"));
-    service.put("second", "text");  // the account may still count as "being listed"
+    // The account may still count as being listed. sync() has to list the drive all the same.
+    service.put("second", "text");
     facade->sync(-1, true);
     EXPECT_TRUE(isListed("second"));
 }

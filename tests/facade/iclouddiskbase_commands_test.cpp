@@ -269,7 +269,7 @@ TEST_F(Commands, TwoThatMeetDontWaitForEachOther) {
     transfers.hold();
     ASSERT_EQ(uploadAll({put("a", "text"), put("b", "text"), put("c", "text")}), 0);
     const QVector<QString> keys{lsid("a"), lsid("b"), lsid("c")}, reversed{keys[2], keys[1], keys[0]};
-    ASSERT_TRUE(TransferOpGuard::instance().tryEnter(keys[1]));  // both clicks wait here until both have begun
+    ASSERT_TRUE(TransferOpGuard::instance().tryEnter(keys[1]));  // holds up both clicks until both have begun
     std::thread pause([&] { click(Pause, keys); }), start([&] { click(Start, reversed); });
     std::this_thread::sleep_for(std::chrono::milliseconds(300));
     QElapsedTimer clock;
@@ -359,7 +359,8 @@ TEST_F(Commands, WhatIsStoppedOrClearedDoesntGoUpWithTheNextScan) {
     transfers.answer("bad.txt", 1909011543);
     ASSERT_EQ(uploadAll({path("folder")}), 0);
     ASSERT_TRUE(eventually([&] { return status("folder") == STATUS_UP_PAUSE; })) << states().toStdString();
-    const QString unread = lsid("unread");  // Marks the folder as a scan does that can't read it.
+    // Marks the folder as a scan does that can't read it.
+    const QString unread = lsid("unread");
     cache().modify(unread, CloudDiskDb::scanFinished, SCAN_INCOMPLETE, true, false);
     cache().modify(unread, CloudDiskDb::error, 7, true, false);
     cache().modify(unread, CloudDiskDb::status, STATUS_UP_PAUSE, true, false);

@@ -345,7 +345,7 @@ TEST_F(MountedTransfers, ThePageSeesThatAPauseHoldsAndMayPauseWhatComesAfterIt) 
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && drive.tree() == localTree(path("up")); }));
 }
 
-// After a failed logout, the transfers of both drives wait until the user starts them.
+// After a failed logout, the transfers of both drives wait until the user starts or requests them again.
 TEST_F(MountedTransfers, AllCanBeStartedAfterALogoutThatHasFailed) {
     disk().h5SetCurrentUserId(user());
     const QByteArray content(300'000, 'x');

@@ -69,7 +69,7 @@ TEST_F(WebPages, OpenSignedIn) {
     EXPECT_TRUE(eventually([&] { return refusals == 1; }));
 
     service.fail(500, {"querySpecToken", {}, 1, Requests::Always});
-    // Shared links open without a login, too, but not this one.
+    // Shared links open without a login, too. But this one isn't a web address.
     EXPECT_EQ(disk().jumpWebShare("file:///bin/sh", {}, {}), 0);
     EXPECT_TRUE(eventually([&] { return refusals == 2; }));
     EXPECT_TRUE(opened.isEmpty());

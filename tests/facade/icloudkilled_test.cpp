@@ -170,7 +170,7 @@ TEST_F(KilledClassic, FilesStillComeWhenTheDisksFacadeHasEnded) {
     EXPECT_EQ(localTree(path("down")), localTree(path("up")));
 }
 
-// At the kill, some files have arrived, others have an upload address, and others are just being created at the
+// At the kill, some files have arrived, others have an upload address, and others have only been announced to the
 // service.
 TEST_F(KilledClassic, EachSmallFileGoesUpOnceHoweverFarItHadCome) {
     for (const int request : {30, 110}) {

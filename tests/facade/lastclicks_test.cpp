@@ -1,4 +1,4 @@
-// A host's process ends right after a "pause all" or "start all". The next process has to carry on like that.
+// A host's process ends right after a "pause all" or "start all". The click has to hold in the next process.
 #include <QJsonDocument>
 #include <QProcess>
 

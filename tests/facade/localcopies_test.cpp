@@ -72,7 +72,7 @@ protected:
         for (const QString& path : opened().mid(before)) seen << readFile(path);
         return seen;
     }
-    // Afterwards only the database tells what was there before.
+    // Logs out and in again. Afterwards only the database tells what was there before.
     void logInAgain() {
         if (GetParam() == OfClassicTree) {
             EXPECT_EQ(classic().accountLoginOut(), 0);
@@ -359,7 +359,7 @@ TEST_P(FoldersOnTheirWay, TakeNoOtherFolderOfTheirNameForTheOneThatHasCome) {
     EXPECT_EQ(local("mine/b/f"), "mine");
 }
 
-// That also holds if the first folder has to be made again, and if the second request names the target by a link.
+// The first folder has to be made again, and the second request names the same target by a link.
 TEST_P(FoldersOnTheirWay, LieBesideEachOtherWhenTwoHaveOneName) {
     drive.put("x/a/one", "text");
     drive.put("y/a/two", "text");

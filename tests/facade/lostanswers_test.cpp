@@ -22,8 +22,8 @@ enum class Road { Personal, SafeBox, NewFamily, NewGroup, OldFamily, OldGroup, M
 
 struct Meanwhile {
     const char* what;
-    const char* before = nullptr;  // a file with this content has been at the service for long
-    const char* after = nullptr;   // somebody adds a file with this content there now
+    const char* before = nullptr;  // content of a file that had this name at the service long before
+    const char* after = nullptr;   // content of a file that somebody adds there now
     bool isEdited = false;         // the local file changes
 };
 
@@ -237,7 +237,8 @@ TEST_P(LostAnswers, OfASingleRequestFailNoFile) {
         }
 }
 
-// The service carries out a request late. That can happen after a kill, when the next start asks again before.
+// After a kill, the next start may ask the service again before it has carried out the first request. Here the service
+// is as slow as that.
 TEST_P(LostAnswers, OfRequestsThatAreCarriedOutLateLeaveEachFileOnce) {
     for (const char* content : {"", "known"}) {
         const QString name = *content ? "known.txt" : "empty.txt", local = put(name, content);
@@ -550,8 +551,8 @@ TEST_P(LostAnswers, AFileThatIsWrittenBetweenItsLastByteAndItsEndGoesUpWhenItIsA
     EXPECT_FALSE(*isToldEarly) << "the host hears of an end that is none";
 }
 
-// The task still has the digest of the old content. This digest must not count for the new content, which hasn't been
-// hashed yet.
+// The task still has the digest and other facts of the old content. They must not count for the new content, which
+// hasn't been hashed yet.
 TEST_P(LostAnswers, AFileThatIsWrittenAndPausedWhileItIsHashedGoesUpAsItIsByNow) {
     constexpr int Size = 20 << 20;
     put("a/other", QByteArray(Size, 'o'));  // keeps the folder's upload busy
@@ -709,7 +710,8 @@ TEST_P(Renewals, ReplaceNothingThatMayBeAnotherFile) {
         put("up/picture", QByteArray("of the ") + card + " card");
         ASSERT_EQ(upload("up"), 0);
         ASSERT_TRUE(eventually([&] { return hasEnded("what?") && count(path("up/picture")); }));
-        for (const CloudFileBasePtr& task : tasks().book().all()) task->askedAt = 0;  // 0: unknown
+        // Unknown, so nothing may be replaced.
+        for (const CloudFileBasePtr& task : tasks().book().all()) task->askedAt = 0;
     }
     EXPECT_EQ(space.read("up/picture"), "of the first card");
     EXPECT_EQ(space.read("up/picture(1)"), "of the second card");
@@ -724,7 +726,7 @@ TEST_P(Renewals, ReplaceNothingThatHadGoneFromThisDisk) {
         ASSERT_TRUE(eventually([&] { return hasEnded("what?") && count(path("up/new")) && count(path("up/back")); }));
     };
     bring(" first");
-    space.put("up/back", "edited by a relative");  // so the next upload gets a number
+    space.put("up/back", "edited by a relative");  // so the next upload of this file gets a number in its name
     bring(" retouched");
     const auto there = space.tree();
     for (const char* name : {"up/new", "up/back"}) QFile::remove(path(name));
@@ -740,7 +742,7 @@ TEST_P(Renewals, ReplaceNothingThatHadGoneFromThisDisk) {
     EXPECT_EQ(space.tree().size(), there.size() + 1);
 }
 
-// Somebody has moved the uploaded folder into an archive. The next request doesn't mean the archive.
+// Somebody has moved the uploaded folder into an archive. The next request means the old place, not the archive.
 TEST_P(Renewals, GoToThePlaceThatIsNamed) {
     put("up/what?", "text");
     const auto bring = [&](const QByteArray& text) {
@@ -833,8 +835,8 @@ TEST_P(Renewals, GoOnWhileNobodyTellsWhereTheirFolderIs) {
     }
 }
 
-// While the service is away, thousands of files may fail one after the other. That another file is still trying to go
-// up doesn't show that the service is back.
+// While the service is away, these files have to fail together, as there may be thousands of them. Another file that is
+// only trying to go up doesn't show that the service is back.
 TEST_P(Renewals, FailTogetherWhileOthersOnlyTryToGoUp) {
     put("up/what?", "text");
     put("up/first", "has arrived");
@@ -859,7 +861,7 @@ TEST_P(Renewals, FailTogetherWhileOthersOnlyTryToGoUp) {
 }
 
 // Somebody has moved the folder, and the service has forgotten the half-sent file. Nobody has requested the folder
-// again, so the file belongs to its new place.
+// again, so the file has to follow it.
 TEST_P(Renewals, FollowTheirFolderWhileTheyMerelyGoOn) {
     if (GetParam() == Road::SafeBox) GTEST_SKIP() << "it is closed after a logout";
     put("up/small", "small");

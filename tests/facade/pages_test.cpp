@@ -182,7 +182,7 @@ TEST_F(Pages, WriteHowEvenlyAListWentIfAsked) {
         cache().book().setCurrentSize(file->getlsid(), quarter << 18);
         file->speed = quarter << 20;
         page(1);
-        QThread::msleep(2);  // a speed can't be measured in no time
+        QThread::msleep(2);  // without a pause, there would be no speed to measure
     }
     const QStringList lines = log.with("array size: 4; average speed: ");
     ASSERT_EQ(lines.size(), 1);

@@ -1,4 +1,4 @@
-// A folder goes up to a family or a group and comes back, by either API.
+// A folder goes up to a family or a group and comes back, by the classic API and by the PDS API.
 #include "cache/taskcodes.h"
 #include "disk/clouddiskmanager.h"
 #include "net/businesstype.h"
@@ -47,7 +47,8 @@ TEST_P(SharedSpaces, TakeAFolderAndGiveItBack) {
     FileTree there = space().tree();
     EXPECT_EQ(there.size(), 36u);
 
-    service.damage({{}, {}, 1, 2});  // has to be noticed; after a third damaged download the file would fail
+    // Damages two downloads, which has to be noticed. After a third one, the file would fail.
+    service.damage({{}, {}, 1, 2});
     ASSERT_EQ(download(space().id("a"), "a", root->getserverFilePath()), 0);
     const auto back = cache().book().listed(Direction::Down).first();
     EXPECT_TRUE(eventually([&] { return back->status == STATUS_DOWN_FINISH; })) << back->status << " " << back->error;
@@ -88,7 +89,7 @@ TEST_P(ClassicSpaces, TakeAFolderAcrossLogoutsRestartsAndCuts) {
     EXPECT_EQ(space().tree(), localTree(path("up")));
 }
 
-// Meanwhile another request opens the download queues again. That must not let this listing go on.
+// While the logout waits, another request opens the download queues again. That must not let this listing go on.
 TEST_P(ClassicSpaces, ALogoutDoesntWaitForALongList) {
     for (int i = 0; i < 250; i++) space().put(QString::number(i), "text");
     const QString pages = isFamily() ? "queryContentList" : "queryGroupContentList";

@@ -1,4 +1,4 @@
-// What a scan makes of a folder's contents on their way up, for a drive of any kind.
+// How a scan handles the contents of a folder that goes up, for a drive of any kind.
 #include <unistd.h>
 
 #include "cache/sameness.h"

@@ -41,9 +41,9 @@ protected:
         }
         return folders;
     }
-    // Downloads a folder "a" whose scan fails. Its folder "b" counts as finished, as it has been made on this disk. But
-    // a file in "b" is on its way, and another one wasn't found yet. Stops "b" in the list of this type, starts "a"
-    // again and waits for its end.
+    // Downloads a folder "a" whose scan fails halfway. Then its folder "b" exists on this disk and so counts as
+    // finished. But one file in "b" is on its way, and another one wasn't found yet. The user stops "b" in this list
+    // (2: downloads) or clears it from there (3: finished). Then "a" is started again and ends.
     CloudFileBasePtr stopInHalfListed(int type) {
         service.put("a/b/file", "text");
         service.put("a/b/c/file", "text");
@@ -532,7 +532,7 @@ TEST_F(WayDown, AFolderThatLiesTooDeepForTheSystemIsRefusedForThat) {
     EXPECT_EQ(makeFolder(cache(), folder), task::LocalPathTooLong);
 }
 
-// Here the folder "a" remains at the mount point, and the request has named the target by a relative path.
+// The folder "a" remains at the mount point, and the request has named the target by a relative path.
 TEST_F(WayDown, NothingComesIntoAFolderBeneathADiskThatGoesInTheMiddle) {
     for (int i = 0; i < 40; ++i) service.put("a/" + QString::number(i), "text");
     service.slow(1);
@@ -674,7 +674,7 @@ TEST_F(WayDown, WhatSomebodySavesInAFolderBeforeItIsListedStaysThere) {
     EXPECT_EQ(readFile(path("down/a/b/file (1)")), "of the service");
 }
 
-// Here a faulty service lists the folder "a" as part of itself. Everything in it has to come once.
+// A faulty service lists the folder "a" as part of itself. Everything in "a" has to come once.
 TEST_F(WayDown, AFolderThatIsSaidToLieWithinItselfHasAnEnd) {
     service.put("a/b/file", "text");
     const auto itemOf = [&](const QString& path, const char* type) {
@@ -822,7 +822,7 @@ TEST_F(WayDown, AFileThatIsStartedBeforeItHasItsRowWaitsForIt) {
     EXPECT_TRUE(eventually([&] { return QFile::exists(path("down/a.txt")); }));
 }
 
-// A host that makes its tasks itself may do this.
+// A host that makes its tasks itself may queue one before the row is written.
 TEST_F(WayDown, AFileThatIsCalledBeforeItsDeferredRowComesDownAfterIt) {
     service.put("a.txt", "text");
     const auto file = QSharedPointer<CloudFile>::create();

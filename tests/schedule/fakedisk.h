@@ -36,7 +36,7 @@ public:
     void reportEnds() { m_reportsEnds = true; }  // then uploads are reported to the service before they finish
     int reports() const { return m_reports; }
     void refuseInBatch(const QString& name) { m_refused = name; }  // requests for many files refuse this one
-    void hold(const QString& names = {}) {                         // only files whose names begin with this
+    void hold(const QString& names = {}) {                         // holds only files whose names begin with `names`
         std::lock_guard<std::mutex> lock(m_mutex);
         m_held = true;
         m_heldNames = names;

@@ -22,7 +22,7 @@ TEST_F(TransferLoopsTest, EveryFileOfTwoFoldersEndsWhateverHappensMeanwhile) {
     book().queueWhenReady(roots);
     ASSERT_TRUE(eventually([this] { return disk.inWork() > 0; }));
     book().pause({"a"});
-    book().start({"a"});  // at once: the workers of the paused files still have their runs
+    book().start({"a"});  // right after the pause: the workers still have their runs
     queues().setClearUp(true);
     queues().setClearUp(false);
     queues().setPauseUploadAll(true);
@@ -417,7 +417,8 @@ TEST_F(TransferLoopsTest, WhatABatchOfAddressesLeavesOutComesDownAllTheSame) {
     EXPECT_TRUE(eventually([] { return count(STATUS_DOWN_FINISH) == 3; }));
 }
 
-// The sizes and the kinds of disk change how many large files run at once. The small file has to pass in each case.
+// How many large files run at once depends on their size and on the local disk. The small file has to pass in each
+// case.
 TEST_F(TransferLoopsTest, ASmallFilePassesLargeOnesThatWait) {
     startLoops();
     int round = 0;

@@ -73,7 +73,7 @@ TEST_F(DamagedDisk, IsNamedAsTheReasonForAFolderThatIsStillToBeMade) {
     isDiskDamaged = false;
     service.mounted();
     std::promise<void> isFound;
-    service.before({"/file/create"}, [&isFound] {  // holds up the request that makes the folder above
+    service.before({"/file/create"}, [&isFound] {  // holds up the request that makes the folder "a"
         isFound.get_future().wait();
         isDiskDamaged = true;
     });

@@ -85,7 +85,7 @@ TEST_F(WayDown, AFolderArrivesWholeUnderAFreeName) {
     EXPECT_EQ(root.staticCast<CloudFolder>()->scanFileCount, 121);
 }
 
-// The scan had no memory left when it had made the tasks, but no rows yet.
+// The scan ran out of memory when it had made the tasks, but no rows yet.
 TEST_F(WayDown, WhatAScanHadFoundWhenItThrewArrivesWithTheNextStart) {
     service.put("a/file", "text");
     service.fail(500, {"/file/list", {}, 1, Requests::Always});

@@ -468,8 +468,7 @@ TEST_F(TaskBookTest, AFileThatIsStartedBeforeItsFolderIsScannedTakesNoOtherAlong
     EXPECT_EQ(other->status, STATUS_UP_PAUSE);
 }
 
-// The service has the folder, so its status stays "finished" although it is paused. A restart must not forget the
-// pause.
+// The service has the folder, so its status stays "finished" although it is paused.
 TEST_F(TaskBookTest, WhatIsFoundForAFolderThatAPersonHoldsIsHeld) {
     addScannedFolder();
     const auto folder = add<CloudFolder>("folder", "root");
@@ -549,7 +548,7 @@ TEST_F(TaskBookTest, WhatFailedForWantOfALoginGoesOnAfterTheNextOne) {
     EXPECT_EQ(queued.take(), QStringList()) << "a person holds it";
 }
 
-// Other files in the folder are stopped or paused. That makes no difference.
+// Other files in the folder are stopped or paused.
 TEST_F(TaskBookTest, AFolderThatCouldntBeMadeForWantOfALoginIsMadeAfterTheNextOne) {
     addScannedFolder();
     add("stopped", "root");

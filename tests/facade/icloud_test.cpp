@@ -138,8 +138,8 @@ TEST_F(ClassicFacade, WhoeverGetsOnlyAPartOfAFolderIsTold) {
     EXPECT_EQ(localTree(path("down")), service.tree());
 }
 
-// The folder is deleted before its content is known, so nobody can tell what is missing. A new listing of the folder
-// above also removes it from the tree. All the same, the list of downloads has to show it as failed.
+// The folder is deleted before its content is known, and a new listing of the folder above removes it from the tree.
+// Only the list of downloads can still tell that something is missing.
 TEST_F(ClassicFacade, AFolderThatHasGoneBeforeItWasListedStandsAsFailed) {
     const auto remove = [&](const QString& folder) {
         const int asked = tree().getVirtualListFolder(account)->id;
@@ -637,8 +637,7 @@ TEST_F(ClassicFacade, APasswordThatWasChangedElsewhereFailsNothingForGood) {
     }
 }
 
-// A login comes while the logout still waits for a transfer. Then the logout gives up, and all uploads have to stay in
-// the list.
+// A login comes while the logout still waits for a transfer. Then the logout gives up.
 TEST_F(ClassicFacade, ALogoutThatALoginHasPassedLosesNothing) {
     const std::function<void()> logins[] = {[] { classic().refreshAccount(Cloud::Account); },
                                             [] { classic().haveAccountLogin(); }};
@@ -700,7 +699,7 @@ TEST_F(ClassicFacade, NoWorkerThatHearsNothingOutlivesTheFacade) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// Without a free file descriptor, the façade's workers can't begin. Its end must not wait for them.
+// Without a free file descriptor, the façade's workers can't begin.
 TEST_F(ClassicFacade, EndsAtOnceWhileTheProcessHasNoFreeFile) {
     ICloud::destroy();
     rlimit limit{};
@@ -823,7 +822,7 @@ TEST_F(ClassicFacade, NothingGoesIntoAFolderThatSomebodyElseHasMadeThere) {
 }
 
 // A logout has interrupted two requests. After the next login they go on one after the other, until another logout
-// comes during the first. Both have to wait for the next login of their own account.
+// comes during the first.
 TEST_F(ClassicFacade, WhatIsLeftToLookIntoWaitsForItsOwnAccount) {
     constexpr char Other[] = "13900005678";
     const int first = account;
@@ -863,8 +862,7 @@ TEST_F(ClassicFacade, WhatIsLeftToLookIntoWaitsForItsOwnAccount) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
-// The next account's files must not go to the folder that the former user's page shows, and a late click on that page
-// must not stop them.
+// The former user's page still shows a folder, and a late click comes from it.
 TEST_F(ClassicFacade, TheFormersPageHasNoSayInTheNextAccountsDrive) {
     enum { Uploads = 1, StopAll = 6 };
     constexpr char Other[] = "13900005678";
@@ -1103,8 +1101,7 @@ TEST_F(ClassicFacade, WhatGetsAnotherNameWhileFoldersAreMadeGoesUpByThat) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// While the folder is read, 1000 files get new names, and one file is renamed again and again. Each has to go up once,
-// and the reading has to end.
+// While the folder is read, 1000 files get new names, and one file is renamed again and again.
 TEST_F(ClassicFacade, AFolderInWhichNamesChangeAllTheTimeGoesUpWhole) {
     constexpr int Files = 1000;
     const QString name = path("up/a/%1"), restless = path("up/a/restless");
@@ -1574,8 +1571,7 @@ TEST_F(ClassicFacade, WhatHappensToASmallFileThatHasNoPlaceYetHolds) {
     }
 }
 
-// Random clicks, logouts, restarts and lost connections during uploads and downloads. In the end each file has to be
-// there once.
+// Random clicks, logouts, restarts and lost connections during uploads and downloads.
 TEST_F(ClassicFacade, SecondThoughtsAndTroubleLoseNothing) {
     Dice dice;
     makeFolder(60);

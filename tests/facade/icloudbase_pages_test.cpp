@@ -375,7 +375,7 @@ TEST_F(ClassicPages, ListTheFolderThatAPersonOpensFirst) {
 }
 
 // The answer to the first listing comes late. Meanwhile one file is deleted, another is added, and the user has the
-// folder listed again. The late answer must not undo that.
+// folder listed again.
 TEST_F(ClassicPages, ShowWhatWasThereWhenSomebodyAskedForIt) {
     service.put("gone", "text");
     std::atomic<bool> isSynced{false};

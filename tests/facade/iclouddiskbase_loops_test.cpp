@@ -21,8 +21,7 @@ protected:
     FakeDisk transfers;
 };
 
-// The host ends its process while a file goes up, with or without ICloudDisk::destroy() before. The process has to end
-// soon, without a crash, and with the host's exit code.
+// The host ends its process while a file goes up, with or without ICloudDisk::destroy() before.
 TEST_F(WorkerLoops, EndWithTheProcessAndWithTheirOwner) {
     EXPECT_EXIT(
         {
@@ -97,7 +96,7 @@ TEST_F(FacadeTest, NoWorkerThatHearsNothingOutlivesTheDisk) {
             testing::ExitedWithCode(7), "");
 }
 
-// A hook that never returns keeps its worker. The host has to be able to end all the same.
+// A hook that never returns keeps its worker.
 TEST_F(WorkerLoops, ThatStillUseTheirOwnerDontHoldUpTheHost) {
     EXPECT_EXIT(
         {
@@ -115,8 +114,7 @@ TEST_F(WorkerLoops, ThatStillUseTheirOwnerDontHoldUpTheHost) {
         testing::ExitedWithCode(7), "");
 }
 
-// When the process ends, a worker may leave a run behind that nobody ends any more. A "stop all" or a logout must not
-// wait for it.
+// When the process ends, a worker may leave a run behind that nobody ends any more.
 TEST_F(WorkerLoops, DontHoldUpWhoStopsAllOrLeavesWhileTheProcessEnds) {
     constexpr int InVainMs = 9000;
     const auto forsakeDownload = [] {

@@ -321,7 +321,7 @@ TEST_F(MountedTransfers, FoldersThatCantBeHadStandInTheListUntilSomebodyStopsThe
     EXPECT_TRUE(eventually([] { return all(Direction::Down).isEmpty(); }));
 }
 
-// A page reads its list when it is told of a change. At that moment, the list has to show the pause.
+// A page reads its list when it is told of a change.
 TEST_F(MountedTransfers, ThePageSeesThatAPauseHoldsAndMayPauseWhatComesAfterIt) {
     disk().h5SetCurrentUserId(user());
     service.slow(50'000);
@@ -494,9 +494,8 @@ TEST_F(MountedTransfers, ASilentServiceIsNotAskedForEachFolder) {
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
 }
 
-// A logout comes while the service doesn't answer the listing of a folder. The request has to return soon, and the
-// folder hasn't failed, also if the logout is called off. Nothing goes on until the next login, even if a request has
-// held the session all the time.
+// A logout comes while the service doesn't answer a listing. In the second round a request holds the session all the
+// time, and the logout is called off.
 TEST_F(MountedTransfers, AFolderGoesOnAfterALogoutThatComesWhileItIsListed) {
     QDir().mkpath(path("down"));
     for (const bool isCalledOff : {false, true}) {
@@ -667,8 +666,7 @@ TEST_F(MountedTransfers, AnUploadIsFoundByItsFolderAndName) {
     EXPECT_FALSE(disk().hasUploadingTaskByDirectoryAndName(Root, "a.txt"));
 }
 
-// The file "held" is still paused, so a new request continues the old one. Files that were cleared from the list must
-// not be transferred again, before and after a login.
+// The file "held" is paused again, so the next request continues the old one.
 TEST_F(MountedTransfers, WhatIsClearedDoesntComeTwiceWhenItsFolderIsAskedForAgain) {
     for (const char* file : {"/one", "/in/two", "/in/held"}) {
         put(QString("up/a") + file, file);
@@ -713,8 +711,7 @@ TEST_F(MountedTransfers, WhatIsClearedDoesntComeTwiceWhenItsFolderIsAskedForAgai
         << "it has gone at the service with its folder";
 }
 
-// Small files that have gone up in a group wait for the end of the whole group. No worker looks at them any more, so
-// the new request has to notice the change.
+// Small files that have gone up in a group wait for the end of the whole group. No worker looks at them any more.
 TEST_F(MountedTransfers, AFileThatChangesWhileItEndsGoesUpWhenItsFolderIsAskedForAgain) {
     ASSERT_EQ(upload({put("up/first", "text")}), 0);  // starts the drive's loops
     ASSERT_TRUE(eventually(haveAllEnded));
@@ -767,7 +764,7 @@ TEST_F(MountedTransfers, WhatHasChangedAtTheServiceComesAlsoAfterALogin) {
     EXPECT_TRUE(eventually([&] { return readFile(path("down/a/file")) == "now"; })) << "cleared from the list";
 }
 
-// Finished transfers of the safe box are in no list. The next scan must not repeat them.
+// Finished transfers of the safe box are in no list.
 TEST_F(MountedTransfers, NothingGoesToTheSafeBoxTwiceWhenItsFolderIsLookedIntoAgain) {
     space = SafeBoxSpace;
     session = service.openSafeBox();
@@ -834,7 +831,7 @@ TEST_F(MountedTransfers, ALoginOfWhoeverIsHereDisturbsNoRequest) {
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
 }
 
-// If a request returns 0, everything in it has to be transferred, whenever the user logs out.
+// A request that returns 0 has taken everything, whenever the user logs out.
 TEST_F(MountedTransfers, WhatWasAskedForRightBeforeALogoutComesAfterTheNextLogin) {
     constexpr int Moments = 10, Files = 80, Folders = 5;
     QDir().mkpath(path("down"));
@@ -1438,7 +1435,7 @@ TEST_F(MountedTransfers, ARequestIsTakenAsAWholeWhenALogoutIsGivenUpInItsMiddle)
     EXPECT_EQ(tasks().book().all().size(), Files);
 }
 
-// The caller hears that the file is on its way and doesn't request it again. So the upload has to go on.
+// The caller hears that the file is on its way and doesn't request it again.
 TEST_F(MountedTransfers, WhatIsAskedForAgainGoesOnAfterALogoutThatWasGivenUp) {
     service.slow(2000);
     const QString mounted = put("mounted.txt", QByteArray(1 << 20, 'm')),
@@ -1466,7 +1463,7 @@ TEST_F(MountedTransfers, WhatIsAskedForAgainGoesOnAfterALogoutThatWasGivenUp) {
 }
 
 // An office program saves the file while it goes up. Its host asks whether the file is on its way, and then doesn't
-// request it again. So the new content has to go up by itself.
+// request it again.
 TEST_F(MountedTransfers, WhatIsSavedAndAskedForWhileItGoesUpFollows) {
     const std::tuple<const char*, const char*, const char*> cases[] = {
         {"/file/create", "a.doc", "a.doc"}, {"", "b.doc", "b.doc"}, {"/file/complete", "c.doc", "c(1).doc"}};

@@ -80,7 +80,7 @@ TEST_F(WebPages, OpenSignedIn) {
     EXPECT_EQ(disk().h5OpenWebExtractFile(target, -1), 1);
 }
 
-// The tasks of another account may still be loaded, or none. That makes no difference.
+// The tasks of another account may still be loaded, or none.
 TEST_F(WebPages, OpenWithTheLoginOfWhomThePageNames) {
     constexpr char Other[] = "13900005678";
     service.addAccount(Other, Cloud::Password);

@@ -551,8 +551,7 @@ TEST_P(LostAnswers, AFileThatIsWrittenBetweenItsLastByteAndItsEndGoesUpWhenItIsA
     EXPECT_FALSE(*isToldEarly) << "the host hears of an end that is none";
 }
 
-// The task still has the digest and other facts of the old content. They must not count for the new content, which
-// hasn't been hashed yet.
+// The new content isn't hashed yet, so the task still has the digest and other facts of the old one.
 TEST_P(LostAnswers, AFileThatIsWrittenAndPausedWhileItIsHashedGoesUpAsItIsByNow) {
     constexpr int Size = 20 << 20;
     put("a/other", QByteArray(Size, 'o'));  // keeps the folder's upload busy
@@ -577,7 +576,6 @@ TEST_P(LostAnswers, AFileThatIsWrittenAndPausedWhileItIsHashedGoesUpAsItIsByNow)
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && count(path("a/file")) == 1; }));
 }
 
-// In the end, the service has to have each file once, with its latest content.
 TEST_P(LostAnswers, AFolderThatIsAskedForAgainBringsWhatIsThereByNow) {
     const QStringList small{"a/same", "a/edited", "a/b/same"};
     for (const QString& name : small) put(name, name.toUtf8());

@@ -56,8 +56,7 @@ TEST_F(Pages, ShowWhatIsUnderWayAndWhatIsDone) {
     EXPECT_EQ(disk().onH5GetTransferCountEx(-1, 0, counts, 7, "tag"), 1);
 }
 
-// "Pause all" comes while a request still waits for the service. What it adds then has to be paused, and the page has
-// to offer "start all".
+// "Pause all" comes while a request still waits for an answer of the service.
 TEST_F(Pages, ShowAsPausedWhatARequestWasStillAskingForAtThatClick) {
     service.put("a/f", "text");
     CloudH5DownloadRequest folder;

@@ -67,7 +67,6 @@ TEST_P(SharedSpaces, TakeManyTinyFilesAtATime) {
     EXPECT_TRUE(eventually([] { return !cache().book().hasUnfinished(Direction::Up); }));
 }
 
-// What has arrived must not go up again, and nothing may be missing.
 TEST_P(ClassicSpaces, TakeAFolderAcrossLogoutsRestartsAndCuts) {
     space();
     service.setPlatform(id(), GetParam().platform);
@@ -89,7 +88,7 @@ TEST_P(ClassicSpaces, TakeAFolderAcrossLogoutsRestartsAndCuts) {
     EXPECT_EQ(space().tree(), localTree(path("up")));
 }
 
-// While the logout waits, another request opens the download queues again. That must not let this listing go on.
+// While the logout waits, another request opens the download queues again.
 TEST_P(ClassicSpaces, ALogoutDoesntWaitForALongList) {
     for (int i = 0; i < 250; i++) space().put(QString::number(i), "text");
     const QString pages = isFamily() ? "queryContentList" : "queryGroupContentList";

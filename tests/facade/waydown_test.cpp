@@ -191,7 +191,7 @@ TEST_F(WayDown, WhatIsMovedWhileItsFolderIsListedArrivesOnce) {
     EXPECT_TRUE(QDir(path("down/a/folder")).isEmpty());
 }
 
-// The stopped folder is all that is in the requested one, or a part of it. In both cases the rest has to end.
+// The stopped folder is all that is in the requested one, or a part of it.
 TEST_F(WayDown, AFolderThatIsStoppedWhileItIsListedHoldsNothingUp) {
     for (const bool isAlone : {true, false}) {
         const QString top = isAlone ? "alone" : "a";
@@ -405,7 +405,7 @@ TEST_F(WayDown, AFolderIsListedTwiceAtMost) {
     EXPECT_LT(service.requests("/file/list"), 3 * 5) << "of five pages; the first is looked at again each time";
 }
 
-// The folder is scanned again, but the stopped folder in it must not come.
+// The folder is scanned a second time.
 TEST_F(WayDown, AFolderArrivesWithoutWhatWasStoppedInIt) {
     service.put("a/unwanted/file", "text");
     service.put("a/b/file", "text");
@@ -674,7 +674,7 @@ TEST_F(WayDown, WhatSomebodySavesInAFolderBeforeItIsListedStaysThere) {
     EXPECT_EQ(readFile(path("down/a/b/file (1)")), "of the service");
 }
 
-// A faulty service lists the folder "a" as part of itself. Everything in "a" has to come once.
+// A faulty service lists the folder "a" as part of itself.
 TEST_F(WayDown, AFolderThatIsSaidToLieWithinItselfHasAnEnd) {
     service.put("a/b/file", "text");
     const auto itemOf = [&](const QString& path, const char* type) {

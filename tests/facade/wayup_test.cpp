@@ -35,7 +35,6 @@ TEST_F(WayUp, AFolderArrivesWhole) {
     EXPECT_EQ(service.tree(), localTree(path("up")));
 }
 
-// What has arrived must not go up again, and nothing may be missing.
 TEST_F(WayUp, AFolderGoesOnAfterLogoutsAndRestarts) {
     makeFolder(400);
     ASSERT_EQ(uploadAll({path("up/a")}), 0);
@@ -49,7 +48,6 @@ TEST_F(WayUp, AFolderGoesOnAfterLogoutsAndRestarts) {
     EXPECT_EQ(service.tree(), localTree(path("up")));
 }
 
-// A pause has to stop the transfer of bytes soon. A start goes on with what has arrived.
 TEST_F(WayUp, APauseInTheMiddleOfTheBytesStopsThem) {
     service.slow(200 << 10);  // a part takes 25 seconds
     ASSERT_EQ(uploadAll({put("up/big.bin", QByteArray(24 << 20, 'x'))}), 0);

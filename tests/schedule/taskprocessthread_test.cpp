@@ -417,8 +417,7 @@ TEST_F(TransferLoopsTest, WhatABatchOfAddressesLeavesOutComesDownAllTheSame) {
     EXPECT_TRUE(eventually([] { return count(STATUS_DOWN_FINISH) == 3; }));
 }
 
-// How many large files run at once depends on their size and on the local disk. The small file has to pass in each
-// case.
+// How many large files run at once depends on their size and on the local disk.
 TEST_F(TransferLoopsTest, ASmallFilePassesLargeOnesThatWait) {
     startLoops();
     int round = 0;
@@ -449,7 +448,7 @@ TEST_F(TransferLoopsTest, ASmallFilePassesLargeOnesThatWait) {
     }
 }
 
-// The user has stopped the folder. The thread that then makes it must not change how it is listed.
+// The thread that makes the folder must not change how the stopped one is listed.
 TEST_F(TransferLoopsTest, AFolderThatIsStoppedWhileItIsMadeOnTheDiskStaysSo) {
     const auto root = folder("root", "root");
     root->operType = OperDownload;

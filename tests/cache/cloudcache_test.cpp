@@ -61,7 +61,7 @@ TEST_F(TreeInMemory, ChangesReachTheTableWhenTheyShould) {
                    {file, CloudDb::flags},           {99'999, CloudDb::name},      {-1, CloudDb::name}};
     for (const auto& each : refused) EXPECT_EQ(modify(each.id, each.field, 1), 1) << each.id << ' ' << each.field;
 
-    // Deferred writes of texts, a date and a number. The id (sid) is cleared.
+    // Deferred writes, also of a text that is cleared.
     EXPECT_EQ(modify(file, CloudDb::MD5, "old", true, false), 0);
     EXPECT_EQ(modify(file, CloudDb::MD5, "new", true, false), 0);
     EXPECT_EQ(modify(file, CloudDb::sid, "", true, false), 0);

@@ -109,8 +109,8 @@ TEST_F(CloudDiskCacheTest, WhatATransferKnowsIsStoredThoughItBeganBeforeItsRow) 
     EXPECT_EQ(answer("SELECT taskId,HASH,currentSize FROM DownUpTasks"), "known,known,40");
 }
 
-// The fifth number of a stamp tells when the file's folder was made. Without it, the path may now belong to another
-// folder, such as that of another memory card. Then askedAt becomes 0: the upload replaces no file in the cloud.
+// The fifth number of a stamp tells when the file's folder was made. Without it, this may be another folder by now, as
+// on the next memory card. askedAt = 0: the upload replaces nothing in the cloud.
 TEST_F(CloudDiskCacheTest, AFileThatIsBroughtAnewFromAnUnknownFolderReplacesNothing) {
     addRoot();
     add("still to come", STATUS_UP_WAIT);
@@ -125,8 +125,7 @@ TEST_F(CloudDiskCacheTest, AFileThatIsBroughtAnewFromAnUnknownFolderReplacesNoth
     }
 }
 
-// After a kill, a row with this stage but without the id (sid) would end its task without an id. So the stage is never
-// written alone.
+// After a kill, a row with this stage but without the file's id (sid) would end the task without one.
 TEST_F(CloudDiskCacheTest, ARowThatSaysTheServiceHasAFileAlsoSaysWhichOne) {
     const auto file = add("a", STATUS_UP_RUN);
     cache().modify("a", CloudDiskDb::sid, "id", false, false);
@@ -166,8 +165,7 @@ TEST_F(CloudDiskCacheTest, WhatFindsNoRoomIsStoredWhenThereIsSome) {
     EXPECT_EQ(answer("SELECT length(transferUrl) FROM DownUpTasks"), "1000000");
 }
 
-// The long text of b finds no room, which also holds up a's path. A kill may come before there is room, so the next
-// immediate write for a has to include the path.
+// b's long text finds no room, so a's path isn't written either. A kill may come before there is room.
 TEST_F(CloudDiskCacheTest, WhatIsWrittenAtOnceBringsAlongWhatHasFoundNoRoom) {
     const auto file = add("a", STATUS_DOWN_WAIT);
     add("b", STATUS_DOWN_WAIT);
@@ -182,7 +180,7 @@ TEST_F(CloudDiskCacheTest, WhatIsWrittenAtOnceBringsAlongWhatHasFoundNoRoom) {
     EXPECT_TRUE(cache().rows().flush());
 }
 
-// The process may be killed right after the click, so the click itself has to write all rows.
+// The process may be killed right after the click.
 TEST_F(CloudDiskCacheTest, AClickHasWrittenAllThatItChanged) {
     addRoot();
     const auto sub = task<CloudFolder>("sub");
@@ -204,8 +202,7 @@ TEST_F(CloudDiskCacheTest, AClickHasWrittenAllThatItChanged) {
     EXPECT_EQ(rows(), "5");
 }
 
-// A change of 1500 files is written in several transactions, and the process may be killed after each. So these tests
-// watch the table from another connection.
+// A change of 1500 files is written in several transactions, and the process may be killed after each.
 class CloudDiskCacheParts : public CloudDiskCacheTest {
 protected:
     void SetUp() override {
@@ -217,8 +214,7 @@ protected:
         for (int i = 1; i <= 1500; i++) lsids << add(QString::number(i), STATUS_UP_WAIT)->getlsid();
         ASSERT_TRUE(transaction.commit());
     }
-    // Makes the change, while another thread repeats a statement that looks for a wrong state. Returns what the
-    // statement has found first; empty is right.
+    // Returns the first wrong state that another thread finds while the change is made. Empty is right.
     std::string seenDuring(const std::function<void()>& change, const QString& statement) {
         std::atomic<bool> isOver{false};
         std::string found;
@@ -252,7 +248,7 @@ TEST_F(CloudDiskCacheParts, AFolderIsFinishedAfterAllThatIsInIt) {
     EXPECT_EQ(answer("SELECT " + count + ")"), "1501");
 }
 
-// Another process has locked the database. Each click waits for that once, and not again for each part of its list.
+// Another process has locked the database. A click must not wait for that again with each part of its list.
 TEST_F(CloudDiskCacheParts, AClickOnALongListWaitsOnceForAnotherProcess) {
     const auto other = openElsewhere();
     DbConnection::setPatience(std::chrono::milliseconds(1));
@@ -275,7 +271,7 @@ TEST_F(CloudDiskCacheParts, AClickOnALongListWaitsOnceForAnotherProcess) {
     EXPECT_EQ(answer("SELECT COUNT(*) FROM DownUpTasks"), "501");
 }
 
-// A command on a long list releases the book's mutex in between. So the next click can come before the first is done.
+// A long command releases the book's mutex in between.
 TEST_F(CloudDiskCacheParts, ANewerClickCountsThoughTheOneBeforeIsStillWorkedOn) {
     TaskBook& book = cache().book();
     const auto addFile = [](const QString& lsid) {
@@ -328,8 +324,8 @@ TEST_F(CloudDiskCacheTest, AClickMeansAllOfALongListAlsoWhenTheAccountLeavesMean
     }
 }
 
-// The record of a folder that the service has says "finished"; only the book knows that the folder is paused. Here the
-// row is written after the logout has emptied the book.
+// The record of a folder below another one says "finished" when the service has it: only the book knows of the pause.
+// The logout empties the book before the row is written.
 TEST_F(CloudDiskCacheTest, AFolderThatSomebodyPausesAsTheAccountLeavesStaysPaused) {
     const auto root = addRoot();
     root->status2 = STAGE_DONE;
@@ -349,8 +345,7 @@ TEST_F(CloudDiskCacheTest, AFolderThatSomebodyPausesAsTheAccountLeavesStaysPause
     EXPECT_EQ(answer("SELECT status FROM DownUpTasks WHERE lsid='made'"), std::to_string(STATUS_UP_PAUSE));
 }
 
-// The service no longer has the folder. If a kill left its files "finished" in the table, the folder would be made
-// again without them.
+// If the folder's row lost its id first, a kill would have the folder made again without the files that had arrived.
 TEST_F(CloudDiskCacheParts, AFolderIsGoneAfterAllThatHadArrivedInIt) {
     QVector<TaskRunPtr> runs;
     for (const QString& lsid : lsids.mid(2)) runs << TaskRun::take(lsid);
@@ -363,8 +358,7 @@ TEST_F(CloudDiskCacheParts, AFolderIsGoneAfterAllThatHadArrivedInIt) {
     EXPECT_EQ(answer(finished), "");
 }
 
-// The service no longer has the folder above. If this row kept its ids, a later start would put new files into the old
-// folder, which is gone or has been moved.
+// If the row kept the folder's ids, new files would go into the old folder after a restart.
 TEST_F(CloudDiskCacheTest, AFolderThatGoesWithTheOneAboveItLosesItsPlaceInItsRow) {
     addRoot();
     add("still to come", STATUS_UP_WAIT);
@@ -429,7 +423,7 @@ TEST_F(CloudDiskCacheTest, ARestoreFinishesNoFolderWhoseEmptyFoldersAreMissing) 
     EXPECT_EQ(cache().at("root")->status, STATUS_UP_FINISH);
 }
 
-// There may be thousands of finished folders, and writing them all would slow each start down.
+// There may be thousands of finished folders, and each login would write them all.
 TEST_F(CloudDiskCacheTest, ARestoreWritesNothingOfFoldersThatAreFinished) {
     addRoot();
     add("a", STATUS_UP_WAIT);
@@ -443,8 +437,7 @@ TEST_F(CloudDiskCacheTest, ARestoreWritesNothingOfFoldersThatAreFinished) {
     EXPECT_EQ(cache().at("root")->currentSize, 100);
 }
 
-// Whoever creates small files together takes their runs and gives them back. To write that for thousands of files would
-// take long.
+// A worker takes the runs of thousands of small files and gives them back. To write all that would take long.
 TEST_F(CloudDiskCacheTest, AFileThatSomebodyWorksOnIsWrittenOnlyWhenThatHasComeToSomething) {
     const auto file = task("a");
     file->status = STATUS_UP_WAIT;
@@ -507,7 +500,7 @@ TEST_F(CloudDiskCacheTest, TasksWithoutAFolderAreListedAsTheyStand) {
     EXPECT_EQ(cache().finishListNew(1, ""), QVector<QString>{"2"});
     cache().modify("1", CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc().addDays(1), false, false);
     cache().modify("1", CloudDiskDb::status, STATUS_UP_FINISH, false, false);
-    // This file is sent, but the service hasn't been told that it is complete. So it still counts as an upload.
+    // Sent, but the service hasn't been told that the file is complete: it is still listed as an upload.
     cache().modify("3", CloudDiskDb::status, STATUS_UP_COMMIT, false, false);
     EXPECT_EQ(cache().uploadListNew(1, ""), (QVector<QString>{"0", "3", "4"}));
     EXPECT_EQ(cache().book().endedPage(1, 0, 1, total), (TaskBook::Tasks{cache().at("1")}));  // 1 is the newest
@@ -588,8 +581,7 @@ TEST_F(CloudDiskCacheTest, TasksMayGoWhileAllOfThemAreChanged) {
     EXPECT_TRUE(cache().rows().flush());
 }
 
-// The book keeps a folder's list in parts, and 2000 files need several. They lie in the top folder and in two folders
-// below it, one of which has failed.
+// The book keeps a folder's list in parts, and 2000 files need several.
 TEST_F(CloudDiskCacheTest, PagesShowEachTaskOnceInTheOrderOfItsState) {
     addRoot();
     for (const char* name : {"good", "bad"}) {

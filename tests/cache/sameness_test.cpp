@@ -116,8 +116,8 @@ TEST(Sameness, WhatIsOverOrStoppedIsNoLongerAskedFor) {
     EXPECT_FALSE(same::isAskedFor(known, asked));
 }
 
-// A download may replace a local file in two cases: the user has chosen that, or the same file has come to this path
-// before. In both cases nobody may have changed the local file since.
+// A download may replace a local file if the user has chosen that, or if the same file has come to this path before. In
+// both cases nobody may have changed the local file since.
 TEST(Sameness, OnlyWhatIsOursAndAsWeLeftItIsReplaced) {
     const FileStamp there{1, 20, 300, 4000, 5000};
     const QString wanted = "/down/f.txt", numbered = "/down/f (1).txt";
@@ -164,8 +164,7 @@ TEST(Sameness, OnlyWhatIsOursAndAsWeLeftItIsReplaced) {
     EXPECT_TRUE(same::mayReplace(asked, wanted, true, there, {}));
 }
 
-// The file has another stamp, but the same content: a backup program has linked or restored it, or somebody has changed
-// its permissions.
+// A backup program has linked or restored the file, or somebody has changed its permissions.
 TEST(Sameness, WhatIsOnlyTouchedOrCopiedIsKnownByItsContent) {
     const QTemporaryDir dir;
     CloudFile task;
@@ -188,8 +187,8 @@ TEST(Sameness, WhatIsOnlyTouchedOrCopiedIsKnownByItsContent) {
     EXPECT_FALSE(same::isUnwritten(task, now)) << "nobody knows";
 }
 
-// Another folder has the path now, such as that of the next memory card. The time when it was made tells that, but not
-// on a USB stick: there the same folder can show another time after each mount.
+// Another folder has the path now, such as that of the next memory card. On a USB stick, the time when a folder was
+// made doesn't tell that, as it can change with each mount.
 TEST(Sameness, AFolderIsAnotherOneWhereItsDiskTellsThatForSure) {
     QTemporaryDir dir;
     const auto asked = [&](const QString& name) {

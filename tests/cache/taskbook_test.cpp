@@ -548,7 +548,6 @@ TEST_F(TaskBookTest, WhatFailedForWantOfALoginGoesOnAfterTheNextOne) {
     EXPECT_EQ(queued.take(), QStringList()) << "a person holds it";
 }
 
-// Other files in the folder are stopped or paused.
 TEST_F(TaskBookTest, AFolderThatCouldntBeMadeForWantOfALoginIsMadeAfterTheNextOne) {
     addScannedFolder();
     add("stopped", "root");
@@ -631,7 +630,7 @@ TEST_F(TaskBookTest, WhatAPersonPausesWaitsForNoLogin) {
         }
 }
 
-// The folder has vanished at the service. To make it again needs a login, which has just ended.
+// The folder has vanished at the service, and can't be made again without a login.
 TEST_F(TaskBookTest, AFilePausedWhileItsFolderFindsNoLoginStaysPausedAfterTheNextOne) {
     addScannedFolder();
     const auto other = add("other", "root");
@@ -676,8 +675,7 @@ TEST_F(TaskBookTest, AFolderPausedWhileTheReportOfAFileFindsNoLoginStaysPausedAf
     }
 }
 
-// Nobody has paused anything. Either the file's report fails for want of a login, too, or its worker gives the run
-// back.
+// Nobody has paused anything.
 TEST_F(TaskBookTest, ASentFileWhoseFolderFindsNoLoginGoesOnAfterTheNextOne) {
     for (const bool isAfterARestart : {false, true})
         for (const bool isReported : {false, true}) {
@@ -756,8 +754,7 @@ TEST_F(TaskBookTest, WhatLiesBelowALoadedFolderTakesItsState) {
     }
 }
 
-// The user paused the folder "made", and the process was killed. The service has this folder, but it was never told
-// that the file in it is complete.
+// The service has the folder "made", but it was never told that the file in it is complete.
 TEST_F(TaskBookTest, NothingHasArrivedBecauseItsLoadedFolderIsThere) {
     const auto top = task<CloudFolder>("root"), made = task<CloudFolder>("made");
     const auto below = task<CloudFile>("file");
@@ -787,8 +784,7 @@ TEST_F(TaskBookTest, TasksThatAreLoadedComeBesideThoseOfNow) {
     EXPECT_EQ(below->status, STATUS_UP_PAUSE);
 }
 
-// The rows are written in several parts, and a kill may come in between. Then the folder's row decides for the files in
-// it.
+// If a kill comes between two parts of the rows, the folder's row decides for the files in it.
 TEST_F(TaskBookTest, TheRowOfAFolderIsWrittenBeforeThoseOfAllInIt) {
     CloudDiskDb& db = *CloudDiskDb::instance();
     root = add<CloudFolder>("root");
@@ -842,7 +838,7 @@ TEST_F(TaskBookTest, APausedFolderTakesTheRightToItsFilesAway) {
     EXPECT_EQ(second->status, STATUS_UP_PAUSE);
 }
 
-// Either the folder's only file has failed, or the scan has found none, though the folder isn't empty at the service.
+// The only file has failed, or the scan has found none, though the folder isn't empty at the service.
 TEST_F(TaskBookTest, ADownloadThatBroughtNothingSaysWhy) {
     for (const bool hasFile : {true, false}) {
         root = add<CloudFolder>("root", {}, OperDownload);

@@ -1,5 +1,5 @@
 // Plays random clicks, workers, scans, failures, gates and reloads on the task book, in each of its shapes. In the end
-// everything is started: then each task has to finish. A failure prints its seed.
+// everything is started: then no task may stay unfinished. A failure prints its seed.
 #include <random>
 
 #include "cache/clouddiskcache.h"
@@ -71,7 +71,7 @@ public:
             return queue.keys.isEmpty() && queue.scans.isEmpty() && runs.empty() && scans.empty();
         };
         if (!areEmpty()) return true;
-        // Parked files whose folder's task was deleted.
+        // Parked uploads whose folder's task was deleted, or is over.
         for (const TaskBook::Keys& orphans : book().lookAfterParked()) {
             for (const QString& key : orphans) book().at(key)->setpsid("repaired");
             book().queueParked(book().at(orphans.first())->getplsid());
@@ -193,7 +193,7 @@ private:
                 return;
             default: {
                 const QString any = flat && last ? QString::number(1 + dice(last)) : QString();
-                // A task may name a folder also in a flat book, where it doesn't lie in it.
+                // In a flat book, a task may name a folder, too. But the book ignores that.
                 const CloudFileBasePtr above = book().at(any);
                 const bool isFolder = above && above->nodeType == NodeFolder && above->operType == OperUpload;
                 const QString parent = isFolder ? any : QString();
@@ -203,7 +203,7 @@ private:
             }
         }
     }
-    // What happens only on the mounted drive (Shape::Files).
+    // Played only with Shape::Files, as the mounted drive has it.
     void ofFiles() {
         const Direction direction = dice(2) ? Direction::Up : Direction::Down;
         switch (dice(3)) {
@@ -314,7 +314,7 @@ static void play(unsigned seed, TaskStore& store) {
     };
     history.play();
     history.openGates();
-    if (seed % 2) {  // all queues are empty then: a task that still waits was forgotten
+    if (seed % 2) {  // after rest(), all queues are empty: a task that still waits was forgotten
         history.rest();
         expectRest("for ever");
     }

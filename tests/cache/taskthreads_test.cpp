@@ -1,6 +1,6 @@
-// Many threads use the task book at once: workers, scans, clicks, pages, and a host that writes into records. When
-// everything is paused, nothing may move any more. When everything is started, each task has to finish. A failure
-// prints its seed.
+// Many threads use the task book at once: workers, scans, clicks, pages, and a host that writes into records. After a
+// pause of everything nothing may move, and after a start of everything no task may stay unfinished. A failure prints
+// its seed.
 #include <condition_variable>
 #include <random>
 #include <thread>
@@ -219,7 +219,7 @@ private:
 using TaskThreads = DiskDbTest;
 
 TEST_F(TaskThreads, LeaveNothingBehind) {
-    // The book looks for a folder's files in the table if it knows none, and logs that.
+    // If the cache knows no files of a folder, it looks for them in the table, and logs that.
     SpdlogBridge::getInstance().logToConsole(level::off);
     for (unsigned seed = 1; seed <= 40 && !HasFailure(); seed++) {
         SCOPED_TRACE("seed " + std::to_string(seed));
@@ -233,7 +233,7 @@ TEST_F(TaskThreads, LeaveNothingBehind) {
             Crowd crowd(seed);
             crowd.play();
             crowd.openGates();
-            if (seed % 2) {  // all queues are empty then: a task that still waits was forgotten
+            if (seed % 2) {  // after awaitRest(), the queue is empty: a task that still waits was forgotten
                 ASSERT_TRUE(crowd.awaitRest()) << "never comes to rest";
                 expectRest("for ever");
             }

@@ -33,9 +33,9 @@ public:
         std::lock_guard<std::mutex> lock(m_mutex);
         m_answers[name].append(code);
     }
-    void reportEnds() { m_reportsEnds = true; }  // then uploads are reported to the service before they finish
+    void reportEnds() { m_reportsEnds = true; }  // uploads are then reported to the service before they finish
     int reports() const { return m_reports; }
-    void refuseInBatch(const QString& name) { m_refused = name; }  // requests for many files refuse this one
+    void refuseInBatch(const QString& name) { m_refused = name; }  // when many files are reported or get addresses
     void hold(const QString& names = {}) {                         // holds only files whose names begin with `names`
         std::lock_guard<std::mutex> lock(m_mutex);
         m_held = true;
@@ -46,7 +46,7 @@ public:
         m_held = false;
         m_changed.notify_all();
     }
-    QStringList done() const {  // names of files and folders that ended with 0, in this order
+    QStringList done() const {  // names of files and folders that ended with 0, in the order of their ends
         std::lock_guard<std::mutex> lock(m_mutex);
         return m_done;
     }
@@ -79,7 +79,7 @@ public:
                                 CloudNetUploadPDSResponse&, const Params&) override {
         m_reports++;
         if (whenReporting) return whenReporting();
-        EXPECT_EQ(file->error, 0);  // when a request for many has refused the file, that isn't its failure yet
+        EXPECT_EQ(file->error, 0);  // a refused report among many isn't the file's failure yet
         std::lock_guard<std::mutex> lock(m_mutex);
         m_committed.append(file->getname());
         return 0;

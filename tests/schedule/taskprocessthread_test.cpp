@@ -39,8 +39,7 @@ TEST_F(TransferLoopsTest, EveryFileOfTwoFoldersEndsWhateverHappensMeanwhile) {
     book().check();
 }
 
-// The order isn't exact. Each thread that creates files at the service takes up to 30 of them at once, so some files of
-// the second folder may be early.
+// Some files of the second folder may be early: each thread that creates files at the service takes up to 30 at once.
 TEST_F(TransferLoopsTest, TheOldestFoldersFilesGoBeforeThoseOfTheNext) {
     constexpr int Each = 400, MostInABatch = 30;
     QStringList keys;
@@ -52,7 +51,7 @@ TEST_F(TransferLoopsTest, TheOldestFoldersFilesGoBeforeThoseOfTheNext) {
     queues().pushUploadTask("0");
     EXPECT_EQ(queues().oldestQueuedUploadRoot(), "0");
     Turns& line = queues().line(Direction::Up);
-    // Either may be the first: that depends on the turn before.
+    // "0" comes first or second. That depends on the turn before.
     const QStringList taken{line.takeNow(), line.takeNow()};
     EXPECT_TRUE(taken.contains("0")) << "it waits for no folder";
     queues().pushUploadTasks(taken);
@@ -140,8 +139,8 @@ TEST_F(TransferLoopsTest, WhatABatchOfReportsRefusesIsReportedByItself) {
     EXPECT_GE(disk.reports(), 1);
 }
 
-// Files of families are reported one by one on one thread, and later files of all spaces wait for it. So it tries each
-// report only once after one has failed in a way that may pass.
+// One thread reports the files of families, and other uploads may wait for it. When several tries haven't helped one
+// file, the next ones have a single try each.
 TEST_F(TransferLoopsTest, OnlyTheFirstReportsOfFamilyFilesAreRepeatedWhileTheServiceIsDown) {
     const QVector<qint64> answers{task::Ok, result::FileTooLarge, result::Failed, result::Failed, task::Ok, task::Ok};
     QVector<int> tries;
@@ -183,9 +182,9 @@ TEST_F(TransferLoopsTest, AFileWhoseWorkerThrowsHasFailedAndTheOthersGoOn) {
     EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 40; }));
 }
 
-// A program has saved the file again after its last byte was sent. What the service has may be half old and half new,
-// so it isn't told that the file is complete: the file is sent again. The classic API needs no such report. There
-// another upload would make a second file, so the task fails.
+// The file changed while it went up, so the service may have only half of it. It isn't told that the file is complete,
+// and the file goes up again. The classic API needs no such report, and another upload would make a second file: there
+// the task fails.
 TEST_F(TransferLoopsTest, AFileThatIsSavedAfterItsLastByteWaitsOrIsHeldAndARemovedOneArrives) {
     const auto sent = [&](const QString& name) {
         const auto record = file(name).dynamicCast<CloudFile>();
@@ -336,7 +335,7 @@ TEST_F(TransferLoopsTest, AScanWhoseFindingsCantBeStoredHasFailed) {
     db().run("PRAGMA max_page_count=1000000");
 }
 
-// Counts voluntary context switches. A sleeping thread has one for each time that it wakes up.
+// A sleeping thread has a voluntary context switch for each time that it wakes up.
 TEST_F(TransferLoopsTest, LoopsWithoutWorkSleep) {
     const auto wakeUps = [this] {
         int sum = 0;
@@ -448,7 +447,7 @@ TEST_F(TransferLoopsTest, ASmallFilePassesLargeOnesThatWait) {
     }
 }
 
-// The thread that makes the folder must not change how the stopped one is listed.
+// The thread that makes the folder must not change how the stopped folder is listed.
 TEST_F(TransferLoopsTest, AFolderThatIsStoppedWhileItIsMadeOnTheDiskStaysSo) {
     const auto root = folder("root", "root");
     root->operType = OperDownload;

@@ -65,7 +65,7 @@ TEST_F(StopAllPoolsTest, TransfersLetGoAndTheirTasksWait) {
     EXPECT_EXIT(std::_Exit(stopInTheMiddle()), testing::ExitedWithCode(0), "");
 }
 
-// A host may call the disk managers without a façade, which would stop the pools. The end of the process does that.
+// Usually the façade stops the pools. A host may call the disk managers without one.
 TEST_F(StopAllPoolsTest, TheEndOfTheProcessAwaitsWhatRuns) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     const auto endInTheMiddle = [] {

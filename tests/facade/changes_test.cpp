@@ -1,5 +1,5 @@
-// Calls each function that moves, copies, deletes, restores or renames files at the service. What it is asked for can
-// be done completely, in part, or not at all. The code that it returns has to match what has happened to the files.
+// Functions that move, copy, delete, restore or rename files at the service. The code that they return has to match
+// what has happened to the files, also if only a part of the request was possible.
 #include <QJsonArray>
 #include <QJsonDocument>
 
@@ -16,7 +16,7 @@
 namespace {
 
 const QString Nobody = "13900009999", Neighbour = "13900005678";
-const QString Top = "00019700101000000001";  // the top folder of the personal disk and of several other spaces
+const QString Top = "00019700101000000001";  // the root of the personal disk and of several other spaces
 const QString Unknown = "00000000000000000000000000000000";
 
 // What a request does with files in the folder "from", or in the recycle bin.
@@ -27,7 +27,7 @@ enum { OtherGroup = 101, OtherFamily, FamilyMusic };  // more spaces, with numbe
 struct Place {
     int space;
     QString cloudId, folderId, folderPath;  // folderPath consists of ids
-    int kind = 0;                           // srcCatalogType or dstCatalogType in requests
+    int kind = 0;                           // the catalogue type in requests
 };
 
 struct Wish {
@@ -50,7 +50,7 @@ struct Row {
     std::string name;
     int from, to;
     Change change;
-    std::function<qint64(const Wish&)> ask;  // sends the request and waits for its result
+    std::function<qint64(const Wish&)> ask;  // sends the request and asks for its result
     bool takesFolders = true;
 };
 
@@ -81,7 +81,7 @@ qint64 mountEndOf(qint64 begun, const QString& task, const Wish& wish) {
     return code != 0 ? code : answer.taskResult - 1;
 }
 
-// Begins a task at the service and waits for its result.
+// Begins a task at the service and asks for its result.
 template <class Manager, class Begin>
 qint64 seenThrough(const Wish& wish, int space, Begin begin) {
     QString task;
@@ -115,7 +115,7 @@ qint64 copyNow(const Wish& wish) {
     if (wish.to.space == PersonalSpace) request.toDirectoryPath.clear();
     return Manager::instance()->h5CopyContents(request);
 }
-// The result that the page was told by an event. asTold() compares it with the code that the function has returned.
+// The result that an event has told the page, or -1.
 qint64 told = -1;
 template <class Ask>
 qint64 asTold(Ask ask) {

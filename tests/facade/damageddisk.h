@@ -1,14 +1,14 @@
 #pragma once
-// Simulates a damaged disk, which still lists what it can't read. While isDiskDamaged is true, the system knows nothing
-// about files and folders whose names begin with "damaged", nor about what lies in them. It also can't list folders
-// whose names begin with "torn".
+// Simulates a damaged disk, which still lists what it can't read. While isDiskDamaged is true, files and folders can't
+// be read if their name begins with "damaged", nor can what lies in them. Folders can't be listed if their name begins
+// with "torn".
 #include <atomic>
 
 extern std::atomic<bool> isDiskDamaged;
 
-// How many times the contents of a folder "restless" still get new names. Right after a listing, "folder 2" becomes
-// "folder 1", and "film 2" becomes "film 1".
+// How often the names in a folder "restless" still change. Right after a listing, "film 2" becomes "film 1", and
+// "folder 2" becomes "folder 1".
 extern std::atomic<int> newNames;
 
-// Called when the library asks the system for its access rights to a file or folder whose name begins with "slow".
+// Called when the library asks the system for its access rights to a path with "/slow" in it.
 extern std::atomic<void (*)()> whenDiskIsAsked;

@@ -38,8 +38,7 @@ protected:
         QVector<QString> unused;
         disk().h5MountUploadEx(Root, user(), {path("up/a")}, unused, MountedPds, 0, {}, {}, 0, "up", {}, {});
     }
-    // Uploads from the damaged disk and checks the reason of each failure. Then the disk is repaired, and everything
-    // goes up.
+    // Checks the reason of each failure. Then the disk is repaired, and everything goes up.
     void expectReasons(const TaskBook& book, Drive drive, const std::function<void()>& upload) {
         upload();
         EXPECT_TRUE(eventually([&] { return reasonsIn(book).size() == 3 && drive.has("a/good"); }));
@@ -86,8 +85,7 @@ TEST_F(DamagedDisk, IsNamedAsTheReasonForAFolderThatIsStillToBeMade) {
     for (const auto& [name, told] : reasons) EXPECT_EQ(told, reason) << name;
 }
 
-// The user requests the folder again, but the disk can't list it now. A file from it is still going up. If that were
-// paused, the user would have to start it again.
+// The user requests the folder again while a file of "torn" goes up. If it were paused, they would have to start it.
 TEST_F(DamagedDisk, HoldsUpNothingThatGoesUpAlready) {
     isDiskDamaged = false;
     put("up/a/torn/large", QByteArray(1 << 20, 'x'));
@@ -140,7 +138,7 @@ struct RestlessFolder : FacadeTest {
     }
 };
 
-// Names may change while a folder is read. For example, a browser renames "film.part" when its download is complete.
+// For example, a browser renames "film.part" when its download is complete.
 TEST_F(RestlessFolder, GoesUpByTheLastNames) {
     expectWhole(service.drive(), [this] { uploadAll({path("up/restless")}); });
 }
@@ -157,8 +155,7 @@ protected:
     ~SlowDisk() override { whenDiskIsAsked = nullptr; }
 };
 
-// The folder's upload ends while a new request for this folder looks at the disk: in the first round at the first look,
-// in the second round at the second, and so on.
+// The folder's upload ends while a new request for it looks at the disk: at the first look, at the second, and so on.
 TEST_F(SlowDisk, WhatIsNewInAFolderGoesUpAlsoWhenTheFolderHasJustEnded) {
     static thread_local int questionsLeft;  // per thread: the folder's scan also looks, but can't wait for its own end
     for (int question = 1; question <= 6; ++question) {

@@ -56,8 +56,8 @@ protected:
     }
     ~FacadeTest() override {
         installHostHooks({});
-        // A transfer that has just ended still writes its row. If that came after destroy(), it would create a new
-        // database, and the next test would find it.
+        // A transfer that has just ended still writes its row. After destroy() that would create a new database, and
+        // the next test would find it.
         EXPECT_TRUE(TaskQueueManager::instance()->awaitPools(std::chrono::seconds(20)));
         MountTaskQueueManager& mounted = *MountTaskQueueManager::instance();
         for (Turns* line : {&mounted.uploads, &mounted.downloads})
@@ -67,8 +67,8 @@ protected:
         CloudDiskDb::destroy();
     }
 
-    // Ends the classic façade and its tree, as at the end of the process. On a busy machine the façade may leave
-    // workers behind that still use the tree, so this function waits for them.
+    // Ends the classic façade and its tree, as at the end of the process. On a busy machine, workers may outlast the
+    // façade, and they use the tree.
     static void endClassicTree() {
         constexpr std::chrono::minutes Limit(1);
         ICloud::destroy();

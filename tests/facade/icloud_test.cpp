@@ -64,16 +64,15 @@ protected:
         QDir().mkpath(path("down"));
         return classic().downloadEx(requests, account, path("down"));
     }
-    // The service refuses all requests for folders but the first. So the folder inside the requested one fails, and is
-    // listed like that.
+    // The folder inside the requested one fails, and is listed as failed.
     void failBelow(const std::function<int()>& request) {
         service.refuse("9999", {"/ICatalog", {}, 2, Requests::Always});
         EXPECT_NE(request(), 0);
         service.clearFaults();
     }
     QVector<int> uploads() const { return tree().uploadList(account); }
-    // Counts stopped uploads that still have to be cancelled at the service. This needs the lock: when the façade
-    // starts, such an upload is in no list for a moment.
+    // Counts stopped uploads that still have to be cancelled at the service. Without the lock, one might be in no list
+    // while the façade starts.
     int asideCount() const {
         const auto step = CloudDb::instance()->hold();
         return tree().setAsideOf(account).size();
@@ -138,8 +137,8 @@ TEST_F(ClassicFacade, WhoeverGetsOnlyAPartOfAFolderIsTold) {
     EXPECT_EQ(localTree(path("down")), service.tree());
 }
 
-// The folder is deleted before its content is known, and a new listing of the folder above removes it from the tree.
-// Only the list of downloads can still tell that something is missing.
+// The tree forgets the folder when the one above is listed again. Only the list of downloads can still tell that
+// something is missing.
 TEST_F(ClassicFacade, AFolderThatHasGoneBeforeItWasListedStandsAsFailed) {
     const auto remove = [&](const QString& folder) {
         const int asked = tree().getVirtualListFolder(account)->id;
@@ -191,7 +190,7 @@ TEST_F(ClassicFacade, AFolderThatContainsItselfEnds) {
     EXPECT_EQ(tree().at(tree().downloadList(account).value(0, -1))->error, task::TooDeep);
 }
 
-// Otherwise each folder would take as long as a request that nobody answers.
+// One request without an answer takes long, and there may be many folders.
 TEST_F(ClassicFacade, AWalkAsksNobodyWhoDoesntAnswer) {
     for (int i = 0; i < 20; ++i) service.put(QString("a/%1/f").arg(i), "text");
     service.loseAnswer({"/ICatalog", {}, 3, Requests::Always});
@@ -221,8 +220,7 @@ TEST_F(ClassicFacade, AnUploadAsksNobodyWhoDoesntAnswer) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// After a login, old requests go on by themselves, and the network may come a moment later. If one folder without an
-// answer made the library give up the others, the user would have to start them all.
+// The network may come a moment after the login. The user would have to start each folder that was given up until then.
 TEST_F(ClassicFacade, WhatGoesOnByItselfGivesUpNoFolderForAnother) {
     constexpr int Folders = 20, Lost = 12;  // lost answers: all tries for one folder (upload) or for four (download)
     for (int i = 0; i < Folders; ++i) {
@@ -250,7 +248,7 @@ TEST_F(ClassicFacade, WhatGoesOnByItselfGivesUpNoFolderForAnother) {
     EXPECT_EQ(localTree(path("down/there")), localTree(path("up/a")));
 }
 
-// The service doesn't answer. Without the stop, the request would wait for minutes.
+// Without the stop, the request would wait for minutes.
 TEST_F(ClassicFacade, AStopEndsWhatNobodyAnswers) {
     service.put("there/f", "text");
     put("up/a/f", "text");
@@ -384,8 +382,7 @@ TEST_F(ClassicFacade, AFolderThatHadFailedAndIsPausedRightAfterItsStartStaysInIt
     EXPECT_TRUE(QFileInfo::exists(path("down/there/b/f")));
 }
 
-// A request notes in the database what it still has to scan. If a full disk rolls this note back, the next note gets
-// the same id.
+// When a full disk has rolled back a request's note, the next note in the database gets the same id.
 TEST_F(ClassicFacade, ARequestTakesAwayNoNoteOfAnotherOne) {
     const int node = tree().getVirtualListFolder(account)->id;
     OpenRequest one(Direction::Up), other(Direction::Up);
@@ -466,8 +463,7 @@ TEST_F(ClassicFacade, AHookThatHearsOfAFolderMayWaitForTheEndOfItsTask) {
         const TaskBook& book = tree().entries().book();
         const auto hasRun = [&] { return book.hasRun(folder->getlsid()); };
         heard++;
-        // Counts the calls of a worker that still has the folder's run: there, awaitRuns() can't wait for this run.
-        // Other threads may also call this hook while the worker has the run. For them awaitRuns() returns false.
+        // Counts calls by the worker while it has the folder's run: awaitRuns() doesn't wait for the caller's own run.
         inVain += hasRun() && book.awaitRuns(Direction::Up, {}) && hasRun();
     };
     installHostHooks(hooks);
@@ -576,8 +572,8 @@ TEST_F(ClassicFacade, TransfersGoOnAfterALogoutAndARestart) {
     EXPECT_EQ(localTree(path("down")), localTree(path("up")));
 }
 
-// The password was changed on another device, so the library can't log in again by itself. What fails because of that
-// goes on after the user's next login. What was paused, or failed for another reason, stays as it is.
+// The library can't log in again by itself. After the user's next login, everything goes on that has failed for this
+// reason, and nothing else.
 TEST_F(ClassicFacade, APasswordThatWasChangedElsewhereFailsNothingForGood) {
     const auto isHeld = [](int id, bool hasFailed) {
         const auto entry = tree().at(id);
@@ -682,7 +678,7 @@ TEST_F(ClassicFacade, ALoginFindsItsTransfersHoweverFarTheLogoutBeforeItHasCome)
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// The host may then destroy objects that the workers use.
+// After destroy(), the host may destroy objects that the workers use.
 TEST_F(ClassicFacade, NoWorkerThatHearsNothingOutlivesTheFacade) {
     std::atomic<bool> isAsked{false};
     std::promise<void> hasEnded;
@@ -715,7 +711,7 @@ TEST_F(ClassicFacade, EndsAtOnceWhileTheProcessHasNoFreeFile) {
     EXPECT_LT(elapsed, 10'000);
 }
 
-// For example, a hook of the host calls ICloud::instance() while the façade ends.
+// A hook of the host may ask for the façade while it ends.
 TEST_F(ClassicFacade, WhoeverAsksForTheFacadeWhileItEndsGetsOneThatWorks) {
     service.delay(2000, {"/IUploadAndDownload"});
     ASSERT_EQ(upload({put("up/a", "text")}), 0);
@@ -729,8 +725,7 @@ TEST_F(ClassicFacade, WhoeverAsksForTheFacadeWhileItEndsGetsOneThatWorks) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// After a kill at this moment, the task's row has the final path of the file, but doesn't say yet that the file has
-// arrived.
+// The process was killed when the row had the file's final path, but didn't say yet that the file has arrived.
 TEST_F(ClassicFacade, AStopLeavesNothingOfAFileThatHadJustArrivedWhenTheProcessWasKilled) {
     service.put("a", QByteArray(8'000'000, 'x'));
     service.slow(1 << 20);
@@ -821,8 +816,7 @@ TEST_F(ClassicFacade, NothingGoesIntoAFolderThatSomebodyElseHasMadeThere) {
     EXPECT_TRUE(QDir(path("down/there")).isEmpty());
 }
 
-// A logout has interrupted two requests. After the next login they go on one after the other, until another logout
-// comes during the first.
+// Two interrupted requests go on one after the other. The next logout comes during the first.
 TEST_F(ClassicFacade, WhatIsLeftToLookIntoWaitsForItsOwnAccount) {
     constexpr char Other[] = "13900005678";
     const int first = account;
@@ -1101,7 +1095,6 @@ TEST_F(ClassicFacade, WhatGetsAnotherNameWhileFoldersAreMadeGoesUpByThat) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// While the folder is read, 1000 files get new names, and one file is renamed again and again.
 TEST_F(ClassicFacade, AFolderInWhichNamesChangeAllTheTimeGoesUpWhole) {
     constexpr int Files = 1000;
     const QString name = path("up/a/%1"), restless = path("up/a/restless");
@@ -1129,8 +1122,7 @@ TEST_F(ClassicFacade, AFolderInWhichNamesChangeAllTheTimeGoesUpWhole) {
     EXPECT_LE(service.tree().size(), Files + 2u);
 }
 
-// This upload() names the target folder by its node. So the tree may know a folder of the same name there, which
-// another client has renamed, moved or deleted since.
+// The tree may know a folder of this name that another client has renamed, moved or deleted since.
 TEST_F(ClassicFacade, AFolderGoesByItsNameWhateverOthersHaveDoneWithTheFormerOne) {
     constexpr int Folders = 20;
     const auto other = ServiceTest::classic();
@@ -1190,8 +1182,7 @@ TEST_F(ClassicFacade, AFolderGoesByItsNameWhateverOthersHaveDoneWithTheFormerOne
     EXPECT_EQ(std::count_if(there.begin(), there.end(), isNew), 2 * std::size(cases)) << "only where it belongs";
 }
 
-// Another client has deleted the folder, and an upload of an earlier request is just making it again. Meanwhile the
-// tree has no id for it.
+// An earlier upload is just making the folder again, which another client has deleted. The tree has no id for it.
 TEST_F(ClassicFacade, AFolderThatIsJustBeingMadeAnewTakesWhatIsNewInIt) {
     constexpr int Folders = 10;
     const int drive = tree().find(account, -1, false);
@@ -1208,8 +1199,8 @@ TEST_F(ClassicFacade, AFolderThatIsJustBeingMadeAnewTakesWhatIsNewInIt) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// Somebody has deleted the folder "a" at the service. The process was killed while it made the folder again, so the
-// tree has no id for it. Now the service fails, too.
+// The process was killed while it made the deleted folder "a" again. So the tree has no id for it, and the service
+// fails now, too.
 TEST_F(ClassicFacade, WhatIsNewInAFolderWithoutAPlaceGoesUpOnceTheServiceIsBack) {
     const int drive = tree().find(account, -1, false);
     const auto send = [&] { return classic().upload(drive, {path("up/a")}, PersonalSpace, 0); };
@@ -1229,7 +1220,7 @@ TEST_F(ClassicFacade, WhatIsNewInAFolderWithoutAPlaceGoesUpOnceTheServiceIsBack)
     EXPECT_EQ(service.tree(), localTree(path("up")));
 }
 
-// Another client has moved the folder with the half-sent file. If this upload went on, the file would end up there.
+// Another client has moved the folder. If the half-sent upload went on, the file would end up there.
 TEST_F(ClassicFacade, AFileThatWasBegunInAFolderWhichOthersHaveMovedGoesWhereItIsAskedForNow) {
     const auto send = [&] {
         return classic().upload(tree().find(account, -1, false), {path("up/a")}, PersonalSpace, 0);
@@ -1251,7 +1242,7 @@ TEST_F(ClassicFacade, AFileThatWasBegunInAFolderWhichOthersHaveMovedGoesWhereItI
     EXPECT_FALSE(service.drive().has("elsewhere/a/large"));
 }
 
-// Another client has deleted the folder, so the tree here still has it.
+// Another client has deleted the folder, or a part of it. The tree here still has everything.
 TEST_F(ClassicFacade, AFolderThatWasDeletedAtTheServiceGoesThereAgain) {
     makeFolder(2);
     for (const QStringList& gone : {QStringList(), QStringList("a"), QStringList{"a/1", "a/0/f0"}}) {
@@ -1275,7 +1266,7 @@ TEST_F(ClassicFacade, ARequestThatGoesOnLaterMakesTheFolderAnewThatOthersHaveDel
     EXPECT_TRUE(eventually([&] { return classic().startAll(1), hasArrived(); }));
 }
 
-// The user has chosen the target folder and deleted it since. So the library doesn't make it again.
+// The library doesn't make a target folder again that the user has chosen and then deleted.
 TEST_F(ClassicFacade, AFileWhoseTargetIsRemovedStandsAsFailed) {
     service.put("chosen/before", "text");
     service.slow(1 << 20);
@@ -1297,7 +1288,7 @@ TEST_F(ClassicFacade, AFileWhoseTargetIsRemovedStandsAsFailed) {
 }
 
 TEST_F(ClassicFacade, AFileThatIsSavedAnewRightAfterItsLastByteGoesUpOnceMore) {
-    // Most tests have no pauses. Here the second request must be able to come before the first upload has ended.
+    // The pauses give the second request time to come before the first upload has ended.
     NetClient::setPausePercent(50);
     ASSERT_EQ(upload({put("up/file", "old")}), 0);
     const auto isSent = [&] {
@@ -1342,7 +1333,7 @@ TEST_F(ClassicFacade, AFolderGoesIntoEverySpaceAndComesBack) {
     EXPECT_EQ(tree().finishList(account).size(), 20) << "no list tells of the safe box";
 }
 
-// The top folders of all spaces have the same id, and so have all versions of a file.
+// The roots of the personal disk and of all families have the same id, and so have all versions of a file.
 TEST_F(ClassicFacade, WhatHasOneIdButIsntTheSameAllArrives) {
     Drive home = service.family("Home"), away = service.family("Away");
     const QString file = put("up/f", "text");
@@ -1450,8 +1441,7 @@ TEST_F(ClassicFacade, AStopHoldsAlsoWhileTheServiceCantHearOfIt) {
     EXPECT_TRUE(service.tree().empty());
 }
 
-// The upload is stopped and requested again when its last bytes have reached the service, but the file isn't stored
-// yet.
+// The last bytes have reached the service, but the file isn't stored yet.
 TEST_F(ClassicFacade, WhatIsStoppedAndAskedForAgainComesOnce) {
     const auto askAgain = [&](const QString& file) {  // returns when the new upload has a worker, or has ended
         ASSERT_EQ(upload({file}), 0);
@@ -1535,8 +1525,7 @@ TEST_F(ClassicFacade, ADocumentWaitsForNoFolder) {
     classic().stopAll(1, {});
 }
 
-// A small file has arrived, and its worker has passed it on to the thread that gives such files their names. That can't
-// be done yet, because the target file is locked.
+// The file has arrived, but can't get its name yet: the target file is locked.
 TEST_F(ClassicFacade, WhatHappensToASmallFileThatHasNoPlaceYetHolds) {
     service.put("f", "text");
     service.put("before", "x");  // small files come this way only over an open connection
@@ -1571,7 +1560,6 @@ TEST_F(ClassicFacade, WhatHappensToASmallFileThatHasNoPlaceYetHolds) {
     }
 }
 
-// Random clicks, logouts, restarts and lost connections during uploads and downloads.
 TEST_F(ClassicFacade, SecondThoughtsAndTroubleLoseNothing) {
     Dice dice;
     makeFolder(60);

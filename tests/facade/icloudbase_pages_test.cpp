@@ -322,8 +322,7 @@ TEST_F(ClassicPages, FollowTheFolderThatTheTreeShows) {
     EXPECT_TRUE(isListed("second"));
 }
 
-// A host may request the list whenever it is told of a new one. If the account were listed each time, that would never
-// end.
+// A host may request the list whenever it is told of a new one. If that listed the account again, it would never end.
 TEST_F(ClassicPages, ListAnAccountOnceUnlessItsListCantBeRead) {
     const auto hasStatus = [&](int id, int status) {
         return eventually([&] { return facade->getDirStatus(id) == status; });
@@ -374,8 +373,7 @@ TEST_F(ClassicPages, ListTheFolderThatAPersonOpensFirst) {
     EXPECT_TRUE(eventually([&] { return facade->getDirStatus(folder) == 12; }));
 }
 
-// The answer to the first listing comes late. Meanwhile one file is deleted, another is added, and the user has the
-// folder listed again.
+// The answer to the first listing comes late. Meanwhile the user has the folder listed again.
 TEST_F(ClassicPages, ShowWhatWasThereWhenSomebodyAskedForIt) {
     service.put("gone", "text");
     std::atomic<bool> isSynced{false};

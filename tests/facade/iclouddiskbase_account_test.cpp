@@ -126,8 +126,7 @@ TEST_F(AccountTasks, ALateRequestOfTheFormersPageTouchesNothingOfTheNext) {
     transfers.letGo();
 }
 
-// A logout waits for clicks that came before it. Meanwhile the host may log in again, here in a hook that the click
-// calls.
+// The host may log in again while a logout waits for a click, even in a hook that the click calls.
 TEST_F(AccountTasks, ALogoutThatALoginHasPassedShutsNothing) {
     std::future<int> logout;
     std::atomic<bool> hasLoggedIn{false};
@@ -264,7 +263,7 @@ TEST_F(AccountTasks, AClickForAllMeansThoseThatWereThere) {
     }
 }
 
-// The logout waits for a transfer. Meanwhile the page still shows the tasks, and the user clicks.
+// While the logout waits for a transfer, the page still shows the tasks.
 TEST_F(AccountTasks, AClickHoldsThatComesDuringALogout) {
     enum { Uploads = 1, Pause = 1, Stop = 3, PauseAll = 4, StopAll = 6 };
     CloudMountCache& drive = *CloudMountCache::instance();
@@ -298,7 +297,7 @@ TEST_F(AccountTasks, AClickHoldsThatComesDuringALogout) {
     }
 }
 
-// The user logs in and clicks, while their login still waits for a transfer of the former user.
+// The login may still wait for a transfer of the former user when the next user clicks.
 TEST_F(AccountTasks, AClickDuringALoginMeansTheTasksOfWhoeverClicks) {
     enum { Uploads = 1, PauseAll = 4, StopAll = 6 };
     constexpr char Other[] = "13900005678";
@@ -334,8 +333,7 @@ TEST_F(AccountTasks, AClickDuringALoginMeansTheTasksOfWhoeverClicks) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
-// A "pause all" is still being carried out. The former user's requests wait for its end, and so does the next user's
-// login.
+// Requests wait for the end of a "pause all", and so does a login.
 TEST_F(AccountTasks, ARequestThatWaitsWhileAnotherLogsInBringsHimNothing) {
     enum { Uploads = 1, PauseAll = 4 };
     const int first = user();
@@ -375,7 +373,7 @@ TEST_F(AccountTasks, ARequestThatWaitsWhileAnotherLogsInBringsHimNothing) {
     installHostHooks({});
 }
 
-// The next user's login still waits for a transfer of the former user, but their page already requests uploads.
+// The next user's page may request uploads while the login still waits for a transfer of the former user.
 TEST_F(AccountTasks, WhatSomebodyAsksForDuringHisLoginIsHis) {
     CloudMountCache& drive = *CloudMountCache::instance();
     const int first = user();
@@ -406,7 +404,6 @@ TEST_F(AccountTasks, WhatSomebodyAsksForDuringHisLoginIsHis) {
     transfers.letGo();
 }
 
-// A login may take long. Meanwhile another thread logs out.
 TEST_F(AccountTasks, WhoLogsOutDuringHisLoginLeavesNoTasks) {
     CloudMountCache& drive = *CloudMountCache::instance();
     const int first = user();
@@ -495,8 +492,7 @@ TEST_F(AccountTasks, ALogoutInAHookOfARequestEndsItAndTellsOfEachFile) {
     EXPECT_EQ(CloudDiskDb::instance()->getDownUpTaskCount(user()), taskCount());
 }
 
-// For example, the service refuses a worker's login. The worker calls a hook, which waits until the host's main thread
-// has logged out.
+// For example, the service refuses a worker's login, and a hook waits until the host's main thread has logged out.
 TEST_F(AccountTasks, ALogoutDoesntWaitForAWorkerWhoseHookWaitsForIt) {
     const auto task = cache().makeUploadNode({}, put("a.txt", "text"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});
     const TaskRunPtr run = TaskRun::take(task->getlsid());

@@ -43,7 +43,7 @@ protected:
         ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1; }));
     }
 
-    // Uploads ten small files, whose ends are reported in one request.
+    // Uploads ten small files, whose ends are reported together.
     void uploadTogether(FakeDisk& fake) {
         fake.reportEnds();
         QVector<QString> paths;
@@ -156,7 +156,7 @@ TEST_F(Commands, ASingleCommandTakesThePlaceOfAClickForAll) {
     book().add(download);
     click(PauseAll);
     click(Start, {lsid("a.txt")});
-    click(PauseAll, {}, Downloads);  // carried out after the click for the uploads
+    click(PauseAll, {}, Downloads);  // by its end, the click for the uploads would have been carried out
     EXPECT_TRUE(eventually([&] { return status("witness") == STATUS_DOWN_PAUSE; }));
     EXPECT_FALSE(TaskQueueManager::instance()->isPauseUploadAll());
     EXPECT_TRUE(eventually([&] { return status("a.txt") == STATUS_UP_RUN; }));
@@ -376,7 +376,7 @@ TEST_F(Commands, WhatIsStoppedOrClearedDoesntGoUpWithTheNextScan) {
     EXPECT_EQ(done, QStringList({"c.txt", "d.txt", "done.txt", "folder", "unread"}));
 }
 
-// No list shows such a task, so the user could never clear it.
+// No list shows a transfer that was stopped before anything had arrived, so the user could never clear it.
 TEST_F(Commands, WhatIsStoppedBeforeAnythingCameGoesWithTheNextLogin) {
     put("folder/a.txt", "text");
     beginUpload("b.txt");
@@ -424,7 +424,7 @@ TEST_F(Commands, AFolderWithAFailedFileGoesOnWithIt) {
     ASSERT_EQ(uploadAll({path("folder")}), 0);
     ASSERT_TRUE(eventually([&] { return status("folder") == STATUS_UP_PAUSE; })) << states().toStdString();
     EXPECT_TRUE(eventually([&] { return task("folder")->status2 == STAGE_PARTLY; }));
-    // The end of the folder's own run also lists it.
+    // The end of the folder's own run also puts it into the finished list.
     ASSERT_TRUE(book().awaitRuns(Direction::Up, std::chrono::seconds(30)));
     EXPECT_EQ(cache().finishListNew(user(), QString()), QVector<QString>{lsid("folder")});
     click(Stop, {lsid("folder")}, Finished);
@@ -501,7 +501,7 @@ TEST_F(Commands, AnswersComeWhateverWasAsked) {
     EXPECT_EQ(disk().pause(QVector<int>(), Uploads, false), 0);
 }
 
-// The first report isn't answered, and another user may log in meanwhile. A second report would use that user's login.
+// While the first report isn't answered, another user may log in. A second report would use their login.
 TEST_F(Commands, UploadsThatWereTakenAwayAreReportedNoMore) {
     struct Unheard : FakeDisk {
         std::atomic<int> times{0}, repeated{0};
@@ -523,8 +523,8 @@ TEST_F(Commands, UploadsThatWereTakenAwayAreReportedNoMore) {
     EXPECT_EQ(unheard.repeated, 0);
 }
 
-// The service may have got the report and complete the files late. If a kill comes then and the rows don't have their
-// ids, the next start uploads the files a second time.
+// The service may have got the report and complete the files late. Without their ids in the rows, the next start after
+// a kill would upload them a second time.
 TEST_F(Commands, UploadsWhoseReportIsntAnsweredAreInTheirRows) {
     struct Unheard : FakeDisk {
         std::mutex mutex;  // guards `reported`
@@ -556,8 +556,8 @@ TEST_F(Commands, UploadsWhoseReportIsntAnsweredAreInTheirRows) {
     EXPECT_EQ(unheard.lacking, 0);
 }
 
-// The office program tells only the folder's id and the file's name. The top folders of all spaces have the same id:
-// there, the personal disk is meant.
+// The office program tells only the folder's id and the file's name. The roots of several spaces have one id, which
+// means the personal disk.
 TEST_F(Commands, AnOfficeDocumentThatIsSavedAgainGoesUpOnceInEachSpace) {
     transfers.hold();
     disk().h5SetCurrentUserId(user());

@@ -21,7 +21,6 @@ protected:
     FakeDisk transfers;
 };
 
-// The host ends its process while a file goes up, with or without ICloudDisk::destroy() before.
 TEST_F(WorkerLoops, EndWithTheProcessAndWithTheirOwner) {
     EXPECT_EXIT(
         {

@@ -56,7 +56,7 @@ protected:
     int download(int type, const QString& name, const QString& to) {
         return disk().mountDownloadEx({request(type, name)}, user(), path(to), "down");
     }
-    // Uploads the folder up/a, and removes it from the local disk when it has its tasks, but before any file has begun.
+    // Uploads the folder up/a, and removes it from the local disk before any of its files has begun.
     void uploadWhatGoes() {
         // Shared: the service's thread may use it after this call.
         const auto haveTasks = std::make_shared<std::promise<void>>();
@@ -94,8 +94,8 @@ protected:
     QString session;
 };
 
-// After a full disk or a kill, an empty folder may be all that is still to be made. This test is the first here because
-// the drive's loops must not run yet.
+// After a full disk or a kill, an empty folder may be all that is still to be made. This test comes first, as the
+// drive's loops must not run yet.
 TEST_F(MountedTransfers, AnEmptyFolderThatIsLeftAloneIsMadeAfterALogin) {
     const auto folder = QSharedPointer<CloudFolder>::create();
     folder->nodeType = NodeFolder;
@@ -128,7 +128,7 @@ TEST_F(MountedTransfers, AFolderGoesUpWholeAndComesBackTheSame) {
     EXPECT_TRUE(service.safeBox().tree().empty());
 }
 
-// To scan the folders may take minutes. If the process is killed meanwhile, only the rows tell what else was requested.
+// The scans may take minutes. After a kill, only the rows tell what else was requested.
 TEST_F(MountedTransfers, AllOfARequestHasItsRowsBeforeItsFirstFolderIsLookedInto) {
     const auto rowsOf = [](int operType) {
         QStringList names;
@@ -227,7 +227,7 @@ TEST_F(MountedTransfers, TheFirstTenThatRunStandFirst) {
                 << count << " from " << start;
 }
 
-// The top folders of both drives have the same id.
+// The roots of both drives have the same id.
 TEST_F(MountedTransfers, AFileMayGoToBothDrivesAtOnce) {
     service.slow(200);
     const QString file = put("up/a", QByteArray(1000, 'a'));
@@ -292,7 +292,7 @@ TEST_F(MountedTransfers, NothingWaitsForAFolderThatHasGone) {
     }));
 }
 
-// A user who takes such a folder for transferred might delete the only copy.
+// If no list showed these folders, the user might take them for transferred and delete the only copy.
 TEST_F(MountedTransfers, FoldersThatCantBeHadStandInTheListUntilSomebodyStopsThem) {
     put("up/a/b/file", "text");
     QDir().mkpath(path("up/a/empty"));
@@ -383,8 +383,7 @@ TEST_F(MountedTransfers, AllCanBeStartedAfterALogoutThatHasFailed) {
     }
 }
 
-// Tiny files go up in groups, and something else happens to each file of a group. Some files are too large for the
-// groups.
+// Tiny files go up in groups. Some files here are too large for that.
 TEST_F(MountedTransfers, WhatBecomesOfATinyFileLeavesTheOthersAlone) {
     ASSERT_EQ(upload({put("up/first", "text")}), 0);  // starts the drive's loops
     ASSERT_TRUE(eventually(haveAllEnded));
@@ -445,7 +444,7 @@ TEST_F(MountedTransfers, ASmallFilePassesLargeOnesThatWait) {
 }
 
 TEST_F(MountedTransfers, ADocumentWaitsForNoFolder) {
-    constexpr int Files = 1000;  // of these, several hundred go up at a time
+    constexpr int Files = 1000;  // at most 80 of them are in work at a time
     for (int i = 0; i < Files; i++) put(QString("up/a/b/%1").arg(i), QByteArray(20'000, 'x'));
     service.slow(10'000, {"/upload/", {}, 1, Requests::Always});
     ASSERT_EQ(upload({path("up/a")}), 0);
@@ -454,7 +453,7 @@ TEST_F(MountedTransfers, ADocumentWaitsForNoFolder) {
     EXPECT_LT(int(drive.tree().size()), Files / 2);
 }
 
-// The workers use objects that a host destroys next.
+// After destroy(), a host may destroy objects that the workers use.
 TEST_F(MountedTransfers, NoWorkerThatHearsNothingOutlivesTheDisk) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     EXPECT_EXIT(
@@ -472,7 +471,7 @@ TEST_F(MountedTransfers, NoWorkerThatHearsNothingOutlivesTheDisk) {
         testing::ExitedWithCode(7), "");
 }
 
-// Otherwise each folder would take as long as the first request without an answer, also the other requested folders.
+// One request without an answer takes long, and there may be many folders.
 TEST_F(MountedTransfers, ASilentServiceIsNotAskedForEachFolder) {
     for (int i = 0; i < 20; i++) drive.put(QString("a/%1/file").arg(i), QByteArray::number(i));
     QVector<CloudH5DownloadRequest> folders{request(CloudH5DownloadRequest::Folder, "a")};
@@ -494,8 +493,7 @@ TEST_F(MountedTransfers, ASilentServiceIsNotAskedForEachFolder) {
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
 }
 
-// A logout comes while the service doesn't answer a listing. In the second round a request holds the session all the
-// time, and the logout is called off.
+// The service doesn't answer the listing. In the second round the logout is called off.
 TEST_F(MountedTransfers, AFolderGoesOnAfterALogoutThatComesWhileItIsListed) {
     QDir().mkpath(path("down"));
     for (const bool isCalledOff : {false, true}) {
@@ -527,8 +525,7 @@ TEST_F(MountedTransfers, AFolderGoesOnAfterALogoutThatComesWhileItIsListed) {
     }
 }
 
-// A page wants to know when everything that it has requested is here. 1005 tells that, and 1006 that something has
-// failed.
+// 1005 tells the page that everything has arrived, and 1006 that a part has failed.
 TEST_F(MountedTransfers, TheEndOfABatchIsToldOnceAndTruly) {
     drive.put("a/first", "1");
     for (int i = 0; i < 5; i++) drive.put(QString("a/%1/file").arg(i), QByteArray::number(i));
@@ -625,7 +622,7 @@ TEST_F(MountedTransfers, WhatIsAskedForAgainRightAfterAStopComes) {
     EXPECT_EQ(QFileInfo(path("down/big")).size(), 2 << 20);
 }
 
-// Each new request continues the same tasks, also after a login. It also uploads what has come into the folder since.
+// Each new request continues the same tasks, and adds what has come into the folder since.
 TEST_F(MountedTransfers, WhatIsOnItsWayGoesUpOnceHoweverOftenItIsAskedFor) {
     makeFolder(20);
     put("up/a/large", QByteArray(1 << 20, 'l'));  // keeps the folder's upload busy
@@ -711,7 +708,7 @@ TEST_F(MountedTransfers, WhatIsClearedDoesntComeTwiceWhenItsFolderIsAskedForAgai
         << "it has gone at the service with its folder";
 }
 
-// Small files that have gone up in a group wait for the end of the whole group. No worker looks at them any more.
+// Small files that have gone up in a group wait for the others, and no worker looks at them any more.
 TEST_F(MountedTransfers, AFileThatChangesWhileItEndsGoesUpWhenItsFolderIsAskedForAgain) {
     ASSERT_EQ(upload({put("up/first", "text")}), 0);  // starts the drive's loops
     ASSERT_TRUE(eventually(haveAllEnded));
@@ -778,8 +775,7 @@ TEST_F(MountedTransfers, NothingGoesToTheSafeBoxTwiceWhenItsFolderIsLookedIntoAg
     EXPECT_EQ(drive.tree().size(), 3u);
 }
 
-// On the mounted drive, a paused folder is scanned all the same. Here the scan finds a file that another request has
-// queued and the user has paused.
+// On the mounted drive, a paused folder is scanned all the same.
 TEST_F(MountedTransfers, AFolderStartsNothingThatIsPausedInAnotherRequest) {
     drive.put("a/file", QByteArray(1 << 20, 'x'));
     disk().h5SetCurrentUserId(user());
@@ -835,7 +831,7 @@ TEST_F(MountedTransfers, ALoginOfWhoeverIsHereDisturbsNoRequest) {
 TEST_F(MountedTransfers, WhatWasAskedForRightBeforeALogoutComesAfterTheNextLogin) {
     constexpr int Moments = 10, Files = 80, Folders = 5;
     QDir().mkpath(path("down"));
-    // No upload runs meanwhile: after a logout in its middle, an upload needs seconds to find out what it has done.
+    // After a logout in its middle, an upload needs seconds to find out what it has done.
     tasks().book().shut(Gate::PauseUploads);
     const auto leaveDuring = [](int moment, Direction direction, const std::function<int()>& ask) {
         const int made = all(direction).size() + 1 + moment * Files / Moments;
@@ -898,8 +894,7 @@ TEST_F(MountedTransfers, ALogoutInAHookOfARequestLeavesTheRestToTheNextLogin) {
     EXPECT_TRUE(eventually([&] { return readFile(path("down/a/file")) == "text" && QFile::exists(path("down/b")); }));
 }
 
-// The login expires while a folder is listed, and the request tells the host. In this hook, the host logs out and in
-// again.
+// A hook tells the host that the login has expired, and the host logs out and in again there.
 TEST_F(MountedTransfers, AFolderComesWhosePersonLogsInAnewWhileItIsListed) {
     for (int i = 0; i < 3; i++) drive.put(QString("a/%1/file").arg(i), QByteArray::number(i));
     QDir().mkpath(path("down"));
@@ -941,8 +936,7 @@ TEST_F(MountedTransfers, NothingIsLeftOfAFolderThatIsStoppedBetweenItsTasks) {
 
 class HalfAddedFolder : public MountedTransfers {
 protected:
-    // Leaves an upload and a download as a kill during the folder's scan does: the scan is still due, and some files
-    // have no tasks yet.
+    // Leaves an upload and a download as after a kill: the scan is still due, and some files have no tasks yet.
     void prepare() {
         for (int i = 0; i < 6; i++) put(QString("up/a/%1").arg(i), QByteArray::number(i));
         put("up/a/in/deep", "text");
@@ -1018,7 +1012,7 @@ TEST_F(HalfAddedFolder, BringsWhatAPersonHasStoppedWhenHeAsksForItAgain) {
     EXPECT_TRUE(eventually([&] { return drive.tree() == localTree(path("up")); }));
 }
 
-// The user may have cleared or deleted files of such a folder since, and added others. A new scan would transfer these.
+// A new scan would also transfer what the user has cleared, deleted or added since.
 TEST_F(MountedTransfers, AFolderThatAnOlderVersionHasTransferredIsLeftAlone) {
     for (const char* name : {"up/a/1", "up/a/in/2"}) put(name, name);
     ASSERT_EQ(upload({path("up/a")}), 0);
@@ -1042,7 +1036,6 @@ TEST_F(MountedTransfers, AFolderThatAnOlderVersionHasTransferredIsLeftAlone) {
     EXPECT_FALSE(QFile::exists(path("down/a/1")));
 }
 
-// What the user has paused stays paused. Everything else goes on, also files that had no tasks yet.
 TEST_F(MountedTransfers, ALoginGoesOnWithWhatWasUnderWay) {
     makeFolder(60);
     service.slow(300);
@@ -1089,7 +1082,7 @@ TEST_F(MountedTransfers, AClickForAllAlsoMeansWhatARequestIsStillMaking) {
     EXPECT_EQ(localTree(path("down")), drive.tree());
 }
 
-// Lists of the mounted drive show the file, but not its folder. So the user doesn't mean to start the folder.
+// Lists of the mounted drive don't show the folder, so the user doesn't mean to start it.
 TEST_F(MountedTransfers, WhoStartsOneFileOfAPausedFolderGetsThatAlone) {
     constexpr int Files = 250;  // more than one page of a listing
     for (int i = 0; i < Files; i++) drive.put(QString("a/%1").arg(i), QByteArray::number(i));
@@ -1222,7 +1215,7 @@ TEST_F(MountedTransfers, AFolderThatFindsNoRoomForItsTasksGoesOnWithTheNextStart
     whenTold.set({});
 }
 
-// No list shows these files. If the request returned 0, the user might take them for uploaded and delete them.
+// No list shows these files, so the user might take them for uploaded and delete them.
 TEST_F(MountedTransfers, FilesWithoutRoomForTheirTasksAreTold) {
     QVector<QString> files;
     for (int i = 0; i < 50; i++) files.append(put(QString("up/f%1").arg(i), "text"));
@@ -1300,7 +1293,7 @@ TEST_F(MountedTransfers, AFolderForAFullListComesWhenThereIsRoom) {
 TEST_F(MountedTransfers, APageLoadsItsFolderAnewWhenTheServiceListsWhatHasCome) {
     disk().h5SetCurrentUserId(user());
     std::mutex mutex;
-    QStringList changed;  // may contain the top folder because of an earlier test
+    QStringList changed;  // may contain the drive's root because of an earlier test
     whenTold.set([&](int event, void* payload) {
         std::lock_guard<std::mutex> lock(mutex);
         if (event == EventListingsChanged) changed += static_cast<H5PushUpdataList*>(payload)->items;
@@ -1337,7 +1330,7 @@ TEST_F(MountedTransfers, TheNoticeOfALargeFileNamesItsFolder) {
     whenTold.set({});
 }
 
-// A command on a long list releases the book's mutex in between. So the start can come before the pause is done.
+// A long command releases the book's mutex in between.
 TEST_F(MountedTransfers, AStartDuringThePauseOfALongListStartsAllOfIt) {
     tasks().book().shut(Gate::Loading);
     TaskBook::Tasks files;
@@ -1400,8 +1393,7 @@ TEST_F(MountedTransfers, StoppingAllLeavesNothingBehind) {
         EXPECT_EQ(row->status, STATUS_UP_FINISH) << row->getname().toStdString();  // it had finished before the stop
 }
 
-// The logout has stopped everything, and refreshAccountId() alone doesn't start it again. The request for a document
-// does.
+// After a logout, refreshAccountId() alone starts nothing again. The request for a document does.
 TEST_F(MountedTransfers, ADocumentOpensAfterALoginThatOnlyTakesTheAccountOver) {
     drive.put("a.txt", "text");
     const QString account = disk().getCurrentAccount();
@@ -1462,8 +1454,7 @@ TEST_F(MountedTransfers, WhatIsAskedForAgainGoesOnAfterALogoutThatWasGivenUp) {
     EXPECT_TRUE(eventually([&] { return drive.tree().size() == 1 && service.tree().size() == 1; }));
 }
 
-// An office program saves the file while it goes up. Its host asks whether the file is on its way, and then doesn't
-// request it again.
+// An office program saves the file while it goes up, hears that it is on its way, and doesn't request it again.
 TEST_F(MountedTransfers, WhatIsSavedAndAskedForWhileItGoesUpFollows) {
     const std::tuple<const char*, const char*, const char*> cases[] = {
         {"/file/create", "a.doc", "a.doc"}, {"", "b.doc", "b.doc"}, {"/file/complete", "c.doc", "c(1).doc"}};

@@ -1,4 +1,4 @@
-// Pages ask for listings, for addresses and for the folders above a task. The façade answers each request by one event.
+// Pages ask for listings, addresses and the folders above a task. Each request is answered by one event.
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <atomic>
@@ -130,7 +130,7 @@ TEST_F(PageRequests, WhoTurnsThePagesIsAskedForNoMoreThanHeSees) {
     for (int i = 0; i < 250; i++) add(i);
     H5fileListParam request;
     request.type = SafeBoxSpace;
-    request.catalogID = Root;  // the notice of a changed listing names the top folder like this
+    request.catalogID = Root;  // the notice of a changed listing names the root like this
     request.pageSize = 60;
     QSet<QString> names;
     const auto turnTo = [&](int page) {

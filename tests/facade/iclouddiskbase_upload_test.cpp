@@ -165,7 +165,7 @@ TEST_F(UploadEntry, WhatFindsNoRoomForItsRowIsNoTask) {
     EXPECT_TRUE(eventually([&] { return transfers.done().size() == 3; }));
 }
 
-// The top folders of these spaces have the same id.
+// The roots of these spaces have the same id.
 TEST_F(UploadEntry, AFileMayGoIntoSeveralSpacesAtOnce) {
     transfers.hold();
     QVector<QString> file{put("a.txt", "text")}, results;

@@ -1,4 +1,5 @@
-// Runs the classic façade in a process of its own, and kills this process while it still scans folders for a request.
+// Runs the classic façade in processes of their own. Most are killed in the middle of a request, and the next one has
+// to finish it.
 #include <signal.h>
 
 #include <QJsonArray>
@@ -78,8 +79,8 @@ protected:
         startPeer(process, "ClassicProcess.*", {{Order, QJsonDocument(order).toJson(QJsonDocument::Compact)}});
         ASSERT_TRUE(process.waitForStarted());
     }
-    // Starts a process and kills it when this request has reached the service, but isn't carried out yet. Then runs a
-    // second process without an order, which has to finish the transfer.
+    // Kills a process when this request has reached the service, but isn't carried out yet. Then a second process has
+    // to finish the transfer.
     void killAndGoOn(int request, QJsonObject order, const char* path = "/ICatalog") {
         const QString data = dir.filePath(QString("data%1").arg(++m_runs));
         QDir().mkpath(data);
@@ -137,7 +138,7 @@ TEST_F(KilledClassic, BringsEachFileOfALongFolderOnce) {
     EXPECT_EQ(localTree(path("down")), service.tree());
 }
 
-// At the kill, some files have their names, some wait for the disk, and some only wait for the end of their tasks.
+// At the kill, some files have their names, some wait for the disk, and some for the end of their tasks.
 TEST_F(KilledClassic, FilesThatWereBeingPlacedTogetherArriveOnce) {
     for (int i = 0; i < 150; ++i) {
         put(QString("up/a/f%1").arg(i), QByteArray::number(i));
@@ -170,8 +171,7 @@ TEST_F(KilledClassic, FilesStillComeWhenTheDisksFacadeHasEnded) {
     EXPECT_EQ(localTree(path("down")), localTree(path("up")));
 }
 
-// At the kill, some files have arrived, others have an upload address, and others have only been announced to the
-// service.
+// At the kill, some files have arrived, others have an address for their bytes or have only been announced.
 TEST_F(KilledClassic, EachSmallFileGoesUpOnceHoweverFarItHadCome) {
     for (const int request : {30, 110}) {
         const QString folder = QString("up/%1").arg(request);

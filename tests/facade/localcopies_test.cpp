@@ -53,7 +53,7 @@ protected:
         request.MD5 = QCryptographicHash::hash(content, QCryptographicHash::Md5).toHex();
         return request;
     }
-    // Opens the file and returns the contents that the user gets to see, in this order.
+    // Opens the file and returns the contents that the user gets to see, one after the other.
     QVector<QByteArray> open(const QString& name, int files = 1) {
         const auto opened = [this] {
             QStringList paths;
@@ -321,8 +321,7 @@ TEST_P(FoldersOnTheirWay, BringWhatIsThereByNowWhenTheyAreAskedForAgain) {
     EXPECT_EQ(localTree(path("down")), drive.tree());
 }
 
-// A file that the user has written in the downloaded folder counts as downloaded. A file in another folder of the same
-// name doesn't.
+// What the user has written in the downloaded folder counts as downloaded, but not in another folder of its name.
 TEST_P(FoldersOnTheirWay, TakeNoOtherFolderOfTheirNameForTheOneThatHasCome) {
     drive.put("a/b/f", "of the service");
     drive.put("a/large", QByteArray(4 << 20, 'x'));
@@ -380,8 +379,7 @@ TEST_P(FoldersOnTheirWay, LieBesideEachOtherWhenTwoHaveOneName) {
     EXPECT_EQ(localTree(path("down")), (FileTree{{"a/", ""}, {"a/one", text}, {"a (1)/", ""}, {"a (1)/two", text}}));
 }
 
-// The local copy of the first file is called "f (1)". Then the service gets an equal file of this name, which is here
-// already.
+// The service's file "f" has come as "f (1)". An equal file that is called "f (1)" there shares this local copy.
 TEST_P(FoldersOnTheirWay, KeepBothOfTwoEqualFilesWhenOneIsWritten) {
     drive.put("a/late", QByteArray(8 << 20, 'x'));
     service.slow(1 << 16);
@@ -404,8 +402,7 @@ TEST_P(FoldersOnTheirWay, KeepBothOfTwoEqualFilesWhenOneIsWritten) {
     EXPECT_EQ(local("a/f (2)"), "last");
 }
 
-// One file is always still to come, so each request continues the same folder. Otherwise the disk and the mounted drive
-// would make a new one.
+// One file is always still to come. Otherwise the disk and the mounted drive would make a new folder for each request.
 TEST_P(LocalCopies, AFolderThatComesEachDayReplacesNothingOfAPersonAndRenewsWhatIsOurs) {
     drive.put("a/late", QByteArray(8 << 20, 'x'));
     service.slow(1 << 16);
@@ -463,8 +460,7 @@ TEST_P(LocalCopies, AFileThatIsAskedForAgainWaitsForTheStoppedOne) {
     EXPECT_EQ(local("film"), content);
 }
 
-// The folder may be on a USB stick that was pulled out. If a new folder were made at the stick's place, the user
-// wouldn't find the files in it later.
+// The folder may be on a USB stick that was pulled out. Nobody would find files that are written in its place.
 TEST_P(LocalCopies, TheChosenFolderIsNeverMadeAnew) {
     drive.put("a/b/f.txt", "text");
     drive.put("f.txt", "text");

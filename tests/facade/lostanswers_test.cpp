@@ -1,5 +1,5 @@
-// The service carries out an upload's requests, but the answers get lost. Before the next try, files change here and at
-// the service. Road tells where the upload goes and by which API.
+// The service carries out an upload's requests, but the answers get lost. Before the next try, files may change here
+// and at the service. Road tells where the upload goes and by which API.
 #include <unistd.h>
 
 #include <QProcess>
@@ -84,8 +84,7 @@ protected:
         const QString session = type == SafeBoxSpace ? service.openSafeBox() : QString();
         return disk().h5UploadEx(top, user(), paths, results, type, 0, {}, id, 0, name, {}, session, 1, {}, {}, 0, "/");
     }
-    // From now on, requests that create something are carried out, but their answers get lost. Requests that look for
-    // something fail.
+    // From now on, the answers to requests that create something get lost, and requests that look for something fail.
     void hearNothing() {
         for (const char* path : {"reate", "UploadURL", "IUploadAndDownload"})
             service.loseAnswer({path, {}, 1, Requests::Always});
@@ -110,7 +109,7 @@ protected:
             if (task::state(task->status) == task::State::Held) held.append(task->getlsid());
         if (!held.isEmpty()) tasks().book().start(held);
     }
-    // Starts what has failed again, as an impatient user does. Returns whether everything has ended.
+    // Returns whether everything has ended. Starts what is paused or has failed, as an impatient user does.
     bool haveAllEnded() {
         // Looks at the scans first: when they have ended, everything that they have found has its task.
         bool isOver = GetParam() != Road::ClassicTree || CloudCache::instance()->openScanNumber(account) == 0;
@@ -204,9 +203,8 @@ TEST_P(LostAnswers, LeaveEachFileOnce) {
         mine.erase(added.toStdString());
         std::string all;
         for (const auto& [there, content] : mine) all += there + " = " + content + "; ";
-        // The mounted drive and the classic API don't tell the digest of an older content. So an edited file goes up
-        // beside the one that was created without an answer. The mounted drive also creates a second file if the same
-        // one was there already.
+        // The mounted drive and the classic API don't tell the digest of an older content, so an edited file gets a
+        // second copy. The mounted drive also makes a second copy of a file that was there already.
         const bool isReplaced = GetParam() <= Road::NewGroup;
         const bool isKnown = each.before && !strcmp(each.before, "known") && GetParam() != Road::Mounted;
         EXPECT_EQ(mine.size(), (isKnown ? 0u : 1u) + (each.isEdited && (isKnown || !isReplaced))) << all;
@@ -214,8 +212,8 @@ TEST_P(LostAnswers, LeaveEachFileOnce) {
     }
 }
 
-// A user shouldn't have to start a file again because one request has failed. When the last of these requests comes,
-// the service has all bytes.
+// One failed request must not make the user start the file again. When the last of these requests comes, the service
+// has all bytes.
 TEST_P(LostAnswers, OfASingleRequestFailNoFile) {
     for (const char* request : {"/user/login", "Detail", "omplete"})
         for (const bool isCarriedOut : {false, true}) {
@@ -237,8 +235,7 @@ TEST_P(LostAnswers, OfASingleRequestFailNoFile) {
         }
 }
 
-// After a kill, the next start may ask the service again before it has carried out the first request. Here the service
-// is as slow as that.
+// After a kill, the next start may ask the service again before the first request is carried out.
 TEST_P(LostAnswers, OfRequestsThatAreCarriedOutLateLeaveEachFileOnce) {
     for (const char* content : {"", "known"}) {
         const QString name = *content ? "known.txt" : "empty.txt", local = put(name, content);
@@ -282,8 +279,7 @@ TEST_P(LostAnswers, LeaveEachFolderOnce) {
     EXPECT_EQ(space.tree(), localTree(path("up")));
 }
 
-// Each memory card has its pictures at the same path, with the same names. If the camera has no clock, they all have
-// the same date.
+// Each memory card has its pictures at the same path. Those of a camera without a clock also have the same date.
 TEST_P(LostAnswers, OfOneMemoryCardAreNotMadeUpForByTheNext) {
     const struct {
         QString asked;
@@ -359,8 +355,8 @@ TEST_P(LostAnswers, AFolderThatIsRemovedInTheMiddleGoesUpWhole) {
     EXPECT_EQ(space.tree(), localTree(path("up")));
 }
 
-// For a moment, the service says that it doesn't know the folder. If everything in it went up again, a file that
-// somebody has deleted there would come back.
+// For a moment, the service says that it doesn't know the folder. A file that somebody has deleted there must not come
+// back for that.
 TEST_P(LostAnswers, AFolderThatIsThereAllTheTimeGetsNothingAgain) {
     if (GetParam() != Road::ClassicTree) GTEST_SKIP() << "elsewhere nothing is sent again";
     for (const char* name : {"1", "2", "3"}) put(QString("up/a/") + name, name);
@@ -376,8 +372,7 @@ TEST_P(LostAnswers, AFolderThatIsThereAllTheTimeGetsNothingAgain) {
     EXPECT_FALSE(space.has(deleted));
 }
 
-// The upload is stopped when its last bytes are at the service. The service stores the file only after the second
-// request.
+// The service stores the stopped file only after the second request.
 TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndAskedForAgainComesOnce) {
     const struct {
         QString name, request;
@@ -412,7 +407,7 @@ TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndAskedForAgainComesOnce) {
     }
 }
 
-// The service has stored the file in spite of the stop. Later somebody moves or deletes it there.
+// The service has stored the file in spite of the stop. Later somebody renames or deletes it there.
 TEST_P(LostAnswers, AFileThatCameAfterItsStopAndWasMovedSinceGoesUpAgain) {
     for (const bool isMoved : {true, false}) {
         SCOPED_TRACE(isMoved);
@@ -440,8 +435,8 @@ TEST_P(LostAnswers, AFileThatCameAfterItsStopAndWasMovedSinceGoesUpAgain) {
     }
 }
 
-// All bytes have arrived, but the client doesn't know that yet. Meanwhile somebody deletes the file at the service or
-// edits it. An edited file is still there, so it doesn't go up again.
+// All bytes have arrived, but the client doesn't know that yet. Meanwhile somebody deletes the file at the service, or
+// edits it.
 TEST_P(LostAnswers, AFileThatWasDeletedBeforeItsEndWasKnownGoesUpAgain) {
     if (GetParam() < Road::OldFamily || GetParam() == Road::Mounted) GTEST_SKIP() << "there a file ends with a request";
     SocketExchange::setTiming({60000, 1});
@@ -484,7 +479,7 @@ TEST_P(LostAnswers, AFolderThatManyAskForAtTheSameMomentGoesUpOnce) {
     EXPECT_EQ(space.tree(), localTree(path("up")));
 }
 
-// The second request comes while the folder is still pausing.
+// The second request comes before the worker has let go of the paused file.
 TEST_P(LostAnswers, AFolderThatIsAskedForRightAfterItsPauseGoesUp) {
     if (GetParam() == Road::ClassicTree) GTEST_SKIP() << "it has no tasks for folders";
     put("up/a/file", "text");
@@ -498,7 +493,7 @@ TEST_P(LostAnswers, AFolderThatIsAskedForRightAfterItsPauseGoesUp) {
     EXPECT_EQ(space.tree(), localTree(path("up")));
 }
 
-// An encrypted container keeps its size and date when it is written. Only the time of the last change tells that, and a
+// An encrypted container keeps its size and date when it is written. Only the time of its last change tells that, and a
 // backup that links the file changes this time, too.
 TEST_P(LostAnswers, AFileOfWhichOnlyTheLastChangeTellsGoesUpIfItWasWritten) {
     const QStringList names{"a/written", "a/linked"};
@@ -521,7 +516,7 @@ TEST_P(LostAnswers, AFileOfWhichOnlyTheLastChangeTellsGoesUpIfItWasWritten) {
     for (const QString& name : names) EXPECT_EQ(count(path(name)), 1) << name.toStdString();
 }
 
-// A file that has gone up by the classic API ends a moment later, together with others. It is written in this moment.
+// By the classic API, a file ends a moment after its last byte, together with others.
 TEST_P(LostAnswers, AFileThatIsWrittenBetweenItsLastByteAndItsEndGoesUpWhenItIsAskedForAgain) {
     const auto isToldEarly = std::make_shared<std::atomic<bool>>(false);
     if (GetParam() == Road::OldFamily || GetParam() == Road::OldGroup)
@@ -619,8 +614,7 @@ TEST_P(LostAnswers, AFolderThatIsAskedForAgainBringsWhatIsThereByNow) {
         }
 }
 
-// Nothing has arrived of the first file. The second file has the name that the service would give the first if "a.pdf"
-// were taken.
+// Nothing has arrived of the first file, and the second one has the name that the service might give the first.
 TEST_P(LostAnswers, OfTwoEqualFilesLeaveBoth) {
     for (const char* path : {"reate", "UploadURL", "IUploadAndDownload"})
         service.fail(503, {path, {}, 1, Requests::Always});
@@ -680,7 +674,7 @@ TEST_P(Renewals, EachDayLeaveNoNewCopies) {
     EXPECT_EQ(space.tree().size(), 5u + (GetParam() == Road::Personal));
 }
 
-// For a family or a group, only a listing of the whole folder tells what is there, and it has several pages.
+// Only a listing of the folder tells what a family or a group has in it, and the listing has several pages.
 TEST_P(Renewals, OfManyFilesDontEachListAll) {
     if (GetParam() <= Road::SafeBox) GTEST_SKIP() << "a file is asked for by its id";
     constexpr int Files = 300, Looks = 2 * Files;
@@ -708,7 +702,7 @@ TEST_P(Renewals, ReplaceNothingThatMayBeAnotherFile) {
         put("up/picture", QByteArray("of the ") + card + " card");
         ASSERT_EQ(upload("up"), 0);
         ASSERT_TRUE(eventually([&] { return hasEnded("what?") && count(path("up/picture")); }));
-        // Unknown, so nothing may be replaced.
+        // 0: unknown, so nothing may be replaced.
         for (const CloudFileBasePtr& task : tasks().book().all()) task->askedAt = 0;
     }
     EXPECT_EQ(space.read("up/picture"), "of the first card");
@@ -740,7 +734,7 @@ TEST_P(Renewals, ReplaceNothingThatHadGoneFromThisDisk) {
     EXPECT_EQ(space.tree().size(), there.size() + 1);
 }
 
-// Somebody has moved the uploaded folder into an archive. The next request means the old place, not the archive.
+// Somebody has moved the uploaded folder into an archive.
 TEST_P(Renewals, GoToThePlaceThatIsNamed) {
     put("up/what?", "text");
     const auto bring = [&](const QByteArray& text) {
@@ -790,8 +784,7 @@ TEST_P(Renewals, GoWholeToThePlaceThatIsNamed) {
     for (const auto& [name, content] : localTree(path("here"))) EXPECT_EQ(there[name], content) << name;
 }
 
-// For a long time, the service doesn't tell where the folder is. Only a file that would replace another one there
-// fails, and waits for the user.
+// The service doesn't tell where the folder is. Only a file that would replace another one there fails.
 TEST_P(Renewals, GoOnWhileNobodyTellsWhereTheirFolderIs) {
     const struct {
         QString up;
@@ -833,8 +826,8 @@ TEST_P(Renewals, GoOnWhileNobodyTellsWhereTheirFolderIs) {
     }
 }
 
-// While the service is away, these files have to fail together, as there may be thousands of them. Another file that is
-// only trying to go up doesn't show that the service is back.
+// While the service is away, thousands of files could fail one by one. Another file that only tries to go up doesn't
+// show that the service is there.
 TEST_P(Renewals, FailTogetherWhileOthersOnlyTryToGoUp) {
     put("up/what?", "text");
     put("up/first", "has arrived");
@@ -858,8 +851,7 @@ TEST_P(Renewals, FailTogetherWhileOthersOnlyTryToGoUp) {
     EXPECT_TRUE(eventually([&] { return startHeld(), count(path("up/new")) == 1; }));
 }
 
-// Somebody has moved the folder, and the service has forgotten the half-sent file. Nobody has requested the folder
-// again, so the file has to follow it.
+// Nobody has requested the folder again since it was moved, and the service has forgotten the half-sent file.
 TEST_P(Renewals, FollowTheirFolderWhileTheyMerelyGoOn) {
     if (GetParam() == Road::SafeBox) GTEST_SKIP() << "it is closed after a logout";
     put("up/small", "small");
@@ -894,8 +886,7 @@ TEST_P(Renewals, LeaveOutNothingWhoseEndWasRefused) {
     EXPECT_EQ(space.tree().size(), 1u);
 }
 
-// Somebody saves the file at the service at different moments: when our bytes have come, while our file is completed,
-// or after that.
+// Somebody saves the file at the service when our bytes come, or right after our file was completed.
 TEST_P(Renewals, LeaveWhatSomebodyElseHasSavedMeanwhile) {
     put("up/what?", "text");
     const struct {
@@ -975,7 +966,7 @@ TEST_P(Renewals, ReplaceNothingWithoutADigest) {
     for (const QString& name : names) EXPECT_EQ(space.read(name), "edited by a relative");
 }
 
-// Before the files are completed, the library looks at the service once more. The stop comes at this moment.
+// The stop comes when the library looks at the service once more, before it completes the files.
 TEST_P(Renewals, ReplaceNothingWhenTheyAreStoppedInTime) {
     if (GetParam() > Road::SafeBox) GTEST_SKIP() << "nothing is asked for many";
     put("up/what?", "text");

@@ -56,7 +56,7 @@ TEST_F(Pages, ShowWhatIsUnderWayAndWhatIsDone) {
     EXPECT_EQ(disk().onH5GetTransferCountEx(-1, 0, counts, 7, "tag"), 1);
 }
 
-// "Pause all" comes while a request still waits for an answer of the service.
+// What a request adds after "pause all" must not go on, nor wait for ever while both buttons are grey.
 TEST_F(Pages, ShowAsPausedWhatARequestWasStillAskingForAtThatClick) {
     service.put("a/f", "text");
     CloudH5DownloadRequest folder;

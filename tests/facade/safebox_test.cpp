@@ -1,4 +1,4 @@
-// The safe box is open only for the login that has opened it.
+// A logout closes the safe box. A login that the library renews keeps it open.
 #include "base/results.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "net/spaces/cloudsafeboxnet.h"

@@ -104,8 +104,7 @@ TEST_P(ClassicSpaces, ALogoutDoesntWaitForALongList) {
     EXPECT_TRUE(eventually([&] { return service.requests(pages) == 2; }));  // nobody has waited for the second answer
 }
 
-// The host logs another user in, and the façade doesn't know that yet. The listing still needs the login of the first
-// user.
+// The host has logged another user in, and the façade doesn't know that yet.
 TEST_P(ClassicSpaces, AreListedForWhoeverAsked) {
     constexpr char Other[] = "13900005678";
     service.addAccount(Other, Cloud::Password);
@@ -135,8 +134,8 @@ TEST_F(FacadeTest, AFamilysAlbumsAndMusicComeDownAlsoAfterARestart) {
                   0);
     };
     uploadTo(album->getsid(), FamilyAlbumSpace, 0, album->getserverFilePath(), "beach.jpg");
-    // The answers for the next two files get lost. Later the library finds the song at the service. It can't find the
-    // film, because albums don't show this kind of file.
+    // The answers for the next two files get lost. Later the library finds the song at the service, but not the film:
+    // albums don't show this kind of file.
     ASSERT_TRUE(eventually([&] { return results().size() == 1; }));
     service.fail(503, {"getSyncUploadTaskInfo", {}, 1, Requests::Always});
     for (const bool isSong : {true, false}) {

@@ -3,8 +3,7 @@
 #include "base/text/errorcodemanagement.h"
 #include "facadetest.h"
 
-// The user pauses and starts a folder again and again while its files are on their way. Each pause revokes the workers'
-// runs. No file may be lost or incomplete.
+// Each pause revokes the workers' runs, but no file may be lost or incomplete.
 TEST_F(FacadeTest, AFolderThatIsPausedAndStartedAgainAndAgainArrivesWhole) {
     for (int i = 0; i < 400; i++)
         service.put(QString("many/d%1/f%2").arg(i % 7).arg(i), QByteArray(3000, 'a') + QByteArray::number(i));
@@ -32,8 +31,8 @@ TEST_F(FacadeTest, AFolderThatIsPausedAndStartedAgainAndAgainArrivesWhole) {
     cache().book().check();
 }
 
-// The service takes no blank name, and a name that isn't UTF-8 can't be read. If the folder ended well without these
-// files, nobody would notice that they are missing.
+// The service takes no blank name, and a name that isn't UTF-8 can't be read. If the folder ended well, nobody would
+// notice that these files are missing.
 TEST_F(FacadeTest, AFileWithAnImpossibleNameFailsWhereOneSeesIt) {
     put("folder/a.txt", "a");
     put("folder/ ", "blank");

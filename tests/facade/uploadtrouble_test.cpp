@@ -25,7 +25,7 @@ protected:
         tree["up/"] = "";
         return tree;
     }
-    // Starts what has failed again and again, until everything has ended.
+    // Starts what is paused or has failed again and again, until everything has ended.
     bool everythingEnds() {
         return eventually([&] {
             TaskBook::Keys failed;
@@ -54,8 +54,7 @@ TEST_F(UploadTrouble, LostLateAndRepeatedRequestsNeitherLoseNorDoubleAnything) {
     EXPECT_EQ(service.tree(), wanted());
 }
 
-// The service refuses to create these files together. If each then looked for the outcome first, it would keep a worker
-// busy for seconds.
+// If each file first looked for the outcome of the refused request, it would keep a worker busy for seconds.
 TEST_F(UploadTrouble, WhatWasRefusedTogetherIsAskedForAtOnce) {
     for (int i = 0; i < 20; i++) put(QString("a/%1").arg(i), "text");
     std::atomic<int> looks{0};
@@ -98,8 +97,7 @@ TEST_F(UploadTrouble, AFolderThatIsClearedFromTheListIsntMadeAgainWithTheOneAbov
     EXPECT_EQ(service.drive().read("up/sub/a(1).txt"), "changed");
 }
 
-// If the folder ended when its remaining files have gone up, it would count as uploaded without what was saved in it
-// meanwhile.
+// The folder must not count as uploaded without what was saved in it meanwhile.
 TEST_F(UploadTrouble, APausedFolderThatIsAskedForAgainDoesntEndWithItsRest) {
     put("up/changed", "old");
     put("up/rest", QByteArray(400'000, 'x'));
@@ -138,8 +136,7 @@ TEST_F(UploadTrouble, AFolderRemovedInTheMiddleIsMadeAgain) {
     EXPECT_TRUE(tree.count("up/5-0/5-1/5-2/"));
 }
 
-// The password was changed on another device, so the library can't log in again by itself. After the user's next login,
-// everything that they have requested goes on.
+// The library can't log in again by itself. After the user's next login, everything goes on that they have requested.
 TEST_F(UploadTrouble, APasswordThatWasChangedElsewhereFailsNothingForGood) {
     service.put("old.txt", "old");
     const QString old = service.drive().id("old.txt");

@@ -41,9 +41,9 @@ protected:
         }
         return folders;
     }
-    // Downloads a folder "a" whose scan fails halfway. Then its folder "b" exists on this disk and so counts as
-    // finished. But one file in "b" is on its way, and another one wasn't found yet. The user stops "b" in this list
-    // (2: downloads) or clears it from there (3: finished). Then "a" is started again and ends.
+    // Downloads a folder "a" whose scan fails halfway. Its folder "b" exists on this disk and so counts as finished,
+    // but one file in it is on its way, and another wasn't found yet. The user stops "b" (type 2) or clears it from the
+    // finished list (type 3). Then "a" is started again and ends.
     CloudFileBasePtr stopInHalfListed(int type) {
         service.put("a/b/file", "text");
         service.put("a/b/c/file", "text");
@@ -143,13 +143,12 @@ TEST_F(WayDown, FoldersArriveThatALogoutFindsBeingAskedFor) {
     EXPECT_TRUE(eventually([&] { return localTree(path("down")) == service.tree(); }));
 }
 
-// The sizes are only shown to the user. If the service doesn't answer for one folder, the request must not wait for the
-// sizes of the others.
+// If the service doesn't answer for one folder, the request asks for no more sizes. The scans ask for them later.
 TEST_F(WayDown, FoldersWaitForNoSizesOnceNobodyAnswers) {
     const auto folders = putAndAskForFolders();
     const Requests sizes{"/file/statsDir", {}, 1, Requests::Always};
     std::atomic<int> inVain{0};
-    // The scans ask later, too, but then there are tasks.
+    // When the scans ask, there are tasks.
     service.before(sizes, [&] { inVain += cache().book().all().isEmpty(); });
     service.loseAnswer(sizes);
     EXPECT_EQ(disk().downloadEx(folders, user(), path("down"), {}), 0);
@@ -157,8 +156,7 @@ TEST_F(WayDown, FoldersWaitForNoSizesOnceNobodyAnswers) {
     EXPECT_TRUE(eventually([&] { return localTree(path("down")) == service.tree(); }));
 }
 
-// Listings begin with the latest change. A file that changes during the listing moves to a page that has been read
-// already.
+// Listings begin with the latest change. So a file that changes meanwhile moves to a page that has been read already.
 TEST_F(WayDown, AFileThatChangesWhileItsFolderIsListedArrives) {
     const auto put = [this](int i) { service.put(QString("a/%1").arg(i), QByteArray::number(i)); };
     for (int i = 0; i < 120; i++) put(i);
@@ -376,8 +374,7 @@ TEST_F(WayDown, WhatGetsAnotherNameBetweenTwoScansComesDownOnce) {
     EXPECT_EQ(localTree(path("down")), there);
 }
 
-// The first page of the listing has a new file of this name. Only the next page tells that the old file is still there,
-// under another name.
+// The listing's first page has a new file of this name. Only the next page shows that the old file has been renamed.
 TEST_F(WayDown, ANewFileLeavesAlonePlacesOfTheNextPage) {
     service.put("a/file", "old");
     service.drive().makeFolder("a/folder");
@@ -405,7 +402,7 @@ TEST_F(WayDown, AFolderIsListedTwiceAtMost) {
     EXPECT_LT(service.requests("/file/list"), 3 * 5) << "of five pages; the first is looked at again each time";
 }
 
-// The folder is scanned a second time.
+// The second scan finds the stopped folder again.
 TEST_F(WayDown, AFolderArrivesWithoutWhatWasStoppedInIt) {
     service.put("a/unwanted/file", "text");
     service.put("a/b/file", "text");
@@ -805,7 +802,7 @@ TEST_F(WayDown, AHostQueuesItselfWhatItDoesntWantQueued) {
     disk().stopAll(2, {});
 }
 
-// After a kill, nobody would know to which task the partial file belongs.
+// Without a row, nobody would know after a kill to which task the partial file belongs.
 TEST_F(WayDown, AFileThatIsStartedBeforeItHasItsRowWaitsForIt) {
     service.put("a.txt", "text");
     std::thread request;

@@ -68,8 +68,7 @@ TEST_F(WayUp, APauseInTheMiddleOfTheBytesStopsThem) {
     EXPECT_EQ(service.tree(), localTree(path("up")));
 }
 
-// A new request first looks for the folder at the service. If that failed, the files in the folder would wait until the
-// user starts them again.
+// The request first looks for the folder at the service. If that failed, the user would have to start all of it again.
 TEST_F(WayUp, AFolderIsAskedForAgainWhileTheServiceIsAwayForAMoment) {
     service.slow(200 << 10);
     put("up/a/large", QByteArray(1 << 20, 'x'));
@@ -120,8 +119,7 @@ TEST_F(WayUp, ACapturedVideoIsReportedAlsoWhenOthersArriveWithIt) {
     }
 }
 
-// The file is saved at different moments of its upload. In some cases the service knows the old content, so that no
-// bytes are sent.
+// The file is saved at different moments of its upload. In some cases the service knows the old content already.
 TEST_F(WayUp, AFileThatIsSavedMeanwhileGoesUpAsItIsInTheEnd) {
     const struct {
         const char* name;

@@ -222,7 +222,7 @@ TEST_F(ClassicFacade, AnUploadAsksNobodyWhoDoesntAnswer) {
 
 // The network may come a moment after the login. The user would have to start each folder that was given up until then.
 TEST_F(ClassicFacade, WhatGoesOnByItselfGivesUpNoFolderForAnother) {
-    constexpr int Folders = 20, Lost = 12;  // lost answers: all tries for one folder (upload) or for four (download)
+    constexpr int Folders = 20, Lost = 12;  // so many lost answers make a few folders fail
     for (int i = 0; i < Folders; ++i) {
         put(QString("up/a/%1/f").arg(i), "text");
         service.put(QString("there/%1/f").arg(i), "text");

@@ -378,7 +378,7 @@ TEST_F(ChangesTest, TheCodeSaysWhatBecameOfTheFiles) {
     };
     enum Case { Good, OneIsRefused, AnswerIsLost, AllIsRefused, NamesNothing, Theirs, NoAccount, NoTarget, Cases };
     for (const Row& row : qAsConst(rows)) {
-        // All cases with files, then the first ones with folders.
+        // Runs all cases with files, then the first two with folders.
         for (int test = 0; test <= Cases + OneIsRefused; ++test) {
             const int kind = test % Cases;
             const bool areFolders = test >= Cases;

@@ -51,7 +51,7 @@ protected:
                 ASSERT_EQ(drive().add(paused("drive " + (way + number), direction), false), 0);
             }
             const QString local = put(folder->getname() + number.c_str(), "text");
-            // A failed one, so that no worker begins it.
+            // This upload counts as failed, so no worker begins it.
             const auto upload = tree().makeUploadNode(root, local, {}, task::FileChanged);
             ASSERT_EQ(tree().addUploadNode({upload}), 0);
             tasks["tree up " + number] = upload;

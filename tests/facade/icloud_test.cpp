@@ -572,8 +572,8 @@ TEST_F(ClassicFacade, TransfersGoOnAfterALogoutAndARestart) {
     EXPECT_EQ(localTree(path("down")), localTree(path("up")));
 }
 
-// The library can't log in again by itself. After the user's next login, everything goes on that has failed for this
-// reason, and nothing else.
+// The library can't log in again by itself. The user's next login starts what has failed for this reason, but neither
+// paused files nor those that have failed because they changed.
 TEST_F(ClassicFacade, APasswordThatWasChangedElsewhereFailsNothingForGood) {
     const auto isHeld = [](int id, bool hasFailed) {
         const auto entry = tree().at(id);

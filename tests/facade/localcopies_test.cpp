@@ -472,7 +472,7 @@ TEST_P(LocalCopies, TheChosenFolderIsNeverMadeAnew) {
     } else {
         disk().pauseAll(2);
     }
-    // A worker may just be making a folder in it.
+    // A worker may just be making a folder in "down".
     EXPECT_TRUE(book().awaitRuns(Direction::Down, std::chrono::seconds(30)));
     ASSERT_TRUE(QDir().rename(path("down"), path("elsewhere")));
     service.clearFaults();

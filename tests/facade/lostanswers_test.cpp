@@ -212,7 +212,7 @@ TEST_P(LostAnswers, LeaveEachFileOnce) {
     }
 }
 
-// One failed request must not make the user start the file again. When the last of these requests comes, the service
+// One failed request must not make the user start the file again. When the report "complete" fails, the service already
 // has all bytes.
 TEST_P(LostAnswers, OfASingleRequestFailNoFile) {
     for (const char* request : {"/user/login", "Detail", "omplete"})

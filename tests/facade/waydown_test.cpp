@@ -302,7 +302,7 @@ TEST_F(WayDown, AFileThatIsStoppedDoesntComeBackWithTheNextScan) {
     EXPECT_EQ(QDir(path("down/a")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList("folder"));
 }
 
-// The user may have edited the file since.
+// The user may have edited the file after its download.
 TEST_F(WayDown, AFileThatIsClearedFromTheListIsntFetchedOverItself) {
     service.put("a/file", "text");
     service.drive().makeFolder("a/folder");
@@ -585,7 +585,7 @@ TEST_F(WayDown, TwoRequestsForOneFileAreOneTask) {
     EXPECT_EQ(results().value(0).second, 0);
 }
 
-// One of the files is on its way already, and a folder has the same name, too.
+// One of the files is on its way already, and a folder has the same name as the files.
 TEST_F(WayDown, WhatHasOneNameAndIsAskedForTogetherAllArrives) {
     for (const char* folder : {"a", "b", "c", "d/photo.jpg"}) service.put(QString(folder) + "/photo.jpg", folder);
     service.slow(1, {"/download", {}, 1, Requests::Always});
@@ -602,7 +602,7 @@ TEST_F(WayDown, WhatHasOneNameAndIsAskedForTogetherAllArrives) {
             << qPrintable(name);
 }
 
-// The bytes come at once, but somebody else holds the partial file. So the download begins again.
+// The bytes come at once, but the partial file is locked. So the download begins again.
 TEST_F(WayDown, ASmallFileWaitsForWhoeverHasItsPartialFile) {
     service.put("a.txt", "text");
     QDir().mkpath(path("down"));
@@ -891,7 +891,7 @@ TEST_F(WayDown, AScanDoesntHoldUpALogoutThatItsOwnListingBringsAbout) {
 // The test locks the database until the scan has found the whole folder. So the first rows have to wait.
 class ScanThatOvertakesItsRows : public WayDown {
 protected:
-    static constexpr int Files = 99;  // one page of a listing
+    static constexpr int Files = 99;  // the whole folder fits on one page of a listing
 
     template <class Step>
     CloudFileBasePtr scan(Step step) {

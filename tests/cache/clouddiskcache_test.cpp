@@ -109,8 +109,8 @@ TEST_F(CloudDiskCacheTest, WhatATransferKnowsIsStoredThoughItBeganBeforeItsRow) 
     EXPECT_EQ(answer("SELECT taskId,HASH,currentSize FROM DownUpTasks"), "known,known,40");
 }
 
-// The fifth number of a stamp tells when the file's folder was made. Without it, this may be another folder by now, as
-// on the next memory card. askedAt = 0: the upload replaces nothing in the cloud.
+// The fifth number of a stamp tells when the file's folder was made. Without it, this may be the folder of the next
+// memory card. askedAt = 0: the upload replaces nothing in the cloud.
 TEST_F(CloudDiskCacheTest, AFileThatIsBroughtAnewFromAnUnknownFolderReplacesNothing) {
     addRoot();
     add("still to come", STATUS_UP_WAIT);

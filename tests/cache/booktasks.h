@@ -1,5 +1,5 @@
 #pragma once
-// Tasks for tests that play with the task book by chance.
+// Task helpers for tests that change the task book at random.
 #include "cache/clouddiskcache.h"
 
 inline TaskBook::Keys allRoots(const TaskBook& book = CloudDiskCache::instance()->book()) {
@@ -26,7 +26,7 @@ inline CloudFileBasePtr newTask(const QString& lsid, bool isFolder, int operType
     return task;
 }
 
-// Its key; empty when the book refused it.
+// Returns the task's key, or an empty text if the book has refused the task.
 inline QString addTask(const QString& lsid, bool isFolder, int operType, const QString& parent, const QString& root,
                        Era era) {
     const CloudFileBasePtr task = newTask(lsid, isFolder, operType, parent, root);

@@ -61,7 +61,7 @@ TEST_F(TreeInMemory, ChangesReachTheTableWhenTheyShould) {
                    {file, CloudDb::flags},           {99'999, CloudDb::name},      {-1, CloudDb::name}};
     for (const auto& each : refused) EXPECT_EQ(modify(each.id, each.field, 1), 1) << each.id << ' ' << each.field;
 
-    // Every column that can be deferred, also a text that is cleared.
+    // Deferred writes, also of a text that is cleared.
     EXPECT_EQ(modify(file, CloudDb::MD5, "old", true, false), 0);
     EXPECT_EQ(modify(file, CloudDb::MD5, "new", true, false), 0);
     EXPECT_EQ(modify(file, CloudDb::sid, "", true, false), 0);
@@ -95,7 +95,7 @@ TEST_F(TreeInMemory, WhatIsDeletedStaysAwayBeforeItsRowHasGone) {
     }
     EXPECT_TRUE(cache().at(QVector<int>{inner, file}).isEmpty());
     EXPECT_FALSE(cache().atBySid("file", -1, true, CloudDb::sid, false));
-    closeTree();  // as the end of the process
+    closeTree();  // as at the end of the process
     EXPECT_FALSE(stored(file, CloudDb::name).isValid());
     EXPECT_FALSE(stored(inner, CloudDb::name).isValid());
 
@@ -199,7 +199,7 @@ TEST_F(TreeInMemory, AListingReplacesItsPartOfTheFolder) {
     const Node a = cache().atBySid("a", folder, true, CloudDb::sid, false);
     const int inner = add("inner", a->id);
 
-    // b has been replaced by another file of its name, c is gone, a has got another name.
+    // At the service, b is another file now, c is gone, and a has a new name.
     const auto held = cache().getCloudFolderById(folder);
     page.toPage = 1;
     save({listed("b", folder, "b again"), listed<CloudFolder>("a2", folder, "a")});
@@ -356,7 +356,7 @@ TEST_F(TreeInMemory, AllThreadsShareOneRecordAndSeeTheSameLists) {
         });
     threads.emplace_back([&] {
         while (working) {
-            cache().deleteCache(folder);  // the next one reads it anew
+            cache().deleteCache(folder);  // forgets only the record; at() reads the row again
             wrong += !cache().at(folder);
             cache().childrenOf(folder);
         }

@@ -50,7 +50,7 @@ TEST_F(CloudDiskCacheTest, ARootCountsItsFilesOnceHoweverOftenItIsAsked) {
     cache().modify("a", CloudDiskDb::error, 7, false, false);
     EXPECT_EQ(root->errorChildCount, 1);
     EXPECT_EQ(root->pausedChildCount, 0);
-    file->currentSize = 250;  // written by hand
+    file->currentSize = 250;  // a host writes more than the file's 100 bytes
     cache().updateUploadStatus(file);
     EXPECT_EQ(root->currentSize, 100);
     EXPECT_EQ(root->status, STATUS_UP_PAUSE);
@@ -65,8 +65,8 @@ TEST_F(CloudDiskCacheTest, ARestoreBringsTheTasksBackAndShowsThemInPages) {
     const int statuses[] = {STATUS_UP_PAUSE, STATUS_UP_WAIT, STATUS_UP_FINISH, STATUS_UP_RUN, STATUS_UP_WAIT};
     for (int i = 0; i < 5; i++) add(QString::number(i), statuses[i]);
     cache().modify("root", CloudDiskDb::scanFinished, SCAN_DUE, false, false);
-    cache().modify("root", CloudDiskDb::scanFinished, SCAN_COMPLETE, true,
-                   false);  // queued: the restore must not miss it
+    // This write is deferred: the restore must not miss it.
+    cache().modify("root", CloudDiskDb::scanFinished, SCAN_COMPLETE, true, false);
     EXPECT_EQ(cache().refreshAccount(1, "somebody"), 0);
     EXPECT_EQ(cache().restoreProgress(), 100);
     const auto root = cache().getCloudFolderByLsid("root");
@@ -74,7 +74,7 @@ TEST_F(CloudDiskCacheTest, ARestoreBringsTheTasksBackAndShowsThemInPages) {
     EXPECT_EQ(root->scanFinished, SCAN_COMPLETE);
     EXPECT_EQ(root->totalChildCount, 5);
     EXPECT_EQ(root->loadedChildren, 5);
-    EXPECT_EQ(cache().at("3")->status, STATUS_UP_WAIT);  // nobody works on it any more
+    EXPECT_EQ(cache().at("3")->status, STATUS_UP_WAIT);  // it was running before the restore
     int total = 0;
     EXPECT_EQ(cache().uploadListPageNew(1, "root", 1, 2, total), (QVector<QString>{"4", "3"}));
     EXPECT_EQ(cache().uploadListPageNew(1, "root", 3, 5, total), (QVector<QString>{"1", "0"}));
@@ -110,7 +110,7 @@ TEST_F(CloudDiskCacheTest, TransfersOfAnOldVersionGoToTheirAccountAndIntoNoFolde
         db().run("INSERT INTO CloudFile (id, pid, name, type, status) VALUES (1,-2,'anna@mail.test',100,0), "
                  "(2,1,'list',103,0), (3,2,'upload list',103,0), (4,2,'download list',103,0), "
                  "(5,2,'finish list',103,0), (6,3,'old.txt',106,3)"));
-    Singleton<CloudDiskPDSDb>::destroy();  // that of an earlier test
+    Singleton<CloudDiskPDSDb>::destroy();  // an earlier test may have opened it in another folder
     EXPECT_EQ(cache().refreshAccount(2, "anna"), 0);
     EXPECT_EQ(answer("SELECT name, accountId, pid FROM DownUpTasks"), "old.txt,2,-1");
     EXPECT_TRUE(QFile::exists(dir.filePath("databases/cloudpdsdb.db")));
@@ -119,14 +119,15 @@ TEST_F(CloudDiskCacheTest, TransfersOfAnOldVersionGoToTheirAccountAndIntoNoFolde
 
 TEST_F(CloudDiskCacheTest, WhatATransferKnowsIsStoredThoughItBeganBeforeItsRow) {
     const auto file = task("a");
-    EXPECT_EQ(cache().add(file, true, false), 0);  // its row comes later
+    EXPECT_EQ(cache().add(file, true, false), 0);  // false: its row is written later
     for (const auto field : {CloudDiskDb::taskId, CloudDiskDb::HASH}) cache().modify("a", field, "known", true, true);
     cache().modify("a", CloudDiskDb::currentSize, 40, true, true);
     cache().rows().flush();
     EXPECT_EQ(answer("SELECT taskId,HASH,currentSize FROM DownUpTasks"), "known,known,40");
 }
 
-// Its folder may be that of another memory card. Where somebody knows that it is the same, its newer content takes its place.
+// The fifth number of a stamp tells when the file's folder was made. Without it, this may be the folder of the next
+// memory card. askedAt = 0: the upload replaces nothing in the cloud.
 TEST_F(CloudDiskCacheTest, AFileThatIsBroughtAnewFromAnUnknownFolderReplacesNothing) {
     addRoot();
     add("still to come", STATUS_UP_WAIT);
@@ -141,12 +142,12 @@ TEST_F(CloudDiskCacheTest, AFileThatIsBroughtAnewFromAnUnknownFolderReplacesNoth
     }
 }
 
-// A process may be killed before the uploader has written both; the stage alone would end the task without an id.
+// After a kill, a row with this stage but without the file's id (sid) would end the task without one.
 TEST_F(CloudDiskCacheTest, ARowThatSaysTheServiceHasAFileAlsoSaysWhichOne) {
     const auto file = add("a", STATUS_UP_RUN);
     cache().modify("a", CloudDiskDb::sid, "id", false, false);
     cache().modify("a", CloudDiskDb::status2, STAGE_RAPID, false, false);
-    cache().rows().later({{file, {CloudDiskDb::status2}}});  // an earlier stage was still to be written
+    cache().rows().later({{file, {CloudDiskDb::status2}}});  // as if an earlier stage were still to be written
     cache().rows().flush();
     const std::string expected = QString("%1,id").arg(STAGE_RAPID).toStdString();
     EXPECT_EQ(answer("SELECT status2,sid FROM DownUpTasks"), expected);
@@ -160,12 +161,12 @@ TEST_F(CloudDiskCacheTest, ARowThatSaysAFileHasArrivedAlsoSaysWhere) {
     file->operType = OperDownload;
     cache().modify("a", CloudDiskDb::localPath, "final", false, false);
     cache().modify("a", CloudDiskDb::status, STATUS_DOWN_FINISH, false, false);
-    cache().rows().later({{file, {CloudDiskDb::status}}});  // an earlier state was still to be written
+    cache().rows().later({{file, {CloudDiskDb::status}}});  // as if an earlier state were still to be written
     cache().rows().flush();
     const std::string expected = QString("%1,final").arg(STATUS_DOWN_FINISH).toStdString();
     EXPECT_EQ(answer("SELECT status,localPath FROM DownUpTasks"), expected);
     db().run("UPDATE DownUpTasks SET status=0,localPath=''");
-    // With others, as after a click on their folder.
+    // Writes it together with another task's row, as after a click on their folder.
     cache().rows().now({{file, {CloudDiskDb::status}}, {add("b", STATUS_DOWN_WAIT), {CloudDiskDb::status}}});
     EXPECT_EQ(answer("SELECT status,localPath FROM DownUpTasks WHERE lsid='a'"), expected);
 }
@@ -181,7 +182,7 @@ TEST_F(CloudDiskCacheTest, WhatFindsNoRoomIsStoredWhenThereIsSome) {
     EXPECT_EQ(answer("SELECT length(transferUrl) FROM DownUpTasks"), "1000000");
 }
 
-// A process may be killed before there is room again.
+// b's long text finds no room, so a's path isn't written either. A kill may come before there is room.
 TEST_F(CloudDiskCacheTest, WhatIsWrittenAtOnceBringsAlongWhatHasFoundNoRoom) {
     const auto file = add("a", STATUS_DOWN_WAIT);
     add("b", STATUS_DOWN_WAIT);
@@ -196,7 +197,7 @@ TEST_F(CloudDiskCacheTest, WhatIsWrittenAtOnceBringsAlongWhatHasFoundNoRoom) {
     EXPECT_TRUE(cache().rows().flush());
 }
 
-// A process may be killed right after it.
+// The process may be killed right after the click.
 TEST_F(CloudDiskCacheTest, AClickHasWrittenAllThatItChanged) {
     addRoot();
     const auto sub = task<CloudFolder>("sub");
@@ -218,7 +219,7 @@ TEST_F(CloudDiskCacheTest, AClickHasWrittenAllThatItChanged) {
     EXPECT_EQ(rows(), "5");
 }
 
-// What another store sees of a long change, part by part. A process may be killed after each.
+// A change of 1500 files is written in several transactions, and the process may be killed after each.
 class CloudDiskCacheParts : public CloudDiskCacheTest {
 protected:
     void SetUp() override {
@@ -230,7 +231,7 @@ protected:
         for (int i = 1; i <= 1500; i++) lsids << add(QString::number(i), STATUS_UP_WAIT)->getlsid();
         ASSERT_TRUE(transaction.commit());
     }
-    // What the statement finds first; it is never to find anything.
+    // Returns the first wrong state that another thread finds while the change is made. Empty is right.
     std::string seenDuring(const std::function<void()>& change, const QString& statement) {
         std::atomic<bool> isOver{false};
         std::string found;
@@ -264,7 +265,7 @@ TEST_F(CloudDiskCacheParts, AFolderIsFinishedAfterAllThatIsInIt) {
     EXPECT_EQ(answer("SELECT " + count + ")"), "1501");
 }
 
-// And not once more for each part.
+// Another process has locked the database. A click must not wait for that again with each part of its list.
 TEST_F(CloudDiskCacheParts, AClickOnALongListWaitsOnceForAnotherProcess) {
     const auto other = openElsewhere();
     DbConnection::setPatience(std::chrono::milliseconds(1));
@@ -287,7 +288,7 @@ TEST_F(CloudDiskCacheParts, AClickOnALongListWaitsOnceForAnotherProcess) {
     EXPECT_EQ(answer("SELECT COUNT(*) FROM DownUpTasks"), "501");
 }
 
-// Others get at the book while a long list is worked on.
+// A long command releases the book's mutex in between.
 TEST_F(CloudDiskCacheParts, ANewerClickCountsThoughTheOneBeforeIsStillWorkedOn) {
     TaskBook& book = cache().book();
     const auto addFile = [](const QString& lsid) {
@@ -340,7 +341,8 @@ TEST_F(CloudDiskCacheTest, AClickMeansAllOfALongListAlsoWhenTheAccountLeavesMean
     }
 }
 
-// Its record says that it is there, and only the book that it is held. The row is written when that knows it no more.
+// The record of a folder below another one says "finished" when the service has it: only the book knows of the pause.
+// The logout empties the book before the row is written.
 TEST_F(CloudDiskCacheTest, AFolderThatSomebodyPausesAsTheAccountLeavesStaysPaused) {
     const auto root = addRoot();
     root->status2 = STAGE_DONE;
@@ -360,7 +362,7 @@ TEST_F(CloudDiskCacheTest, AFolderThatSomebodyPausesAsTheAccountLeavesStaysPause
     EXPECT_EQ(answer("SELECT status FROM DownUpTasks WHERE lsid='made'"), std::to_string(STATUS_UP_PAUSE));
 }
 
-// Else it would be made anew without them.
+// If the folder's row lost its id first, a kill would have the folder made again without the files that had arrived.
 TEST_F(CloudDiskCacheParts, AFolderIsGoneAfterAllThatHadArrivedInIt) {
     QVector<TaskRunPtr> runs;
     for (const QString& lsid : lsids.mid(2)) runs << TaskRun::take(lsid);
@@ -373,7 +375,7 @@ TEST_F(CloudDiskCacheParts, AFolderIsGoneAfterAllThatHadArrivedInIt) {
     EXPECT_EQ(answer(finished), "");
 }
 
-// Else a later start would put new files into the one that is gone, or lies elsewhere by now.
+// If the row kept the folder's ids, new files would go into the old folder after a restart.
 TEST_F(CloudDiskCacheTest, AFolderThatGoesWithTheOneAboveItLosesItsPlaceInItsRow) {
     addRoot();
     add("still to come", STATUS_UP_WAIT);
@@ -413,7 +415,7 @@ TEST_F(CloudDiskCacheTest, AFileThatIsStoppedByItselfNoLongerCountsForItsFolder)
     cache().refreshAccount(1, "somebody");
     EXPECT_EQ(cache().at("root")->size, 100);
 
-    cache().book().stop({"root"});  // a folder keeps the size that it was stopped with
+    cache().book().stop({"root"});  // a stopped folder keeps its size
     EXPECT_EQ(cache().at("root")->size, 100);
     cache().deleteCache("b");
     EXPECT_EQ(cache().at("root")->size, 100);
@@ -438,7 +440,7 @@ TEST_F(CloudDiskCacheTest, ARestoreFinishesNoFolderWhoseEmptyFoldersAreMissing) 
     EXPECT_EQ(cache().at("root")->status, STATUS_UP_FINISH);
 }
 
-// There may be thousands of them.
+// There may be thousands of finished folders, and each login would write them all.
 TEST_F(CloudDiskCacheTest, ARestoreWritesNothingOfFoldersThatAreFinished) {
     addRoot();
     add("a", STATUS_UP_WAIT);
@@ -452,7 +454,7 @@ TEST_F(CloudDiskCacheTest, ARestoreWritesNothingOfFoldersThatAreFinished) {
     EXPECT_EQ(cache().at("root")->currentSize, 100);
 }
 
-// Thousands of small files are looked at before they are sent.
+// A worker takes the runs of thousands of small files and gives them back. To write all that would take long.
 TEST_F(CloudDiskCacheTest, AFileThatSomebodyWorksOnIsWrittenOnlyWhenThatHasComeToSomething) {
     const auto file = task("a");
     file->status = STATUS_UP_WAIT;
@@ -473,7 +475,7 @@ TEST_F(CloudDiskCacheTest, AFileThatSomebodyWorksOnIsWrittenOnlyWhenThatHasComeT
     EXPECT_EQ(answer("SELECT status,error FROM DownUpTasks"), "3,0");
 }
 
-// Its row still tells how large it was.
+// The file's task was deleted, but the folder's row still has the size.
 TEST_F(CloudDiskCacheTest, ARestoreListsAFolderAsItShowsItAlsoWhenItsFilesHaveBeenCleared) {
     addRoot();
     add("a", STATUS_UP_WAIT);
@@ -515,10 +517,10 @@ TEST_F(CloudDiskCacheTest, TasksWithoutAFolderAreListedAsTheyStand) {
     EXPECT_EQ(cache().finishListNew(1, ""), QVector<QString>{"2"});
     cache().modify("1", CloudDiskDb::taskStartTime, QDateTime::currentDateTimeUtc().addDays(1), false, false);
     cache().modify("1", CloudDiskDb::status, STATUS_UP_FINISH, false, false);
-    cache().modify("3", CloudDiskDb::status, STATUS_UP_COMMIT, false,
-                   false);  // sent, but the service hasn't stored it
+    // Sent, but the service hasn't been told that the file is complete: it is still listed as an upload.
+    cache().modify("3", CloudDiskDb::status, STATUS_UP_COMMIT, false, false);
     EXPECT_EQ(cache().uploadListNew(1, ""), (QVector<QString>{"0", "3", "4"}));
-    EXPECT_EQ(cache().book().endedPage(1, 0, 1, total), (TaskBook::Tasks{cache().at("1")}));  // the newest
+    EXPECT_EQ(cache().book().endedPage(1, 0, 1, total), (TaskBook::Tasks{cache().at("1")}));  // 1 is the newest
     cache().deleteCache("1");
     EXPECT_EQ(cache().finishListNew(1, ""), QVector<QString>{"2"});
     EXPECT_TRUE(cache().uploadListNew(2, "").isEmpty());
@@ -546,7 +548,7 @@ TEST_F(CloudDiskCacheTest, ADownloadIsFoundByItsFileAtTheService) {
     EXPECT_EQ(cache().downloadNumber(), 1);
 }
 
-// Somebody may ask for a folder and for something in it at once.
+// The user may request a folder and, by itself, a file that lies in it.
 TEST_F(CloudDiskCacheTest, WhatLiesInAFolderGetsATaskOfItsOwnThere) {
     const QString folder = dir.path(), file = dir.filePath("a.txt");
     const auto make = [&](const QString& parent, const QString& path) {
@@ -556,12 +558,12 @@ TEST_F(CloudDiskCacheTest, WhatLiesInAFolderGetsATaskOfItsOwnThere) {
     const auto child = make(root->getlsid(), file);
     EXPECT_NE(child, alone);
     EXPECT_EQ(make(root->getlsid(), file), child);
-    cache().deleteCacheByPath(child);  // for whoever asks by its path, and not so that it goes up twice
+    cache().deleteCacheByPath(child);  // hides the task from searches by path, but the file must not go up twice
     EXPECT_EQ(make(root->getlsid(), file), child);
     EXPECT_EQ(cache().book().children(root->getlsid()), TaskBook::Tasks{child});
 }
 
-// Two downloads into one partial file would destroy each other's bytes.
+// If the open download isn't found, a second one may begin. Both would write into one partial file.
 TEST_F(CloudDiskCacheTest, OfTasksWithOnePathTheNewestIsFoundAlsoAfterARestart) {
     for (const char* lsid : {"stopped", "open"}) {
         const auto file = task<CloudFile>(lsid);
@@ -596,7 +598,7 @@ TEST_F(CloudDiskCacheTest, TasksMayGoWhileAllOfThemAreChanged) {
     EXPECT_TRUE(cache().rows().flush());
 }
 
-// Enough files for several stretches of a folder's list, in folders on two levels, one of them failed.
+// The book keeps a folder's list in parts, and 2000 files need several.
 TEST_F(CloudDiskCacheTest, PagesShowEachTaskOnceInTheOrderOfItsState) {
     addRoot();
     for (const char* name : {"good", "bad"}) {
@@ -625,7 +627,7 @@ TEST_F(CloudDiskCacheTest, PagesShowEachTaskOnceInTheOrderOfItsState) {
     for (const int status : {STATUS_UP_RUN, STATUS_UP_WAIT, STATUS_UP_PAUSING, STATUS_UP_PAUSE})
         for (const auto& task : cache().book().below("root", true))
             if (task->status == status ||
-                (status == STATUS_UP_RUN && task->status == STATUS_UP_COMMIT))  // until it is stored
+                (status == STATUS_UP_RUN && task->status == STATUS_UP_COMMIT))  // a sent file is still shown as running
                 expected.append(task->getlsid());
     int total = 0;
     QVector<QString> shown;

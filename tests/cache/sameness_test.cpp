@@ -116,7 +116,8 @@ TEST(Sameness, WhatIsOverOrStoppedIsNoLongerAskedFor) {
     EXPECT_FALSE(same::isAskedFor(known, asked));
 }
 
-// A download that a person has chosen, or that has come to this path before.
+// A download may replace a local file if the user has chosen that, or if the same file has come to this path before. In
+// both cases nobody may have changed the local file since.
 TEST(Sameness, OnlyWhatIsOursAndAsWeLeftItIsReplaced) {
     const FileStamp there{1, 20, 300, 4000, 5000};
     const QString wanted = "/down/f.txt", numbered = "/down/f (1).txt";
@@ -159,11 +160,11 @@ TEST(Sameness, OnlyWhatIsOursAndAsWeLeftItIsReplaced) {
         EXPECT_FALSE(same::mayReplace(next, numbered, false, test.now, {former}));
     }
     isStick = false;
-    asked.setlocalStamp("20 300 4000");  // of an older version
+    asked.setlocalStamp("20 300 4000");  // an older version noted only these numbers
     EXPECT_TRUE(same::mayReplace(asked, wanted, true, there, {}));
 }
 
-// A backup has linked it or was put back, or somebody has changed who may read it.
+// A backup program has linked or restored the file, or somebody has changed its permissions.
 TEST(Sameness, WhatIsOnlyTouchedOrCopiedIsKnownByItsContent) {
     const QTemporaryDir dir;
     CloudFile task;
@@ -186,7 +187,8 @@ TEST(Sameness, WhatIsOnlyTouchedOrCopiedIsKnownByItsContent) {
     EXPECT_FALSE(same::isUnwritten(task, now)) << "nobody knows";
 }
 
-// Another memory card has the path by now. Sticks tell another time for the same folder after each mount.
+// Another folder has the path now, such as that of the next memory card. On a USB stick, the time when a folder was
+// made doesn't tell that, as it can change with each mount.
 TEST(Sameness, AFolderIsAnotherOneWhereItsDiskTellsThatForSure) {
     QTemporaryDir dir;
     const auto asked = [&](const QString& name) {

@@ -50,7 +50,7 @@ protected:
         for (int i = 0; i < tasks.size(); i++) tasks[i]->status = rows[i];
         book().load(tasks);
     }
-    // A folder whose scan has found a file, and which the service doesn't have yet.
+    // Adds a top folder in which a scan has found a file. The service doesn't have the folder yet.
     void addScannedFolder() {
         root = add<CloudFolder>("root");
         book().queueWhenReady({"root"});
@@ -81,7 +81,7 @@ TEST_F(TaskBookTest, OneThreadAtATimeMayWorkOnATask) {
     EXPECT_FALSE(TaskRun::take("a"));
 }
 
-// Nobody else would call it, and it would wait for ever.
+// If the task waited again instead, nobody would queue it, and it would wait for ever.
 TEST_F(TaskBookTest, ATaskWhoseWorkerThrowsHasFailedAndCanBeStarted) {
     for (const int direction : {OperUpload, OperDownload}) {
         const CloudFileBasePtr task = add(QString("task%1").arg(direction), {}, direction);
@@ -96,7 +96,7 @@ TEST_F(TaskBookTest, ATaskWhoseWorkerThrowsHasFailedAndCanBeStarted) {
         queued.take();
         book().start({task->getlsid()});
         EXPECT_EQ(queued.take(), QStringList(task->getlsid()));
-        TaskRun::take(task->getlsid())->handOver();  // and who was to take it never came
+        TaskRun::take(task->getlsid())->handOver();  // no other thread adopts the run
         EXPECT_EQ(queued.take(), QStringList(task->getlsid()));
     }
 }
@@ -230,7 +230,7 @@ TEST_F(TaskBookTest, WhatHadArrivedInAVanishedFolderGoesUpOnceMore) {
         if (task != sub) task->setsid("arrived");
         EXPECT_EQ(TaskRun::take(task->getlsid())->end(0), Ending::Finished);
     }
-    add("last", "root");  // else all would be over
+    add("last", "root");  // without an unfinished file, the top folder would have ended
     book().stop({"stopped"});
     book().folderIsGone("root", "r");
     EXPECT_EQ(stopped->status, STATUS_UP_STOP);
@@ -250,7 +250,7 @@ TEST_F(TaskBookTest, WhatHadArrivedInAVanishedFolderGoesUpOnceMore) {
     book().check();
 }
 
-// Only he takes that back, whatever makes the library go on.
+// Only the user ends a pause. goOn() is the library's own start, for example after a login.
 TEST_F(TaskBookTest, WhatAPersonHoldsBelowARunningFolderStaysHeld) {
     addScannedFolder();
     const auto held = add("held", "root"), failed = add("failed", "root"), sub = add<CloudFolder>("sub", "root"),
@@ -260,7 +260,7 @@ TEST_F(TaskBookTest, WhatAPersonHoldsBelowARunningFolderStaysHeld) {
     TaskRun::take("failed")->end(7001);
     const auto tasks = book().all();
     book().clear();
-    below->status = STATUS_UP_WAIT;  // its row hadn't followed
+    below->status = STATUS_UP_WAIT;  // as after a kill, when the pause hasn't reached this row
     book().load(tasks);
     queued.take();
     book().goOn({"root"});
@@ -273,7 +273,7 @@ TEST_F(TaskBookTest, WhatAPersonHoldsBelowARunningFolderStaysHeld) {
     for (const auto& task : {held, sub, below}) EXPECT_EQ(task->status, STATUS_UP_WAIT);
 }
 
-// Such as hooks that log out, each within a transfer.
+// Two transfers call hooks of the host at the same time, and each hook logs out.
 TEST_F(TaskBookTest, ThreadsThatAwaitTheEndOfAllRunsDontWaitForEachOther) {
     add("a");
     add("b");
@@ -332,10 +332,10 @@ TEST_F(TaskBookTest, AFolderThatAPersonHoldsIsStoredAsHeldWhileAFileAwaitsItsRep
     const TaskRunPtr run = TaskRun::take("file");
     ASSERT_TRUE(run && run->begin() && run->sent());
     book().pause({"root"});
-    EXPECT_EQ(file->status, STATUS_UP_COMMIT);  // its report goes out
+    EXPECT_EQ(file->status, STATUS_UP_COMMIT);  // its report still goes out
     EXPECT_EQ(root->status, STATUS_UP_RUN);
     EXPECT_EQ(book().rowStatus(*root), STATUS_UP_PAUSE);
-    run->giveBack();  // nobody could be told: the wish of the person holds
+    run->giveBack();  // the report wasn't possible: now the pause counts
     EXPECT_EQ(file->status, STATUS_UP_PAUSE);
 }
 
@@ -410,16 +410,16 @@ TEST_F(TaskBookTest, AFolderThatVanishedAtTheServiceIsMadeAnew) {
     EXPECT_EQ(sub->status, STATUS_UP_FINISH);
     book().folderIsGone("sub", "s");
     EXPECT_EQ(sub->status, STATUS_UP_WAIT);
-    EXPECT_EQ(answer("SELECT status, sid FROM DownUpTasks WHERE lsid='sub'"),
-              "3,");  // at once: a kill must not lose it
+    // The row is written at once: a kill must not undo this.
+    EXPECT_EQ(answer("SELECT status, sid FROM DownUpTasks WHERE lsid='sub'"), "3,");
     add("below", "sub");
     queued.take();
-    book().folderExists("sub");  // says one who has seen the old one
+    book().folderExists("sub");  // from a worker that has only seen the old folder
     EXPECT_EQ(queued.take(), QStringList());
     EXPECT_TRUE(TaskRun::take("sub"));
 }
 
-// A scan looks again into what changes meanwhile: the second time somebody may have taken the folder away.
+// A scan reads a folder again if it changes meanwhile. The second time the folder may be gone.
 TEST_F(TaskBookTest, WhatWasFoundInAFolderThatCantBeReadAnyMoreFailsWithIt) {
     addScannedFolder();
     book().folderExists("root", "r");
@@ -468,7 +468,7 @@ TEST_F(TaskBookTest, AFileThatIsStartedBeforeItsFolderIsScannedTakesNoOtherAlong
     EXPECT_EQ(other->status, STATUS_UP_PAUSE);
 }
 
-// Also after a restart.
+// The service has the folder, so its status stays "finished" although it is paused.
 TEST_F(TaskBookTest, WhatIsFoundForAFolderThatAPersonHoldsIsHeld) {
     addScannedFolder();
     const auto folder = add<CloudFolder>("folder", "root");
@@ -548,7 +548,6 @@ TEST_F(TaskBookTest, WhatFailedForWantOfALoginGoesOnAfterTheNextOne) {
     EXPECT_EQ(queued.take(), QStringList()) << "a person holds it";
 }
 
-// Whatever else has become of what is in it.
 TEST_F(TaskBookTest, AFolderThatCouldntBeMadeForWantOfALoginIsMadeAfterTheNextOne) {
     addScannedFolder();
     add("stopped", "root");
@@ -621,7 +620,7 @@ TEST_F(TaskBookTest, WhatAPersonPausesWaitsForNoLogin) {
             if (isBeforeTheFailure) book().pause({paused});
             book().endScan(scan, task::LoginEnded);
             if (!isBeforeTheFailure) book().pause({paused});
-            book().hasLoggedIn();  // also while its worker still lets go of it
+            book().hasLoggedIn();  // the first login comes while the worker still has its run
             run.reset();
             book().hasLoggedIn();
             EXPECT_EQ(busy->status, STATUS_DOWN_PAUSE) << paused << isBeforeTheFailure;
@@ -631,7 +630,7 @@ TEST_F(TaskBookTest, WhatAPersonPausesWaitsForNoLogin) {
         }
 }
 
-// The folder has vanished in the cloud and is made anew.
+// The folder has vanished at the service, and can't be made again without a login.
 TEST_F(TaskBookTest, AFilePausedWhileItsFolderFindsNoLoginStaysPausedAfterTheNextOne) {
     addScannedFolder();
     const auto other = add("other", "root");
@@ -676,7 +675,7 @@ TEST_F(TaskBookTest, AFolderPausedWhileTheReportOfAFileFindsNoLoginStaysPausedAf
     }
 }
 
-// Nobody has paused anything. The file's report fails as well, or the file has to be sent once more.
+// Nobody has paused anything.
 TEST_F(TaskBookTest, ASentFileWhoseFolderFindsNoLoginGoesOnAfterTheNextOne) {
     for (const bool isAfterARestart : {false, true})
         for (const bool isReported : {false, true}) {
@@ -699,7 +698,7 @@ TEST_F(TaskBookTest, ASentFileWhoseFolderFindsNoLoginGoesOnAfterTheNextOne) {
         }
 }
 
-// Otherwise a walk through the folders would never end.
+// In such a circle, a walk through the folders would never end.
 TEST_F(TaskBookTest, TwoFoldersWhoseRowsNameEachOtherAsParentAreLoadedOneInTheOther) {
     FlatStore mounted(TaskBook::Shape::Files);
     for (TaskBook* const each : {&book(), &mounted.book()}) {
@@ -714,7 +713,7 @@ TEST_F(TaskBookTest, TwoFoldersWhoseRowsNameEachOtherAsParentAreLoadedOneInTheOt
     }
 }
 
-// A host has written one of the two.
+// A host has written the error into the record, but not the status.
 TEST_F(TaskBookTest, AWaitingFileWithAnErrorHasFailed) {
     addScannedFolder();
     book().folderExists("root", "r");
@@ -744,25 +743,25 @@ TEST_F(TaskBookTest, WhatLiesBelowALoadedFolderTakesItsState) {
         const auto top = task<CloudFolder>("root");
         const auto below = task<CloudFile>("file");
         top->status = status;
-        below->status = STATUS_UP_WAIT;  // its own row hadn't followed yet
+        below->status = STATUS_UP_WAIT;  // as after a kill, when the folder's state hasn't reached this row
         below->setplsid("root");
         below->setsourceLsid("root");
         book().load({top, below});
         EXPECT_EQ(below->status, status == STATUS_UP_STOP ? STATUS_UP_STOP : STATUS_UP_PAUSE);
-        top->status = STATUS_UP_RUN;  // it may show sent files below it
+        top->status = STATUS_UP_RUN;  // a paused folder shows that while sent files in it await their report
         EXPECT_EQ(book().rowStatus(*top) == STATUS_UP_PAUSE, status != STATUS_UP_STOP);
         book().clear();
     }
 }
 
-// The process was killed while somebody paused a folder that the service has. Its file was never reported there.
+// The service has the folder "made", but it was never told that the file in it is complete.
 TEST_F(TaskBookTest, NothingHasArrivedBecauseItsLoadedFolderIsThere) {
     const auto top = task<CloudFolder>("root"), made = task<CloudFolder>("made");
     const auto below = task<CloudFile>("file");
     top->status = STATUS_UP_RUN;
     made->status = STATUS_UP_PAUSE;
     made->setsid("sid");
-    below->status = STATUS_UP_WAIT;  // as a row has it until then
+    below->status = STATUS_UP_WAIT;  // its row may still say that, although the file was sent
     made->setplsid("root");
     below->setplsid("made");
     for (const CloudFileBasePtr& task : QVector<CloudFileBasePtr>{made, below}) task->setsourceLsid("root");
@@ -785,7 +784,7 @@ TEST_F(TaskBookTest, TasksThatAreLoadedComeBesideThoseOfNow) {
     EXPECT_EQ(below->status, STATUS_UP_PAUSE);
 }
 
-// A kill in the middle of many rows must leave what tells the fate of the others.
+// If a kill comes between two parts of the rows, the folder's row decides for the files in it.
 TEST_F(TaskBookTest, TheRowOfAFolderIsWrittenBeforeThoseOfAllInIt) {
     CloudDiskDb& db = *CloudDiskDb::instance();
     root = add<CloudFolder>("root");
@@ -804,7 +803,7 @@ TEST_F(TaskBookTest, TheRowOfAFolderIsWrittenBeforeThoseOfAllInIt) {
     }
 }
 
-// Somebody has asked for it while the rows were read.
+// The user has requested the folder again while its old row was being read.
 TEST_F(TaskBookTest, AnOlderCopyThatIsLoadedLeavesTheRowOfATaskAlone) {
     root = add<CloudFolder>("root");
     TaskRows& rows = CloudDiskCache::instance()->rows();
@@ -833,13 +832,13 @@ TEST_F(TaskBookTest, APausedFolderTakesTheRightToItsFilesAway) {
     ASSERT_TRUE(done && done->begin() && broken && broken->begin());
     book().pause({"root"});
     EXPECT_TRUE(done->isRevoked() && broken->isRevoked());
-    EXPECT_EQ(done->end(0), Ending::Finished);  // the service has it, whatever was wished meanwhile
+    EXPECT_EQ(done->end(0), Ending::Finished);  // the service has the file: the pause came too late
     EXPECT_EQ(file->status, STATUS_UP_FINISH);
     EXPECT_EQ(broken->end(task::StopRequested), Ending::Released);
     EXPECT_EQ(second->status, STATUS_UP_PAUSE);
 }
 
-// Its only file has failed, or none was found where the service counts some.
+// The only file has failed, or the scan has found none, though the folder isn't empty at the service.
 TEST_F(TaskBookTest, ADownloadThatBroughtNothingSaysWhy) {
     for (const bool hasFile : {true, false}) {
         root = add<CloudFolder>("root", {}, OperDownload);
@@ -867,7 +866,7 @@ TEST_F(TaskBookTest, AScanThatFailedIsRepeatedByAStart) {
     book().endScan(book().beginScan("root"), 7);
     EXPECT_EQ(root->scanFinished, SCAN_INCOMPLETE);
     book().start({"root"});
-    EXPECT_EQ(root->scanFinished, SCAN_DUE);  // so that a kill doesn't make it look complete
+    EXPECT_EQ(root->scanFinished, SCAN_DUE);  // after a kill, the scan must not look complete
     const TaskScanPtr old = book().beginScan("root");
     ASSERT_TRUE(old);
     book().closeEra(Direction::Up);

@@ -1,4 +1,5 @@
-// Random histories of clicks, workers, scans, failures, gates and reloads against the task book in each of its shapes. When all has come to rest and everything has been started, nothing may be left behind. A failure tells its seed.
+// Plays random clicks, workers, scans, failures, gates and reloads on the task book, in each of its shapes. In the end
+// everything is started: then no task may stay unfinished. A failure prints its seed.
 #include <random>
 
 #include "cache/clouddiskcache.h"
@@ -53,7 +54,7 @@ public:
     }
     void startEverything() {
         faults = false;
-        for (int i = 0; i < 3; i++) {  // what failed in the first round is started again
+        for (int i = 0; i < 3; i++) {  // the next round starts what has failed in this one
             book().start(allRoots(book()));
             rest();
         }
@@ -70,13 +71,14 @@ public:
             return queue.keys.isEmpty() && queue.scans.isEmpty() && runs.empty() && scans.empty();
         };
         if (!areEmpty()) return true;
-        for (const TaskBook::Keys& orphans : book().lookAfterParked()) {  // their folder has been cleared
+        // Parked uploads whose folder's task was deleted, or is over.
+        for (const TaskBook::Keys& orphans : book().lookAfterParked()) {
             for (const QString& key : orphans) book().at(key)->setpsid("repaired");
             book().queueParked(book().at(orphans.first())->getplsid());
         }
         return !areEmpty();
     }
-    bool isHeldUp(const CloudFileBase& task) {  // its folder has to be started first
+    bool isHeldUp(const CloudFileBase& task) {  // True: the task is parked below a folder that is paused or has failed.
         const auto above = book().at(task.getplsid());
         return book().isParked(task.getlsid()) && above && above->getsid().isEmpty() &&
                (task::state(above->status) == task::State::Held || isHeldUp(*above));
@@ -129,7 +131,7 @@ private:
         }
     }
     void take(const QString& key) {
-        if (book().hasRun(key)) return;  // the same thread would get it again
+        if (book().hasRun(key)) return;  // take() would return the same run again
         if (const TaskRunPtr run = TaskRun::take(store, key)) runs.push_back(run);
     }
     void goOn(const TaskRunPtr& run) {
@@ -145,7 +147,8 @@ private:
             run->end(7001);
         } else {
             if (task->nodeType == NodeFolder) book().folderExists(task->getlsid(), "s" + task->getlsid());
-            if (const auto file = task.dynamicCast<CloudFile>()) file->isAskedAgain = 0;  // it has looked
+            // As a download does when it has looked at the service once more.
+            if (const auto file = task.dynamicCast<CloudFile>()) file->isAskedAgain = 0;
             run->end(0);
         }
     }
@@ -190,7 +193,8 @@ private:
                 return;
             default: {
                 const QString any = flat && last ? QString::number(1 + dice(last)) : QString();
-                const CloudFileBasePtr above = book().at(any);  // it only names it
+                // In a flat book, a task may name a folder, too. But the book ignores that.
+                const CloudFileBasePtr above = book().at(any);
                 const bool isFolder = above && above->nodeType == NodeFolder && above->operType == OperUpload;
                 const QString parent = isFolder ? any : QString();
                 const bool isBelow = isFolder && flat->hasFolders;
@@ -199,13 +203,13 @@ private:
             }
         }
     }
-    // What happens only where lists show each file.
+    // Played only with Shape::Files, as the mounted drive has it.
     void ofFiles() {
         const Direction direction = dice(2) ? Direction::Up : Direction::Down;
         switch (dice(3)) {
             case 0: return request(direction);
             case 1: return clickAll(direction, dice(2));
-            default: {  // cleared from the list, as long as its folder needs it
+            default: {  // the user clears a file from the list, but its folder still needs the task
                 const auto all = book().all();
                 const CloudFileBasePtr some = all.isEmpty() ? nullptr : all[dice(all.size())];
                 if (some && some->nodeType == NodeFile && task::isOver(some->status) &&
@@ -214,10 +218,10 @@ private:
             }
         }
     }
-    // Whoever asks for a folder looks into it himself.
+    // On the mounted drive, the thread that requests a folder also scans it.
     void request(Direction direction) {
         const Era era = book().era(direction);
-        if (!dice(3)) click();  // somebody else, in between
+        if (!dice(3)) click();  // as if another page clicked in between
         const QString made = add(dice(3), direction == Direction::Up ? OperUpload : OperDownload, {}, {}, era);
         if (made.isEmpty()) return;
         const bool isFolder = book().at(made)->nodeType == NodeFolder;
@@ -236,7 +240,7 @@ private:
         TaskBook::Keys ended;
         for (const auto& task : book().below(folder, true))
             if (task::isOver(task->status)) ended.append(task->getlsid());
-        click();  // somebody else, in between
+        click();  // as if another page clicked in between
         book().bringAnew(ended);
         book().askScan(folder);
     }
@@ -253,7 +257,7 @@ private:
         EXPECT_TRUE(keys.size() == 1 || flat->hasFolders) << "something lies below a task of a flat book";
         for (const QString& key : keys) store.rows().removeNow({key.toInt()});
     }
-    // As the next start finds them, which starts what nobody holds.
+    // Loads the tasks from their rows, as after a restart, and starts what waits.
     void reload() {
         const auto tasks = book().all();
         QVector<int> rows;
@@ -261,7 +265,7 @@ private:
         queue.keys.clear();
         queue.scans.clear();
         book().shut(Gate::Loading);
-        if (dice(2)) letGo();  // else they outlive it
+        if (dice(2)) letGo();  // else the runs and scans outlast the reload
         book().clear();
         for (int i = 0; i < tasks.size(); i++) tasks[i]->status = rows[i];
         book().load(tasks);
@@ -269,7 +273,7 @@ private:
         for (const auto& task : book().all()) {
             if (task::state(task->status) != task::State::Waiting) continue;
             if (flat && flat->hasFolders)
-                book().goOn({task->getlsid()});  // whose files may be held
+                book().goOn({task->getlsid()});  // files in it may be paused: they stay so
             else if (flat || task->getplsid().isEmpty())
                 book().start({task->getlsid()});
         }
@@ -289,7 +293,7 @@ private:
 
     std::mt19937 chance;
     TaskStore& store;
-    FlatStore* const flat;  // the same, null for a tree
+    FlatStore* const flat;  // the same store, or null for the disk's book
     bool faults = true;
     int last = 0;
     Queue queue;
@@ -310,7 +314,7 @@ static void play(unsigned seed, TaskStore& store) {
     };
     history.play();
     history.openGates();
-    if (seed % 2) {  // without a key for any of them, what still waits has been forgotten
+    if (seed % 2) {  // after rest(), all queues are empty: a task that still waits was forgotten
         history.rest();
         expectRest("for ever");
     }

@@ -1,5 +1,6 @@
-// The task book under real threads: workers, scans, clicks, pages and a host that writes records, all at once. After a
-// pause of everything nothing moves; after a start of everything all ends. A failure tells its seed.
+// Many threads use the task book at once: workers, scans, clicks, pages, and a host that writes into records. After a
+// pause of everything nothing may move, and after a start of everything no task may stay unfinished. A failure prints
+// its seed.
 #include <condition_variable>
 #include <random>
 #include <thread>
@@ -31,13 +32,13 @@ std::string tell(const CloudFileBasePtr& task) {
     return (line(*task) + (root ? line(*root) : QString())).toStdString();
 }
 
-// Keys for the workers, who wait for them.
+// The queue of the workers, who wait here for keys.
 class Work : public TaskQueues {
 public:
     struct Item {
         QString key;
         bool isScan = false;
-        TaskRunPtr sent;  // whose end is left to somebody else
+        TaskRunPtr sent;  // set if the file is sent: then its run is passed on, and the next worker ends it
     };
 
     Work() { TaskQueues::setCurrent(this); }
@@ -53,7 +54,7 @@ public:
         m_items.push_back(item);
         m_changed.notify_all();
     }
-    bool take(std::mt19937& chance, Item& item) {  // false: there will be nothing more
+    bool take(std::mt19937& chance, Item& item) {  // false: the queue is closed and empty
         std::unique_lock lock(m_mutex);
         m_changed.wait(lock, [this] { return m_isClosed || !m_items.empty(); });
         if (m_items.empty()) return false;
@@ -117,7 +118,7 @@ public:
     }
     bool startEverything() {
         m_hasFaults = false;
-        for (int i = 0; i < 3; i++) {  // what failed in the first round is started again
+        for (int i = 0; i < 3; i++) {  // the next round starts what has failed in this one
             book().start(allRoots());
             if (!m_work.awaitRest()) return false;
         }
@@ -138,7 +139,7 @@ private:
                 report(*item.sent, chance);
             else if (const TaskRunPtr run = TaskRun::take(item.key))
                 transfer(run, chance);
-            item = {};  // a run lives as long as somebody has it
+            item = {};  // releases the run before done() is called
         }
     }
     void transfer(const TaskRunPtr& run, std::mt19937& chance) {
@@ -191,7 +192,7 @@ private:
             if (chance() % 4 == 0) std::this_thread::yield();
         }
     }
-    // A page, and a host that has written a record by hand.
+    // Asks for what a page shows, and writes into records as a host may do.
     static void look(unsigned i) {
         const auto folders = cache().statsRootFolders();
         if (folders.isEmpty()) return;
@@ -218,7 +219,8 @@ private:
 using TaskThreads = DiskDbTest;
 
 TEST_F(TaskThreads, LeaveNothingBehind) {
-    SpdlogBridge::getInstance().logToConsole(level::off);  // folders without files ask the table, and say so
+    // If the cache knows no files of a folder, it looks for them in the table, and logs that.
+    SpdlogBridge::getInstance().logToConsole(level::off);
     for (unsigned seed = 1; seed <= 40 && !HasFailure(); seed++) {
         SCOPED_TRACE("seed " + std::to_string(seed));
         {
@@ -231,7 +233,7 @@ TEST_F(TaskThreads, LeaveNothingBehind) {
             Crowd crowd(seed);
             crowd.play();
             crowd.openGates();
-            if (seed % 2) {  // without a key for any of them, what still waits has been forgotten
+            if (seed % 2) {  // after awaitRest(), the queue is empty: a task that still waits was forgotten
                 ASSERT_TRUE(crowd.awaitRest()) << "never comes to rest";
                 expectRest("for ever");
             }

@@ -58,7 +58,7 @@ TEST_F(TransfersOfTheTree, AFinishedOneStandsInItsNewListAlsoAfterARestart) {
         cache().deleteCache(id);
         EXPECT_EQ(cache().at(id), record) << "a second record of one transfer";
         EXPECT_EQ(entries().end(run, 0), Ending::Finished);
-        run.reset();  // the tree has to outlive it
+        run.reset();  // a run must not outlast the tree, which is closed below
         EXPECT_EQ(entries().end(take(failed), 650), Ending::Failed);
 
         for (int start = 0; start < 2; ++start) {
@@ -113,7 +113,7 @@ TEST_F(TransfersOfTheTree, ARestartGoesOnWithWhatWasUnderWay) {
     EXPECT_FALSE(cache().at(secret));
     EXPECT_EQ(cache().at(held)->status, STATUS_UP_PAUSE);
 
-    // What is asked for once more goes on.
+    // An upload that is paused goes on when it is requested again.
     const Node again = cache().makeUploadNode(drive, dir.path(), "");
     again->setlocalPath("held");
     const QVector<Node> twice{again, QSharedPointer<CloudFolder>::create(*again.staticCast<CloudFolder>())};

@@ -1,5 +1,5 @@
 #pragma once
-// The classic tree with an account in it, in a folder of its own.
+// Base of the tests of the classic tree. The tree has one account and lies in a temporary folder.
 #include "account/mailaccount.h"
 #include "cache/cloudcache.h"
 #include "cache/cloudfoldercache.h"

@@ -1,5 +1,5 @@
-// Whatever moves, copies, deletes, restores or renames people's files at the service: each is asked for what can be done,
-// for what can be done in part, and for what can't. The trees there tell what was done, and the code has to agree.
+// Functions that move, copy, delete, restore or rename files at the service. The code that they return has to match
+// what has happened to the files, also if only a part of the request was possible.
 #include <QJsonArray>
 #include <QJsonDocument>
 
@@ -16,18 +16,18 @@
 namespace {
 
 const QString Nobody = "13900009999", Neighbour = "13900005678";
-const QString Top = "00019700101000000001";  // the own drive's, and others call theirs so, too
+const QString Top = "00019700101000000001";  // the root of the personal disk and of several other spaces
 const QString Unknown = "00000000000000000000000000000000";
 
-// What becomes of files that lie in the folder "from", or in the bin.
+// What a request does with files in the folder "from", or in the recycle bin.
 enum Change { Move, Copy, Trash, Delete, Restore, Nothing };
 
-enum { OtherGroup = 101, OtherFamily, FamilyMusic };  // beside the service's own numbers
+enum { OtherGroup = 101, OtherFamily, FamilyMusic };  // more spaces, with numbers that only this test uses
 
 struct Place {
     int space;
-    QString cloudId, folderId, folderPath;  // the path is made of ids
-    int kind = 0;                           // of catalogue
+    QString cloudId, folderId, folderPath;  // folderPath consists of ids
+    int kind = 0;                           // the catalogue type in requests
 };
 
 struct Wish {
@@ -50,7 +50,7 @@ struct Row {
     std::string name;
     int from, to;
     Change change;
-    std::function<qint64(const Wish&)> ask;  // and waits for the end
+    std::function<qint64(const Wish&)> ask;  // sends the request and asks for its result
     bool takesFolders = true;
 };
 
@@ -81,7 +81,7 @@ qint64 mountEndOf(qint64 begun, const QString& task, const Wish& wish) {
     return code != 0 ? code : answer.taskResult - 1;
 }
 
-// What goes on at the service is waited for.
+// Begins a task at the service and asks for its result.
 template <class Manager, class Begin>
 qint64 seenThrough(const Wish& wish, int space, Begin begin) {
     QString task;
@@ -115,7 +115,7 @@ qint64 copyNow(const Wish& wish) {
     if (wish.to.space == PersonalSpace) request.toDirectoryPath.clear();
     return Manager::instance()->h5CopyContents(request);
 }
-// The page hears the same by an event.
+// The result that an event has told the page, or -1.
 qint64 told = -1;
 template <class Ask>
 qint64 asTold(Ask ask) {
@@ -378,7 +378,8 @@ TEST_F(ChangesTest, TheCodeSaysWhatBecameOfTheFiles) {
     };
     enum Case { Good, OneIsRefused, AnswerIsLost, AllIsRefused, NamesNothing, Theirs, NoAccount, NoTarget, Cases };
     for (const Row& row : qAsConst(rows)) {
-        for (int test = 0; test <= Cases + OneIsRefused; ++test) {  // the last ones with folders
+        // Runs all cases with files, then the first two with folders.
+        for (int test = 0; test <= Cases + OneIsRefused; ++test) {
             const int kind = test % Cases;
             const bool areFolders = test >= Cases;
             SCOPED_TRACE(row.name + ", change " + std::to_string(row.change) + ", case " + std::to_string(kind) +
@@ -429,7 +430,7 @@ TEST_F(ChangesTest, TheCodeSaysWhatBecameOfTheFiles) {
     }
 }
 
-// Photos go from album to album, whole albums don't.
+// The service copies photos from album to album, but leaves out whole albums.
 TEST_F(ChangesTest, WhatACopyLeavesOutIsNoSuccess) {
     Drive albums = drive(FamilyAlbumSpace);
     albums.put("from/a", "a"), albums.put("from/more/b", "b"), albums.makeFolder("to");
@@ -478,7 +479,8 @@ TEST_F(ChangesTest, OnlyWhatARequestNamesGetsTheNewName) {
                 EXPECT_NE(ask(Cloud::Account, service.drive(Neighbour).id("theirs"), "c"), 0);
                 EXPECT_NE(ask(Nobody, id, "c"), 0);
                 EXPECT_EQ(trees(), before);
-                const bool isOffered = space != PersonalSpace;  // there pages ask in another way
+                // Pages rename files of the personal disk by another request.
+                const bool isOffered = space != PersonalSpace;
                 EXPECT_EQ(ask(Cloud::Account, id, "c") == 0, isOffered);
                 EXPECT_EQ(there.id("from/c") == id, isOffered);
             }

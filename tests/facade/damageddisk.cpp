@@ -30,7 +30,7 @@ static void giveNewNames(const std::filesystem::path& folder) {
                                 unused);
 }
 
-#pragma GCC visibility push(default)  // Qt asks the system, too
+#pragma GCC visibility push(default)  // so that Qt's calls come here, too
 
 extern "C" int stat(const char* path, struct stat* facts) noexcept {
     return isLost(path) ? refuse() : fstatat(AT_FDCWD, path, facts, 0);

@@ -1,13 +1,14 @@
 #pragma once
-// A disk that still lists what it can't read any more. While it is damaged, the system can't describe what begins with
-// "damaged" or lies below it, nor list a folder that begins with "torn".
+// Simulates a damaged disk, which still lists what it can't read. While isDiskDamaged is true, files and folders can't
+// be read if their name begins with "damaged", nor can what lies in them. Folders can't be listed if their name begins
+// with "torn".
 #include <atomic>
 
 extern std::atomic<bool> isDiskDamaged;
 
-// So often what lies in a folder "restless" gets another name right after somebody has listed it: "film 2" becomes "film 1", and
-// "folder 2" does so, too.
+// How often the names in a folder "restless" still change. Right after a listing, "film 2" becomes "film 1", and
+// "folder 2" becomes "folder 1".
 extern std::atomic<int> newNames;
 
-// Called whenever the system is asked for somebody's rights to what begins with "slow".
+// Called when the library asks the system for its access rights to a path with "/slow" in it.
 extern std::atomic<void (*)()> whenDiskIsAsked;

@@ -38,7 +38,7 @@ protected:
         QVector<QString> unused;
         disk().h5MountUploadEx(Root, user(), {path("up/a")}, unused, MountedPds, 0, {}, {}, 0, "up", {}, {});
     }
-    // When the disk is well again, all of it goes up.
+    // Checks the reason of each failure. Then the disk is repaired, and everything goes up.
     void expectReasons(const TaskBook& book, Drive drive, const std::function<void()>& upload) {
         upload();
         EXPECT_TRUE(eventually([&] { return reasonsIn(book).size() == 3 && drive.has("a/good"); }));
@@ -48,7 +48,7 @@ protected:
         upload();
         EXPECT_TRUE(eventually([&] { return drive.tree() == localTree(path("up")) && haveAllEnded(book); }));
 
-        // While files go up.
+        // Now the disk gets damaged while files go up.
         for (int i = 0; i < 40; ++i) put(QString("up/a/damaged later/%1").arg(i), QByteArray(200000, char('0' + i)));
         service.before({}, [] { isDiskDamaged = true; });
         upload();
@@ -72,7 +72,7 @@ TEST_F(DamagedDisk, IsNamedAsTheReasonForAFolderThatIsStillToBeMade) {
     isDiskDamaged = false;
     service.mounted();
     std::promise<void> isFound;
-    service.before({"/file/create"}, [&isFound] {  // of the folder above
+    service.before({"/file/create"}, [&isFound] {  // holds up the request that makes the folder "a"
         isFound.get_future().wait();
         isDiskDamaged = true;
     });
@@ -85,7 +85,7 @@ TEST_F(DamagedDisk, IsNamedAsTheReasonForAFolderThatIsStillToBeMade) {
     for (const auto& [name, told] : reasons) EXPECT_EQ(told, reason) << name;
 }
 
-// The folder is put again meanwhile. A person would have to start what that holds up.
+// The user requests the folder again while a file of "torn" goes up. If it were paused, they would have to start it.
 TEST_F(DamagedDisk, HoldsUpNothingThatGoesUpAlready) {
     isDiskDamaged = false;
     put("up/a/torn/large", QByteArray(1 << 20, 'x'));
@@ -113,7 +113,7 @@ TEST_F(DamagedDisk, IsNamedAsTheReasonInTheClassicTree) {
     CloudDb::destroy();
 }
 
-// Pages have a word for missing rights, and none for this.
+// Pages have a message for missing access rights, but none for a damaged disk.
 TEST_F(DamagedDisk, IsNoMatterOfRightsForThePages) {
     const auto isRefusalTold = [this] {
         const auto events = told();
@@ -138,7 +138,7 @@ struct RestlessFolder : FacadeTest {
     }
 };
 
-// As a browser's "film.part" does when it has come.
+// For example, a browser renames "film.part" when its download is complete.
 TEST_F(RestlessFolder, GoesUpByTheLastNames) {
     expectWhole(service.drive(), [this] { uploadAll({path("up/restless")}); });
 }
@@ -155,9 +155,9 @@ protected:
     ~SlowDisk() override { whenDiskIsAsked = nullptr; }
 };
 
-// It ends while the request for it asks the disk for the first, the second, ... time.
+// The folder's upload ends while a new request for it looks at the disk: at the first look, at the second, and so on.
 TEST_F(SlowDisk, WhatIsNewInAFolderGoesUpAlsoWhenTheFolderHasJustEnded) {
-    static thread_local int questionsLeft;  // the folder's scan asks, too, and can't wait for its end
+    static thread_local int questionsLeft;  // per thread: the folder's scan also looks, but can't wait for its own end
     for (int question = 1; question <= 6; ++question) {
         const QString folder = QString("slow%1").arg(question);
         put(folder + "/old", "old");

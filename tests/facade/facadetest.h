@@ -1,6 +1,6 @@
 #pragma once
-// The whole library as a host has it: a service, an account that has logged in, the façade with its loops,
-// and what the host was told. Each test begins with an empty drive and an empty task list.
+// The whole library as a host uses it: a service, an account that has logged in, and the façade with its loops. It also
+// records what the host is told. Each test begins with an empty drive and without tasks.
 //
 //     put("a/b.txt", "text");                          // a local file
 //     uploadAll({path("a")});                          // as a page would ask
@@ -27,7 +27,7 @@ class FacadeTest : public ServiceTest {
 protected:
     struct Told {
         int event;
-        QString text;  // of events that carry one
+        QString text;  // empty if the event has none
     };
 
     FacadeTest() {
@@ -50,24 +50,25 @@ protected:
         installHostHooks(hooks);
         disk().loadListData();
     }
-    void TearDown() override {  // while what the test has put in place of other rooms is still there
+    void TearDown() override {  // runs before the test's members are destroyed, such as a FakeDisk
         EXPECT_EQ(disk().accountLoginOut(), 0);
         ServiceTest::TearDown();
     }
     ~FacadeTest() override {
         installHostHooks({});
-        // A transfer that has just ended writes its row; that would make a new database, which the next test would meet.
+        // A transfer that has just ended still writes its row. After destroy() that would create a new database, and
+        // the next test would find it.
         EXPECT_TRUE(TaskQueueManager::instance()->awaitPools(std::chrono::seconds(20)));
         MountTaskQueueManager& mounted = *MountTaskQueueManager::instance();
         for (Turns* line : {&mounted.uploads, &mounted.downloads})
             EXPECT_TRUE(eventually([line] { return line->inWork().isEmpty(); }));
-        // A thread that waits for a destroyed database would do so for ever.
+        // A loop that waits for a database would never end if that were destroyed.
         EXPECT_TRUE(eventually([] { return !Loops::areAtWork(); }));
         CloudDiskDb::destroy();
     }
 
-    // The classic façade and its tree, as when the process ends. On a busy machine the façade may leave workers behind, and
-    // they use the tree.
+    // Ends the classic façade and its tree, as at the end of the process. On a busy machine, workers may outlast the
+    // façade, and they use the tree.
     static void endClassicTree() {
         constexpr std::chrono::minutes Limit(1);
         ICloud::destroy();
@@ -98,23 +99,23 @@ protected:
         std::lock_guard<std::mutex> lock(m_mutex);
         return m_told;
     }
-    // On the thread that tells it.
+    // Called on the thread that tells the result.
     std::function<void()> whenAResultComes;  // set before the first transfer
     struct {
         using Hear = std::function<void(int event, void* payload)>;
         void set(Hear next) {
             hear.set(std::move(next));
-            installHostHooks(hooks);  // nobody is in the former one then, whose variables may go
+            installHostHooks(hooks);  // returns when no thread is in the old hook: its variables may be destroyed now
         }
-        Guarded<Hear> hear;  // news of the login may still come
+        Guarded<Hear> hear;  // guarded, as news of the login may come at any time
         HostHooks hooks;
     } whenTold;
-    static bool writeRows() {  // what was deferred, as the host asks for it
+    static bool writeRows() {  // runs the deferred writes, as a host does from time to time
         CloudDiskDb::instance()->excTask();
         return AsyncTaskQueue::instance()->waitUntilDone(std::chrono::seconds(30));
     }
 
-    // As after an update: the table comes from a version that didn't have these columns.
+    // Logs in again as after an update: the table comes from an older version, which didn't have these columns.
     static void logInWithout(const QStringList& columns, const QString& table) {
         ASSERT_EQ(disk().accountLoginOut(), 0);
         ASSERT_TRUE(writeRows());
@@ -146,7 +147,7 @@ private:
         }
     };
 
-    mutable std::mutex m_mutex;  // guards the two lists
+    mutable std::mutex m_mutex;  // guards m_told and m_results
     std::vector<Told> m_told;
     QVector<QPair<QString, qint64>> m_results;
     int m_batch = 0;

@@ -1,4 +1,5 @@
-// Only hosts call these members, to delete, stop or clear something. Nothing else may go, neither here nor in the databases.
+// Functions that only hosts call, to delete, stop or clear something. Everything else has to stay, in memory and in the
+// databases.
 #include "account/mailaccount.h"
 #include "cache/taskcodes.h"
 #include "db/clouddb.h"
@@ -10,7 +11,7 @@
 class HostDeletions : public FacadeTest {
 protected:
     using Tasks = QVector<CloudFileBasePtr>;
-    using Things = std::map<std::string, std::string>;  // each with its state
+    using Things = std::map<std::string, std::string>;  // the state of each thing, by its name
 
     HostDeletions() {
         MailAccount::remember(user(), Cloud::Account);
@@ -37,7 +38,7 @@ protected:
         file->accountId = user();
         return tasks[name] = file;
     }
-    // Two of each kind: one is meant, the other one is its neighbour.
+    // Makes two things of each kind. Most calls are for the first one, and its neighbour has to stay.
     void makeThings() {
         tasks.clear();
         folder = QSharedPointer<CloudFolder>::create();
@@ -50,7 +51,8 @@ protected:
                 ASSERT_EQ(drive().add(paused("drive " + (way + number), direction), false), 0);
             }
             const QString local = put(folder->getname() + number.c_str(), "text");
-            const auto upload = tree().makeUploadNode(root, local, {}, task::FileChanged);  // failed: nobody begins it
+            // This upload counts as failed, so no worker begins it.
+            const auto upload = tree().makeUploadNode(root, local, {}, task::FileChanged);
             ASSERT_EQ(tree().addUploadNode({upload}), 0);
             tasks["tree up " + number] = upload;
             ASSERT_EQ(tree().addFinishList(upload->id, STATUS_UP_FINISH), 0);
@@ -178,7 +180,7 @@ TEST_F(HostDeletions, WhatAHostDeletesOrStopsGoesAndItsNeighboursStay) {
         Things expected = seen();
         for (const auto& [name, state] : test.changed) expected[name] = state;
         test.call();
-        eventually([&] { return seen() == expected; });  // some go on in the background
+        eventually([&] { return seen() == expected; });  // some calls go on in the background
         EXPECT_EQ(seen(), expected);
     }
 }

@@ -1,4 +1,4 @@
-// The classic façade as a host uses it, beside the disk's.
+// The classic façade (ICloud) as a host uses it, together with the façade of the disk.
 #include "facade/icloud.h"
 
 #include <sys/resource.h>
@@ -54,7 +54,7 @@ protected:
         request.sid = service.drive().id(there);
         request.name = there.section('/', -1);
         request.size = service.read(there).size();
-        const bool isFile = service.tree().count(there.toStdString());  // folders end in a slash
+        const bool isFile = service.tree().count(there.toStdString());  // in tree(), folders end in a slash
         request.type = isFile ? CloudH5DownloadRequest::File : CloudH5DownloadRequest::Folder;
         return request;
     }
@@ -64,22 +64,25 @@ protected:
         QDir().mkpath(path("down"));
         return classic().downloadEx(requests, account, path("down"));
     }
-    // The folder in the one that is asked for stands as failed then.
+    // The folder inside the requested one fails, and is listed as failed.
     void failBelow(const std::function<int()>& request) {
         service.refuse("9999", {"/ICatalog", {}, 2, Requests::Always});
         EXPECT_NE(request(), 0);
         service.clearFaults();
     }
     QVector<int> uploads() const { return tree().uploadList(account); }
-    // Of stopped uploads that the service may still keep. A start puts them there anew; in between they are in no list.
+    // Counts stopped uploads that still have to be cancelled at the service. Without the lock, one might be in no list
+    // while the façade starts.
     int asideCount() const {
         const auto step = CloudDb::instance()->hold();
         return tree().setAsideOf(account).size();
     }
-    // Each local file once, however often it was asked for, stopped and begun again.
+    // True when all transfers have ended and the service has each local file once.
     bool hasArrived() { return isIdle() && service.tree() == localTree(path("up")); }
-    bool isIdle() const {  // without copies of the lists, which the thread sanitizer takes for the workers' own
-        const auto step = CloudDb::instance()->hold();  // else what has ended may just be in none of the lists
+    // Copies no list: the thread sanitizer would report that as a race.
+    bool isIdle() const {
+        // Without this lock, an entry that is just moving to another list might be in none.
+        const auto step = CloudDb::instance()->hold();
         const auto uploadList = tree().getUploadListFolder(account);
         return tree().openScanNumber(account) == 0 && uploadList && uploadList->childrenSize() == 0 &&
                tree().downloadNumber(account) == 0;
@@ -134,7 +137,8 @@ TEST_F(ClassicFacade, WhoeverGetsOnlyAPartOfAFolderIsTold) {
     EXPECT_EQ(localTree(path("down")), service.tree());
 }
 
-// Nobody will ever know what was in it. The tree forgets it when the folder above is listed anew.
+// The tree forgets the folder when the one above is listed again. Only the list of downloads can still tell that
+// something is missing.
 TEST_F(ClassicFacade, AFolderThatHasGoneBeforeItWasListedStandsAsFailed) {
     const auto remove = [&](const QString& folder) {
         const int asked = tree().getVirtualListFolder(account)->id;
@@ -186,7 +190,7 @@ TEST_F(ClassicFacade, AFolderThatContainsItselfEnds) {
     EXPECT_EQ(tree().at(tree().downloadList(account).value(0, -1))->error, task::TooDeep);
 }
 
-// Else each folder would cost as much time as a request may take.
+// One request without an answer takes long, and there may be many folders.
 TEST_F(ClassicFacade, AWalkAsksNobodyWhoDoesntAnswer) {
     for (int i = 0; i < 20; ++i) service.put(QString("a/%1/f").arg(i), "text");
     service.loseAnswer({"/ICatalog", {}, 3, Requests::Always});
@@ -216,9 +220,9 @@ TEST_F(ClassicFacade, AnUploadAsksNobodyWhoDoesntAnswer) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// The network may come a moment after the login. Nobody waits there, and a person would have to start what is given up.
+// The network may come a moment after the login. The user would have to start each folder that was given up until then.
 TEST_F(ClassicFacade, WhatGoesOnByItselfGivesUpNoFolderForAnother) {
-    constexpr int Folders = 20, Lost = 12;  // of one folder on the way up, of four on the way down
+    constexpr int Folders = 20, Lost = 12;  // so many lost answers make a few folders fail
     for (int i = 0; i < Folders; ++i) {
         put(QString("up/a/%1/f").arg(i), "text");
         service.put(QString("there/%1/f").arg(i), "text");
@@ -244,7 +248,7 @@ TEST_F(ClassicFacade, WhatGoesOnByItselfGivesUpNoFolderForAnother) {
     EXPECT_EQ(localTree(path("down/there")), localTree(path("up/a")));
 }
 
-// A silent service would hold it for minutes.
+// Without the stop, the request would wait for minutes.
 TEST_F(ClassicFacade, AStopEndsWhatNobodyAnswers) {
     service.put("there/f", "text");
     put("up/a/f", "text");
@@ -330,7 +334,7 @@ TEST_F(ClassicFacade, AFolderThatHadFailedStaysInItsListUntilThereIsRoomForItsSe
     EXPECT_TRUE(QFileInfo::exists(path("down/there/b/f")));
 }
 
-// A worker has just begun, and waits for the tables.
+// The façade ends when a worker has just begun with the folder and waits for the database.
 TEST_F(ClassicFacade, AFolderThatHadFailedAndIsStartedRightBeforeTheEndGoesOnAfterIt) {
     put("up/a/b/f", "text");
     failBelow([&] { return upload({path("up/a")}); });
@@ -349,7 +353,7 @@ TEST_F(ClassicFacade, AFolderThatHadFailedAndIsStartedRightBeforeTheEndGoesOnAft
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// Its worker waits for the tables then, too.
+// The pause comes when a worker has just begun with the folder and waits for the database.
 TEST_F(ClassicFacade, AFolderThatHadFailedAndIsPausedRightAfterItsStartStaysInItsList) {
     put("up/a/b/f", "text");
     service.put("there/b/f", "text");
@@ -378,7 +382,7 @@ TEST_F(ClassicFacade, AFolderThatHadFailedAndIsPausedRightAfterItsStartStaysInIt
     EXPECT_TRUE(QFileInfo::exists(path("down/there/b/f")));
 }
 
-// The number of a note that a full disk has taken back is given again.
+// When a full disk has rolled back a request's note, the next note in the database gets the same id.
 TEST_F(ClassicFacade, ARequestTakesAwayNoNoteOfAnotherOne) {
     const int node = tree().getVirtualListFolder(account)->id;
     OpenRequest one(Direction::Up), other(Direction::Up);
@@ -459,7 +463,7 @@ TEST_F(ClassicFacade, AHookThatHearsOfAFolderMayWaitForTheEndOfItsTask) {
         const TaskBook& book = tree().entries().book();
         const auto hasRun = [&] { return book.hasRun(folder->getlsid()); };
         heard++;
-        // Other threads tell of lists, too: they may wait while the worker has it, but it can't wait for itself.
+        // Counts calls by the worker while it has the folder's run: awaitRuns() doesn't wait for the caller's own run.
         inVain += hasRun() && book.awaitRuns(Direction::Up, {}) && hasRun();
     };
     installHostHooks(hooks);
@@ -500,7 +504,7 @@ TEST_F(ClassicFacade, WhoStopsEverythingDuringAScanHearsNoMoreOfIt) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// A full disk is when somebody stops a large download.
+// A full disk is a usual reason to stop a large download.
 TEST_F(ClassicFacade, WhatIsStoppedDuringAScanOnAFullDiskStaysSo) {
     for (int i = 0; i < 40; i++) service.put(QString("there/%1/f").arg(i), "x");
     service.before({"/ICatalog", {}, 10}, [&] {
@@ -524,7 +528,7 @@ TEST_F(ClassicFacade, NoTransferOfAnAccountThatLeavesDuringAScanComesBack) {
     } cases[] = {{"/ICatalog", [&] { return upload({path("up/a")}); }},
                  {"/ICatalog", [&] { return download({"there"}); }}};
     for (const auto& test : cases) {
-        service.slow(1);  // something always waits
+        service.slow(1);  // so that some files still wait at the logout
         std::atomic<int> left{-1};
         service.before({test.request, {}, 2}, [&] { left = classic().accountLoginOut(); });
         EXPECT_NE(test.scan(), 0);
@@ -568,7 +572,8 @@ TEST_F(ClassicFacade, TransfersGoOnAfterALogoutAndARestart) {
     EXPECT_EQ(localTree(path("down")), localTree(path("up")));
 }
 
-// The library can't log in again by itself. Whatever has failed for that goes on once a person does so; all else waits for him.
+// The library can't log in again by itself. The user's next login starts what has failed for this reason, but neither
+// paused files nor those that have failed because they changed.
 TEST_F(ClassicFacade, APasswordThatWasChangedElsewhereFailsNothingForGood) {
     const auto isHeld = [](int id, bool hasFailed) {
         const auto entry = tree().at(id);
@@ -587,7 +592,8 @@ TEST_F(ClassicFacade, APasswordThatWasChangedElsewhereFailsNothingForGood) {
             service.put("there/" + login + name, "text");
         }
         service.before({"/IUploadAndDownload"}, [&] { classic().pause(uploads()); });
-        ASSERT_EQ(upload({put("paused", login.toUtf8())}), 0);  // else the service had its content already
+        // New content in each round, else the service would have it already.
+        ASSERT_EQ(upload({put("paused", login.toUtf8())}), 0);
         const int paused = uploads().value(0);
         ASSERT_TRUE(eventually([&] { return isHeld(paused, false); }));
         const int drive = tree().find(account, -1, false);
@@ -627,7 +633,7 @@ TEST_F(ClassicFacade, APasswordThatWasChangedElsewhereFailsNothingForGood) {
     }
 }
 
-// Whenever it comes: whoever has logged in meanwhile finds all in his list.
+// A login comes while the logout still waits for a transfer. Then the logout gives up.
 TEST_F(ClassicFacade, ALogoutThatALoginHasPassedLosesNothing) {
     const std::function<void()> logins[] = {[] { classic().refreshAccount(Cloud::Account); },
                                             [] { classic().haveAccountLogin(); }};
@@ -662,7 +668,7 @@ TEST_F(ClassicFacade, ALoginFindsItsTransfersHoweverFarTheLogoutBeforeItHasCome)
     for (int i = 0; i < 40; ++i) {
         classic().haveAccountLogin();
         const auto logout = std::async(std::launch::async, [] { classic().accountLoginOut(); });
-        while (ICloud::m_isHaveNewAccountLogin) std::this_thread::yield();  // until it has begun
+        while (ICloud::m_isHaveNewAccountLogin) std::this_thread::yield();  // until the logout has begun
         std::this_thread::sleep_for(std::chrono::microseconds(50 * i));
         classic().refreshAccount(Cloud::Account);
         logout.wait();
@@ -672,7 +678,7 @@ TEST_F(ClassicFacade, ALoginFindsItsTransfersHoweverFarTheLogoutBeforeItHasCome)
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// The host may destroy next what they use.
+// After destroy(), the host may destroy objects that the workers use.
 TEST_F(ClassicFacade, NoWorkerThatHearsNothingOutlivesTheFacade) {
     std::atomic<bool> isAsked{false};
     std::promise<void> hasEnded;
@@ -685,11 +691,11 @@ TEST_F(ClassicFacade, NoWorkerThatHearsNothingOutlivesTheFacade) {
     ICloud::destroy();
     EXPECT_TRUE(tree().entries().book().awaitRuns(Direction::Up, {}));
     hasEnded.set_value();
-    EXPECT_EQ(classic().getCurrentAccount(), Cloud::Account);  // the next one goes on with it
+    EXPECT_EQ(classic().getCurrentAccount(), Cloud::Account);  // creates the next façade, which goes on with the upload
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// Its workers can't begin then.
+// Without a free file descriptor, the façade's workers can't begin.
 TEST_F(ClassicFacade, EndsAtOnceWhileTheProcessHasNoFreeFile) {
     ICloud::destroy();
     rlimit limit{};
@@ -705,7 +711,7 @@ TEST_F(ClassicFacade, EndsAtOnceWhileTheProcessHasNoFreeFile) {
     EXPECT_LT(elapsed, 10'000);
 }
 
-// A hook may do so.
+// A hook of the host may ask for the façade while it ends.
 TEST_F(ClassicFacade, WhoeverAsksForTheFacadeWhileItEndsGetsOneThatWorks) {
     service.delay(2000, {"/IUploadAndDownload"});
     ASSERT_EQ(upload({put("up/a", "text")}), 0);
@@ -719,7 +725,7 @@ TEST_F(ClassicFacade, WhoeverAsksForTheFacadeWhileItEndsGetsOneThatWorks) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// The row of such a task names the file already, but doesn't say yet that it has arrived.
+// The process was killed when the row had the file's final path, but didn't say yet that the file has arrived.
 TEST_F(ClassicFacade, AStopLeavesNothingOfAFileThatHadJustArrivedWhenTheProcessWasKilled) {
     service.put("a", QByteArray(8'000'000, 'x'));
     service.slow(1 << 20);
@@ -742,7 +748,7 @@ TEST_F(ClassicFacade, AStopLeavesNothingOfAFileThatHadJustArrivedWhenTheProcessW
     EXPECT_TRUE(localTree(path("down")).empty());
 }
 
-// Neither the files that are on their way nor those that wait for a page.
+// The first user has uploads under way, and files that wait until a page shows the folder for them.
 TEST_F(ClassicFacade, TheNextAccountGetsNothingOfTheFormer) {
     constexpr char Other[] = "13900005678";
     const int first = user(), second = first + 1;
@@ -810,7 +816,7 @@ TEST_F(ClassicFacade, NothingGoesIntoAFolderThatSomebodyElseHasMadeThere) {
     EXPECT_TRUE(QDir(path("down/there")).isEmpty());
 }
 
-// Requests that were broken off go on one after the other; a logout in the first keeps the others for the next login, too.
+// Two interrupted requests go on one after the other. The next logout comes during the first.
 TEST_F(ClassicFacade, WhatIsLeftToLookIntoWaitsForItsOwnAccount) {
     constexpr char Other[] = "13900005678";
     const int first = account;
@@ -850,7 +856,7 @@ TEST_F(ClassicFacade, WhatIsLeftToLookIntoWaitsForItsOwnAccount) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
-// Of the former's page the next account gets neither the folder nor a late click.
+// The former user's page still shows a folder, and a late click comes from it.
 TEST_F(ClassicFacade, TheFormersPageHasNoSayInTheNextAccountsDrive) {
     enum { Uploads = 1, StopAll = 6 };
     constexpr char Other[] = "13900005678";
@@ -883,7 +889,7 @@ TEST_F(ClassicFacade, WorksBesideTheDisksAndEachFileArrivesOnce) {
     ASSERT_EQ(upload({path("up/a")}), 0);
     ASSERT_EQ(uploadAll({path("up/b")}), 0);
     for (int times = 0; times < 3; ++times) {
-        disk().loadListData();  // it takes over what older versions have left in the tree
+        disk().loadListData();  // takes over transfers of older versions from the classic tree, but no others
         EXPECT_EQ(classic().accountLoginOut(), 0);
         EXPECT_EQ(disk().accountLoginOut(), 0);
         disk().loadListData();
@@ -972,7 +978,7 @@ TEST_F(ClassicFacade, WhatCantGoUpStandsInTheListUntilSomebodyClearsIt) {
     put("up/a/ ", "text");
     const std::string odd = path("up/a/z").toStdString() + '\xff';
     std::ofstream(odd) << "text";
-    service.refuse("9999", {"/ICatalog", {}, 2, Requests::Always});  // the folder in it
+    service.refuse("9999", {"/ICatalog", {}, 2, Requests::Always});  // makes the folder .git fail
     EXPECT_NE(upload({path("up/a"), path("up/missing")}), 0);
     const auto failed = [&] {
         const auto entries = tree().at(uploads());
@@ -1069,7 +1075,7 @@ TEST_F(ClassicFacade, UploadsOfACommandLineWaitForTheFolderThatThePageShows) {
     ICloud::m_h5currentDirId.clear();
 }
 
-// As a browser's "film.part" does when it has come.
+// For example, a browser downloads into "film.part" and renames that at the end.
 TEST_F(ClassicFacade, WhatGetsAnotherNameWhileFoldersAreMadeGoesUpByThat) {
     for (int i = 0; i < 10; i++) put(QString("up/a/%1.part").arg(i), QByteArray::number(i));
     for (const QString folder : {"b", "c", "d"}) put("up/a/" + folder + "/f", folder.toUtf8());
@@ -1089,7 +1095,6 @@ TEST_F(ClassicFacade, WhatGetsAnotherNameWhileFoldersAreMadeGoesUpByThat) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// None of them is missing or there twice, and the search ends though something never rests.
 TEST_F(ClassicFacade, AFolderInWhichNamesChangeAllTheTimeGoesUpWhole) {
     constexpr int Files = 1000;
     const QString name = path("up/a/%1"), restless = path("up/a/restless");
@@ -1117,7 +1122,7 @@ TEST_F(ClassicFacade, AFolderInWhichNamesChangeAllTheTimeGoesUpWhole) {
     EXPECT_LE(service.tree().size(), Files + 2u);
 }
 
-// The host's own view names the folder that they go to by its node, so the tree knows what is in it.
+// The tree may know a folder of this name that another client has renamed, moved or deleted since.
 TEST_F(ClassicFacade, AFolderGoesByItsNameWhateverOthersHaveDoneWithTheFormerOne) {
     constexpr int Folders = 20;
     const auto other = ServiceTest::classic();
@@ -1177,7 +1182,7 @@ TEST_F(ClassicFacade, AFolderGoesByItsNameWhateverOthersHaveDoneWithTheFormerOne
     EXPECT_EQ(std::count_if(there.begin(), there.end(), isNew), 2 * std::size(cases)) << "only where it belongs";
 }
 
-// Others have deleted it, and a file of an earlier request needs it, too.
+// An earlier upload is just making the folder again, which another client has deleted. The tree has no id for it.
 TEST_F(ClassicFacade, AFolderThatIsJustBeingMadeAnewTakesWhatIsNewInIt) {
     constexpr int Folders = 10;
     const int drive = tree().find(account, -1, false);
@@ -1186,7 +1191,7 @@ TEST_F(ClassicFacade, AFolderThatIsJustBeingMadeAnewTakesWhatIsNewInIt) {
     ASSERT_EQ(send(), 0);
     ASSERT_TRUE(eventually([&] { return hasArrived(); }));
     for (int i = 0; i < Folders; i++) put(QString("up/a/%1/new").arg(i), "text");
-    service.before({"/ICatalog", {}, 3}, [&] {  // when its place has been listed
+    service.before({"/ICatalog", {}, 3}, [&] {  // the folder above has been listed by now
         for (const int folder : tree().childrenOf(tree().childFolder(drive, "a")))
             tree().modify(folder, CloudDb::sid, QString(), true, true, true);
     });
@@ -1194,7 +1199,8 @@ TEST_F(ClassicFacade, AFolderThatIsJustBeingMadeAnewTakesWhatIsNewInIt) {
     EXPECT_TRUE(eventually([&] { return hasArrived(); }));
 }
 
-// The process was killed while it made the folder anew, and now the service is ill.
+// The process was killed while it made the deleted folder "a" again. So the tree has no id for it, and the service
+// fails now, too.
 TEST_F(ClassicFacade, WhatIsNewInAFolderWithoutAPlaceGoesUpOnceTheServiceIsBack) {
     const int drive = tree().find(account, -1, false);
     const auto send = [&] { return classic().upload(drive, {path("up/a")}, PersonalSpace, 0); };
@@ -1214,7 +1220,7 @@ TEST_F(ClassicFacade, WhatIsNewInAFolderWithoutAPlaceGoesUpOnceTheServiceIsBack)
     EXPECT_EQ(service.tree(), localTree(path("up")));
 }
 
-// The service would go on with it in the folder that has been moved.
+// Another client has moved the folder. If the half-sent upload went on, the file would end up there.
 TEST_F(ClassicFacade, AFileThatWasBegunInAFolderWhichOthersHaveMovedGoesWhereItIsAskedForNow) {
     const auto send = [&] {
         return classic().upload(tree().find(account, -1, false), {path("up/a")}, PersonalSpace, 0);
@@ -1236,7 +1242,7 @@ TEST_F(ClassicFacade, AFileThatWasBegunInAFolderWhichOthersHaveMovedGoesWhereItI
     EXPECT_FALSE(service.drive().has("elsewhere/a/large"));
 }
 
-// By somebody else; the tree of this client hasn't heard of it.
+// Another client has deleted the folder, or a part of it. The tree here still has everything.
 TEST_F(ClassicFacade, AFolderThatWasDeletedAtTheServiceGoesThereAgain) {
     makeFolder(2);
     for (const QStringList& gone : {QStringList(), QStringList("a"), QStringList{"a/1", "a/0/f0"}}) {
@@ -1247,7 +1253,7 @@ TEST_F(ClassicFacade, AFolderThatWasDeletedAtTheServiceGoesThereAgain) {
     }
 }
 
-// Nothing else would bring it back: it has no files.
+// The folder has no files whose uploads would make it again.
 TEST_F(ClassicFacade, ARequestThatGoesOnLaterMakesTheFolderAnewThatOthersHaveDeleted) {
     for (int i = 0; i < 5; i++) QDir().mkpath(path(QString("up/a/%1/empty").arg(i)));
     std::atomic<int> left{-1};
@@ -1260,7 +1266,7 @@ TEST_F(ClassicFacade, ARequestThatGoesOnLaterMakesTheFolderAnewThatOthersHaveDel
     EXPECT_TRUE(eventually([&] { return classic().startAll(1), hasArrived(); }));
 }
 
-// Nobody makes what a person has chosen, and then removed.
+// The library doesn't make a target folder again that the user has chosen and then deleted.
 TEST_F(ClassicFacade, AFileWhoseTargetIsRemovedStandsAsFailed) {
     service.put("chosen/before", "text");
     service.slow(1 << 20);
@@ -1282,7 +1288,8 @@ TEST_F(ClassicFacade, AFileWhoseTargetIsRemovedStandsAsFailed) {
 }
 
 TEST_F(ClassicFacade, AFileThatIsSavedAnewRightAfterItsLastByteGoesUpOnceMore) {
-    NetClient::setPausePercent(50);  // as long as the service takes to list it
+    // The pauses give the second request time to come before the first upload has ended.
+    NetClient::setPausePercent(50);
     ASSERT_EQ(upload({put("up/file", "old")}), 0);
     const auto isSent = [&] {
         const auto entry = tree().at(uploads().value(0, -1));
@@ -1326,15 +1333,14 @@ TEST_F(ClassicFacade, AFolderGoesIntoEverySpaceAndComesBack) {
     EXPECT_EQ(tree().finishList(account).size(), 20) << "no list tells of the safe box";
 }
 
-// Whatever somebody does while files go up or come down, with a service in trouble: in the end each is there, and once.
-// The tops of all spaces have one id, and so have all versions of a file.
+// The roots of the personal disk and of all families have the same id, and so have all versions of a file.
 TEST_F(ClassicFacade, WhatHasOneIdButIsntTheSameAllArrives) {
     Drive home = service.family("Home"), away = service.family("Away");
     const QString file = put("up/f", "text");
     const auto send = [&](int type, const QString& space) {
         return classic().h5UploadEx(Root, account, {file}, type, 0, {}, space, 0, "batch");
     };
-    service.slow(20);  // they are all on their way at once
+    service.slow(20);  // so that all three are under way at once
     for (const char* family : {"Home", "Away"}) EXPECT_EQ(send(FamilySpace, service.familyId(family)), 0);
     EXPECT_EQ(send(PersonalSpace, {}), 0);
     EXPECT_EQ(uploads().size(), 3);
@@ -1373,7 +1379,7 @@ TEST_F(ClassicFacade, WhatHasOneIdButIsntTheSameAllArrives) {
     EXPECT_EQ(readFile(path("down/family (1)/g")), "of Away");
 }
 
-// The former entry is still being given up at the service then.
+// The stopped uploads are still being cancelled at the service when the same files are requested again.
 TEST_F(ClassicFacade, WhatIsStoppedAndAtOnceAskedForAgainArrives) {
     for (int i = 0; i < 10; ++i) put(QString("up/a/%1").arg(i), QByteArray(200'000, char('a' + i)));
     service.slow(1 << 18);
@@ -1435,9 +1441,9 @@ TEST_F(ClassicFacade, AStopHoldsAlsoWhileTheServiceCantHearOfIt) {
     EXPECT_TRUE(service.tree().empty());
 }
 
-// Its last bytes are at the service when it is stopped, and don't count yet when it is asked for again.
+// The last bytes have reached the service, but the file isn't stored yet.
 TEST_F(ClassicFacade, WhatIsStoppedAndAskedForAgainComesOnce) {
-    const auto askAgain = [&](const QString& file) {  // it waits for the stopped one then
+    const auto askAgain = [&](const QString& file) {  // returns when the new upload has a worker, or has ended
         ASSERT_EQ(upload({file}), 0);
         EXPECT_TRUE(eventually([&] {
             const QVector<int> ids = uploads();
@@ -1468,7 +1474,7 @@ TEST_F(ClassicFacade, WhatIsStoppedAndAskedForAgainComesOnce) {
     }
 }
 
-// Whenever it comes: while a partial file is made, written or put in its place.
+// The stop comes at different moments: while a partial file is created, written or renamed.
 TEST_F(ClassicFacade, AStopLeavesNoPartialFile) {
     for (int i = 0; i < 20; ++i) service.put(QString("a/%1").arg(i), QByteArray(i % 2 ? 300'000 : 3'000'000, 'x'));
     service.slow(4 << 20);
@@ -1519,10 +1525,10 @@ TEST_F(ClassicFacade, ADocumentWaitsForNoFolder) {
     classic().stopAll(1, {});
 }
 
-// Its worker has left it to those who see small files through to the disk, and they can't place it yet.
+// The file has arrived, but can't get its name yet: the target file is locked.
 TEST_F(ClassicFacade, WhatHappensToASmallFileThatHasNoPlaceYetHolds) {
     service.put("f", "text");
-    service.put("before", "x");  // only over an open connection a file comes at once
+    service.put("before", "x");  // small files come this way only over an open connection
     ASSERT_EQ(download({"before"}), 0);
     ASSERT_TRUE(eventually([&] { return isIdle(); }));
     QFile::remove(path("down/before"));
@@ -1588,7 +1594,7 @@ TEST_F(ClassicFacade, SecondThoughtsAndTroubleLoseNothing) {
         EXPECT_EQ(ask(), 0) << "what was stopped";
         EXPECT_TRUE(finish());
         const FileTree wanted = localTree(path("up")), found = list == 1 ? service.tree() : localTree(path("down"));
-        FileTree wrong;  // whole trees are too long to be shown
+        FileTree wrong;  // shows only the differences: whole trees would be too long
         std::set_symmetric_difference(wanted.begin(), wanted.end(), found.begin(), found.end(),
                                       std::inserter(wrong, wrong.end()));
         EXPECT_EQ(wrong, FileTree()) << list;

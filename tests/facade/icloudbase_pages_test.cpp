@@ -1,4 +1,4 @@
-// What the classic façade tells and answers the host's pages.
+// What the classic façade answers to the host's pages, and what it tells them.
 #include <QUrl>
 #include <atomic>
 
@@ -53,7 +53,7 @@ protected:
         installHostHooks(hooks);
 
         facade = std::make_unique<Classic>();
-        Classic::awaitLists();  // they start whatever they find
+        Classic::awaitLists();  // the loading starts all transfers that it finds, also those that a test would add
         QVector<int> added;
         tree().refreshAccount(added);
         account = tree().find(tree().rootId(), Cloud::Account, false);
@@ -89,7 +89,7 @@ protected:
         entry->setname(name);
         return entry;
     }
-    // Entries that nobody has called: no worker begins with them.
+    // Adds uploads without queueing them, so no worker begins with them.
     QVector<int> addUploads(int count) {
         QVector<Node> nodes;
         for (int i = 0; i < count; ++i) nodes << upload(QString::number(i));
@@ -108,7 +108,7 @@ protected:
     std::unique_ptr<Classic> facade;
     int account = -1, drive = -1;
 
-    std::mutex mutex;  // guards these, which jobs of the façade write, too
+    std::mutex mutex;  // guards the lists below, which threads of the façade write, too
     QStringList messages, opened;
     QList<H5ResponseGetFileList> listings;
     QList<H5PushUpdataList> changed;
@@ -131,7 +131,7 @@ TEST_F(ClassicPages, ShowHowFarEachTransferIs) {
         file->speed = 1024 * 1024 - 1;
         file->error = i == 3 ? 1 : 0;
     }
-    const QJsonObject uploads = page(1, 0);  // pages do ask for 0
+    const QJsonObject uploads = page(1, 0);  // some pages begin with 0 instead of 1
     const QJsonArray rows = uploads["records"].toArray();
     ASSERT_EQ(rows.size(), number);
     for (int i = 0; i < number; ++i) {
@@ -191,7 +191,7 @@ TEST_F(ClassicPages, GroupTheListOfTheSynchronisedFolder) {
     set(1, STATUS_UP_FINISH, 1, 0);
     set(2, STATUS_UP_RUN, 0, 50);
     set(3, STATUS_DOWN_RUN, 0, 0);
-    set(4, STATUS_UP_PAUSE, 0, 0);  // is never shown
+    set(4, STATUS_UP_PAUSE, 0, 0);  // this list shows no paused files
     const struct {
         int filter, count;
         QVector<int> places, shown;
@@ -264,7 +264,7 @@ TEST_F(ClassicPages, HearWhichFoldersHaveChanged) {
     EXPECT_EQ(changed[0].items, QStringList{"sid of family"});
     tree().at(family)->setpsid(Root);
     EXPECT_EQ(facade->pushH5LoadCurrentPage(family), 0);
-    EXPECT_TRUE(eventually([&] {  // nobody has to ask again
+    EXPECT_TRUE(eventually([&] {  // the second message comes by itself, a little later
         std::lock_guard<std::mutex> lock(mutex);
         return changed.size() == 2 && changed[1].items == QStringList{Root};
     }));
@@ -316,12 +316,13 @@ TEST_F(ClassicPages, FollowTheFolderThatTheTreeShows) {
     facade->setCurrentDir(drive);
     EXPECT_EQ(facade->getCurrentDir(), drive);
     EXPECT_TRUE(isListed("first"));
-    service.put("second", "text");  // the account is refreshed a moment after its drive
+    // The account may still count as being listed. sync() has to list the drive all the same.
+    service.put("second", "text");
     facade->sync(-1, true);
     EXPECT_TRUE(isListed("second"));
 }
 
-// A host may answer each new list by asking for it.
+// A host may request the list whenever it is told of a new one. If that listed the account again, it would never end.
 TEST_F(ClassicPages, ListAnAccountOnceUnlessItsListCantBeRead) {
     const auto hasStatus = [&](int id, int status) {
         return eventually([&] { return facade->getDirStatus(id) == status; });
@@ -351,7 +352,8 @@ TEST_F(ClassicPages, ListAFamilysFolderOnceUnlessSomebodyAsksForItAnew) {
     ASSERT_EQ(tree().add(folder, true, false), 0);
     facade->setCurrentDir(folder->id);
     ASSERT_TRUE(eventually([&] { return facade->getDirStatus(folder->id) == 12; }));
-    service.fail(503, {"ContentList", {}, 1, Requests::Always});  // so that a list which is read shows in the status
+    // If the folder were listed again, its status would change to 13 (failed).
+    service.fail(503, {"ContentList", {}, 1, Requests::Always});
     facade->sync(-1, false);
     EXPECT_EQ(facade->getDirStatus(folder->id), 12);
 
@@ -361,7 +363,7 @@ TEST_F(ClassicPages, ListAFamilysFolderOnceUnlessSomebodyAsksForItAnew) {
     EXPECT_TRUE(eventually([&] { return tree().find(folder->id, "new", false) != Tree::NoNode; }));
 }
 
-// Of a tree that an earlier process has left.
+// The tree comes from an earlier process, so the user can open this folder before anything is listed.
 TEST_F(ClassicPages, ListTheFolderThatAPersonOpensFirst) {
     service.put("folder/file", "text");
     EXPECT_EQ(CloudManager::instance()->refreshDirInfo(drive), 0);
@@ -371,7 +373,7 @@ TEST_F(ClassicPages, ListTheFolderThatAPersonOpensFirst) {
     EXPECT_TRUE(eventually([&] { return facade->getDirStatus(folder) == 12; }));
 }
 
-// The first list is read, and its answer comes late. Meanwhile one file goes, another comes, and somebody asks anew.
+// The answer to the first listing comes late. Meanwhile the user has the folder listed again.
 TEST_F(ClassicPages, ShowWhatWasThereWhenSomebodyAskedForIt) {
     service.put("gone", "text");
     std::atomic<bool> isSynced{false};

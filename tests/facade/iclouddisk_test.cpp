@@ -18,11 +18,11 @@ TEST_F(CommandLine, FilesWaitForThePagesFolder) {
     EXPECT_EQ(task->getname(), "a.txt");
     EXPECT_EQ(task->getpsid(), Root);
     EXPECT_EQ(task->getupSrvFilePath(), "/server");
-    EXPECT_EQ(disk().setH5currentDirId(user(), Root, 0), 0);  // once only
+    EXPECT_EQ(disk().setH5currentDirId(user(), Root, 0), 0);  // the file doesn't go up a second time
     EXPECT_EQ(cache().book().all().size(), 1);
 }
 
-// A person's choice in the file manager may have started the host.
+// The user may have started the host by choosing files in the file manager.
 TEST_F(CommandLine, FilesOfBeforeTheLoginGoToWhoeverLogsInFirst) {
     EXPECT_EQ(disk().accountLoginOut(), 0);
     AccountManager::instance()->deleteLoginAccount(Cloud::Account, true);

@@ -1,4 +1,4 @@
-// An account's tasks come and go with it.
+// What happens to an account's transfer tasks at a login, a logout and a restart.
 #include <QElapsedTimer>
 #include <QScopeGuard>
 #include <future>
@@ -18,7 +18,7 @@ protected:
         AccountManager::instance()->setCurrentUserID(userId);
         disk().loadListData();
     }
-    static void restart() {  // as far as tasks are concerned
+    static void restart() {  // for the tasks, this is like a restart
         EXPECT_EQ(disk().accountLoginOut(), 0);
         disk().loadListData();
     }
@@ -51,7 +51,7 @@ TEST_F(AccountTasks, LogoutEndsATransferAndTheNextLoginGoesOn) {
 }
 
 TEST_F(AccountTasks, EachLoginTellsTheStatusOfTheAccount) {
-    for (const int status : {7, 8}) {  // of the same person, whose tasks are here
+    for (const int status : {7, 8}) {  // the same user logs in again, whose tasks are loaded already
         AccountManager::instance()->setCurrentUserCutoverStatus(status);
         disk().loadListData();
         EXPECT_EQ(ICloudDisk::m_cutoverStatus, status);
@@ -74,7 +74,7 @@ TEST_F(AccountTasks, TheNextAccountGetsNothingOfTheFormer) {
     for (const bool isLogout : {true, false}) {
         const auto change = [&] {
             EXPECT_EQ(isLogout ? disk().accountLoginOut() : 0, 0);
-            if (isLogout) disk().setH5currentDirId(user(), Root, 0);  // his page is late
+            if (isLogout) disk().setH5currentDirId(user(), Root, 0);  // the former user's page is late
             logInAs(user() + 1);
             EXPECT_EQ(ICloudDisk::getH5CurrentUserId(), user()) << "or commands for all would mean nobody's tasks";
         };
@@ -96,7 +96,7 @@ TEST_F(AccountTasks, TheNextAccountGetsNothingOfTheFormer) {
     transfers.letGo();
 }
 
-// The host may have taken it from the page before the other one came.
+// The host may have got the request from the page before the next user logged in.
 TEST_F(AccountTasks, ALateRequestOfTheFormersPageTouchesNothingOfTheNext) {
     enum { Uploads = 1, StopAll = 6 };
     transfers.hold();
@@ -126,7 +126,7 @@ TEST_F(AccountTasks, ALateRequestOfTheFormersPageTouchesNothingOfTheNext) {
     transfers.letGo();
 }
 
-// A logout waits for the clicks before it; the host may log in meanwhile, even when it hears of one of them.
+// The host may log in again while a logout waits for a click, even in a hook that the click calls.
 TEST_F(AccountTasks, ALogoutThatALoginHasPassedShutsNothing) {
     std::future<int> logout;
     std::atomic<bool> hasLoggedIn{false};
@@ -182,7 +182,7 @@ TEST_F(AccountTasks, ALatePageBringsNoneOfThemIntoTheNextDrive) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
-// The host loads his tasks although he has logged out meanwhile, and somebody else is here.
+// The host loads the tasks of a user who has logged out since. Another user is logged in now.
 TEST_F(AccountTasks, WhoHasNoLoginGetsNoneOfSomebodyElse) {
     constexpr char Other[] = "13900005678";
     service.addAccount(Other, Cloud::Password);
@@ -205,7 +205,7 @@ TEST_F(AccountTasks, WhoHasNoLoginGetsNoneOfSomebodyElse) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
-// Some logins tell no number.
+// Some logins tell no user id.
 TEST_F(AccountTasks, ALatePageBringsNothingToTheNextOneWithoutANumber) {
     constexpr char Other[] = "13900005678";
     const int former = user();
@@ -226,7 +226,7 @@ TEST_F(AccountTasks, TheNextOneHearsNothingOfATransferThatEndsLate) {
     beginUpload();
     const CloudFileBasePtr former = cache().book().all().first();
     service.addAccount(Other, Cloud::Password);
-    logIn(Other);  // and the host hasn't loaded his tasks yet
+    logIn(Other);  // the host hasn't loaded this account's tasks yet
     transfers.letGo();
     EXPECT_TRUE(eventually([&] { return former->status == STATUS_UP_FINISH; }));
     EXPECT_TRUE(TaskQueueManager::instance()->awaitPools(std::chrono::seconds(20)));
@@ -241,14 +241,14 @@ TEST_F(AccountTasks, TheNextOnesLimitHoldsBackNoFileOfTheFormer) {
     service.addAccount(Other, Cloud::Password, small);
     const QString file = put("a.txt", QByteArray(2 << 20, 'a'));
     const auto task = cache().makeUploadNode({}, file, Root, 0, "batch", {}, {}, {}, {}, true, 0, {});
-    logIn(Other);  // and the host hasn't loaded his tasks yet
+    logIn(Other);  // the host hasn't loaded this account's tasks yet
     cache().book().queueWhenReady({task->getlsid()});
     EXPECT_TRUE(eventually([&] { return task->error != 0 || !transfers.done().isEmpty(); }));
     EXPECT_EQ(task->error, 0);
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
-// However soon after it somebody else logs in.
+// The click is carried out in the background, and another user may log in right after it.
 TEST_F(AccountTasks, AClickForAllMeansThoseThatWereThere) {
     constexpr int Uploads = 1, PauseAll = 4;
     for (const bool isLogout : {true, false}) {
@@ -263,7 +263,7 @@ TEST_F(AccountTasks, AClickForAllMeansThoseThatWereThere) {
     }
 }
 
-// The logout waits for a transfer, and the page still shows the tasks.
+// While the logout waits for a transfer, the page still shows the tasks.
 TEST_F(AccountTasks, AClickHoldsThatComesDuringALogout) {
     enum { Uploads = 1, Pause = 1, Stop = 3, PauseAll = 4, StopAll = 6 };
     CloudMountCache& drive = *CloudMountCache::instance();
@@ -293,11 +293,11 @@ TEST_F(AccountTasks, AClickHoldsThatComesDuringALogout) {
             EXPECT_TRUE(task ? !isStop && task->status == STATUS_UP_PAUSE : isStop) << click;
         transfers.letGo();
         disk().stopAll(Uploads, {});
-        restart();  // which forgets what was stopped
+        restart();  // removes the stopped tasks
     }
 }
 
-// A transfer of somebody else may still hold up his login.
+// The login may still wait for a transfer of the former user when the next user clicks.
 TEST_F(AccountTasks, AClickDuringALoginMeansTheTasksOfWhoeverClicks) {
     enum { Uploads = 1, PauseAll = 4, StopAll = 6 };
     constexpr char Other[] = "13900005678";
@@ -328,18 +328,18 @@ TEST_F(AccountTasks, AClickDuringALoginMeansTheTasksOfWhoeverClicks) {
         };
         EXPECT_TRUE(eventually(hasCome)) << click;
         disk().stopAll(Uploads, {});
-        restart();  // which forgets what was stopped
+        restart();  // removes the stopped tasks
     }
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
-// Requests wait for a click for all, and so does a login.
+// Requests wait for the end of a "pause all", and so does a login.
 TEST_F(AccountTasks, ARequestThatWaitsWhileAnotherLogsInBringsHimNothing) {
     enum { Uploads = 1, PauseAll = 4 };
     const int first = user();
     std::atomic<bool> isBusy{false}, isFree{false};
     HostHooks hooks;
-    hooks.resetListUI = [&](int, int) {  // on the thread of the click
+    hooks.resetListUI = [&](int, int) {  // called while the click is carried out
         isBusy = true;
         eventually([&] { return isFree.load(); });
     };
@@ -354,7 +354,7 @@ TEST_F(AccountTasks, ARequestThatWaitsWhileAnotherLogsInBringsHimNothing) {
     const auto late = [&](const std::function<int()>& ask) {
         return std::async(std::launch::async, [&, ask] {
             eventually([&] { return user() != first; });
-            std::this_thread::sleep_for(std::chrono::milliseconds(500));  // the login waits already
+            std::this_thread::sleep_for(std::chrono::milliseconds(500));  // by now the login waits, too
             return ask();
         });
     };
@@ -373,7 +373,7 @@ TEST_F(AccountTasks, ARequestThatWaitsWhileAnotherLogsInBringsHimNothing) {
     installHostHooks({});
 }
 
-// His page may ask while the login still waits for a transfer of the former one.
+// The next user's page may request uploads while the login still waits for a transfer of the former user.
 TEST_F(AccountTasks, WhatSomebodyAsksForDuringHisLoginIsHis) {
     CloudMountCache& drive = *CloudMountCache::instance();
     const int first = user();
@@ -404,13 +404,12 @@ TEST_F(AccountTasks, WhatSomebodyAsksForDuringHisLoginIsHis) {
     transfers.letGo();
 }
 
-// On another thread than his login, which may take its time.
 TEST_F(AccountTasks, WhoLogsOutDuringHisLoginLeavesNoTasks) {
     CloudMountCache& drive = *CloudMountCache::instance();
     const int first = user();
     drive.makeUploadNode(-1, {}, put("a.txt", "text"), Root, MountedPds, "a", {}, {}, {}, true);
     const auto task = cache().makeUploadNode({}, path("a.txt"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});
-    queues().line(Direction::Up).close();  // nobody else takes it
+    queues().line(Direction::Up).close();  // so that no worker takes the task
     const auto open = qScopeGuard([] { queues().line(Direction::Up).open(); });
     for (int i = 0; i < 4; i++) {
         TaskRunPtr run = TaskRun::take(task->getlsid());
@@ -418,7 +417,7 @@ TEST_F(AccountTasks, WhoLogsOutDuringHisLoginLeavesNoTasks) {
         ASSERT_TRUE(eventually([] { return cache().book().isShut(Gate::Loading); }));
         auto logout = std::async(std::launch::async, [] { return disk().accountLoginOut(); });
         logout.wait_for(std::chrono::milliseconds(100 * i));
-        run.reset();  // both have waited for it
+        run.reset();  // the login and the logout have waited for this run
         login.wait();
         EXPECT_EQ(logout.get(), 0);
         EXPECT_EQ(taskCount() + drive.book().all().size(), 0);
@@ -428,7 +427,7 @@ TEST_F(AccountTasks, WhoLogsOutDuringHisLoginLeavesNoTasks) {
     }
 }
 
-// The login lets them go on while the logout still writes their rows, on a disk that is busy.
+// The login starts the transfers while the logout still writes their rows, as the database is busy.
 TEST_F(AccountTasks, WhoLogsOutAsHisLoginEndsLeavesNoTransfers) {
     transfers.hold();
     ASSERT_EQ(uploadAll({put("a.txt", "text"), put("b.txt", "text")}), 0);
@@ -457,7 +456,7 @@ TEST_F(AccountTasks, WhoLogsOutAsHisLoginEndsLeavesNoTransfers) {
     transfers.letGo();
 }
 
-// It returns when the rows are written, and the logout waits for that.
+// A request returns when the rows of its tasks are written, and a logout waits for that.
 TEST_F(AccountTasks, WhatARequestHasTakenGoesOnAfterALogoutInTheMiddle) {
     constexpr int Files = 200, Moments = 10;
     int taken = 0;
@@ -470,7 +469,7 @@ TEST_F(AccountTasks, WhatARequestHasTakenGoesOnAfterALogoutInTheMiddle) {
         });
         const int code = uploadAll(paths);
         EXPECT_EQ(logout.get(), 0);
-        EXPECT_TRUE(code == 0 || code == 1) << code;  // it may have come after the logout
+        EXPECT_TRUE(code == 0 || code == 1) << code;  // 1: the logout came first
         taken += code == 0 ? Files : 0;
         EXPECT_EQ(taskCount(), 0);
         disk().loadListData();
@@ -493,7 +492,7 @@ TEST_F(AccountTasks, ALogoutInAHookOfARequestEndsItAndTellsOfEachFile) {
     EXPECT_EQ(CloudDiskDb::instance()->getDownUpTaskCount(user()), taskCount());
 }
 
-// A worker's login is refused, say, and the host hands that to its main thread, which logs out.
+// For example, the service refuses a worker's login, and a hook waits until the host's main thread has logged out.
 TEST_F(AccountTasks, ALogoutDoesntWaitForAWorkerWhoseHookWaitsForIt) {
     const auto task = cache().makeUploadNode({}, put("a.txt", "text"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});
     const TaskRunPtr run = TaskRun::take(task->getlsid());
@@ -533,7 +532,7 @@ TEST_F(AccountTasks, AHostMayHaveANameOfItsOwnForTheAccount) {
     EXPECT_EQ(taskCount(), 1);
 }
 
-// By then all keys may have left the queues.
+// While the logout waits, the workers may take all keys off the queues without getting a run.
 TEST_F(AccountTasks, ALoginThatPassesALogoutOfTheSamePersonLetsAllGoOn) {
     constexpr int Files = 20, Moments = 10;
     const auto areDone = [&](int moment) {
@@ -565,7 +564,7 @@ TEST_F(AccountTasks, OfTwoLoginsAtTheSameTimeTheLastOneCounts) {
     service.addAccount(Other, Cloud::Password);
     const auto task = cache().makeUploadNode({}, put("a.txt", "text"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});
     for (int i = 0; i < 4; ++i) {
-        TaskRunPtr run = TaskRun::take(task->getlsid());  // both wait for it
+        TaskRunPtr run = TaskRun::take(task->getlsid());  // both logins wait for this run
         std::vector<std::future<void>> logins;
         for (const char* account : {Other, Cloud::Account}) {
             logIn(account);
@@ -584,7 +583,7 @@ TEST_F(AccountTasks, OfTwoLoginsAtTheSameTimeTheLastOneCounts) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
-// The same person has to log in again, and his page still shows the tasks.
+// The same user has to log in again. Their page still shows the tasks, which are just being loaded.
 TEST_F(AccountTasks, AClickHoldsThatComesWhileTheyAreBeingLoaded) {
     enum { Uploads = 1, Pause = 1, PauseAll = 4 };
     transfers.hold();
@@ -597,7 +596,7 @@ TEST_F(AccountTasks, AClickHoldsThatComesWhileTheyAreBeingLoaded) {
         {
             const auto tables = CloudDiskDb::instance()->hold();
             login = std::async(std::launch::async, [] { disk().loadListData(); });
-            login.wait_for(std::chrono::milliseconds(300));  // by then there are none, and they can't be read
+            login.wait_for(std::chrono::milliseconds(300));  // by now the book is empty, and the rows can't be read
             clicked = std::async(std::launch::async,
                                  [&] { return disk().h5OperateTransferEx(user(), Uploads, click, lsids, {}, 0, {}); });
             clicked.wait_for(std::chrono::milliseconds(300));
@@ -616,7 +615,7 @@ TEST_F(AccountTasks, NewLoginKeepsThemFromALogoutThatStillWaits) {
     const int first = user();
     const auto task = cache().makeUploadNode({}, put("a.txt", "text"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});
     std::atomic<int> step{0};
-    std::thread worker([&] {  // one that doesn't let go
+    std::thread worker([&] {  // keeps its run until step is 2
         const TaskRunPtr run = TaskRun::take(task->getlsid());
         step = run ? 1 : -1;
         while (step == 1) std::this_thread::yield();
@@ -675,7 +674,7 @@ TEST_F(AccountTasks, WhatFoundNoRoomIsKnownToTheNextLogin) {
     EXPECT_EQ(transfers.done(), QStringList{"a.txt"});
 }
 
-// The disk had no room for the first one's row, and the second got its number.
+// The disk was too full for the first task's row, so the second task's row got the same id.
 TEST_F(AccountTasks, AStopMeansNoneButItsOwn) {
     const auto make = [this](const char* name) {
         return cache().makeUploadNode({}, put(name, "text"), Root, 0, "batch", {}, {}, {}, {}, true, 0, {});
@@ -704,7 +703,7 @@ TEST_F(AccountTasks, AcceptedOnesHaveTheirRows) {
     EXPECT_TRUE(eventually([&] { return writeRows() && db.getDownUpTaskCount(user()) == 2; })) << "folder, b.txt";
 }
 
-// The process ended before its worker had heard of the stop.
+// The process ended before the download's worker noticed the stop. So the partial file is still there.
 TEST_F(AccountTasks, AStoppedDownloadsPartialFileGoesAtTheNextStart) {
     const auto add = [this](const QString& name, const QString& sid, int status) {
         const auto task = QSharedPointer<CloudFile>::create();
@@ -725,7 +724,7 @@ TEST_F(AccountTasks, AStoppedDownloadsPartialFileGoesAtTheNextStart) {
     EXPECT_TRUE(QFile::exists(taken));
 }
 
-// The process ended after the folder's row had gone, and before that of a file in work.
+// The process ended when the folder's row was deleted, but not yet the row of a file that had a run.
 TEST_F(AccountTasks, WhatIsLeftOfAStoppedFolderGoesAtTheNextStart) {
     const auto file = QSharedPointer<CloudFile>::create();
     file->setlsid("file");
@@ -741,7 +740,7 @@ TEST_F(AccountTasks, WhatIsLeftOfAStoppedFolderGoesAtTheNextStart) {
     EXPECT_TRUE(eventually([&] { return writeRows() && db.getDownUpTaskCount(user()) == 0; }));
 }
 
-// Older versions kept a task in the tree of the classic disk, below its account's row.
+// Older versions kept transfer tasks in the classic tree, in lists below the account's row.
 TEST_F(AccountTasks, ThoseOfAnOlderVersionGoOn) {
     CloudDb& tree = *CloudDb::instance();
     const auto add = [&tree](int type, const QString& name, int parent, const QString& localPath = {}) {
@@ -765,7 +764,7 @@ TEST_F(AccountTasks, ThoseOfAnOlderVersionGoOn) {
     ASSERT_EQ(taskCount(), 1);
     EXPECT_TRUE(eventually([&] { return transfers.done() == QStringList{"old.txt"}; }));
     restart();
-    EXPECT_EQ(taskCount(), 1);  // it has moved
+    EXPECT_EQ(taskCount(), 1);  // the task was moved, not copied
     EXPECT_TRUE(tree.children(uploads, 0, "asc").isEmpty());
     CloudDb::destroy();
 }

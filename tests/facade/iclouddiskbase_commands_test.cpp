@@ -1,4 +1,4 @@
-// What a person's clicks do to transfers, whatever these are doing at that moment.
+// What the user's clicks do to transfers, whatever a transfer is doing at that moment.
 #include "cache/sameness.h"
 #include "schedule/retrytaskregistry.h"
 #include "schedule/transferopguard.h"
@@ -7,7 +7,7 @@
 
 class Commands : public FacadeTest {
 protected:
-    static constexpr int InVainMs = 9000;  // a stop that waits for itself gives up after ten seconds
+    static constexpr int InVainMs = 9000;  // a stop that waited for its own thread would give up after ten seconds
     enum { Uploads = 1, Downloads = 2, Finished = 3 };
     enum { Pause = 1, Start = 2, Stop = 3, PauseAll = 4, StartAll = 5, StopAll = 6 };
 
@@ -25,7 +25,7 @@ protected:
         const auto found = task(name);
         return found ? int(found->status) : -1;
     }
-    QString states() const {  // for messages
+    QString states() const {  // for failure messages
         QString text;
         for (const auto& task : book().all())
             text += QString("%1:%2/%3/%4 ").arg(task->getname()).arg(task->status).arg(task->status2).arg(task->error);
@@ -43,7 +43,7 @@ protected:
         ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1; }));
     }
 
-    // Their ends are reported in one request.
+    // Uploads ten small files, whose ends are reported together.
     void uploadTogether(FakeDisk& fake) {
         fake.reportEnds();
         QVector<QString> paths;
@@ -99,7 +99,7 @@ TEST_F(Commands, WhatIsStoppedByItsIdIsntToBeTriedAgain) {
     }
 }
 
-// The host hasn't had anything written since.
+// The command itself has to write the rows: the host may have the deferred writes run much later.
 TEST_F(Commands, AKillRightAfterAPauseOrAStopDoesntTakeItBack) {
     const auto stored = [this](const char* name) {
         for (const auto& task : CloudDiskDb::instance()->getDownUpTaskList(user(), {}, false))
@@ -126,7 +126,7 @@ TEST_F(Commands, OfManyClicksForAllTheLastOneCounts) {
     ASSERT_TRUE(eventually([&] { return transfers.inWork() > 3 && task("7.txt"); }));
 
     for (int i = 0; i < 5; i++) {
-        disk().startAll(Uploads);  // a host may ask directly, without the pause after the last click
+        disk().startAll(Uploads);  // a direct call begins at once; a click waits 150 ms for the next one
         click(StartAll);
         disk().pauseAll(Uploads);
         click(PauseAll);
@@ -156,7 +156,7 @@ TEST_F(Commands, ASingleCommandTakesThePlaceOfAClickForAll) {
     book().add(download);
     click(PauseAll);
     click(Start, {lsid("a.txt")});
-    click(PauseAll, {}, Downloads);  // its turn comes after the first one's
+    click(PauseAll, {}, Downloads);  // by its end, the click for the uploads would have been carried out
     EXPECT_TRUE(eventually([&] { return status("witness") == STATUS_DOWN_PAUSE; }));
     EXPECT_FALSE(TaskQueueManager::instance()->isPauseUploadAll());
     EXPECT_TRUE(eventually([&] { return status("a.txt") == STATUS_UP_RUN; }));
@@ -269,7 +269,7 @@ TEST_F(Commands, TwoThatMeetDontWaitForEachOther) {
     transfers.hold();
     ASSERT_EQ(uploadAll({put("a", "text"), put("b", "text"), put("c", "text")}), 0);
     const QVector<QString> keys{lsid("a"), lsid("b"), lsid("c")}, reversed{keys[2], keys[1], keys[0]};
-    ASSERT_TRUE(TransferOpGuard::instance().tryEnter(keys[1]));  // so that both have begun when either can go on
+    ASSERT_TRUE(TransferOpGuard::instance().tryEnter(keys[1]));  // holds up both clicks until both have begun
     std::thread pause([&] { click(Pause, keys); }), start([&] { click(Start, reversed); });
     std::this_thread::sleep_for(std::chrono::milliseconds(300));
     QElapsedTimer clock;
@@ -299,7 +299,7 @@ TEST_F(Commands, ClearingRemovesWhatIsOverWithAllBelow) {
     put("running/b.txt", "text");
     transfers.hold();
     ASSERT_EQ(uploadAll({path("running")}), 0);
-    // Its file may begin a moment before the folder is shown as made.
+    // The folder's file may begin a moment before the folder is listed as finished.
     ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1 && task("running")->showInFinishList == 1; }));
 
     click(Stop, {lsid("done"), lsid("running")}, Finished);
@@ -312,7 +312,7 @@ TEST_F(Commands, ClearingRemovesWhatIsOverWithAllBelow) {
     EXPECT_TRUE(eventually([&] { return status("running") == STATUS_UP_FINISH; }));
 }
 
-// A folder counts as finished when it has been made.
+// A folder in another one is finished as soon as it exists. Files in it may still go up.
 TEST_F(Commands, ClearingAFolderLeavesWhatIsOnItsWayInIt) {
     put("folder/sub/a.txt", "text");
     transfers.hold();
@@ -323,7 +323,7 @@ TEST_F(Commands, ClearingAFolderLeavesWhatIsOnItsWayInIt) {
         return book().finishedPage(lsid("folder"), 0, 9, total).contains(lsid("sub"));
     };
     EXPECT_TRUE(isListed());
-    click(Stop, {lsid("sub"), lsid("a.txt")}, Finished);  // the latter on a page that is no longer true
+    click(Stop, {lsid("sub"), lsid("a.txt")}, Finished);  // an old page may show a.txt as finished
     EXPECT_FALSE(isListed());
     transfers.letGo();
     EXPECT_TRUE(eventually([&] { return status("folder") == STATUS_UP_FINISH; }));
@@ -335,7 +335,7 @@ TEST_F(Commands, WhatFailedAndWasClearedGoesUpWhenItIsAskedForAgain) {
     transfers.answer("bad.txt", 1909011543);
     ASSERT_EQ(uploadAll({path("folder")}), 0);
     ASSERT_TRUE(eventually([&] { return status("folder") == STATUS_UP_PAUSE; })) << states().toStdString();
-    beginUpload("other.txt");  // else the façade begins a new batch
+    beginUpload("other.txt");  // while an upload is under way, the next request belongs to the same batch
     click(Stop, {lsid("folder")}, Finished);
     EXPECT_FALSE(task("folder"));
     ASSERT_EQ(uploadAll({path("folder")}), 0);
@@ -359,11 +359,12 @@ TEST_F(Commands, WhatIsStoppedOrClearedDoesntGoUpWithTheNextScan) {
     transfers.answer("bad.txt", 1909011543);
     ASSERT_EQ(uploadAll({path("folder")}), 0);
     ASSERT_TRUE(eventually([&] { return status("folder") == STATUS_UP_PAUSE; })) << states().toStdString();
-    const QString unread = lsid("unread");  // as a scan leaves a folder that it can't read
+    // Marks the folder as a scan does that can't read it.
+    const QString unread = lsid("unread");
     cache().modify(unread, CloudDiskDb::scanFinished, SCAN_INCOMPLETE, true, false);
     cache().modify(unread, CloudDiskDb::error, 7, true, false);
     cache().modify(unread, CloudDiskDb::status, STATUS_UP_PAUSE, true, false);
-    ASSERT_TRUE(writeRows());  // which give it the id
+    ASSERT_TRUE(writeRows());  // a task gets its id with its row
     const int id = task("bad.txt")->id;
     disk().stop(QVector<int>{id}, Uploads, false);
     click(Stop, {lsid("done.txt")}, Finished);
@@ -375,7 +376,7 @@ TEST_F(Commands, WhatIsStoppedOrClearedDoesntGoUpWithTheNextScan) {
     EXPECT_EQ(done, QStringList({"c.txt", "d.txt", "done.txt", "folder", "unread"}));
 }
 
-// No list shows it, and nobody could ever clear it.
+// No list shows a transfer that was stopped before anything had arrived, so the user could never clear it.
 TEST_F(Commands, WhatIsStoppedBeforeAnythingCameGoesWithTheNextLogin) {
     put("folder/a.txt", "text");
     beginUpload("b.txt");
@@ -423,7 +424,8 @@ TEST_F(Commands, AFolderWithAFailedFileGoesOnWithIt) {
     ASSERT_EQ(uploadAll({path("folder")}), 0);
     ASSERT_TRUE(eventually([&] { return status("folder") == STATUS_UP_PAUSE; })) << states().toStdString();
     EXPECT_TRUE(eventually([&] { return task("folder")->status2 == STAGE_PARTLY; }));
-    ASSERT_TRUE(book().awaitRuns(Direction::Up, std::chrono::seconds(30)));  // its own end lists it, too
+    // The end of the folder's own run also puts it into the finished list.
+    ASSERT_TRUE(book().awaitRuns(Direction::Up, std::chrono::seconds(30)));
     EXPECT_EQ(cache().finishListNew(user(), QString()), QVector<QString>{lsid("folder")});
     click(Stop, {lsid("folder")}, Finished);
     EXPECT_TRUE(cache().finishListNew(user(), QString()).isEmpty());
@@ -461,7 +463,7 @@ TEST_F(Commands, AStoppedDownloadLeavesOnlyFilesThatAreNotItsOwn) {
     }
 }
 
-// It may just be making its partial file.
+// The worker may just be creating the partial file. After a kill, the next start finds that file by the row.
 TEST_F(Commands, AStoppedDownloadHasARowAsLongAsSomebodyWorksOnIt) {
     const auto download = QSharedPointer<CloudFile>::create();
     download->setlsid(newTaskLsid());
@@ -499,7 +501,7 @@ TEST_F(Commands, AnswersComeWhateverWasAsked) {
     EXPECT_EQ(disk().pause(QVector<int>(), Uploads, false), 0);
 }
 
-// Somebody else may have logged in while the first report wasn't answered: another one would go out with his login.
+// While the first report isn't answered, another user may log in. A second report would use their login.
 TEST_F(Commands, UploadsThatWereTakenAwayAreReportedNoMore) {
     struct Unheard : FakeDisk {
         std::atomic<int> times{0}, repeated{0};
@@ -521,10 +523,11 @@ TEST_F(Commands, UploadsThatWereTakenAwayAreReportedNoMore) {
     EXPECT_EQ(unheard.repeated, 0);
 }
 
-// The service may have got the report, and complete them late. Made anew after a kill, they would stand beside those.
+// The service may have got the report and complete the files late. Without their ids in the rows, the next start after
+// a kill would upload them a second time.
 TEST_F(Commands, UploadsWhoseReportIsntAnsweredAreInTheirRows) {
     struct Unheard : FakeDisk {
-        std::mutex mutex;  // guards the reports
+        std::mutex mutex;  // guards `reported`
         QStringList reported;
         std::atomic<int> kept{0}, lacking{0};
         qint64 batchUploadComplete(Files& files) override {
@@ -553,7 +556,8 @@ TEST_F(Commands, UploadsWhoseReportIsntAnsweredAreInTheirRows) {
     EXPECT_EQ(unheard.lacking, 0);
 }
 
-// The program tells no more than folder and name, and the tops of all spaces have one id.
+// The office program tells only the folder's id and the file's name. The roots of several spaces have one id, which
+// means the personal disk.
 TEST_F(Commands, AnOfficeDocumentThatIsSavedAgainGoesUpOnceInEachSpace) {
     transfers.hold();
     disk().h5SetCurrentUserId(user());
@@ -569,7 +573,7 @@ TEST_F(Commands, AnOfficeDocumentThatIsSavedAgainGoesUpOnceInEachSpace) {
     for (const auto& test : cases) {
         const auto task = cache().makeUploadNode({}, put("a.doc", "text"), test.folder, test.space, "batch", {}, {}, {},
                                                  {}, true, 0, {});
-        ASSERT_TRUE(writeRows());  // which give it the id
+        ASSERT_TRUE(writeRows());  // a task gets its id with its row
         EXPECT_TRUE(disk().delOfficeSameUploadTask(test.folder, "a.doc"));
         EXPECT_EQ(task->status == STATUS_UP_STOP, test.isMeant) << test.space << test.folder;
         click(Stop, {task->getlsid()});

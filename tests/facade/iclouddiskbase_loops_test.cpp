@@ -21,7 +21,6 @@ protected:
     FakeDisk transfers;
 };
 
-// A host that simply ends, or takes leave before: with its own code, soon, and without a crash.
 TEST_F(WorkerLoops, EndWithTheProcessAndWithTheirOwner) {
     EXPECT_EXIT(
         {
@@ -66,15 +65,16 @@ TEST_F(WorkerLoops, GoOnWhateverNumberIsAskedFor) {
     disk().setUploadTaskLimit(-1);
     ConsumerManager* const pacing = ConsumerManager::instance();
     emit pacing->sigAddCreateCloudDir();
+    // Waits until the signal has been handled.
     QMetaObject::invokeMethod(
-        pacing, [] {}, Qt::BlockingQueuedConnection);  // until it has been done
+        pacing, [] {}, Qt::BlockingQueuedConnection);
     put("folder/a.txt", "text");
     ASSERT_EQ(uploadAll({path("folder")}), 0);
     EXPECT_TRUE(eventually([&] { return transfers.done() == (QStringList{"folder", "a.txt"}); }));
     disk().setUploadTaskLimit(0);
 }
 
-// A service that doesn't answer keeps them for three seconds.
+// When the façade ends, its workers wait three more seconds for an answer of the service.
 TEST_F(FacadeTest, NoWorkerThatHearsNothingOutlivesTheDisk) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     for (const char* request : {"/user/login", "reate", "omplete"})
@@ -88,14 +88,14 @@ TEST_F(FacadeTest, NoWorkerThatHearsNothingOutlivesTheDisk) {
                 });
                 uploadAll({put("a.txt", "text")});
                 if (!eventually([&] { return isAsked.load(); })) std::_Exit(1);
-                transfersEnd().begin(std::chrono::seconds(15));  // a request gives up by itself after thirty
+                transfersEnd().begin(std::chrono::seconds(15));  // a request gives up by itself after 30 seconds
                 ICloudDisk::destroy();
                 std::_Exit(cache().book().awaitRuns(Direction::Up, {}) ? 7 : 2);
             },
             testing::ExitedWithCode(7), "");
 }
 
-// A hook that never returns keeps its worker, but not the host.
+// A hook that never returns keeps its worker.
 TEST_F(WorkerLoops, ThatStillUseTheirOwnerDontHoldUpTheHost) {
     EXPECT_EXIT(
         {
@@ -113,7 +113,7 @@ TEST_F(WorkerLoops, ThatStillUseTheirOwnerDontHoldUpTheHost) {
         testing::ExitedWithCode(7), "");
 }
 
-// What a worker has left behind then doesn't end any more.
+// When the process ends, a worker may leave a run behind that nobody ends any more.
 TEST_F(WorkerLoops, DontHoldUpWhoStopsAllOrLeavesWhileTheProcessEnds) {
     constexpr int InVainMs = 9000;
     const auto forsakeDownload = [] {

@@ -1,4 +1,4 @@
-// Files of the mounted drive on their whole way, as pages ask for them.
+// Uploads and downloads of the mounted drive, from a page's request to the last byte.
 #include <fstream>
 #include <future>
 #include <optional>
@@ -39,7 +39,7 @@ protected:
         request.sessionId = session;
         return request;
     }
-    // What a page shows of one of the lists.
+    // Returns one of the transfer lists as a page gets it.
     static QJsonObject list(int number, int start = 1, int count = 100) {
         QJsonValue page;
         disk().h5transferListNew(user(), number, {}, start, count, page, 0, {}, 0);
@@ -56,9 +56,10 @@ protected:
     int download(int type, const QString& name, const QString& to) {
         return disk().mountDownloadEx({request(type, name)}, user(), path(to), "down");
     }
-    // The local folder is removed when it has its tasks, and none of them has begun.
+    // Uploads the folder up/a, and removes it from the local disk before any of its files has begun.
     void uploadWhatGoes() {
-        const auto haveTasks = std::make_shared<std::promise<void>>();  // whoever waits may outlast this call
+        // Shared: the service's thread may use it after this call.
+        const auto haveTasks = std::make_shared<std::promise<void>>();
         service.before({"/file/create"}, [this, haveTasks] {
             haveTasks->get_future().wait();
             QDir(path("up/a")).removeRecursively();
@@ -78,7 +79,7 @@ protected:
         drive.put("a/in/two", "2");
         disk().h5SetCurrentUserId(user());
         service.slow(100000);
-        std::promise<void> hasLeft;  // the walk doesn't wait for that
+        std::promise<void> hasLeft;  // download() may return before the logout has ended
         service.before({"/file/list", {}, 2, 1}, [&] {
             disk().pauseAll(2);
             EXPECT_EQ(disk().accountLoginOut(), 0);
@@ -89,11 +90,12 @@ protected:
     }
 
     Drive drive;
-    int space = MountedPds;  // as pages write it
+    int space = MountedPds;  // as pages write it into their requests
     QString session;
 };
 
-// A full disk or a kill may leave it, when the files have come. First here: the drive's loops don't run yet.
+// After a full disk or a kill, an empty folder may be all that is still to be made. This test comes first, as the
+// drive's loops must not run yet.
 TEST_F(MountedTransfers, AnEmptyFolderThatIsLeftAloneIsMadeAfterALogin) {
     const auto folder = QSharedPointer<CloudFolder>::create();
     folder->nodeType = NodeFolder;
@@ -111,7 +113,7 @@ TEST_F(MountedTransfers, AnEmptyFolderThatIsLeftAloneIsMadeAfterALogin) {
 }
 
 TEST_F(MountedTransfers, AFolderGoesUpWholeAndComesBackTheSame) {
-    space = SafeBoxSpace;  // a page may say anything: there is one drive
+    space = SafeBoxSpace;  // makes no difference: there is one mounted drive
     session = service.openSafeBox();
     makeFolder(40);
     ASSERT_EQ(upload({path("up/a")}), 0);
@@ -126,7 +128,7 @@ TEST_F(MountedTransfers, AFolderGoesUpWholeAndComesBackTheSame) {
     EXPECT_TRUE(service.safeBox().tree().empty());
 }
 
-// That may take minutes, and after a kill nobody else would know of the rest.
+// The scans may take minutes. After a kill, only the rows tell what else was requested.
 TEST_F(MountedTransfers, AllOfARequestHasItsRowsBeforeItsFirstFolderIsLookedInto) {
     const auto rowsOf = [](int operType) {
         QStringList names;
@@ -150,7 +152,7 @@ TEST_F(MountedTransfers, AllOfARequestHasItsRowsBeforeItsFirstFolderIsLookedInto
 
     for (const char* file : {"up/first/ /file", "up/last/file", "up/single"}) put(file, "text");
     std::atomic<int> notices{0};
-    whenTold.set([&](int event, void*) {  // of the folder that can't go, while the one above it is looked into
+    whenTold.set([&](int event, void*) {  // told of the folder "first/ ", which can't go up, while "first" is scanned
         if (event != EventTransferNotice) return;
         notices++;
         EXPECT_EQ(rowsOf(OperUpload), asked);
@@ -185,7 +187,7 @@ TEST_F(MountedTransfers, AFolderIsWhatItsPersonSees) {
     for (const char* file : {"a/seen", "a/.git/config"}) EXPECT_EQ(drive.read(file), "text") << file;
 }
 
-// Else whoever removes the folder when the list is done loses them.
+// If the list didn't show these files, the user might delete their folder as uploaded.
 TEST_F(MountedTransfers, WhatCantGoUpStandsInTheListUntilSomebodyClearsIt) {
     put("up/a/seen", "text");
     const std::string odd = path("up/a/").toStdString() + '\xff';
@@ -204,7 +206,7 @@ TEST_F(MountedTransfers, WhatCantGoUpStandsInTheListUntilSomebodyClearsIt) {
     EXPECT_TRUE(eventually([&] { return failed().size() == 3; }));
     disk().stop(failed(), 1, true);
     EXPECT_TRUE(eventually(haveAllEnded));
-    std::remove(odd.c_str());  // Qt couldn't
+    std::remove(odd.c_str());  // Qt can't name this file
 }
 
 TEST_F(MountedTransfers, TheFirstTenThatRunStandFirst) {
@@ -225,7 +227,7 @@ TEST_F(MountedTransfers, TheFirstTenThatRunStandFirst) {
                 << count << " from " << start;
 }
 
-// Both drives call their top by the same id.
+// The roots of both drives have the same id.
 TEST_F(MountedTransfers, AFileMayGoToBothDrivesAtOnce) {
     service.slow(200);
     const QString file = put("up/a", QByteArray(1000, 'a'));
@@ -290,7 +292,7 @@ TEST_F(MountedTransfers, NothingWaitsForAFolderThatHasGone) {
     }));
 }
 
-// Whoever takes them for transferred may delete the only copy.
+// If no list showed these folders, the user might take them for transferred and delete the only copy.
 TEST_F(MountedTransfers, FoldersThatCantBeHadStandInTheListUntilSomebodyStopsThem) {
     put("up/a/b/file", "text");
     QDir().mkpath(path("up/a/empty"));
@@ -319,7 +321,7 @@ TEST_F(MountedTransfers, FoldersThatCantBeHadStandInTheListUntilSomebodyStopsThe
     EXPECT_TRUE(eventually([] { return all(Direction::Down).isEmpty(); }));
 }
 
-// A page reads its list when it is told that something has changed.
+// A page reads its list when it is told of a change.
 TEST_F(MountedTransfers, ThePageSeesThatAPauseHoldsAndMayPauseWhatComesAfterIt) {
     disk().h5SetCurrentUserId(user());
     service.slow(50'000);
@@ -343,7 +345,7 @@ TEST_F(MountedTransfers, ThePageSeesThatAPauseHoldsAndMayPauseWhatComesAfterIt) 
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && drive.tree() == localTree(path("up")); }));
 }
 
-// Everything waits then, on both drives, and only this click goes on with it.
+// After a failed logout, the transfers of both drives wait until the user starts or requests them again.
 TEST_F(MountedTransfers, AllCanBeStartedAfterALogoutThatHasFailed) {
     disk().h5SetCurrentUserId(user());
     const QByteArray content(300'000, 'x');
@@ -381,9 +383,9 @@ TEST_F(MountedTransfers, AllCanBeStartedAfterALogoutThatHasFailed) {
     }
 }
 
-// They go up in groups, of which each file has its own fate. Some are too large to go along.
+// Tiny files go up in groups. Some files here are too large for that.
 TEST_F(MountedTransfers, WhatBecomesOfATinyFileLeavesTheOthersAlone) {
-    ASSERT_EQ(upload({put("up/first", "text")}), 0);  // the loops run from here on
+    ASSERT_EQ(upload({put("up/first", "text")}), 0);  // starts the drive's loops
     ASSERT_TRUE(eventually(haveAllEnded));
     const QStringList fates{"none", "paused", "edited", "stopped", "removed"};
     for (int i = 0; i < 200; i++)
@@ -404,14 +406,14 @@ TEST_F(MountedTransfers, WhatBecomesOfATinyFileLeavesTheOthersAlone) {
     EXPECT_TRUE(eventually([&] {
         bool isOver = true;
         for (const CloudFileBasePtr& task : all(Direction::Up)) {
-            const bool isFile = task->nodeType == NodeFile;  // some of their folder have failed
+            const bool isFile = task->nodeType == NodeFile;  // some of the folders may have failed
             if (!isFile || (fateOf(task->getlocalPath()) == "removed" && task->error)) continue;
             isOver &= task::isOver(task->status);
             if (task::state(task->status) == task::State::Held) tasks().book().start({task->getlsid()});
         }
         return isOver;
     }));
-    const auto untouched = [&](FileTree tree) {  // their bytes, whatever has become of the others
+    const auto untouched = [&](FileTree tree) {  // only the files that had to go up as they were
         for (auto file = tree.begin(); file != tree.end();) {
             const QString fate = fateOf(QString::fromStdString(file->first));
             file = fate == "none" || fate == "paused" ? std::next(file) : tree.erase(file);
@@ -442,7 +444,7 @@ TEST_F(MountedTransfers, ASmallFilePassesLargeOnesThatWait) {
 }
 
 TEST_F(MountedTransfers, ADocumentWaitsForNoFolder) {
-    constexpr int Files = 1000;  // of which some hundred go at a time
+    constexpr int Files = 1000;  // at most 80 of them are in work at a time
     for (int i = 0; i < Files; i++) put(QString("up/a/b/%1").arg(i), QByteArray(20'000, 'x'));
     service.slow(10'000, {"/upload/", {}, 1, Requests::Always});
     ASSERT_EQ(upload({path("up/a")}), 0);
@@ -451,7 +453,7 @@ TEST_F(MountedTransfers, ADocumentWaitsForNoFolder) {
     EXPECT_LT(int(drive.tree().size()), Files / 2);
 }
 
-// They use what a host destroys.
+// After destroy(), a host may destroy objects that the workers use.
 TEST_F(MountedTransfers, NoWorkerThatHearsNothingOutlivesTheDisk) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     EXPECT_EXIT(
@@ -469,7 +471,7 @@ TEST_F(MountedTransfers, NoWorkerThatHearsNothingOutlivesTheDisk) {
         testing::ExitedWithCode(7), "");
 }
 
-// Each folder would wait as long as the first, also one that was asked for beside it.
+// One request without an answer takes long, and there may be many folders.
 TEST_F(MountedTransfers, ASilentServiceIsNotAskedForEachFolder) {
     for (int i = 0; i < 20; i++) drive.put(QString("a/%1/file").arg(i), QByteArray::number(i));
     QVector<CloudH5DownloadRequest> folders{request(CloudH5DownloadRequest::Folder, "a")};
@@ -491,8 +493,7 @@ TEST_F(MountedTransfers, ASilentServiceIsNotAskedForEachFolder) {
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
 }
 
-// Nobody waits for what isn't wanted any more, and a logout is no failure of the folder; nor is one that is called off. Until
-// the next login nothing goes on, also if a request has held the session all the time.
+// The service doesn't answer the listing. In the second round the logout is called off.
 TEST_F(MountedTransfers, AFolderGoesOnAfterALogoutThatComesWhileItIsListed) {
     QDir().mkpath(path("down"));
     for (const bool isCalledOff : {false, true}) {
@@ -524,7 +525,7 @@ TEST_F(MountedTransfers, AFolderGoesOnAfterALogoutThatComesWhileItIsListed) {
     }
 }
 
-// A page that wants to know when all of a request is down.
+// 1005 tells the page that everything has arrived, and 1006 that a part has failed.
 TEST_F(MountedTransfers, TheEndOfABatchIsToldOnceAndTruly) {
     drive.put("a/first", "1");
     for (int i = 0; i < 5; i++) drive.put(QString("a/%1/file").arg(i), QByteArray::number(i));
@@ -562,7 +563,7 @@ TEST_F(MountedTransfers, TheEndOfABatchIsToldOnceAndTruly) {
     whenTold.set({});
 }
 
-// Whatever an old page names.
+// An old page may still show a file as finished that isn't.
 TEST_F(MountedTransfers, ClearingTheFinishedOnesTouchesNoOthers) {
     drive.put("big", QByteArray(8 << 20, 'x'));
     service.slow(1 << 20);
@@ -621,10 +622,10 @@ TEST_F(MountedTransfers, WhatIsAskedForAgainRightAfterAStopComes) {
     EXPECT_EQ(QFileInfo(path("down/big")).size(), 2 << 20);
 }
 
-// One task, also after a login; a folder brings what is there by now.
+// Each new request continues the same tasks, and adds what has come into the folder since.
 TEST_F(MountedTransfers, WhatIsOnItsWayGoesUpOnceHoweverOftenItIsAskedFor) {
     makeFolder(20);
-    put("up/a/large", QByteArray(1 << 20, 'l'));  // so that the folder is still on its way
+    put("up/a/large", QByteArray(1 << 20, 'l'));  // keeps the folder's upload busy
     const QString file = put("up/single", QByteArray(1 << 20, 's'));
     service.slow(2000);
     for (int i = 0; i < 3; i++) {
@@ -637,7 +638,7 @@ TEST_F(MountedTransfers, WhatIsOnItsWayGoesUpOnceHoweverOftenItIsAskedFor) {
     }
     ASSERT_EQ(upload({path("up/a"), file}), 0);
     service.clearFaults();
-    service.dropConnections();  // what has begun slowly stays slow
+    service.dropConnections();  // connections that began slow would stay slow
     EXPECT_TRUE(eventually(haveAllEnded));
     QFile::remove(path("up/a/loop"));
     EXPECT_EQ(drive.tree(), localTree(path("up")));
@@ -662,7 +663,7 @@ TEST_F(MountedTransfers, AnUploadIsFoundByItsFolderAndName) {
     EXPECT_FALSE(disk().hasUploadingTaskByDirectoryAndName(Root, "a.txt"));
 }
 
-// Something in it is still to come, so it is the same request; before and after a login.
+// The file "held" is paused again, so the next request continues the old one.
 TEST_F(MountedTransfers, WhatIsClearedDoesntComeTwiceWhenItsFolderIsAskedForAgain) {
     for (const char* file : {"/one", "/in/two", "/in/held"}) {
         put(QString("up/a") + file, file);
@@ -707,9 +708,9 @@ TEST_F(MountedTransfers, WhatIsClearedDoesntComeTwiceWhenItsFolderIsAskedForAgai
         << "it has gone at the service with its folder";
 }
 
-// Those that have gone up with others wait for the end of all, and nobody looks at them any more.
+// Small files that have gone up in a group wait for the others, and no worker looks at them any more.
 TEST_F(MountedTransfers, AFileThatChangesWhileItEndsGoesUpWhenItsFolderIsAskedForAgain) {
-    ASSERT_EQ(upload({put("up/first", "text")}), 0);  // the loops run from here on
+    ASSERT_EQ(upload({put("up/first", "text")}), 0);  // starts the drive's loops
     ASSERT_TRUE(eventually(haveAllEnded));
     constexpr int Files = 100;
     const auto write = [&](const QByteArray& text) {
@@ -730,7 +731,7 @@ TEST_F(MountedTransfers, AFileThatChangesWhileItEndsGoesUpWhenItsFolderIsAskedFo
     isAsked.set_value();
     EXPECT_TRUE(eventually([&] {
         disk().h5SetCurrentUserId(user());
-        disk().startAll(1);  // one that has changed while it went up has failed
+        disk().startAll(1);  // starts files that have failed because they changed while they went up
         return haveAllEnded();
     }));
     const FileTree there = drive.tree();
@@ -740,11 +741,11 @@ TEST_F(MountedTransfers, AFileThatChangesWhileItEndsGoesUpWhenItsFolderIsAskedFo
     }
 }
 
-// Of the same size, so that only the digest tells.
+// The new content has the same size, so only the digest tells that the file has changed.
 TEST_F(MountedTransfers, WhatHasChangedAtTheServiceComesAlsoAfterALogin) {
     drive.put("a/file", "old");
     drive.put("a/refused", "text");
-    drive.setAudit("a/refused", 3);  // so that the folder isn't done
+    drive.setAudit("a/refused", 3);  // can't be downloaded, so the folder's task doesn't end
     QDir().mkpath(path("down"));
     ASSERT_EQ(download(CloudH5DownloadRequest::Folder, "a", "down"), 0);
     ASSERT_TRUE(eventually([&] { return readFile(path("down/a/file")) == "old"; }));
@@ -760,12 +761,12 @@ TEST_F(MountedTransfers, WhatHasChangedAtTheServiceComesAlsoAfterALogin) {
     EXPECT_TRUE(eventually([&] { return readFile(path("down/a/file")) == "now"; })) << "cleared from the list";
 }
 
-// No list keeps what has gone to the safe box or come from there.
+// Finished transfers of the safe box are in no list.
 TEST_F(MountedTransfers, NothingGoesToTheSafeBoxTwiceWhenItsFolderIsLookedIntoAgain) {
     space = SafeBoxSpace;
     session = service.openSafeBox();
     put("up/a/file", "text");
-    put("up/a/ ", "text");  // it can't, so the folder isn't over
+    put("up/a/ ", "text");  // can't go up, so the folder's task doesn't end
     EXPECT_EQ(upload({path("up/a")}), 0);
     ASSERT_TRUE(eventually([&] { return drive.has("a/file") && tasks().book().inWork(Direction::Up).isEmpty(); }));
     put("up/a/new", "new");
@@ -774,7 +775,7 @@ TEST_F(MountedTransfers, NothingGoesToTheSafeBoxTwiceWhenItsFolderIsLookedIntoAg
     EXPECT_EQ(drive.tree().size(), 3u);
 }
 
-// A folder is looked into also while a person holds it.
+// On the mounted drive, a paused folder is scanned all the same.
 TEST_F(MountedTransfers, AFolderStartsNothingThatIsPausedInAnotherRequest) {
     drive.put("a/file", QByteArray(1 << 20, 'x'));
     disk().h5SetCurrentUserId(user());
@@ -809,7 +810,7 @@ TEST_F(MountedTransfers, NothingComesOfAFolderThatIsStoppedWhileItIsListed) {
     EXPECT_TRUE(eventually([] { return all(Direction::Down).isEmpty(); }));
 }
 
-// A host may ask for its lists at any time.
+// A host may load the lists at any time, also for the user who is here already.
 TEST_F(MountedTransfers, ALoginOfWhoeverIsHereDisturbsNoRequest) {
     makeFolder(60);
     QFile::remove(path("up/a/loop"));
@@ -826,12 +827,12 @@ TEST_F(MountedTransfers, ALoginOfWhoeverIsHereDisturbsNoRequest) {
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && localTree(path("down")) == drive.tree(); }));
 }
 
-// 0 says that a request has taken all of it, whenever its person leaves.
+// A request that returns 0 has taken everything, whenever the user logs out.
 TEST_F(MountedTransfers, WhatWasAskedForRightBeforeALogoutComesAfterTheNextLogin) {
     constexpr int Moments = 10, Files = 80, Folders = 5;
     QDir().mkpath(path("down"));
-    tasks().book().shut(
-        Gate::PauseUploads);  // after a logout in its middle an upload takes seconds to learn what it has done
+    // After a logout in its middle, an upload needs seconds to find out what it has done.
+    tasks().book().shut(Gate::PauseUploads);
     const auto leaveDuring = [](int moment, Direction direction, const std::function<int()>& ask) {
         const int made = all(direction).size() + 1 + moment * Files / Moments;
         auto logout = std::async(std::launch::async, [=] {
@@ -852,7 +853,8 @@ TEST_F(MountedTransfers, WhatWasAskedForRightBeforeALogoutComesAfterTheNextLogin
             drive.put("there/" + file, "text");
         }
         for (int i = 0; i < Files; i++) {
-            const bool isFolder = i == moment * Files / Moments / 2;  // sometimes the logout comes before it, or in it
+            // In some rounds, the logout comes before the folder or during its scan.
+            const bool isFolder = i == moment * Files / Moments / 2;
             const QString name = isFolder ? folder : QString("%1-%2").arg(moment).arg(i);
             if (!isFolder) put("up/" + name, "text");
             if (!isFolder) drive.put("there/" + name, "text");
@@ -892,7 +894,7 @@ TEST_F(MountedTransfers, ALogoutInAHookOfARequestLeavesTheRestToTheNextLogin) {
     EXPECT_TRUE(eventually([&] { return readFile(path("down/a/file")) == "text" && QFile::exists(path("down/b")); }));
 }
 
-// Whoever hears that his login has expired may leave and come back while the request still waits for him to have heard it.
+// A hook tells the host that the login has expired, and the host logs out and in again there.
 TEST_F(MountedTransfers, AFolderComesWhosePersonLogsInAnewWhileItIsListed) {
     for (int i = 0; i < 3; i++) drive.put(QString("a/%1/file").arg(i), QByteArray::number(i));
     QDir().mkpath(path("down"));
@@ -900,7 +902,7 @@ TEST_F(MountedTransfers, AFolderComesWhosePersonLogsInAnewWhileItIsListed) {
     AccountLogin::AccountData login;
     ASSERT_TRUE(accounts.getAccountInfo(Cloud::Account, login));
     const int owner = user();
-    accounts.deleteLoginAccount(Cloud::Account, true);  // with its password: only he can renew it
+    accounts.deleteLoginAccount(Cloud::Account, true);  // deletes the password, too: now only the user can log in again
     accounts.storeAccount(login);
     accounts.setCurrentAccount(Cloud::Account);
     accounts.setCurrentUserID(owner);
@@ -918,7 +920,8 @@ TEST_F(MountedTransfers, AFolderComesWhosePersonLogsInAnewWhileItIsListed) {
 
 TEST_F(MountedTransfers, NothingIsLeftOfAFolderThatIsStoppedBetweenItsTasks) {
     for (int i = 0; i < 3000; i++) put(QString("up/a/%1").arg(i), {});
-    const auto haveTasks = std::make_shared<std::promise<void>>();  // whoever waits may outlast this call
+    // Shared: the service's thread may use it after this call.
+    const auto haveTasks = std::make_shared<std::promise<void>>();
     service.before({"/file/create"}, [haveTasks] { haveTasks->get_future().wait(); });
     std::thread stopping([&] {
         while (all(Direction::Up).size() < 2) std::this_thread::yield();
@@ -933,7 +936,7 @@ TEST_F(MountedTransfers, NothingIsLeftOfAFolderThatIsStoppedBetweenItsTasks) {
 
 class HalfAddedFolder : public MountedTransfers {
 protected:
-    // As a kill leaves it in both directions: it hasn't been gone through, and some of its files have no tasks yet.
+    // Leaves an upload and a download as after a kill: the scan is still due, and some files have no tasks yet.
     void prepare() {
         for (int i = 0; i < 6; i++) put(QString("up/a/%1").arg(i), QByteArray::number(i));
         put("up/a/in/deep", "text");
@@ -953,7 +956,7 @@ protected:
         }
         for (const QString& name : missing) drive.remove("a/" + name);
     }
-    void stopOne() {  // before it has come
+    void stopOne() {  // stops the file "2" as if it hadn't been transferred yet
         drive.remove("a/2");
         QFile::remove(path("down/a/2"));
         for (const CloudFileBasePtr& task : tasks().book().all()) {
@@ -1009,7 +1012,7 @@ TEST_F(HalfAddedFolder, BringsWhatAPersonHasStoppedWhenHeAsksForItAgain) {
     EXPECT_TRUE(eventually([&] { return drive.tree() == localTree(path("up")); }));
 }
 
-// Their files may have been cleared from the list or removed since, and others put beside them.
+// A new scan would also transfer what the user has cleared, deleted or added since.
 TEST_F(MountedTransfers, AFolderThatAnOlderVersionHasTransferredIsLeftAlone) {
     for (const char* name : {"up/a/1", "up/a/in/2"}) put(name, name);
     ASSERT_EQ(upload({path("up/a")}), 0);
@@ -1033,7 +1036,6 @@ TEST_F(MountedTransfers, AFolderThatAnOlderVersionHasTransferredIsLeftAlone) {
     EXPECT_FALSE(QFile::exists(path("down/a/1")));
 }
 
-// What a person has paused stays so; everything else goes on, also what hadn't got its tasks yet.
 TEST_F(MountedTransfers, ALoginGoesOnWithWhatWasUnderWay) {
     makeFolder(60);
     service.slow(300);
@@ -1060,7 +1062,7 @@ TEST_F(MountedTransfers, ALoginGoesOnWithWhatWasUnderWay) {
     EXPECT_EQ(drive.tree(), localTree(path("up")));
 }
 
-// A request lists one folder after the other, and a person needn't wait for it.
+// A request lists one folder after the other, and the user may click before it is done.
 TEST_F(MountedTransfers, AClickForAllAlsoMeansWhatARequestIsStillMaking) {
     drive.put("a/one", "1");
     drive.put("a/in/two", "2");
@@ -1080,7 +1082,7 @@ TEST_F(MountedTransfers, AClickForAllAlsoMeansWhatARequestIsStillMaking) {
     EXPECT_EQ(localTree(path("down")), drive.tree());
 }
 
-// He sees no folder that he would let go with it.
+// Lists of the mounted drive don't show the folder, so the user doesn't mean to start it.
 TEST_F(MountedTransfers, WhoStartsOneFileOfAPausedFolderGetsThatAlone) {
     constexpr int Files = 250;  // more than one page of a listing
     for (int i = 0; i < Files; i++) drive.put(QString("a/%1").arg(i), QByteArray::number(i));
@@ -1124,7 +1126,7 @@ TEST_F(MountedTransfers, WhoPausesAFolderAndLeavesFindsAllOfItPaused) {
     EXPECT_EQ(localTree(path("down")), drive.tree());
 }
 
-// Nobody looks into it before he has logged in, and what is found then is paused.
+// The folder can't be scanned before the user has logged in again. What the scan then finds is paused.
 TEST_F(MountedTransfers, APausedFolderMayWaitForALogin) {
     disk().h5SetCurrentUserId(user());
     for (const bool isPausedBefore : {false, true}) {
@@ -1152,7 +1154,7 @@ TEST_F(MountedTransfers, APausedFolderMayWaitForALogin) {
 }
 
 TEST_F(MountedTransfers, FilesThatArePausedJustAsTheyGetTheirRowsStaySoAfterALogin) {
-    for (int i = 0; i < 150; i++) drive.put(QString("a/%1").arg(i), "text");  // more than a page
+    for (int i = 0; i < 150; i++) drive.put(QString("a/%1").arg(i), "text");  // more than one page of a listing
     service.slow(1);
     TaskBook::Keys held;
     service.before({"/file/list", {}, 2, 1}, [&held] {
@@ -1213,7 +1215,7 @@ TEST_F(MountedTransfers, AFolderThatFindsNoRoomForItsTasksGoesOnWithTheNextStart
     whenTold.set({});
 }
 
-// No list shows them, and whoever takes them for uploaded may delete them.
+// No list shows these files, so the user might take them for uploaded and delete them.
 TEST_F(MountedTransfers, FilesWithoutRoomForTheirTasksAreTold) {
     QVector<QString> files;
     for (int i = 0; i < 50; i++) files.append(put(QString("up/f%1").arg(i), "text"));
@@ -1238,13 +1240,13 @@ TEST_F(MountedTransfers, AFileMayVanishWhileItIsAskedFor) {
     comesAndGoes.join();
     EXPECT_EQ(upload({path("up/a")}), 0);
     EXPECT_TRUE(eventually([&] {
-        disk().startAll(1);  // whoever was at it may have missed the file
+        disk().startAll(1);  // a task may have failed because the file was away
         return drive.read("a") == "text";
     }));
 }
 
 TEST_F(MountedTransfers, AFoldersNewFilesGoUpWhenThereIsRoomForTheirTasks) {
-    put("up/a/ ", "text");  // it can't, so the folder isn't over
+    put("up/a/ ", "text");  // can't go up, so the folder's task doesn't end
     const auto hasTheRestEnded = [] {
         const auto isUnfinished = [](const auto& task) {
             return task->nodeType == NodeFile && !task::isOver(task->status);
@@ -1291,7 +1293,7 @@ TEST_F(MountedTransfers, AFolderForAFullListComesWhenThereIsRoom) {
 TEST_F(MountedTransfers, APageLoadsItsFolderAnewWhenTheServiceListsWhatHasCome) {
     disk().h5SetCurrentUserId(user());
     std::mutex mutex;
-    QStringList changed;  // the root also for an earlier test
+    QStringList changed;  // may contain the drive's root because of an earlier test
     whenTold.set([&](int event, void* payload) {
         std::lock_guard<std::mutex> lock(mutex);
         if (event == EventListingsChanged) changed += static_cast<H5PushUpdataList*>(payload)->items;
@@ -1328,7 +1330,7 @@ TEST_F(MountedTransfers, TheNoticeOfALargeFileNamesItsFolder) {
     whenTold.set({});
 }
 
-// Others get at the list while the pause is still at it.
+// A long command releases the book's mutex in between.
 TEST_F(MountedTransfers, AStartDuringThePauseOfALongListStartsAllOfIt) {
     tasks().book().shut(Gate::Loading);
     TaskBook::Tasks files;
@@ -1388,10 +1390,10 @@ TEST_F(MountedTransfers, StoppingAllLeavesNothingBehind) {
     EXPECT_EQ(disk().accountLoginOut(), 0);
     disk().loadListData();
     for (const auto& row : CloudDiskDb::instance()->getMountDownUpTaskList(user()))
-        EXPECT_EQ(row->status, STATUS_UP_FINISH) << row->getname().toStdString();  // it was faster
+        EXPECT_EQ(row->status, STATUS_UP_FINISH) << row->getname().toStdString();  // it had finished before the stop
 }
 
-// The logout before has stopped everything; whoever asks for something lets it go.
+// After a logout, refreshAccountId() alone starts nothing again. The request for a document does.
 TEST_F(MountedTransfers, ADocumentOpensAfterALoginThatOnlyTakesTheAccountOver) {
     drive.put("a.txt", "text");
     const QString account = disk().getCurrentAccount();
@@ -1411,7 +1413,7 @@ TEST_F(MountedTransfers, ARequestIsTakenAsAWholeWhenALogoutIsGivenUpInItsMiddle)
     constexpr int Files = 1000;
     QVector<QString> paths;
     for (int i = 0; i < Files; i++) paths << put(QString("up/%1").arg(i), "text");
-    const Sessions::Held busy = diskSessions().hold();  // until the logout has been given up, however late it comes
+    const Sessions::Held busy = diskSessions().hold();  // keeps the logout waiting until it is given up
     auto logout = std::async(std::launch::async, [] {
         eventually([] { return tasks().book().all().size() > 10; });
         return disk().accountLoginOut();
@@ -1425,7 +1427,7 @@ TEST_F(MountedTransfers, ARequestIsTakenAsAWholeWhenALogoutIsGivenUpInItsMiddle)
     EXPECT_EQ(tasks().book().all().size(), Files);
 }
 
-// Whoever hears that it is on its way doesn't bring it again.
+// The caller hears that the file is on its way and doesn't request it again.
 TEST_F(MountedTransfers, WhatIsAskedForAgainGoesOnAfterALogoutThatWasGivenUp) {
     service.slow(2000);
     const QString mounted = put("mounted.txt", QByteArray(1 << 20, 'm')),
@@ -1452,7 +1454,7 @@ TEST_F(MountedTransfers, WhatIsAskedForAgainGoesOnAfterALogoutThatWasGivenUp) {
     EXPECT_TRUE(eventually([&] { return drive.tree().size() == 1 && service.tree().size() == 1; }));
 }
 
-// An office program has saved it, and its host was told that somebody brings it.
+// An office program saves the file while it goes up, hears that it is on its way, and doesn't request it again.
 TEST_F(MountedTransfers, WhatIsSavedAndAskedForWhileItGoesUpFollows) {
     const std::tuple<const char*, const char*, const char*> cases[] = {
         {"/file/create", "a.doc", "a.doc"}, {"", "b.doc", "b.doc"}, {"/file/complete", "c.doc", "c(1).doc"}};

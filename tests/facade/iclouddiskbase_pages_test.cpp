@@ -1,4 +1,4 @@
-// Pages ask for listings, addresses and the folders above a task; each request is answered by one event.
+// Pages ask for listings, addresses and the folders above a task. Each request is answered by one event.
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <atomic>
@@ -18,7 +18,7 @@ protected:
             if (event == EventAnswer) answers.append(*static_cast<H5ResponseGeneral*>(payload));
         };
         hooks.refreshCloudFolderUI = [this] { folderRefreshes++; };
-        installHostHooks(hooks);  // its own are gone: nobody else writes the lists
+        installHostHooks(hooks);  // replaces the hooks of FacadeTest
     }
 
     std::atomic<int> folderRefreshes{0};
@@ -61,7 +61,7 @@ TEST_F(PageRequests, FoldersAboveATask) {
         deepest = addUpload(below, QString::number(i), deepest, chosen);
     }
     const QStringList deep = bar(deepest->getlsid());
-    EXPECT_EQ(deep.size(), 1 + 19 + 1);  // what was chosen, those above, itself
+    EXPECT_EQ(deep.size(), 1 + 19 + 1);  // the chosen folder, the nearest 19 above the task, the task itself
     EXPECT_TRUE(deep[1].startsWith("5 ") && deep.last().startsWith("24 "));
 
     QJsonValue answer = "as before";
@@ -123,14 +123,14 @@ TEST_F(PageRequests, AnAnswerThatComesAfterTheNextLoginShowsNothing) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
-// Those of the safe box: the PDS API turns them by cursors.
+// The PDS API lists the safe box by cursors: each page of the list tells where the next one begins.
 TEST_F(PageRequests, WhoTurnsThePagesIsAskedForNoMoreThanHeSees) {
     const auto add = [this](int number) { service.safeBox().put(QString("file%1").arg(number), "text"); };
     CloudDiskPDSManager::instance()->setLatestSboxSession(service.openSafeBox());
     for (int i = 0; i < 250; i++) add(i);
     H5fileListParam request;
     request.type = SafeBoxSpace;
-    request.catalogID = Root;  // as the notice of a changed listing names the drive's root
+    request.catalogID = Root;  // the notice of a changed listing names the root like this
     request.pageSize = 60;
     QSet<QString> names;
     const auto turnTo = [&](int page) {
@@ -194,7 +194,7 @@ TEST_F(PageRequests, DeletedUploadsGoWithWhatIsBelowThem) {
     ASSERT_TRUE(writeRows());
     ASSERT_GT(child->id, 0);
     EXPECT_EQ((disk().*&Opened::deleteUploadTask)({folder->id, 12345}), 0);
-    EXPECT_TRUE(eventually([&] { return folderRefreshes > 0; }));  // the job's last word
+    EXPECT_TRUE(eventually([&] { return folderRefreshes > 0; }));  // the last thing that the background job does
     EXPECT_EQ(cache().book().all(), QVector<CloudFileBasePtr>{other});
 }
 

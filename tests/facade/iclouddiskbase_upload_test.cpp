@@ -1,4 +1,4 @@
-// What becomes of a request to upload: tasks, in the right order, or the code that says why not.
+// What comes of a request to upload: tasks in the right order, or the code that says why not.
 #include "cache/taskkeys.h"
 #include "tests/facade/facadetest.h"
 #include "tests/platform/fulldisk.h"
@@ -59,7 +59,7 @@ TEST_F(UploadEntry, AFolderIsntDoneWithoutWhatItsScanCouldntRead) {
 }
 
 TEST_F(UploadEntry, WhatCantBeReadIsToldAndStandsAsFailed) {
-    transfers.hold();  // the other file's end is told, too
+    transfers.hold();  // a.txt must not end before the results are compared
     QVector<QString> paths{path("missing"), put("a.txt", "text")};
     EXPECT_EQ(uploadAll(paths), 0);
     EXPECT_EQ(names(), (QStringList{"a.txt", "missing"}));
@@ -102,18 +102,18 @@ TEST_F(UploadEntry, SameFileOnItsWayIsntTakenTwice) {
     ASSERT_TRUE(eventually([&] { return transfers.inWork() == 1; }));
     EXPECT_EQ(uploadAll({file}), 0);
     EXPECT_EQ(names().size(), 1);
-    EXPECT_EQ(uploadAll({other}), 0);  // of the same name only
+    EXPECT_EQ(uploadAll({other}), 0);  // another file of the same name
     EXPECT_EQ(names().size(), 2);
     transfers.letGo();
     EXPECT_TRUE(eventually([&] {
         return filtered(cache().book().all(), [](const auto& task) { return task->status != STATUS_UP_FINISH; })
             .isEmpty();
     }));
-    EXPECT_EQ(uploadAll({file}), 0);  // it may go up again when it is there
+    EXPECT_EQ(uploadAll({file}), 0);  // a finished file may go up again
     EXPECT_TRUE(eventually([&] { return transfers.done().size() == 3; }));
 }
 
-// Also what has come into a folder since, and what was stopped in it.
+// The second request also uploads files that have come into the folder since, and a file that was stopped.
 TEST_F(UploadEntry, AFolderThatIsAskedForAgainIsLookedThroughOnceMore) {
     transfers.hold();
     const auto isScanned = [&](int tasks) {
@@ -165,7 +165,7 @@ TEST_F(UploadEntry, WhatFindsNoRoomForItsRowIsNoTask) {
     EXPECT_TRUE(eventually([&] { return transfers.done().size() == 3; }));
 }
 
-// They call their top by the same id.
+// The roots of these spaces have the same id.
 TEST_F(UploadEntry, AFileMayGoIntoSeveralSpacesAtOnce) {
     transfers.hold();
     QVector<QString> file{put("a.txt", "text")}, results;
@@ -191,7 +191,7 @@ TEST_F(UploadEntry, TooManyFilesAreRefusedBeforeAnyTaskIsMade) {
     int count = 0;
     EXPECT_FALSE(disk().checkLimitNt(path("a").toStdWString(), count, 50001));
     EXPECT_EQ(count, 50001);
-    EXPECT_TRUE(disk().checkLimit(put("one", "1"), count, 50001));  // one count for several paths
+    EXPECT_TRUE(disk().checkLimit(put("one", "1"), count, 50001));  // adds to the count of the call before
 }
 
 TEST_F(UploadEntry, AGroupHearsOfARequestByOnePost) {
@@ -212,7 +212,7 @@ TEST_F(UploadEntry, AGroupHearsOfARequestByOnePost) {
 
     service.fail(500, {"publishLocalDynamic"});
     EXPECT_NE(uploadToGroup({put("c.txt", "3")}), 0);
-    EXPECT_EQ(cache().book().all().size(), 2);  // nobody would hear of the file
+    EXPECT_EQ(cache().book().all().size(), 2);  // without the post, the group wouldn't hear of the file
 
     service.forgetRequests();
     whenAResultComes = [] { disk().stopAll(1, {}); };

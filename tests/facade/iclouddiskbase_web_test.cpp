@@ -23,7 +23,7 @@ protected:
         };
         installHostHooks(hooks);
     }
-    QString next() {  // what the browser got; empty when nothing comes
+    QString next() {  // the next address that was opened, or an empty text if none comes
         QString url;
         eventually([&] {
             std::lock_guard<std::mutex> lock(mutex);
@@ -40,9 +40,9 @@ protected:
         });
     }
 
-    std::mutex mutex;  // guards the two below
+    std::mutex mutex;  // guards `opened` and `error`
     QStringList opened;
-    QString error;  // the last one
+    QString error;  // the latest one
     std::atomic<int> refusals{0};
 };
 
@@ -69,7 +69,8 @@ TEST_F(WebPages, OpenSignedIn) {
     EXPECT_TRUE(eventually([&] { return refusals == 1; }));
 
     service.fail(500, {"querySpecToken", {}, 1, Requests::Always});
-    EXPECT_EQ(disk().jumpWebShare("file:///bin/sh", {}, {}), 0);  // which would open without a login, too
+    // Shared links open without a login, too. But this one isn't a web address.
+    EXPECT_EQ(disk().jumpWebShare("file:///bin/sh", {}, {}), 0);
     EXPECT_TRUE(eventually([&] { return refusals == 2; }));
     EXPECT_TRUE(opened.isEmpty());
     service.clearFaults();
@@ -79,7 +80,7 @@ TEST_F(WebPages, OpenSignedIn) {
     EXPECT_EQ(disk().h5OpenWebExtractFile(target, -1), 1);
 }
 
-// Whoever's tasks are still loaded, or none.
+// The tasks of another account may still be loaded, or none.
 TEST_F(WebPages, OpenWithTheLoginOfWhomThePageNames) {
     constexpr char Other[] = "13900005678";
     service.addAccount(Other, Cloud::Password);

@@ -1,4 +1,5 @@
-// The classic façade in a process of its own that is killed while it still looks for what it was asked to transfer.
+// Runs the classic façade in processes of their own. Most are killed in the middle of a request, and the next one has
+// to finish it.
 #include <signal.h>
 
 #include <QJsonArray>
@@ -24,7 +25,7 @@ bool isAllDone(int account) {
            tree.downloadList(account).isEmpty();
 }
 
-// When the first files of a folder have arrived, and others may still have no entry.
+// Kills the process when the first files of a folder have arrived, and others may still have no entry.
 void killInBetween(int account) {
     const CloudCache& tree = *CloudCache::instance();
     while (tree.downloadList(account).isEmpty()) std::this_thread::yield();
@@ -34,7 +35,7 @@ void killInBetween(int account) {
 
 }  // namespace
 
-// Not a test: what that process does. It ends when nothing is left to transfer.
+// Not a test: this is what the separate process runs. It ends when nothing is left to transfer.
 TEST(ClassicProcess, DISABLED_TransfersWhatItIsTold) {
     const QJsonObject order = QJsonDocument::fromJson(qgetenv(Order)).object();
     const QString data = order["data"].toString();
@@ -78,7 +79,8 @@ protected:
         startPeer(process, "ClassicProcess.*", {{Order, QJsonDocument(order).toJson(QJsonDocument::Compact)}});
         ASSERT_TRUE(process.waitForStarted());
     }
-    // The process ends when this request has come, and before it is served; the next one gets no order.
+    // Kills a process when this request has reached the service, but isn't carried out yet. Then a second process has
+    // to finish the transfer.
     void killAndGoOn(int request, QJsonObject order, const char* path = "/ICatalog") {
         const QString data = dir.filePath(QString("data%1").arg(++m_runs));
         QDir().mkpath(data);
@@ -136,7 +138,7 @@ TEST_F(KilledClassic, BringsEachFileOfALongFolderOnce) {
     EXPECT_EQ(localTree(path("down")), service.tree());
 }
 
-// Some have their names by then, some wait for the disk, and some for their end.
+// At the kill, some files have their names, some wait for the disk, and some for the end of their tasks.
 TEST_F(KilledClassic, FilesThatWereBeingPlacedTogetherArriveOnce) {
     for (int i = 0; i < 150; ++i) {
         put(QString("up/a/f%1").arg(i), QByteArray::number(i));
@@ -169,7 +171,7 @@ TEST_F(KilledClassic, FilesStillComeWhenTheDisksFacadeHasEnded) {
     EXPECT_EQ(localTree(path("down")), localTree(path("up")));
 }
 
-// Some have arrived by then, others have an address or have only been offered.
+// At the kill, some files have arrived, others have an address for their bytes or have only been announced.
 TEST_F(KilledClassic, EachSmallFileGoesUpOnceHoweverFarItHadCome) {
     for (const int request : {30, 110}) {
         const QString folder = QString("up/%1").arg(request);

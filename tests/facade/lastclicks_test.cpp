@@ -1,4 +1,4 @@
-// A host that ends right after a click for a whole list, and the one that comes next.
+// A host's process ends right after a "pause all" or "start all". The click has to hold in the next process.
 #include <QJsonDocument>
 #include <QProcess>
 
@@ -24,7 +24,7 @@ bool areAll(const TaskBook& book, task::State wanted) {
            });
 }
 
-// A host with an upload and a download of one way.
+// A host with one upload and one download: on the disk, the mounted drive or the classic tree.
 class Host {
 public:
     explicit Host(const QJsonObject& order) : m_order(order), m_way(order["way"].toString()) {
@@ -98,7 +98,7 @@ private:
 
 }  // namespace
 
-// Not a test: what that process does.
+// Not a test: this is what the separate process runs.
 TEST(HostThatEnds, DISABLED_RightAfterAClick) {
     const QJsonObject order = QJsonDocument::fromJson(qgetenv(Order)).object();
     Host host(order);
@@ -128,7 +128,7 @@ protected:
         startPeer(process, "HostThatEnds.*", {{Order, QJsonDocument(order).toJson(QJsonDocument::Compact)}});
         const bool hasEnded = process.waitForFinished(60'000);
         const QByteArray output = process.readAllStandardOutput();
-        // Without a test to run the exit code would be 0, too.
+        // The exit code would also be 0 if no test had run.
         if (hasEnded && process.exitCode() == 0 && output.contains("PASSED  ] 1 test"))
             return testing::AssertionSuccess();
         return testing::AssertionFailure() << output.toStdString();
@@ -140,7 +140,7 @@ TEST_F(LastClicks, ForAllHoldAtTheNextStart) {
     service.drive().put("down", Size);
     service.mounted().put("down", Size);
     service.slow(20'000);
-    char content = 'a';  // one that the service knows doesn't have to be sent
+    char content = 'a';  // new in each round: the service would need no bytes of a known content
     for (const QString& way : ways)
         for (const int click : {PauseAll, StartAll}) {
             const QString name = way + QString::number(click);

@@ -1,4 +1,5 @@
-// What becomes of files that are on this disk when somebody opens or downloads them again, on each way down.
+// What happens to local files when the user opens or downloads them again: on the disk, the mounted drive and the
+// classic tree.
 #include <unistd.h>
 
 #include <QCryptographicHash>
@@ -52,7 +53,7 @@ protected:
         request.MD5 = QCryptographicHash::hash(content, QCryptographicHash::Md5).toHex();
         return request;
     }
-    // What the person sees, in order.
+    // Opens the file and returns the contents that the user gets to see, one after the other.
     QVector<QByteArray> open(const QString& name, int files = 1) {
         const auto opened = [this] {
             QStringList paths;
@@ -71,7 +72,7 @@ protected:
         for (const QString& path : opened().mid(before)) seen << readFile(path);
         return seen;
     }
-    // From now on only rows tell what was before.
+    // Logs out and in again. Afterwards only the database tells what was there before.
     void logInAgain() {
         if (GetParam() == OfClassicTree) {
             EXPECT_EQ(classic().accountLoginOut(), 0);
@@ -119,7 +120,7 @@ protected:
         if (GetParam() == OfClassicTree) return CloudCache::instance()->downloadNumber(account) == 0;
         return !book().hasUnfinished(Direction::Down);
     }
-    static bool hasFailed() {  // all of it
+    static bool hasFailed() {  // true if all files have failed
         const auto tasks = book().all();
         return !tasks.isEmpty() && std::all_of(tasks.begin(), tasks.end(), [](const auto& task) {
             return task->nodeType == NodeFolder || task->error != 0;
@@ -132,7 +133,7 @@ protected:
     QString target = "down";
 };
 
-class FoldersOnTheirWay : public LocalCopies {};  // the classic tree has no tasks for them
+class FoldersOnTheirWay : public LocalCopies {};  // without the classic tree, which has no tasks for folders
 
 }  // namespace
 
@@ -144,8 +145,8 @@ TEST_P(LocalCopies, WhoeverOpensAFileSeesItAndKeepsWhatHeHasWritten) {
     EXPECT_EQ(open("y/f.txt"), Seen{"of y, 1"}) << "of the same name and length";
     EXPECT_EQ(open("x/f.txt"), Seen{"of x, 1"});
     drive.put("x/f.txt", "of x, 2");
-    EXPECT_EQ(link(qPrintable(path("down/f.txt")), qPrintable(path("backup"))),
-              0);  // which changes it, but not its content
+    // A backup links the file. That changes its stamp, but not its content.
+    EXPECT_EQ(link(qPrintable(path("down/f.txt")), qPrintable(path("backup"))), 0);
     EXPECT_EQ(open("x/f.txt"), Seen{"of x, 2"});
     EXPECT_EQ(localTree(path("down")).size(), 2u) << "nobody had written the old copy";
 
@@ -261,7 +262,7 @@ TEST_P(LocalCopies, AChosenFileThatGetsANumberReplacesOnlyItsOwnCopyOfThatName) 
     }
 }
 
-// Also on a disk that takes them for one.
+// Some local disks take these two names for one.
 TEST_P(LocalCopies, NamesThatDifferInTheCaseOfLettersTakeNothingFromEachOther) {
     drive.put("x/Report.txt", "of x");
     drive.put("y/report.txt", "of y");
@@ -286,7 +287,7 @@ TEST_P(LocalCopies, WhoeverAsksOnceMoreGetsWhatIsThereByNow) {
     EXPECT_EQ(localTree(path("down")).size(), 3u);
 }
 
-// What has come and is as it was at the service stays, what a person has written, too.
+// What hasn't changed at the service isn't downloaded again, and what the user has written stays.
 TEST_P(FoldersOnTheirWay, BringWhatIsThereByNowWhenTheyAreAskedForAgain) {
     const QStringList small{"a/same", "a/changed", "a/edited", "a/b/gone"};
     for (const QString& name : small) drive.put(name, "old");
@@ -320,7 +321,7 @@ TEST_P(FoldersOnTheirWay, BringWhatIsThereByNowWhenTheyAreAskedForAgain) {
     EXPECT_EQ(localTree(path("down")), drive.tree());
 }
 
-// What a person has written in the downloaded folder counts as what has come; what lies in another one of its name doesn't.
+// What the user has written in the downloaded folder counts as downloaded, but not in another folder of its name.
 TEST_P(FoldersOnTheirWay, TakeNoOtherFolderOfTheirNameForTheOneThatHasCome) {
     drive.put("a/b/f", "of the service");
     drive.put("a/large", QByteArray(4 << 20, 'x'));
@@ -336,7 +337,8 @@ TEST_P(FoldersOnTheirWay, TakeNoOtherFolderOfTheirNameForTheOneThatHasCome) {
     EXPECT_TRUE(hasCome("a/b/f")) << "in the same folder";
     const auto moveAway = [&](const QString& name) {
         disk().pauseAll(2);
-        EXPECT_TRUE(book().awaitRuns(Direction::Down, std::chrono::seconds(30)));  // one may just be making it anew
+        // A worker may just be making the folder again.
+        EXPECT_TRUE(book().awaitRuns(Direction::Down, std::chrono::seconds(30)));
         EXPECT_TRUE(QDir().rename(path("down/a"), path("down/" + name)));
     };
     moveAway("mine");
@@ -356,7 +358,7 @@ TEST_P(FoldersOnTheirWay, TakeNoOtherFolderOfTheirNameForTheOneThatHasCome) {
     EXPECT_EQ(local("mine/b/f"), "mine");
 }
 
-// Also while the first is still to be made, or made anew, and whichever of its names the folder here is asked for with.
+// The first folder has to be made again, and the second request names the same target by a link.
 TEST_P(FoldersOnTheirWay, LieBesideEachOtherWhenTwoHaveOneName) {
     drive.put("x/a/one", "text");
     drive.put("y/a/two", "text");
@@ -377,7 +379,7 @@ TEST_P(FoldersOnTheirWay, LieBesideEachOtherWhenTwoHaveOneName) {
     EXPECT_EQ(localTree(path("down")), (FileTree{{"a/", ""}, {"a/one", text}, {"a (1)/", ""}, {"a (1)/two", text}}));
 }
 
-// The later one was there already, under the number of the first.
+// The service's file "f" has come as "f (1)". An equal file that is called "f (1)" there shares this local copy.
 TEST_P(FoldersOnTheirWay, KeepBothOfTwoEqualFilesWhenOneIsWritten) {
     drive.put("a/late", QByteArray(8 << 20, 'x'));
     service.slow(1 << 16);
@@ -400,7 +402,7 @@ TEST_P(FoldersOnTheirWay, KeepBothOfTwoEqualFilesWhenOneIsWritten) {
     EXPECT_EQ(local("a/f (2)"), "last");
 }
 
-// Something in it is always still to come: on the disk and the mounted drive a new folder would come else.
+// One file is always still to come. Otherwise the disk and the mounted drive would make a new folder for each request.
 TEST_P(LocalCopies, AFolderThatComesEachDayReplacesNothingOfAPersonAndRenewsWhatIsOurs) {
     drive.put("a/late", QByteArray(8 << 20, 'x'));
     service.slow(1 << 16);
@@ -422,7 +424,8 @@ TEST_P(LocalCopies, AFolderThatComesEachDayReplacesNothingOfAPersonAndRenewsWhat
     for (const QByteArray day : {"second", "third", "fourth"}) {
         logInAgain();
         for (const char* name : {"a/ours", "a/edited", "a/saved"}) drive.put(name, day);
-        for (const char* name : {"ours", "edited (1)", "saved (1)"}) {  // a backup does so, and then it's put back
+        // Links the files as a backup does, and on the last day restores them.
+        for (const char* name : {"ours", "edited (1)", "saved (1)"}) {
             const QByteArray local = QFile::encodeName(path("down/a/") + name),
                              backup = QFile::encodeName(path(name) + day);
             if (day != "fourth")
@@ -435,7 +438,7 @@ TEST_P(LocalCopies, AFolderThatComesEachDayReplacesNothingOfAPersonAndRenewsWhat
     }
 }
 
-// An earlier download of it was stopped, and is slow to let go.
+// An earlier download of the file was stopped, but still holds the partial file.
 TEST_P(LocalCopies, AFileThatIsAskedForAgainWaitsForTheStoppedOne) {
     const QByteArray content(3 << 20, 'x');
     drive.put("film", content);
@@ -447,17 +450,17 @@ TEST_P(LocalCopies, AFileThatIsAskedForAgainWaitsForTheStoppedOne) {
         std::make_unique<DownloadInProgress>(partialDownloadPath(path("down"), file), file.getsid(), "stopped", source);
     qint64 offset = 0;
     ASSERT_EQ(stopped->prepareStream(0, offset), 0);
-    NetClient::setPausePercent(10);  // else it has given up before it is seen to wait
+    NetClient::setPausePercent(10);  // without pauses, all tries would be over before the test sees them
     const LoggedLines log(level::warning);
     ask("film");
-    // Other trouble would have ended it after a few tries.
+    // After another failure, the download would have ended after a few tries.
     ASSERT_TRUE(eventually([&] { return log.with("another download fills the partial file").size() > 10; }));
     stopped.reset();
     EXPECT_TRUE(eventually([&] { return isIdle(); }));
     EXPECT_EQ(local("film"), content);
 }
 
-// A stick that has been pulled out comes back with its folder. What is written beneath its place nobody finds.
+// The folder may be on a USB stick that was pulled out. Nobody would find files that are written in its place.
 TEST_P(LocalCopies, TheChosenFolderIsNeverMadeAnew) {
     drive.put("a/b/f.txt", "text");
     drive.put("f.txt", "text");
@@ -469,7 +472,8 @@ TEST_P(LocalCopies, TheChosenFolderIsNeverMadeAnew) {
     } else {
         disk().pauseAll(2);
     }
-    EXPECT_TRUE(book().awaitRuns(Direction::Down, std::chrono::seconds(30)));  // one may just be making a folder in it
+    // A worker may just be making a folder in "down".
+    EXPECT_TRUE(book().awaitRuns(Direction::Down, std::chrono::seconds(30)));
     ASSERT_TRUE(QDir().rename(path("down"), path("elsewhere")));
     service.clearFaults();
     logInAgain();
@@ -504,13 +508,13 @@ TEST_P(LocalCopies, TwoPagesThatAskAtTheSameMomentGetOneFile) {
     EXPECT_EQ(localTree(path("down")).size(), size_t(Files));
 }
 
-// Its bytes may have come already, while the disk isn't done with them.
+// The bytes of the first download may all be here, but not yet in the file.
 TEST_P(LocalCopies, WhoeverAsksAgainAtTheLastMomentGetsWhatIsThereByNow) {
     for (int round = 0; round < 20; round++) {
         const QByteArray number = QByteArray::number(round + 100);
         drive.put("f.txt", "old " + number);
         ask("f.txt");
-        QThread::msleep(ulong(round));  // to meet each step of the first one
+        QThread::msleep(ulong(round));  // each round meets another step of the first download
         drive.put("f.txt", "new " + number);
         ask("f.txt");
         EXPECT_TRUE(eventually([&] { return isIdle(); }));
@@ -552,10 +556,10 @@ TEST_P(LocalCopies, ADocumentWaitsForNoFolderAndWhatIsOpenedForNobody) {
     EXPECT_LT(arrived(), Files / 2);
 
     ask(single);
-    CloudH5DownloadRequest asked = single.last();  // which waits already
+    CloudH5DownloadRequest asked = single.last();  // this file is waiting already
     asked.openMode = 1;
     if (GetParam() == OfClassicTree)
-        classic().openFile(account, asked);  // tells that it is on its way
+        classic().openFile(account, asked);  // returns that the file is on its way
     else
         EXPECT_EQ(disk().openFile(user(), asked, GetParam() == OfMountedDrive), 0);
     EXPECT_TRUE(eventually([&] {

@@ -1,4 +1,5 @@
-// The service does what an upload asks for, but nobody hears of it, and until somebody does the world goes on. On each road.
+// The service carries out an upload's requests, but the answers get lost. Before the next try, files may change here
+// and at the service. Road tells where the upload goes and by which API.
 #include <unistd.h>
 
 #include <QProcess>
@@ -21,9 +22,9 @@ enum class Road { Personal, SafeBox, NewFamily, NewGroup, OldFamily, OldGroup, M
 
 struct Meanwhile {
     const char* what;
-    const char* before = nullptr;  // somebody else has put it there long ago
-    const char* after = nullptr;   // or puts it there now
-    bool isEdited = false;         // the local file
+    const char* before = nullptr;  // content of a file that had this name at the service long before
+    const char* after = nullptr;   // content of a file that somebody adds there now
+    bool isEdited = false;         // the local file changes
 };
 
 class LostAnswers : public FacadeTest, public ::testing::WithParamInterface<Road> {
@@ -31,7 +32,7 @@ protected:
     LostAnswers() : space(makeSpace()) {
         constexpr char Other[] = "13900005678";
         service.addAccount(Other, Cloud::Password);
-        service.drive(Other).put("known", "known");  // so the request alone makes the file
+        service.drive(Other).put("known", "known");  // so the service needs no bytes of this content
         if (GetParam() != Road::ClassicTree) return;
         MailAccount::remember(user(), Cloud::Account);
         ICloud::h5SetCurrentUserId(user());
@@ -83,7 +84,7 @@ protected:
         const QString session = type == SafeBoxSpace ? service.openSafeBox() : QString();
         return disk().h5UploadEx(top, user(), paths, results, type, 0, {}, id, 0, name, {}, session, 1, {}, {}, 0, "/");
     }
-    // What creates something is done, but every answer to it and to every look is lost.
+    // From now on, the answers to requests that create something get lost, and requests that look for something fail.
     void hearNothing() {
         for (const char* path : {"reate", "UploadURL", "IUploadAndDownload"})
             service.loseAnswer({path, {}, 1, Requests::Always});
@@ -108,9 +109,9 @@ protected:
             if (task::state(task->status) == task::State::Held) held.append(task->getlsid());
         if (!held.isEmpty()) tasks().book().start(held);
     }
-    // What fails is started again, as by an impatient person.
+    // Returns whether everything has ended. Starts what is paused or has failed, as an impatient user does.
     bool haveAllEnded() {
-        // Before the tasks: what a scan has found is among them when it ends.
+        // Looks at the scans first: when they have ended, everything that they have found has its task.
         bool isOver = GetParam() != Road::ClassicTree || CloudCache::instance()->openScanNumber(account) == 0;
         for (const CloudFileBasePtr& task : tasks().book().all()) isOver &= task::isOver(task->status);
         startHeld();
@@ -147,7 +148,7 @@ protected:
     int account = -1;
 };
 
-// Whoever hears that it is on its way doesn't bring it a third time.
+// The caller hears that the file is on its way and doesn't request it a third time.
 TEST_P(LostAnswers, AFileThatIsAskedForAgainWhileItGoesUpArrivesAsItIsByThen) {
     for (const bool isSaved : {false, true}) {
         SCOPED_TRACE(isSaved);
@@ -202,8 +203,8 @@ TEST_P(LostAnswers, LeaveEachFileOnce) {
         mine.erase(added.toStdString());
         std::string all;
         for (const auto& [there, content] : mine) all += there + " = " + content + "; ";
-        // The mounted drive and the classic API tell no digest of an older content: there the new one comes beside a file
-        // that was made unheard. And only the mounted one makes a second file of what is there already.
+        // The mounted drive and the classic API don't tell the digest of an older content, so an edited file gets a
+        // second copy. The mounted drive also makes a second copy of a file that was there already.
         const bool isReplaced = GetParam() <= Road::NewGroup;
         const bool isKnown = each.before && !strcmp(each.before, "known") && GetParam() != Road::Mounted;
         EXPECT_EQ(mine.size(), (isKnown ? 0u : 1u) + (each.isEdited && (isKnown || !isReplaced))) << all;
@@ -211,7 +212,8 @@ TEST_P(LostAnswers, LeaveEachFileOnce) {
     }
 }
 
-// Nobody has to start anything again for a hiccup, and all bytes are at the service by the time of the last one.
+// One failed request must not make the user start the file again. When the report "complete" fails, the service already
+// has all bytes.
 TEST_P(LostAnswers, OfASingleRequestFailNoFile) {
     for (const char* request : {"/user/login", "Detail", "omplete"})
         for (const bool isCarriedOut : {false, true}) {
@@ -233,7 +235,7 @@ TEST_P(LostAnswers, OfASingleRequestFailNoFile) {
         }
 }
 
-// As after a kill, when the next start is quicker than the service.
+// After a kill, the next start may ask the service again before the first request is carried out.
 TEST_P(LostAnswers, OfRequestsThatAreCarriedOutLateLeaveEachFileOnce) {
     for (const char* content : {"", "known"}) {
         const QString name = *content ? "known.txt" : "empty.txt", local = put(name, content);
@@ -277,7 +279,7 @@ TEST_P(LostAnswers, LeaveEachFolderOnce) {
     EXPECT_EQ(space.tree(), localTree(path("up")));
 }
 
-// Each card has its pictures at the same path, under the same names, and those of a camera without a clock have one date.
+// Each memory card has its pictures at the same path. Those of a camera without a clock also have the same date.
 TEST_P(LostAnswers, OfOneMemoryCardAreNotMadeUpForByTheNext) {
     const struct {
         QString asked;
@@ -324,7 +326,7 @@ TEST_P(LostAnswers, OfOneMemoryCardAreNotMadeUpForByTheNext) {
     }
 }
 
-// All of a home is copied there while the file waits.
+// While the file waits, the user copies the whole home folder to a new disk.
 TEST_P(LostAnswers, AFileThatIsEditedAfterItsMoveToANewDiskGoesUp) {
     put("home/film", "as it was");
     service.fail(503, {"/upload/", {}, 1, Requests::Always});
@@ -353,13 +355,14 @@ TEST_P(LostAnswers, AFolderThatIsRemovedInTheMiddleGoesUpWhole) {
     EXPECT_EQ(space.tree(), localTree(path("up")));
 }
 
-// The service says for a moment that it doesn't know the folder. What somebody has deleted there doesn't come back for that.
+// For a moment, the service says that it doesn't know the folder. A file that somebody has deleted there must not come
+// back for that.
 TEST_P(LostAnswers, AFolderThatIsThereAllTheTimeGetsNothingAgain) {
     if (GetParam() != Road::ClassicTree) GTEST_SKIP() << "elsewhere nothing is sent again";
     for (const char* name : {"1", "2", "3"}) put(QString("up/a/") + name, name);
     service.fail(503, {"IUploadAndDownload", {}, 3, Requests::Always});
     ASSERT_EQ(upload("up/a"), 0);
-    ASSERT_TRUE(eventually([&] { return space.tree().size() == 3 && isHeld(); }));  // the folder and two
+    ASSERT_TRUE(eventually([&] { return space.tree().size() == 3 && isHeld(); }));  // the folder and two of its files
     const QString deleted = space.has("a/1") ? "a/1" : "a/2";
     space.remove(deleted);
     service.clearFaults();
@@ -369,11 +372,11 @@ TEST_P(LostAnswers, AFolderThatIsThereAllTheTimeGetsNothingAgain) {
     EXPECT_FALSE(space.has(deleted));
 }
 
-// They are at the service when it is stopped, and count when it is asked for again.
+// The service stores the stopped file only after the second request.
 TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndAskedForAgainComesOnce) {
     const struct {
         QString name, request;
-        bool isPaused = false;  // and started again
+        bool isPaused = false;  // the second upload is paused and started again
     } cases[] = {{"sent", "/upload/"}, {"complete", "omplete"}, {"paused", "omplete", true}};
     for (const auto& [name, request, isPaused] : cases) {
         if (request == "omplete" && (GetParam() >= Road::OldFamily && GetParam() != Road::Mounted)) continue;
@@ -387,12 +390,12 @@ TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndAskedForAgainComesOnce) {
         ASSERT_EQ(upload(name), 0);
         ASSERT_TRUE(eventually([&] { return bool(hasCome); }));
         stopAll();
-        if (request == "omplete") {  // and a backup links it
+        if (request == "omplete") {  // a backup links the file meanwhile
             ASSERT_EQ(::link(qPrintable(path(name)), qPrintable(path("backup of " + name))), 0);
         }
         service.forgetRequests();
         ASSERT_EQ(upload(name), 0);
-        QElapsedTimer clock;  // who knows better than to ask waits for the stopped one
+        QElapsedTimer clock;  // some uploads ask for nothing before the stopped one has ended
         clock.start();
         const auto isAsked = [&] { return service.requests("reate") + service.requests("IUploadAndDownload") > 0; };
         EXPECT_TRUE(eventually([&] { return isAsked() || clock.elapsed() > 1000; }));
@@ -404,7 +407,7 @@ TEST_P(LostAnswers, AFileThatIsStoppedAtItsLastBytesAndAskedForAgainComesOnce) {
     }
 }
 
-// Maybe days later.
+// The service has stored the file in spite of the stop. Later somebody renames or deletes it there.
 TEST_P(LostAnswers, AFileThatCameAfterItsStopAndWasMovedSinceGoesUpAgain) {
     for (const bool isMoved : {true, false}) {
         SCOPED_TRACE(isMoved);
@@ -432,7 +435,8 @@ TEST_P(LostAnswers, AFileThatCameAfterItsStopAndWasMovedSinceGoesUpAgain) {
     }
 }
 
-// All of it has arrived, but until anybody hears of that, somebody may delete it. What he has edited is still there.
+// All bytes have arrived, but the client doesn't know that yet. Meanwhile somebody deletes the file at the service, or
+// edits it.
 TEST_P(LostAnswers, AFileThatWasDeletedBeforeItsEndWasKnownGoesUpAgain) {
     if (GetParam() < Road::OldFamily || GetParam() == Road::Mounted) GTEST_SKIP() << "there a file ends with a request";
     SocketExchange::setTiming({60000, 1});
@@ -442,7 +446,8 @@ TEST_P(LostAnswers, AFileThatWasDeletedBeforeItsEndWasKnownGoesUpAgain) {
         put(name, "text of " + name.toUtf8());
         service.loseAnswer({"/upload/"});
         service.fail(503, {"getSyncUploadTaskInfo", {}, 1, Requests::Always});
-        service.fail(503, {"IUploadAndDownload", {}, 2, Requests::Always});  // the first one is for the address
+        // The first request gets the upload's address.
+        service.fail(503, {"IUploadAndDownload", {}, 2, Requests::Always});
         ASSERT_EQ(upload(name), 0);
         ASSERT_TRUE(eventually([&] { return space.has(name) && isHeld(); }));
         isDeleted ? space.remove(name) : space.put(name, "by a relative");
@@ -464,7 +469,7 @@ TEST_P(LostAnswers, AFileThatWasDeletedBeforeItsEndWasKnownGoesUpAgain) {
 
 TEST_P(LostAnswers, AFolderThatManyAskForAtTheSameMomentGoesUpOnce) {
     for (int i = 0; i < 20; i++) put(QString("up/a/%1/%2").arg(i % 3).arg(i), "text");
-    std::atomic<bool> haveAllAsked{false};  // it doesn't end before that
+    std::atomic<bool> haveAllAsked{false};  // the upload can't end before this
     service.before({"/upload/"}, [&] { eventually([&] { return haveAllAsked.load(); }); });
     std::vector<std::thread> others;
     for (int i = 0; i < 8; i++) others.emplace_back([&] { EXPECT_EQ(upload("up/a"), 0); });
@@ -474,11 +479,11 @@ TEST_P(LostAnswers, AFolderThatManyAskForAtTheSameMomentGoesUpOnce) {
     EXPECT_EQ(space.tree(), localTree(path("up")));
 }
 
-// It is asked for while it is still pausing.
+// The second request comes before the worker has let go of the paused file.
 TEST_P(LostAnswers, AFolderThatIsAskedForRightAfterItsPauseGoesUp) {
     if (GetParam() == Road::ClassicTree) GTEST_SKIP() << "it has no tasks for folders";
     put("up/a/file", "text");
-    std::atomic<bool> isAskedAgain{false};  // it doesn't end before that
+    std::atomic<bool> isAskedAgain{false};  // the upload can't end before this
     service.before({"/upload/"}, [&] { eventually([&] { return isAskedAgain.load(); }); });
     ASSERT_EQ(upload("up/a"), 0);
     for (const CloudFileBasePtr& task : tasks().book().listed(Direction::Up)) tasks().book().pause({task->getlsid()});
@@ -488,7 +493,8 @@ TEST_P(LostAnswers, AFolderThatIsAskedForRightAfterItsPauseGoesUp) {
     EXPECT_EQ(space.tree(), localTree(path("up")));
 }
 
-// An encrypted container keeps its size and date when it is written. A backup that links a file changes as much of it.
+// An encrypted container keeps its size and date when it is written. Only the time of its last change tells that, and a
+// backup that links the file changes this time, too.
 TEST_P(LostAnswers, AFileOfWhichOnlyTheLastChangeTellsGoesUpIfItWasWritten) {
     const QStringList names{"a/written", "a/linked"};
     for (const QString& name : names) putWithOldDate(name, "old " + name.toUtf8());
@@ -510,7 +516,7 @@ TEST_P(LostAnswers, AFileOfWhichOnlyTheLastChangeTellsGoesUpIfItWasWritten) {
     for (const QString& name : names) EXPECT_EQ(count(path(name)), 1) << name.toStdString();
 }
 
-// Those that the classic API has sent end together, a moment later.
+// By the classic API, a file ends a moment after its last byte, together with others.
 TEST_P(LostAnswers, AFileThatIsWrittenBetweenItsLastByteAndItsEndGoesUpWhenItIsAskedForAgain) {
     const auto isToldEarly = std::make_shared<std::atomic<bool>>(false);
     if (GetParam() == Road::OldFamily || GetParam() == Road::OldGroup)
@@ -540,10 +546,10 @@ TEST_P(LostAnswers, AFileThatIsWrittenBetweenItsLastByteAndItsEndGoesUpWhenItIsA
     EXPECT_FALSE(*isToldEarly) << "the host hears of an end that is none";
 }
 
-// What is known of the older content doesn't stand for the new one before that has been hashed.
+// The new content isn't hashed yet, so the task still has the digest and other facts of the old one.
 TEST_P(LostAnswers, AFileThatIsWrittenAndPausedWhileItIsHashedGoesUpAsItIsByNow) {
     constexpr int Size = 20 << 20;
-    put("a/other", QByteArray(Size, 'o'));  // keeps the folder open
+    put("a/other", QByteArray(Size, 'o'));  // keeps the folder's upload busy
     putWithOldDate("a/file", QByteArray(Size, 'a'));
     service.slow(Size);
     ASSERT_EQ(upload("a"), 0);
@@ -565,7 +571,6 @@ TEST_P(LostAnswers, AFileThatIsWrittenAndPausedWhileItIsHashedGoesUpAsItIsByNow)
     EXPECT_TRUE(eventually([&] { return haveAllEnded() && count(path("a/file")) == 1; }));
 }
 
-// Each file is there once, and as it was in the end.
 TEST_P(LostAnswers, AFolderThatIsAskedForAgainBringsWhatIsThereByNow) {
     const QStringList small{"a/same", "a/edited", "a/b/same"};
     for (const QString& name : small) put(name, name.toUtf8());
@@ -580,7 +585,8 @@ TEST_P(LostAnswers, AFolderThatIsAskedForAgainBringsWhatIsThereByNow) {
     for (const CloudFileBasePtr& task : tasks().book().all()) {
         const QString name = task->getname();
         if (GetParam() == Road::ClassicTree || (name != "unwanted" && name != "stopped")) continue;
-        if (GetParam() == Road::Mounted && task->nodeType == NodeFolder) continue;  // nobody would know it any more
+        // The book would forget a stopped folder.
+        if (GetParam() == Road::Mounted && task->nodeType == NodeFolder) continue;
         if (GetParam() == Road::Mounted)
             disk().stop(QVector<int>{task->id}, 1, true);
         else
@@ -608,7 +614,7 @@ TEST_P(LostAnswers, AFolderThatIsAskedForAgainBringsWhatIsThereByNow) {
         }
 }
 
-// Of the first one nothing has come, and the second one has the name that the service would give it.
+// Nothing has arrived of the first file, and the second one has the name that the service might give the first.
 TEST_P(LostAnswers, OfTwoEqualFilesLeaveBoth) {
     for (const char* path : {"reate", "UploadURL", "IUploadAndDownload"})
         service.fail(503, {path, {}, 1, Requests::Always});
@@ -630,7 +636,7 @@ TEST_P(LostAnswers, OfTwoEqualFilesLeaveBoth) {
     EXPECT_EQ(space.tree(), localTree(path("here")));
 }
 
-// ---- Who uploads the same again, and what other people have done there meanwhile
+// ---- the same folder goes up again, and other people have changed something at the service ----
 
 class Renewals : public LostAnswers {
 protected:
@@ -647,7 +653,7 @@ protected:
     }
 };
 
-// One file is always refused, so the folder never ends.
+// One file is always refused. So the folder's task never ends, and each request continues it.
 TEST_P(Renewals, EachDayLeaveNoNewCopies) {
     const QString refused = "what?";
     put("up/" + refused, "text");
@@ -668,7 +674,7 @@ TEST_P(Renewals, EachDayLeaveNoNewCopies) {
     EXPECT_EQ(space.tree().size(), 5u + (GetParam() == Road::Personal));
 }
 
-// Only a list of their folder tells what a family or a group has there, and it has several pages.
+// Only a listing of the folder tells what a family or a group has in it, and the listing has several pages.
 TEST_P(Renewals, OfManyFilesDontEachListAll) {
     if (GetParam() <= Road::SafeBox) GTEST_SKIP() << "a file is asked for by its id";
     constexpr int Files = 300, Looks = 2 * Files;
@@ -689,20 +695,21 @@ TEST_P(Renewals, OfManyFilesDontEachListAll) {
     EXPECT_EQ(space.tree().size(), 1u + Files + 50);
 }
 
-// Such as the pictures of the next memory card, whose folder has the path of the first one's.
+// For example, the pictures of the next memory card have the same paths as those of the first.
 TEST_P(Renewals, ReplaceNothingThatMayBeAnotherFile) {
     put("up/what?", "text");
     for (const char* card : {"first", "second"}) {
         put("up/picture", QByteArray("of the ") + card + " card");
         ASSERT_EQ(upload("up"), 0);
         ASSERT_TRUE(eventually([&] { return hasEnded("what?") && count(path("up/picture")); }));
-        for (const CloudFileBasePtr& task : tasks().book().all()) task->askedAt = 0;  // nobody knows
+        // 0: unknown, so nothing may be replaced.
+        for (const CloudFileBasePtr& task : tasks().book().all()) task->askedAt = 0;
     }
     EXPECT_EQ(space.read("up/picture"), "of the first card");
     EXPECT_EQ(space.read("up/picture(1)"), "of the second card");
 }
 
-// Whoever frees his card, and then fills it again.
+// The user empties a memory card and fills it again.
 TEST_P(Renewals, ReplaceNothingThatHadGoneFromThisDisk) {
     put("up/what?", "text");
     const auto bring = [&](const QByteArray& picture) {
@@ -711,7 +718,7 @@ TEST_P(Renewals, ReplaceNothingThatHadGoneFromThisDisk) {
         ASSERT_TRUE(eventually([&] { return hasEnded("what?") && count(path("up/new")) && count(path("up/back")); }));
     };
     bring(" first");
-    space.put("up/back", "edited by a relative");  // so ours gets a number
+    space.put("up/back", "edited by a relative");  // so the next upload of this file gets a number in its name
     bring(" retouched");
     const auto there = space.tree();
     for (const char* name : {"up/new", "up/back"}) QFile::remove(path(name));
@@ -727,7 +734,7 @@ TEST_P(Renewals, ReplaceNothingThatHadGoneFromThisDisk) {
     EXPECT_EQ(space.tree().size(), there.size() + 1);
 }
 
-// Somebody has put it into his archive since.
+// Somebody has moved the uploaded folder into an archive.
 TEST_P(Renewals, GoToThePlaceThatIsNamed) {
     put("up/what?", "text");
     const auto bring = [&](const QByteArray& text) {
@@ -758,7 +765,7 @@ TEST_P(Renewals, GoToThePlaceThatIsNamed) {
     EXPECT_FALSE(space.has("up"));
 }
 
-// Before all of it has come, also of a file whose first bytes are there.
+// The folder is moved before all of it has arrived, when one file is half sent.
 TEST_P(Renewals, GoWholeToThePlaceThatIsNamed) {
     for (int i = 0; i < 30; i++) put(QString("here/up/%1/%2").arg(i % 3).arg(i), QByteArray(i * 1000, 'x') + char(i));
     put("here/up/large", QByteArray(12 << 20, 'l'));
@@ -777,12 +784,12 @@ TEST_P(Renewals, GoWholeToThePlaceThatIsNamed) {
     for (const auto& [name, content] : localTree(path("here"))) EXPECT_EQ(there[name], content) << name;
 }
 
-// However long that lasts. Only what would replace something there waits for a person.
+// The service doesn't tell where the folder is. Only a file that would replace another one there fails.
 TEST_P(Renewals, GoOnWhileNobodyTellsWhereTheirFolderIs) {
     const struct {
         QString up;
         int files, size;
-    } cases[] = {{"large", 1, 700000}, {"small", 3, 0}};  // small ones are sent in another way, many at a time
+    } cases[] = {{"large", 1, 700000}, {"small", 3, 0}};  // small files go up in another way, many at a time
     for (const auto& [up, files, size] : cases) {
         SCOPED_TRACE(up.toStdString());
         const QString edited = up + "/edited", added = up + "/new", below = up + "/sub/new";
@@ -819,7 +826,8 @@ TEST_P(Renewals, GoOnWhileNobodyTellsWhereTheirFolderIs) {
     }
 }
 
-// A file that the service hasn't taken doesn't show that the service is there: while it is away, thousands may fail in turn.
+// While the service is away, thousands of files could fail one by one. Another file that only tries to go up doesn't
+// show that the service is there.
 TEST_P(Renewals, FailTogetherWhileOthersOnlyTryToGoUp) {
     put("up/what?", "text");
     put("up/first", "has arrived");
@@ -843,7 +851,7 @@ TEST_P(Renewals, FailTogetherWhileOthersOnlyTryToGoUp) {
     EXPECT_TRUE(eventually([&] { return startHeld(), count(path("up/new")) == 1; }));
 }
 
-// Nobody has asked for it again since, and the service has forgotten what was begun.
+// Nobody has requested the folder again since it was moved, and the service has forgotten the half-sent file.
 TEST_P(Renewals, FollowTheirFolderWhileTheyMerelyGoOn) {
     if (GetParam() == Road::SafeBox) GTEST_SKIP() << "it is closed after a logout";
     put("up/small", "small");
@@ -865,7 +873,7 @@ TEST_P(Renewals, FollowTheirFolderWhileTheyMerelyGoOn) {
     EXPECT_FALSE(space.has("up"));
 }
 
-// An older version hasn't noted by which digest lists of shared spaces tell it.
+// Lists of families and groups tell a file's content by its MD5 digest, which older versions didn't store.
 TEST_P(Renewals, LeaveOutNothingWhoseEndWasRefused) {
     put("a.txt", "text");
     service.refuse("1909019999", {"omplete", {}, 1, Requests::Always});
@@ -878,14 +886,14 @@ TEST_P(Renewals, LeaveOutNothingWhoseEndWasRefused) {
     EXPECT_EQ(space.tree().size(), 1u);
 }
 
-// Right when its bytes have come, when they are being completed, or after that.
+// Somebody saves the file at the service when our bytes come, or right after our file was completed.
 TEST_P(Renewals, LeaveWhatSomebodyElseHasSavedMeanwhile) {
     put("up/what?", "text");
     const struct {
         const char* name;
         int files;
         bool isNew;
-        const char* refusal = nullptr;  // of each look since
+        const char* refusal = nullptr;  // of each later look at the file
     } cases[] = {{"renewed", 1, false},
                  {"renewed together", 3, false},
                  {"saved at its end", 1, true},
@@ -914,7 +922,7 @@ TEST_P(Renewals, LeaveWhatSomebodyElseHasSavedMeanwhile) {
                 if (each.refusal) service.refuse(each.refusal, {look, {}, 1, Requests::Always});
         };
         each.isNew ? service.after({"omplete"}, relative)
-                   : service.before({"/upload/", {}, 1, each.files}, relative);  // before any of them is complete
+                   : service.before({"/upload/", {}, 1, each.files}, relative);  // before the first of them is complete
         ASSERT_EQ(upload("up"), 0);
         EXPECT_TRUE(eventually(haveCome));
         service.clearFaults();
@@ -925,7 +933,7 @@ TEST_P(Renewals, LeaveWhatSomebodyElseHasSavedMeanwhile) {
     }
 }
 
-// All are sent before the first one is completed.
+// All files are sent before the first one is completed, and somebody edits them at the service in between.
 TEST_P(Renewals, ReplaceNothingWithoutADigest) {
     if (GetParam() > Road::SafeBox) GTEST_SKIP() << "nothing is asked for many";
     put("up/what?", "text");
@@ -958,7 +966,7 @@ TEST_P(Renewals, ReplaceNothingWithoutADigest) {
     for (const QString& name : names) EXPECT_EQ(space.read(name), "edited by a relative");
 }
 
-// The service is looked at once more before they are completed.
+// The stop comes when the library looks at the service once more, before it completes the files.
 TEST_P(Renewals, ReplaceNothingWhenTheyAreStoppedInTime) {
     if (GetParam() > Road::SafeBox) GTEST_SKIP() << "nothing is asked for many";
     put("up/what?", "text");

@@ -29,7 +29,7 @@ TEST_F(Pages, ShowWhatIsUnderWayAndWhatIsDone) {
     EXPECT_FALSE(uploads["speedSum"].toString().isEmpty());
     EXPECT_EQ(row(uploads, "large.bin")["totalSize"].toInt(), 3 << 20);
     EXPECT_TRUE(page(1, {}, 1, -1)["records"].toArray().isEmpty());
-    ICloudDisk::m_asyncTransferOpInProgress.ref();  // a click on "all" is at work
+    ICloudDisk::m_asyncTransferOpInProgress.ref();  // as while a click for all is carried out
     uploads = page(1);
     ICloudDisk::m_asyncTransferOpInProgress.deref();
     EXPECT_FALSE(uploads["enablePauseAll"].toBool());
@@ -48,7 +48,7 @@ TEST_F(Pages, ShowWhatIsUnderWayAndWhatIsDone) {
     ASSERT_TRUE(eventually([&] { return page(3)["totalRecord"].toInt() == 2; }));
     EXPECT_EQ(row(page(3), "large.bin")["status"], 4);
     EXPECT_EQ(page(1)["totalRecord"].toInt(), 0);
-    EXPECT_EQ(page(3, {}, 0)["startIndex"].toInt(), 1);  // pages do ask for 0
+    EXPECT_EQ(page(3, {}, 0)["startIndex"].toInt(), 1);  // some pages begin with 0 instead of 1
 
     QJsonValue counts;
     EXPECT_EQ(disk().onH5GetTransferCountEx(user(), 0, counts, 7, "tag"), 0);
@@ -56,7 +56,7 @@ TEST_F(Pages, ShowWhatIsUnderWayAndWhatIsDone) {
     EXPECT_EQ(disk().onH5GetTransferCountEx(-1, 0, counts, 7, "tag"), 1);
 }
 
-// Else it would go on all the same, or wait for ever behind two grey buttons.
+// What a request adds after "pause all" must not go on, nor wait for ever while both buttons are grey.
 TEST_F(Pages, ShowAsPausedWhatARequestWasStillAskingForAtThatClick) {
     service.put("a/f", "text");
     CloudH5DownloadRequest folder;
@@ -162,7 +162,7 @@ TEST_F(Pages, HearOfCountsAndChangedListings) {
     EXPECT_EQ(disk().pushTransferListError(502, 3, 4), 0);
     EXPECT_EQ(disk().pushTransferListError(12345, 0, 0), 1);
     EXPECT_EQ(disk().pushH5LoadCurrentPage(12345), 1);
-    const auto all = told();  // the upload's end may still tell of counts
+    const auto all = told();  // a copy: the upload's end may still add to the list
     EXPECT_TRUE(std::any_of(all.begin(), all.end(),
                             [](const Told& told) { return told.text.contains("S_UPLOAD_EXCEED_LIMIT"); }));
 }
@@ -181,7 +181,7 @@ TEST_F(Pages, WriteHowEvenlyAListWentIfAsked) {
         cache().book().setCurrentSize(file->getlsid(), quarter << 18);
         file->speed = quarter << 20;
         page(1);
-        QThread::msleep(2);  // a speed needs time to have passed
+        QThread::msleep(2);  // without a pause, there would be no speed to measure
     }
     const QStringList lines = log.with("array size: 4; average speed: ");
     ASSERT_EQ(lines.size(), 1);

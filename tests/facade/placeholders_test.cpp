@@ -1,4 +1,4 @@
-// Files of a synchronised folder whose content is still in the cloud, on a system that has them.
+// Files of a sync folder whose content is still in the cloud, on a system with such placeholder files.
 #include "platform/placeholders.h"
 #include "base/records/notify.h"
 #include "base/regutil.h"

@@ -1,4 +1,4 @@
-// The safe box is open for the login that has opened it.
+// A logout closes the safe box. A login that the library renews keeps it open.
 #include "base/results.h"
 #include "disk/clouddiskpdsmanager.h"
 #include "net/spaces/cloudsafeboxnet.h"
@@ -9,7 +9,8 @@ class SafeBoxTransfers : public FacadeTest {
 protected:
     void open() {
         const QString session = service.openSafeBox();
-        CloudSafeBoxNet::setSafeBoxSession(Cloud::Account, session, {}, 0);  // whoever else has been told first
+        // As if the classic façade had got the session first.
+        CloudSafeBoxNet::setSafeBoxSession(Cloud::Account, session, {}, 0);
         disk().h5SetSafeBoxSession(Cloud::Account, session, {}, 0);
     }
     void upload(QVector<QString> paths) {

@@ -1,4 +1,4 @@
-// A folder goes into a family or a group and comes back, whichever API the space's files go by.
+// A folder goes up to a family or a group and comes back, by the classic API and by the PDS API.
 #include "cache/taskcodes.h"
 #include "disk/clouddiskmanager.h"
 #include "net/businesstype.h"
@@ -33,7 +33,7 @@ protected:
     }
 };
 
-class ClassicSpaces : public SharedSpaces {};  // whose files go by the older API
+class ClassicSpaces : public SharedSpaces {};  // whose files go by the classic API
 
 TEST_P(SharedSpaces, TakeAFolderAndGiveItBack) {
     space();
@@ -47,14 +47,15 @@ TEST_P(SharedSpaces, TakeAFolderAndGiveItBack) {
     FileTree there = space().tree();
     EXPECT_EQ(there.size(), 36u);
 
-    service.damage({{}, {}, 1, 2});  // which must be noticed; a third time the file would be given up
+    // Damages two downloads, which has to be noticed. After a third one, the file would fail.
+    service.damage({{}, {}, 1, 2});
     ASSERT_EQ(download(space().id("a"), "a", root->getserverFilePath()), 0);
     const auto back = cache().book().listed(Direction::Down).first();
     EXPECT_TRUE(eventually([&] { return back->status == STATUS_DOWN_FINISH; })) << back->status << " " << back->error;
     EXPECT_EQ(there, localTree(path("down")));
 }
 
-// No request creates many of them together.
+// For these spaces, no request creates many files at once.
 TEST_P(SharedSpaces, TakeManyTinyFilesAtATime) {
     space();
     service.setPlatform(id(), GetParam().platform);
@@ -66,7 +67,6 @@ TEST_P(SharedSpaces, TakeManyTinyFilesAtATime) {
     EXPECT_TRUE(eventually([] { return !cache().book().hasUnfinished(Direction::Up); }));
 }
 
-// What has arrived doesn't go again, and nothing is left out.
 TEST_P(ClassicSpaces, TakeAFolderAcrossLogoutsRestartsAndCuts) {
     space();
     service.setPlatform(id(), GetParam().platform);
@@ -88,7 +88,7 @@ TEST_P(ClassicSpaces, TakeAFolderAcrossLogoutsRestartsAndCuts) {
     EXPECT_EQ(space().tree(), localTree(path("up")));
 }
 
-// Whoever asks for another download meanwhile opens the queues again, but not this listing.
+// While the logout waits, another request opens the download queues again.
 TEST_P(ClassicSpaces, ALogoutDoesntWaitForALongList) {
     for (int i = 0; i < 250; i++) space().put(QString::number(i), "text");
     const QString pages = isFamily() ? "queryContentList" : "queryGroupContentList";
@@ -104,7 +104,7 @@ TEST_P(ClassicSpaces, ALogoutDoesntWaitForALongList) {
     EXPECT_TRUE(eventually([&] { return service.requests(pages) == 2; }));  // nobody has waited for the second answer
 }
 
-// The host signs somebody else in, and the façade hasn't heard of it yet.
+// The host has logged another user in, and the façade doesn't know that yet.
 TEST_P(ClassicSpaces, AreListedForWhoeverAsked) {
     constexpr char Other[] = "13900005678";
     service.addAccount(Other, Cloud::Password);
@@ -117,7 +117,7 @@ TEST_P(ClassicSpaces, AreListedForWhoeverAsked) {
     AccountManager::instance()->deleteLoginAccount(Other, true);
 }
 
-// The service finds a family's photos and music only for those who say what they are.
+// The service finds a family's photos and music only if the request names their kind.
 TEST_F(FacadeTest, AFamilysAlbumsAndMusicComeDownAlsoAfterARestart) {
     service.family("Home");
     const QString family = service.familyId("Home"), music = family + "FamilyMusicId";
@@ -134,7 +134,8 @@ TEST_F(FacadeTest, AFamilysAlbumsAndMusicComeDownAlsoAfterARestart) {
                   0);
     };
     uploadTo(album->getsid(), FamilyAlbumSpace, 0, album->getserverFilePath(), "beach.jpg");
-    // Nobody hears that the others have come. The song is found there later; albums don't show such films.
+    // The answers for the next two files get lost. Later the library finds the song at the service, but not the film:
+    // albums don't show this kind of file.
     ASSERT_TRUE(eventually([&] { return results().size() == 1; }));
     service.fail(503, {"getSyncUploadTaskInfo", {}, 1, Requests::Always});
     for (const bool isSong : {true, false}) {

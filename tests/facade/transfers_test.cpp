@@ -3,8 +3,7 @@
 #include "base/text/errorcodemanagement.h"
 #include "facadetest.h"
 
-// Somebody pauses and starts a folder again and again while its files are on their way. Each click takes the right to
-// work from whoever has it; no file may be lost or come in parts.
+// Each pause revokes the workers' runs, but no file may be lost or incomplete.
 TEST_F(FacadeTest, AFolderThatIsPausedAndStartedAgainAndAgainArrivesWhole) {
     for (int i = 0; i < 400; i++)
         service.put(QString("many/d%1/f%2").arg(i % 7).arg(i), QByteArray(3000, 'a') + QByteArray::number(i));
@@ -32,8 +31,8 @@ TEST_F(FacadeTest, AFolderThatIsPausedAndStartedAgainAndAgainArrivesWhole) {
     cache().book().check();
 }
 
-// The service takes no blank name, and one that isn't UTF-8 can't be read; a folder that ended well without the file
-// would hide that it is missing.
+// The service takes no blank name, and a name that isn't UTF-8 can't be read. If the folder ended well, nobody would
+// notice that these files are missing.
 TEST_F(FacadeTest, AFileWithAnImpossibleNameFailsWhereOneSeesIt) {
     put("folder/a.txt", "a");
     put("folder/ ", "blank");
@@ -49,5 +48,5 @@ TEST_F(FacadeTest, AFileWithAnImpossibleNameFailsWhereOneSeesIt) {
     for (const auto& file : cache().book().below(cache().statsRootFolders().first()->getlsid(), false))
         EXPECT_EQ(CloudErrorDescription(file->error, ErrOpUpload, NodeFile),
                   file->error ? "The name isn't valid." : "");
-    std::remove(latin.c_str());  // Qt couldn't
+    std::remove(latin.c_str());  // Qt can't name this file
 }

@@ -1,4 +1,4 @@
-// What becomes of a folder's contents on their way up, whichever drive its tasks belong to.
+// How a scan handles the contents of a folder that goes up, for a drive of any kind.
 #include <unistd.h>
 
 #include "cache/sameness.h"
@@ -58,7 +58,7 @@ protected:
     OtherDrive tasks;
     CloudFileBasePtr root;
     Guarded<QSet<QString>> found;
-    TaskRunPtr making;  // the service gets that folder while it is being listed
+    TaskRunPtr making;  // run of the folder "torn", which is made at the service during the scan
 };
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Whole folders go up while the service fails them.
+// Whole folders go up while requests fail or get lost.
 #include <thread>
 
 #include "cache/taskkeys.h"
@@ -25,7 +25,7 @@ protected:
         tree["up/"] = "";
         return tree;
     }
-    // Starts again what has failed until everything is over.
+    // Starts what is paused or has failed again and again, until everything has ended.
     bool everythingEnds() {
         return eventually([&] {
             TaskBook::Keys failed;
@@ -54,7 +54,7 @@ TEST_F(UploadTrouble, LostLateAndRepeatedRequestsNeitherLoseNorDoubleAnything) {
     EXPECT_EQ(service.tree(), wanted());
 }
 
-// Else each would wait for seconds, and keep the workers from others.
+// If each file first looked for the outcome of the refused request, it would keep a worker busy for seconds.
 TEST_F(UploadTrouble, WhatWasRefusedTogetherIsAskedForAtOnce) {
     for (int i = 0; i < 20; i++) put(QString("a/%1").arg(i), "text");
     std::atomic<int> looks{0};
@@ -65,7 +65,7 @@ TEST_F(UploadTrouble, WhatWasRefusedTogetherIsAskedForAtOnce) {
     EXPECT_EQ(looks, 0);
 }
 
-// Whoever asks for the rest of a folder has it looked through anew.
+// A new request for the rest of a folder scans the whole folder again.
 TEST_F(UploadTrouble, AFolderThatIsClearedFromTheListIsntMadeAgainWithTheOneAboveIt) {
     enum { Uploads = 1, Finished = 3, Pause = 1, Stop = 3 };
     const auto click = [&](int list, int operation, const CloudFileBasePtr& task) {
@@ -97,7 +97,7 @@ TEST_F(UploadTrouble, AFolderThatIsClearedFromTheListIsntMadeAgainWithTheOneAbov
     EXPECT_EQ(service.drive().read("up/sub/a(1).txt"), "changed");
 }
 
-// It would count as gone up without what has been saved in it meanwhile.
+// The folder must not count as uploaded without what was saved in it meanwhile.
 TEST_F(UploadTrouble, APausedFolderThatIsAskedForAgainDoesntEndWithItsRest) {
     put("up/changed", "old");
     put("up/rest", QByteArray(400'000, 'x'));
@@ -112,7 +112,7 @@ TEST_F(UploadTrouble, APausedFolderThatIsAskedForAgainDoesntEndWithItsRest) {
     put("up/new", "new");
     service.clearFaults();
     HostHooks hooks;
-    hooks.resetListUI = [&, asker = std::this_thread::get_id()](int, int) {  // it has been started
+    hooks.resetListUI = [&, asker = std::this_thread::get_id()](int, int) {  // called when the folder has been started
         EXPECT_TRUE(std::this_thread::get_id() != asker || eventually([&] { return isOver(root); }));
     };
     installHostHooks(hooks);
@@ -136,7 +136,7 @@ TEST_F(UploadTrouble, AFolderRemovedInTheMiddleIsMadeAgain) {
     EXPECT_TRUE(tree.count("up/5-0/5-1/5-2/"));
 }
 
-// The library can't log in again by itself. When the person has done so, what he had asked for goes on.
+// The library can't log in again by itself. After the user's next login, everything goes on that they have requested.
 TEST_F(UploadTrouble, APasswordThatWasChangedElsewhereFailsNothingForGood) {
     service.put("old.txt", "old");
     const QString old = service.drive().id("old.txt");

@@ -1,4 +1,4 @@
-// Files and folders of the service on their whole way to the local disk.
+// Downloads of files and folders, from the request to the local disk.
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
@@ -41,8 +41,9 @@ protected:
         }
         return folders;
     }
-    // Of a folder "a" whose scan has failed: its folder "b" counts as finished, as its place on this disk has been made, but
-    // a file in it is on its way and another wasn't found yet. Then "a" is started again and ends.
+    // Downloads a folder "a" whose scan fails halfway. Its folder "b" exists on this disk and so counts as finished,
+    // but one file in it is on its way, and another wasn't found yet. The user stops "b" (type 2) or clears it from the
+    // finished list (type 3). Then "a" is started again and ends.
     CloudFileBasePtr stopInHalfListed(int type) {
         service.put("a/b/file", "text");
         service.put("a/b/c/file", "text");
@@ -59,7 +60,7 @@ protected:
         EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
         return root;
     }
-    // Something happens between the list of a folder and that of the folder in it.
+    // Runs the step between the listing of a folder and that of the folder in it.
     void beforeTheSecondList(const std::function<void()>& step) { service.before({"/file/list", {}, 2}, step); }
     int opened() const {
         int count = 0;
@@ -84,7 +85,7 @@ TEST_F(WayDown, AFolderArrivesWholeUnderAFreeName) {
     EXPECT_EQ(root.staticCast<CloudFolder>()->scanFileCount, 121);
 }
 
-// For want of memory: it had made their tasks, but no rows yet.
+// The scan ran out of memory when it had made the tasks, but no rows yet.
 TEST_F(WayDown, WhatAScanHadFoundWhenItThrewArrivesWithTheNextStart) {
     service.put("a/file", "text");
     service.fail(500, {"/file/list", {}, 1, Requests::Always});
@@ -107,7 +108,7 @@ TEST_F(WayDown, WhatAScanHadFoundWhenItThrewArrivesWithTheNextStart) {
     EXPECT_TRUE(eventually([&] { return localTree(path("down")) == service.tree(); }));
 }
 
-// A host may count its users in a way of its own.
+// A host may give its users numbers of its own.
 TEST_F(WayDown, WhatAPageAsksForUnderAnUnknownNumberArrives) {
     service.put("a.txt", "text");
     const int number = user() + 1;
@@ -120,7 +121,7 @@ TEST_F(WayDown, WhatAPageAsksForUnderAnUnknownNumberArrives) {
     EXPECT_TRUE(eventually([&] { return localTree(path("mounted")) == service.tree(); }));
 }
 
-// Some logins tell no number, which the page knows from an earlier one.
+// Some logins tell no user id. The page still knows it from an earlier login.
 TEST_F(WayDown, WhatIsAskedForAfterALoginWithoutANumberArrives) {
     service.put("a.txt", "text");
     const int number = user();
@@ -131,7 +132,7 @@ TEST_F(WayDown, WhatIsAskedForAfterALoginWithoutANumberArrives) {
     AccountManager::instance()->setCurrentUserID(number);
 }
 
-// Before the service has told how much is in them.
+// The logout comes while the request asks the service how much is in the folders.
 TEST_F(WayDown, FoldersArriveThatALogoutFindsBeingAskedFor) {
     const auto folders = putAndAskForFolders();
     std::atomic<int> left{1};
@@ -142,27 +143,28 @@ TEST_F(WayDown, FoldersArriveThatALogoutFindsBeingAskedFor) {
     EXPECT_TRUE(eventually([&] { return localTree(path("down")) == service.tree(); }));
 }
 
-// A silent service would hold the page up for each of them, and only for sizes that it shows.
+// If the service doesn't answer for one folder, the request asks for no more sizes. The scans ask for them later.
 TEST_F(WayDown, FoldersWaitForNoSizesOnceNobodyAnswers) {
     const auto folders = putAndAskForFolders();
     const Requests sizes{"/file/statsDir", {}, 1, Requests::Always};
     std::atomic<int> inVain{0};
-    service.before(sizes, [&] { inVain += cache().book().all().isEmpty(); });  // later their scans ask, too
+    // When the scans ask, there are tasks.
+    service.before(sizes, [&] { inVain += cache().book().all().isEmpty(); });
     service.loseAnswer(sizes);
     EXPECT_EQ(disk().downloadEx(folders, user(), path("down"), {}), 0);
     EXPECT_EQ(inVain, 1);
     EXPECT_TRUE(eventually([&] { return localTree(path("down")) == service.tree(); }));
 }
 
-// Lists begin with the latest change: what changes meanwhile jumps over the place that has been reached.
+// Listings begin with the latest change. So a file that changes meanwhile moves to a page that has been read already.
 TEST_F(WayDown, AFileThatChangesWhileItsFolderIsListedArrives) {
     const auto put = [this](int i) { service.put(QString("a/%1").arg(i), QByteArray::number(i)); };
     for (int i = 0; i < 120; i++) put(i);
-    const qint64 second = QDateTime::currentSecsSinceEpoch();  // lists tell no less
+    const qint64 second = QDateTime::currentSecsSinceEpoch();  // listings tell whole seconds
     ASSERT_TRUE(eventually([&] { return QDateTime::currentSecsSinceEpoch() > second; }));
     service.after({"/file/list"}, [&] {
         service.put("a/0", "changed");
-        for (int i = 20; i < 120; i++) put(i);  // a whole page that is known already hides it
+        for (int i = 20; i < 120; i++) put(i);  // now a whole page of known files comes before "a/0"
     });
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder)}, user(), path("down"), {}), 0);
     EXPECT_TRUE(eventually([&] { return service.tree() == localTree(path("down")); }));
@@ -187,7 +189,7 @@ TEST_F(WayDown, WhatIsMovedWhileItsFolderIsListedArrivesOnce) {
     EXPECT_TRUE(QDir(path("down/a/folder")).isEmpty());
 }
 
-// All of it, or a part: what is in it is neither listed in vain nor missed.
+// The stopped folder is all that is in the requested one, or a part of it.
 TEST_F(WayDown, AFolderThatIsStoppedWhileItIsListedHoldsNothingUp) {
     for (const bool isAlone : {true, false}) {
         const QString top = isAlone ? "alone" : "a";
@@ -208,7 +210,7 @@ TEST_F(WayDown, AFolderThatIsStoppedWhileItIsListedHoldsNothingUp) {
 
 TEST_F(WayDown, AFolderThatIsStoppedBeforeAnythingHasComeStandsInNoList) {
     for (const char* name : {"a/one", "a/two"}) service.put(name, "text");
-    service.slow(1, {"/download", {}, 1, Requests::Always});  // nor does the other one come before the stop
+    service.slow(1, {"/download", {}, 1, Requests::Always});  // so that no file arrives before the stop
     std::atomic<bool> isStopped{false};
     service.before({"/download"}, [&] {
         disk().stop(lsidsOf(cache().book().listed(Direction::Down)), 2, false);
@@ -223,7 +225,7 @@ TEST_F(WayDown, AFolderThatIsStoppedBeforeAnythingHasComeStandsInNoList) {
     }
 }
 
-// A file may have all its bytes, or none to wait for, and still not be there.
+// A file may have all its bytes, or be empty, and still not be in its place.
 TEST_F(WayDown, AFolderThatIsStoppedBeforeItsLastFileIsThereStandsAsDoneInPart) {
     FakeDisk transfers;
     transfers.hold("late");
@@ -262,7 +264,7 @@ TEST_F(WayDown, AFolderThatIsStoppedBeforeItsLastFileIsThereStandsAsDoneInPart) 
     }
 }
 
-// As when he stops it before the others have come.
+// It makes no difference whether the user stops this file before or after the others have come.
 TEST_F(WayDown, AFolderIsFinishedWhenAPersonStopsTheLastFileOfIt) {
     service.put("a/small", "text");
     service.put("a/large", QByteArray(1 << 20, 'l'));
@@ -300,7 +302,7 @@ TEST_F(WayDown, AFileThatIsStoppedDoesntComeBackWithTheNextScan) {
     EXPECT_EQ(QDir(path("down/a")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList("folder"));
 }
 
-// The user may have worked on it since.
+// The user may have edited the file after its download.
 TEST_F(WayDown, AFileThatIsClearedFromTheListIsntFetchedOverItself) {
     service.put("a/file", "text");
     service.drive().makeFolder("a/folder");
@@ -372,7 +374,7 @@ TEST_F(WayDown, WhatGetsAnotherNameBetweenTwoScansComesDownOnce) {
     EXPECT_EQ(localTree(path("down")), there);
 }
 
-// One list says that a new file has the name, and only the next page that the old one goes on under another.
+// The listing's first page has a new file of this name. Only the next page shows that the old file has been renamed.
 TEST_F(WayDown, ANewFileLeavesAlonePlacesOfTheNextPage) {
     service.put("a/file", "old");
     service.drive().makeFolder("a/folder");
@@ -390,7 +392,7 @@ TEST_F(WayDown, ANewFileLeavesAlonePlacesOfTheNextPage) {
     EXPECT_EQ(readFile(path("down/a/file (1)")), "new");
 }
 
-// The service has counted one more than there is by now.
+// A file is deleted after the service has counted the files.
 TEST_F(WayDown, AFolderIsListedTwiceAtMost) {
     for (int i = 0; i < 450; i++) service.put(QString("a/%1").arg(i), "text");
     service.before({"/file/list"}, [&] { service.drive().remove("a/0"); });
@@ -400,7 +402,7 @@ TEST_F(WayDown, AFolderIsListedTwiceAtMost) {
     EXPECT_LT(service.requests("/file/list"), 3 * 5) << "of five pages; the first is looked at again each time";
 }
 
-// Although it is listed anew.
+// The second scan finds the stopped folder again.
 TEST_F(WayDown, AFolderArrivesWithoutWhatWasStoppedInIt) {
     service.put("a/unwanted/file", "text");
     service.put("a/b/file", "text");
@@ -410,7 +412,7 @@ TEST_F(WayDown, AFolderArrivesWithoutWhatWasStoppedInIt) {
     ASSERT_TRUE(eventually([&] { return root->status == STATUS_DOWN_PAUSE; }));
     service.clearFaults();
     const auto stopped = cache().getDownTaskInCache(root->getlsid(), "unwanted", service.drive().id("a/unwanted"));
-    cache().book().setStatus({stopped->getlsid()}, STATUS_DOWN_STOP);  // as if it hadn't been made yet
+    cache().book().setStatus({stopped->getlsid()}, STATUS_DOWN_STOP);  // as if it was stopped before it was made
     disk().start(QVector<QString>{root->getlsid()}, 2, false);
     EXPECT_TRUE(eventually([&] { return root->status == STATUS_DOWN_FINISH; }));
     EXPECT_EQ(readFile(path("down/a/b/file")), "text");
@@ -497,11 +499,11 @@ TEST_F(WayDown, WhoHearsOfAFileMayWaitForAnother) {
     EXPECT_TRUE(eventually([&] { return hasWaited.load(); }));
 }
 
-// Where it was mounted an empty folder remains.
+// After a disk was removed, an empty folder remains at its mount point.
 TEST_F(WayDown, NothingComesBeneathADiskThatHasGone) {
     service.put("a/file", "text");
     service.put("b.txt", "text");
-    cache().book().shut(Gate::Loading);  // no worker begins
+    cache().book().shut(Gate::Loading);  // so that no worker begins
     ASSERT_EQ(disk().downloadEx({ask("a", CloudH5DownloadRequest::Folder), ask("b.txt")}, user(), path("down"), {}), 0);
     SettingsSingleton::instance()->setValue("DownloadDisks", QStringList{path("down")});
     cache().book().open(Gate::Loading);
@@ -527,7 +529,7 @@ TEST_F(WayDown, AFolderThatLiesTooDeepForTheSystemIsRefusedForThat) {
     EXPECT_EQ(makeFolder(cache(), folder), task::LocalPathTooLong);
 }
 
-// A folder may have been left there, and the chosen one may be named from where the program runs.
+// The folder "a" remains at the mount point, and the request has named the target by a relative path.
 TEST_F(WayDown, NothingComesIntoAFolderBeneathADiskThatGoesInTheMiddle) {
     for (int i = 0; i < 40; ++i) service.put("a/" + QString::number(i), "text");
     service.slow(1);
@@ -583,7 +585,7 @@ TEST_F(WayDown, TwoRequestsForOneFileAreOneTask) {
     EXPECT_EQ(results().value(0).second, 0);
 }
 
-// Also when one of them is on its way already, and beside a folder.
+// One of the files is on its way already, and a folder has the same name as the files.
 TEST_F(WayDown, WhatHasOneNameAndIsAskedForTogetherAllArrives) {
     for (const char* folder : {"a", "b", "c", "d/photo.jpg"}) service.put(QString(folder) + "/photo.jpg", folder);
     service.slow(1, {"/download", {}, 1, Requests::Always});
@@ -600,7 +602,7 @@ TEST_F(WayDown, WhatHasOneNameAndIsAskedForTogetherAllArrives) {
             << qPrintable(name);
 }
 
-// Its bytes have come at once, but there is nowhere to put them yet: then it begins anew.
+// The bytes come at once, but the partial file is locked. So the download begins again.
 TEST_F(WayDown, ASmallFileWaitsForWhoeverHasItsPartialFile) {
     service.put("a.txt", "text");
     QDir().mkpath(path("down"));
@@ -617,7 +619,7 @@ TEST_F(WayDown, ASmallFileWaitsForWhoeverHasItsPartialFile) {
     EXPECT_EQ(localTree(path("down")), service.tree());
 }
 
-// The address that came with others leads to what the file was by then.
+// The task has an address from before, which leads to the old content.
 TEST_F(WayDown, AFileThatIsAskedForOnceMoreComesAsItIsNow) {
     service.put("a.txt", "text");
     service.put("b.txt", "text");
@@ -625,7 +627,7 @@ TEST_F(WayDown, AFileThatIsAskedForOnceMoreComesAsItIsNow) {
     Turns& line = queues().line(Direction::Down);
     const Turns::Places places = line.places();
     disk().setDownloadTaskLimit(1);
-    line.setPlaces({1, 0});  // else another worker may have the second one before
+    line.setPlaces({1, 0});  // one worker asks for the addresses of both files at once
     line.close();
     ASSERT_EQ(disk().downloadEx({ask("a.txt"), ask("b.txt")}, user(), path("down"), {}), 0);
     EXPECT_TRUE(eventually([&] { return line.size() == 2; }));
@@ -643,11 +645,11 @@ TEST_F(WayDown, AFileThatIsAskedForOnceMoreComesAsItIsNow) {
     line.setPlaces(places);
 }
 
-// He has seen that the list is long and gone on working with the file that is there.
+// The download waits for a long time. Meanwhile the user goes on working with the file that is there.
 TEST_F(WayDown, WhatSomebodySavesWhileADownloadWaitsStaysBesideIt) {
     service.put("a.txt", "of the service");
     put("down/a.txt", "older");
-    cache().book().shut(Gate::Loading);  // no worker begins
+    cache().book().shut(Gate::Loading);  // so that no worker begins
     ASSERT_EQ(disk().downloadEx({ask("a.txt")}, user(), path("down"), {}), 0);
     const auto task = cache().book().listed(Direction::Down).first();
     put("down/a.txt", "saved since");
@@ -658,7 +660,7 @@ TEST_F(WayDown, WhatSomebodySavesWhileADownloadWaitsStaysBesideIt) {
     EXPECT_EQ(task->getlocalPath(), path("down/a (1).txt"));
 }
 
-// A person begins to work in a folder while it is still coming.
+// The user begins to work in the folder while it is still coming.
 TEST_F(WayDown, WhatSomebodySavesInAFolderBeforeItIsListedStaysThere) {
     service.put("a/b/file", "of the service");
     beforeTheSecondList([&] { put("down/a/b/file", "saved"); });
@@ -669,7 +671,7 @@ TEST_F(WayDown, WhatSomebodySavesInAFolderBeforeItIsListedStaysThere) {
     EXPECT_EQ(readFile(path("down/a/b/file (1)")), "of the service");
 }
 
-// A broken service says so: the folder comes once, with all that is in it.
+// A faulty service lists the folder "a" as part of itself.
 TEST_F(WayDown, AFolderThatIsSaidToLieWithinItselfHasAnEnd) {
     service.put("a/b/file", "text");
     const auto itemOf = [&](const QString& path, const char* type) {
@@ -684,7 +686,7 @@ TEST_F(WayDown, AFolderThatIsSaidToLieWithinItselfHasAnEnd) {
     EXPECT_EQ(localTree(path("down")), service.tree());
 }
 
-// For a drive whose lists show each file.
+// The mounted drive has this rule (ScanRules::failsApart), as its lists show each file.
 TEST_F(WayDown, AFolderThatCantBeListedMayFailAloneUntilItIsListedAgain) {
     for (const char* file : {"a/b/file", "a/c/file", "a/d/file"}) service.put(file, "text");
     service.refuse("7007", {"/file/list", {}, 3, Patience::Tries});
@@ -800,7 +802,7 @@ TEST_F(WayDown, AHostQueuesItselfWhatItDoesntWantQueued) {
     disk().stopAll(2, {});
 }
 
-// After a kill nobody would know whose its partial file is.
+// Without a row, nobody would know after a kill to which task the partial file belongs.
 TEST_F(WayDown, AFileThatIsStartedBeforeItHasItsRowWaitsForIt) {
     service.put("a.txt", "text");
     std::thread request;
@@ -817,7 +819,7 @@ TEST_F(WayDown, AFileThatIsStartedBeforeItHasItsRowWaitsForIt) {
     EXPECT_TRUE(eventually([&] { return QFile::exists(path("down/a.txt")); }));
 }
 
-// As a host may do that makes its tasks itself.
+// A host that makes its tasks itself may queue one before the row is written.
 TEST_F(WayDown, AFileThatIsCalledBeforeItsDeferredRowComesDownAfterIt) {
     service.put("a.txt", "text");
     const auto file = QSharedPointer<CloudFile>::create();
@@ -870,7 +872,7 @@ TEST_F(WayDown, AFirstStartOnAFullDiskHoldsUpNothingOnceThereIsRoom) {
     EXPECT_EQ(CloudDiskDb::instance()->getDownUpTaskCount(user()), 1);
 }
 
-// A host that hears of an ended login logs out, there and then.
+// A host may log out as soon as it is told that the login has ended.
 TEST_F(WayDown, AScanDoesntHoldUpALogoutThatItsOwnListingBringsAbout) {
     for (int i = 0; i < 250; i++) service.put(QString("a/%1").arg(i), "text");
     std::atomic<int> result{1};
@@ -886,10 +888,10 @@ TEST_F(WayDown, AScanDoesntHoldUpALogoutThatItsOwnListingBringsAbout) {
     installHostHooks({});
 }
 
-// All of a folder is found while the test keeps the database to itself, so that the first rows have to wait.
+// The test locks the database until the scan has found the whole folder. So the first rows have to wait.
 class ScanThatOvertakesItsRows : public WayDown {
 protected:
-    static constexpr int Files = 99;  // one page of the list
+    static constexpr int Files = 99;  // the whole folder fits on one page of a listing
 
     template <class Step>
     CloudFileBasePtr scan(Step step) {
@@ -914,11 +916,11 @@ protected:
 
 TEST_F(ScanThatOvertakesItsRows, LeavesNothingBehindWhenTheyFindNoRoom) {
     std::optional<FullDisk> full;
-    const auto root = scan([&](const CloudFileBasePtr&) {  // there is some for a few others
+    const auto root = scan([&](const CloudFileBasePtr&) {  // leaves room for a few rows
         full.emplace(rlim_t(QFileInfo(path("data/clouddb.db-wal")).size()) + 20'000);
     });
     EXPECT_TRUE(eventually([&] { return root->error == task::DiskFull; }));
-    for (const CloudFileBasePtr& task : cache().book().all())  // the first ones may have found some
+    for (const CloudFileBasePtr& task : cache().book().all())  // the first tasks may have found room
         EXPECT_NE(task->id, -1) << task->getname().toStdString();
 }
 

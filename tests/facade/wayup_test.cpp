@@ -1,4 +1,4 @@
-// Local files on their whole way to the service.
+// Uploads of local files, from the request to the service.
 #include <future>
 
 #include "base/results.h"
@@ -35,7 +35,6 @@ TEST_F(WayUp, AFolderArrivesWhole) {
     EXPECT_EQ(service.tree(), localTree(path("up")));
 }
 
-// Whatever was under way: what has arrived doesn't go again, and nothing is left out.
 TEST_F(WayUp, AFolderGoesOnAfterLogoutsAndRestarts) {
     makeFolder(400);
     ASSERT_EQ(uploadAll({path("up/a")}), 0);
@@ -49,7 +48,6 @@ TEST_F(WayUp, AFolderGoesOnAfterLogoutsAndRestarts) {
     EXPECT_EQ(service.tree(), localTree(path("up")));
 }
 
-// A pause ends the transfer of the bytes, whatever it is doing; a start goes on with what has arrived.
 TEST_F(WayUp, APauseInTheMiddleOfTheBytesStopsThem) {
     service.slow(200 << 10);  // a part takes 25 seconds
     ASSERT_EQ(uploadAll({put("up/big.bin", QByteArray(24 << 20, 'x'))}), 0);
@@ -70,7 +68,7 @@ TEST_F(WayUp, APauseInTheMiddleOfTheBytesStopsThem) {
     EXPECT_EQ(service.tree(), localTree(path("up")));
 }
 
-// It is looked for at the service first. All that is on its way in it would wait for a person if that failed.
+// The request first looks for the folder at the service. If that failed, the user would have to start all of it again.
 TEST_F(WayUp, AFolderIsAskedForAgainWhileTheServiceIsAwayForAMoment) {
     service.slow(200 << 10);
     put("up/a/large", QByteArray(1 << 20, 'x'));
@@ -99,7 +97,7 @@ TEST_F(WayUp, WhoHearsOfAFileMayWaitForTheOthers) {
     EXPECT_TRUE(eventually([&] { return waited == 10; }));
 }
 
-// The safe box is closed after a while, and whoever opens it again has another session.
+// The safe box closes after a while. When it is opened again, it has another session.
 TEST_F(WayUp, TheSafeBoxWorksAgainWhenItHasBeenOpenedAnew) {
     for (const QString name : {"a.txt", "b.txt"}) {
         service.closeSafeBoxes();
@@ -121,7 +119,7 @@ TEST_F(WayUp, ACapturedVideoIsReportedAlsoWhenOthersArriveWithIt) {
     }
 }
 
-// Whatever the service is doing with it then, and whether it needs the bytes or knows them.
+// The file is saved at different moments of its upload. In some cases the service knows the old content already.
 TEST_F(WayUp, AFileThatIsSavedMeanwhileGoesUpAsItIsInTheEnd) {
     const struct {
         const char* name;
@@ -141,14 +139,15 @@ TEST_F(WayUp, AFileThatIsSavedMeanwhileGoesUpAsItIsInTheEnd) {
                          c.isKnown ? "known" : QByteArray("half of ") + c.name + char('0' + i));
         std::promise<void> areSaved;
         service.after({c.request}, [&] {
-            for (const QString& path : qAsConst(paths)) {  // each in one step: half a save would be a version, too
+            // In one step: a half-written file would go up as a version of its own.
+            for (const QString& path : qAsConst(paths)) {
                 const QByteArray all = "all of " + path.toUtf8();
                 QFile file(path);
                 EXPECT_TRUE(file.open(QIODevice::ReadWrite) && file.write(all) == all.size());
             }
             areSaved.set_value();
         });
-        // One may go ahead of the others: it doesn't end before it is saved.
+        // One file may be created before the others. It waits here, so that it doesn't end before it is saved.
         if (c.files > 1)
             service.before({"/file/create"},
                            [saved = areSaved.get_future().share()] { saved.wait_for(std::chrono::seconds(5)); });
@@ -160,7 +159,7 @@ TEST_F(WayUp, AFileThatIsSavedMeanwhileGoesUpAsItIsInTheEnd) {
     EXPECT_EQ(service.tree(), localTree(path("up")));
 }
 
-// Such as a log: it isn't sent for ever, and whoever starts it later gets it there.
+// A log file is an example. Its upload isn't repeated for ever, and the user can start it again later.
 TEST_F(WayUp, AFileThatIsWrittenAllTheTimeIsHeldInTheEnd) {
     const QString log = put("up/log", "0");
     int lines = 0;

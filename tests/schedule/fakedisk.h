@@ -1,9 +1,9 @@
 #pragma once
-// A disk manager that succeeds, fails or waits as it is told, and tells what it was asked to do.
+// A disk manager for tests. Transfers succeed, fail or wait as the test wants, and the object remembers them.
 //
-//     FakeDisk disk;                        // in the place of both managers while it lives
-//     disk.answer("a.txt", 4000010);        // the next transfer of a file of this name ends so
-//     disk.hold(); ... disk.letGo();        // transfers wait in between, or until their run is revoked
+//     FakeDisk disk;                        // replaces the PDS disk manager while it lives
+//     disk.answer("a.txt", 4000010);        // the next transfer of a file with this name ends with this code
+//     disk.hold(); ... disk.letGo();        // in between, transfers wait, unless their run is revoked
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -21,7 +21,7 @@
 class FakeDisk : public PdsDiskManager {
 public:
     FakeDisk() { PdsDiskManager::setCurrent(this); }
-    ~FakeDisk() override {  // when no worker is inside any more
+    ~FakeDisk() override {  // waits until no worker uses this object any more
         letGo();
         PdsDiskManager::setCurrent(nullptr);
         for (const Direction direction : {Direction::Up, Direction::Down})
@@ -33,10 +33,10 @@ public:
         std::lock_guard<std::mutex> lock(m_mutex);
         m_answers[name].append(code);
     }
-    void reportEnds() { m_reportsEnds = true; }  // a transfer's end is told to the service by itself
+    void reportEnds() { m_reportsEnds = true; }  // uploads are then reported to the service before they finish
     int reports() const { return m_reports; }
-    void refuseInBatch(const QString& name) { m_refused = name; }  // a batch of addresses leaves it out
-    void hold(const QString& names = {}) {                         // that begin so
+    void refuseInBatch(const QString& name) { m_refused = name; }  // when many files are reported or get addresses
+    void hold(const QString& names = {}) {                         // holds only files whose names begin with `names`
         std::lock_guard<std::mutex> lock(m_mutex);
         m_held = true;
         m_heldNames = names;
@@ -46,11 +46,11 @@ public:
         m_held = false;
         m_changed.notify_all();
     }
-    QStringList done() const {  // names of files and folders, in order of their ends with 0
+    QStringList done() const {  // names of files and folders that ended with 0, in the order of their ends
         std::lock_guard<std::mutex> lock(m_mutex);
         return m_done;
     }
-    QStringList committed() const {  // names of the files whose ends were reported
+    QStringList committed() const {  // names of the files that were reported as complete
         std::lock_guard<std::mutex> lock(m_mutex);
         return m_committed;
     }
@@ -79,7 +79,7 @@ public:
                                 CloudNetUploadPDSResponse&, const Params&) override {
         m_reports++;
         if (whenReporting) return whenReporting();
-        EXPECT_EQ(file->error, 0);  // a batch that refused it doesn't fail it
+        EXPECT_EQ(file->error, 0);  // a refused report among many isn't the file's failure yet
         std::lock_guard<std::mutex> lock(m_mutex);
         m_committed.append(file->getname());
         return 0;
@@ -104,8 +104,8 @@ public:
         return 0;
     }
 
-    std::function<void()> whenCreating;     // before files are created at the service; set before the first task
-    std::function<qint64()> whenReporting;  // in place of a single report; the same
+    std::function<void()> whenCreating;  // called before many files are created at once; set it before the first task
+    std::function<qint64()> whenReporting;  // replaces the report of a single file; set it before the first task
 
 private:
     qint64 work(const QString& lsid) {
@@ -136,7 +136,7 @@ private:
     int m_inWork = 0;
     std::atomic<bool> m_reportsEnds{false};
     std::atomic<int> m_reports{0};
-    QString m_refused;  // set before the first task
+    QString m_refused;  // set before the first task, so not guarded
     QString m_heldNames;
     bool m_held = false;
 };

@@ -1,4 +1,4 @@
-// Only hosts take tasks off the queues by their ids.
+// Only hosts call these functions: the library itself knows queued tasks by their keys.
 #include "transferloops.h"
 
 using OffTheQueues = TransferLoopsTest;

@@ -22,7 +22,7 @@ TEST_F(TransferLoopsTest, EveryFileOfTwoFoldersEndsWhateverHappensMeanwhile) {
     book().queueWhenReady(roots);
     ASSERT_TRUE(eventually([this] { return disk.inWork() > 0; }));
     book().pause({"a"});
-    book().start({"a"});  // in one breath: the old transfers haven't let go yet
+    book().start({"a"});  // right after the pause: the workers still have their runs
     queues().setClearUp(true);
     queues().setClearUp(false);
     queues().setPauseUploadAll(true);
@@ -39,7 +39,7 @@ TEST_F(TransferLoopsTest, EveryFileOfTwoFoldersEndsWhateverHappensMeanwhile) {
     book().check();
 }
 
-// Files that are in hand may change places: those that are being created.
+// Some files of the second folder may be early: each thread that creates files at the service takes up to 30 at once.
 TEST_F(TransferLoopsTest, TheOldestFoldersFilesGoBeforeThoseOfTheNext) {
     constexpr int Each = 400, MostInABatch = 30;
     QStringList keys;
@@ -51,7 +51,8 @@ TEST_F(TransferLoopsTest, TheOldestFoldersFilesGoBeforeThoseOfTheNext) {
     queues().pushUploadTask("0");
     EXPECT_EQ(queues().oldestQueuedUploadRoot(), "0");
     Turns& line = queues().line(Direction::Up);
-    const QStringList taken{line.takeNow(), line.takeNow()};  // who is first depends on whose turn was the last
+    // "0" comes first or second. That depends on the turn before.
+    const QStringList taken{line.takeNow(), line.takeNow()};
     EXPECT_TRUE(taken.contains("0")) << "it waits for no folder";
     queues().pushUploadTasks(taken);
     startLoops();
@@ -115,7 +116,7 @@ TEST_F(TransferLoopsTest, FewCreateFilesTogetherAndAllSendThem) {
 
     disk.hold();
     startLoops();
-    for (int i = 0; i < places.all(); i++) {  // one after the other: none has others to take along
+    for (int i = 0; i < places.all(); i++) {  // one at a time, so that none is created together with others
         const QString key = QString::number(i);
         book().add(file(key));
         book().queueWhenReady({key});
@@ -138,7 +139,8 @@ TEST_F(TransferLoopsTest, WhatABatchOfReportsRefusesIsReportedByItself) {
     EXPECT_GE(disk.reports(), 1);
 }
 
-// The next files, also those of other spaces, wait for the thread that reports them one by one.
+// One thread reports the files of families, and other uploads may wait for it. When several tries haven't helped one
+// file, the next ones have a single try each.
 TEST_F(TransferLoopsTest, OnlyTheFirstReportsOfFamilyFilesAreRepeatedWhileTheServiceIsDown) {
     const QVector<qint64> answers{task::Ok, result::FileTooLarge, result::Failed, result::Failed, task::Ok, task::Ok};
     QVector<int> tries;
@@ -180,8 +182,9 @@ TEST_F(TransferLoopsTest, AFileWhoseWorkerThrowsHasFailedAndTheOthersGoOn) {
     EXPECT_TRUE(eventually([] { return count(STATUS_UP_FINISH) == 40; }));
 }
 
-// Somebody was in the middle of writing it: the service isn't told that half of it is a file. By the classic API it has been
-// told already, and another upload would make a second file.
+// The file changed while it went up, so the service may have only half of it. It isn't told that the file is complete,
+// and the file goes up again. The classic API needs no such report, and another upload would make a second file: there
+// the task fails.
 TEST_F(TransferLoopsTest, AFileThatIsSavedAfterItsLastByteWaitsOrIsHeldAndARemovedOneArrives) {
     const auto sent = [&](const QString& name) {
         const auto record = file(name).dynamicCast<CloudFile>();
@@ -265,7 +268,7 @@ TEST_F(TransferLoopsTest, TheHostHearsOfNoSuccessOfADeletedUpload) {
     CloudDiskCache::instance()->forgetDeleted(7);
 }
 
-// Somebody puts a new file in its place, and asks for it in between.
+// A program replaces the file, which is missing for a moment. Meanwhile the user requests it again.
 TEST_F(TransferLoopsTest, TheHostHearsOfNoFailureOfAnUploadThatFollowsByItself) {
     std::atomic<int> failures{0}, arrivals{0};
     HostHooks hooks;
@@ -332,7 +335,7 @@ TEST_F(TransferLoopsTest, AScanWhoseFindingsCantBeStoredHasFailed) {
     db().run("PRAGMA max_page_count=1000000");
 }
 
-// Each switch of a thread that sleeps is a wake-up.
+// A sleeping thread has a voluntary context switch for each time that it wakes up.
 TEST_F(TransferLoopsTest, LoopsWithoutWorkSleep) {
     const auto wakeUps = [this] {
         int sum = 0;
@@ -353,7 +356,7 @@ TEST_F(TransferLoopsTest, LoopsWithoutWorkSleep) {
         QThread::msleep(300);
         return before >= 0 && wakeUps() - before <= 7;
     };
-    EXPECT_TRUE(eventually(areAsleep));  // they have something to do at first
+    EXPECT_TRUE(eventually(areAsleep));  // after their start the loops are busy for a moment
 }
 
 TEST_F(TransferLoopsTest, AStoredErrorThatWouldComeAgainEndsAnUploadBeforeItsTransfer) {
@@ -413,7 +416,7 @@ TEST_F(TransferLoopsTest, WhatABatchOfAddressesLeavesOutComesDownAllTheSame) {
     EXPECT_TRUE(eventually([] { return count(STATUS_DOWN_FINISH) == 3; }));
 }
 
-// Whichever workers the large ones take, and whatever room a hard disk has for them.
+// How many large files run at once depends on their size and on the local disk.
 TEST_F(TransferLoopsTest, ASmallFilePassesLargeOnesThatWait) {
     startLoops();
     int round = 0;
@@ -444,7 +447,7 @@ TEST_F(TransferLoopsTest, ASmallFilePassesLargeOnesThatWait) {
     }
 }
 
-// He has it in his list as he stopped it.
+// The thread that makes the folder must not change how the stopped folder is listed.
 TEST_F(TransferLoopsTest, AFolderThatIsStoppedWhileItIsMadeOnTheDiskStaysSo) {
     const auto root = folder("root", "root");
     root->operType = OperDownload;
@@ -465,7 +468,7 @@ TEST_F(TransferLoopsTest, ALocalFolderThatCantBeMadeFailsUntilItCan) {
     target->operType = OperDownload;
     target->setplsid("root");
     target->setsourceLsid("root");
-    target->setlocalPath(dir.filePath("local/folder"));  // below a file
+    target->setlocalPath(dir.filePath("local/folder"));  // "local" is a file, so it can't have a folder in it
     target->status = STATUS_DOWN_WAIT;
     const auto root = folder("root", "root");
     root->operType = OperDownload;

@@ -42,7 +42,7 @@ TEST(TaskThreadPoolTest, WhatIsTakenOutNeverRunsAndWhatRunsIsOnlyAsked) {
 
 using StopAllPoolsTest = TransferLoopsTest;
 
-// Stopped pools stay so, hence a process of its own.
+// Stopped pools can't be started again, so the test runs in a process of its own.
 TEST_F(StopAllPoolsTest, TransfersLetGoAndTheirTasksWait) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     const auto stopInTheMiddle = [this] {
@@ -65,7 +65,7 @@ TEST_F(StopAllPoolsTest, TransfersLetGoAndTheirTasksWait) {
     EXPECT_EXIT(std::_Exit(stopInTheMiddle()), testing::ExitedWithCode(0), "");
 }
 
-// A host that calls the disk managers itself has no façade that stops them.
+// Usually the façade stops the pools. A host may call the disk managers without one.
 TEST_F(StopAllPoolsTest, TheEndOfTheProcessAwaitsWhatRuns) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     const auto endInTheMiddle = [] {

@@ -1,6 +1,6 @@
 #pragma once
-// The loops and pools as the façade runs them, with a disk manager that does as told and a scanner that finds
-// as many files as a folder's name says.
+// Base of tests that need the loops and pools as the façade runs them. The disk manager is a FakeDisk, and a scan finds
+// as many files as the folder's name says.
 //
 //     startLoops();
 //     book().add(folder("a", "3"));
@@ -25,7 +25,7 @@ protected:
     struct Scanner : TransferFacade {
         explicit Scanner(TransferLoopsTest& test) : m_test(test) { TransferFacade::setCurrent(this); }
         static Scanner& make(TransferLoopsTest& test) {
-            static std::vector<std::unique_ptr<Scanner>> all;  // a report tells of its files after they have ended
+            static std::vector<std::unique_ptr<Scanner>> all;  // kept, as late reports still call them after the test
             all.push_back(std::make_unique<Scanner>(test));
             return *all.back();
         }
@@ -45,7 +45,8 @@ protected:
         }
         TransferLoopsTest& m_test;
         std::atomic<bool> failsWhenRevoked{false};
-        std::function<void(int)> whenFound;  // before the file of this number is added; set before the scan
+        // Called with a file's number before the file is added; set it before the scan.
+        std::function<void(int)> whenFound;
     };
 
     void SetUp() override {
@@ -92,13 +93,13 @@ protected:
         record->status = STATUS_UP_WAIT;
         return record;
     }
-    QSharedPointer<CloudFolder> madeFolder(const QString& lsid) const {  // which the service has
+    QSharedPointer<CloudFolder> madeFolder(const QString& lsid) const {  // the service has it already
         const auto record = folder(lsid, lsid);
         record->setsid(lsid);
         record->status2 = STAGE_DONE;
         return record;
     }
-    void addFolderWithFiles(const QString& lsid, int files, qint64 size = 0) const {  // a-0, a-1 and so on
+    void addFolderWithFiles(const QString& lsid, int files, qint64 size = 0) const {  // "a-0", "a-1" and so on
         const auto root = madeFolder(lsid);
         root->id = lsid[0].unicode();
         book().add(root);
@@ -115,7 +116,7 @@ protected:
         record->operType = OperDownload;
         record->setlocalPath(dir.filePath(lsid));
         record->status = STATUS_DOWN_WAIT;
-        record->id = 1;  // it has its row
+        record->id = 1;  // a download without a row doesn't begin
         return record;
     }
     static int count(int status) {

@@ -1,5 +1,5 @@
 #pragma once
-// Tasks that are to be tried once more. Any thread.
+// The keys of tasks that are to be tried once more. Hosts add them. Any thread may call any member.
 #include <QString>
 #include <string>
 #include <unordered_set>
@@ -10,9 +10,9 @@
 class CLOUD_API RetryTaskRegistry {
 public:
     static RetryTaskRegistry& instance();
-    bool TryAdd(QString key) { return m_keys->insert(key.toStdString()).second; }  // false: it was there
+    bool TryAdd(QString key) { return m_keys->insert(key.toStdString()).second; }  // false: it was there already
     void Remove(QString key) { Consume(key); }
-    bool Consume(QString key) { return m_keys->erase(key.toStdString()) != 0; }  // true: it was there, and is no longer
+    bool Consume(QString key) { return m_keys->erase(key.toStdString()) != 0; }  // true: it was there and is removed
 
 private:
     RetryTaskRegistry() = default;

@@ -1,6 +1,6 @@
 #pragma once
-// Keeps two commands of the host apart that work on the same task. (Who may transfer it is another matter: see
-// cache/taskrun.h.) Any thread.
+// Makes sure that two commands of the host don't change the same task at the same time. It doesn't decide who may
+// transfer the task: see cache/taskrun.h. Any thread may call any member.
 #include <QString>
 #include <string>
 #include <unordered_set>
@@ -22,7 +22,7 @@ private:
     Guarded<std::unordered_set<std::string>> m_keys;
 };
 
-// The tasks of one command, which leaves them when it ends.
+// The tasks that one command works on. The destructor lets other commands work on them again.
 class CLOUD_API TransferOpBatchGuard {
 public:
     TransferOpBatchGuard() = default;

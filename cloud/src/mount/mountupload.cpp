@@ -69,7 +69,7 @@ qint64 MountUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
     if (isAnnounced()) return task::Ok;
     const bool isBegun = !m_file->getsid().isEmpty();
     if (!m_file->getHASH().isEmpty()) {  // the service was asked before
-        // If an upload had begun and the file was written since, UploadRun::attempt() has compared the contents already.
+        // If an upload had begun and the file was written since, UploadRun::attempt() has compared the contents.
         const bool isToCompare = !isBegun || same::mayBeUnwritten(*m_file, m_stamp);
         const bool isSame = same::isStampOf(*m_file, m_stamp) || (isToCompare && hasSameContent());
         if (isStopped()) return task::StopRequested;

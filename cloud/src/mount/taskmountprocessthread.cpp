@@ -57,7 +57,7 @@ void TaskMountProcessThread::work(int id) {
 
 void TaskMountProcessThread::park(const TaskRunPtr& run) {
     run->park();
-    queues().bells.repairs.ring();  // that loop checks whether the folder has a task
+    queues().bells.repairs.ring();  // the repair loop checks whether the folder has a task
 }
 
 // If the upload has failed because its folder was deleted at the service, parks it until the folder is made again.

@@ -39,7 +39,7 @@ public:
     // Ends the run and writes its outcome. After a success this includes the time by which lists are sorted. Threads
     // that call this at the same time share one transaction.
     Ending end(const TaskRunPtr& run, qint64 code);
-    QVector<Ending> endSent(const QVector<TaskRunPtr>& runs);  // the same with a success, for runs of one thread
+    QVector<Ending> endSent(const QVector<TaskRunPtr>& runs);  // ends runs of this thread with a success
 
     // ---- making tasks; if its row can't be written (the disk is full), a task's id stays -1 ----
     // Returns null if there is no such local file. With a failure, returns a failed task in any case.
@@ -48,7 +48,7 @@ public:
                                                  const QString& serverParentPath, const QString& businessRootSid,
                                                  const QString& upSrvFilePath, bool store, Era era = {},
                                                  qint64 failure = 0);
-    // Makes a folder's task under an lsid that other tasks name as their parent already. Their pid becomes its row's id.
+    // Makes a folder's task under an lsid that other tasks name as their parent already. Sets the pid of these tasks.
     QSharedPointer<CloudFileBase> makeBlockUploadNode(int pid, QString lsid, QString plsid, QString localPath,
                                                       QString psid, int businessType, const QString& seqNo,
                                                       const QString& serverParentPath, const QString& businessRootSid);
@@ -83,17 +83,17 @@ public:
     // ---- batches of downloads, whose end the host is told; seqNo is a batch's number ----
     bool addDownLoadSeqNo(const QString& seqNo);
     QVector<QString> getDownLoadSeqNo() const;
-    bool hasBatchEnded(const QString& seqNo) const;  // fast: called after each download
+    bool hasBatchEnded(const QString& seqNo) const;  // fast, as it is called after each download
     // A batch doesn't end between these calls, while a request makes its tasks. isWhole: false if something has got no
     // task. Then the batch counts as failed in part.
     void beginRequest(const QString& seqNo);
     void endRequest(const QString& seqNo, bool isWhole);
-    // takeBatchEnd() returns true once when the batch has ended. goOnWithBatch() is called when something in the batch
-    // goes on: then the next end is told, too.
+    // takeBatchEnd() returns true if the batch's end hasn't been told yet, and counts it as told. If something in the
+    // batch goes on later, goOnWithBatch() has the next end told as well.
     void goOnWithBatch(const QString& seqNo);
     bool takeBatchEnd(const QString& seqNo, bool& isWhole);
 
-    int spaceOf(const CloudFileBase& task) const override;  // MountedPds: pages write other types into the record
+    int spaceOf(const CloudFileBase& task) const override;  // always MountedPds: pages may have written another type
 
 protected:
     CloudMountCache();

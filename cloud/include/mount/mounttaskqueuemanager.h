@@ -55,7 +55,7 @@ public:
     void clearStopUploadKeys() { m_stopKeys->clear(); }
 
     // ---- local folders without a task, though files in them wait for it ----
-    void addBlockRepairRequest(BlockData request);  // keeps one for each folder
+    void addBlockRepairRequest(BlockData request);  // ignores a second one for the same folder
     QVector<BlockData> blockRepairRequests() const { return m_requests.get(); }
     QVector<BlockData> takeBlockRepairRequests() { return m_requests.take(); }
     void clearBlockRepairRequests() { takeBlockRepairRequests(); }

@@ -43,7 +43,7 @@ public:
     int upload(QSharedPointer<CloudFileBase> task);
     void downHandle();
     int download(QSharedPointer<CloudFileBase> task);
-    // If this batch of downloads has ended, and the host wants to know, tells the host.
+    // Tells the host if this batch of downloads has ended, and the host wants to know that.
     static void tellOfBatch(const QString& seqNo);
 
     // ---- folders (taskmountprocessthread_folders.cpp) ----

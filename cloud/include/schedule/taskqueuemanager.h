@@ -201,10 +201,10 @@ private:
     static Turns::Kind kindOf(const QString& key);
 
     void installRunners();
-    void placeWaiting(const ArrivalPtr& first);  // with all others that wait
+    void placeWaiting(const ArrivalPtr& first);  // places it with all others that wait
     void placeArrivals(Arrivals arrivals);
     Arrivals placeOnce(const Arrivals& arrivals, bool isRepeated);
-    void endPlaced(Arrivals all);  // with all others that wait for their end
+    void endPlaced(Arrivals all);  // ends their tasks, with all others that wait for that
     // Called after the pools have stopped: nobody places the waiting arrivals any more, so their tasks wait again. The
     // mounted drive and the classic tree may still add some.
     void returnArrivals();

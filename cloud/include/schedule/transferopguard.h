@@ -14,7 +14,7 @@ public:
     static TransferOpGuard& instance();
     bool tryEnter(const QString& key) {
         return m_keys->insert(key.toStdString()).second;
-    }  // false: another command has it
+    }  // false: another command works on this task
     void leave(const QString& key) { m_keys->erase(key.toStdString()); }
 
 private:

@@ -10,8 +10,8 @@ inline WorkersEnd& transfersEnd() {
     static WorkersEnd only;
     return only;
 }
-// Each of these threads keeps this while it works. One try: each kind of work sets a higher number itself if it wants
-// more.
+// Each of these threads keeps such an object while it works. Requests get one try, unless the work itself sets a higher
+// number.
 inline Patience untilTransfersEnd() { return transfersEnd().patience(1); }
 inline std::chrono::milliseconds timeForTransfersEnd() {
     const std::chrono::milliseconds left = transfersEnd().timeLeft();

@@ -155,7 +155,8 @@ QVector<Ending> CloudMountCache::endSent(const QVector<TaskRunPtr>& runs) {
 }
 
 void CloudMountCache::endTogether(const std::vector<CommonEnds::End*>& all) {
-    DbTransaction transaction(db());  // after a kill in between, lists would show the task at the wrong place
+    // Without a transaction, a kill between the writes would leave the task at the wrong place in lists.
+    DbTransaction transaction(db());
     for (CommonEnds::End* each : all) {
         const FilePtr task = each->run->task();
         each->ending = each->run->end(each->code);
@@ -424,7 +425,7 @@ int CloudMountCache::addRow(const CloudFileBasePtr& task) {
 }
 
 bool CloudMountCache::storeRow(const CloudFileBase& task, const QVector<int>& fields) {
-    // The book also writes columns that only the disk's table has.
+    // The book also writes columns that only the disk's table has: they are left out.
     QVector<int> columns;
     for (const int field : fields)
         if (!mountTasks().table().columnOf(field).isEmpty()) columns << field;

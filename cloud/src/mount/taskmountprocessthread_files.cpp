@@ -31,7 +31,7 @@ qint64 codeBefore(const CloudFileBase& file) {
     return drive().book().wayOf(file.getlsid(), code) == TaskBook::Way::Closed ? code : qint64(task::Ok);
 }
 
-// For this drive the host gets the path of the file's folder, not that of the file.
+// On this drive the notice for the host names the file's folder instead of the file's path.
 void tellOfLargeUpload(const CloudFile& file, qint64 code) {
     const QString folder = QFileInfo(file.getlocalPath()).absolutePath();
     tellOfLargeFile(file, folder, file.getname(), file.size, code);
@@ -122,7 +122,7 @@ TaskRunPtr TaskMountProcessThread::sendTogether(const QVector<TaskRunPtr>& runs)
 
 // Takes the run of this file and, if it is tiny, those of the tiny files right behind it in the line.
 QVector<TaskRunPtr> TaskMountProcessThread::takeTogether(int id) {
-    constexpr int MostTogether = 8, Workers = 10;  // Workers: each of them gets a share of the line
+    constexpr int MostTogether = 8, Workers = 10;  // Workers: threads that share the line's files
     const int share = isUpTo(largestSentAhead, id) ? std::min(MostTogether, uploads().size() / Workers) : 1;
     QStringList behind = uploads().takeSmall(share - 1);
     const auto leaveRest = qScopeGuard([&behind] { uploads().put(behind, Turns::Front); });

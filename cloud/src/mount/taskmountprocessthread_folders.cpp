@@ -62,7 +62,7 @@ void TaskMountProcessThread::blockRepairHandle() {
         if (isStopRequested() || queues().isUploadStopped()) return;  // when the gate opens, the files are queued again
         generateFolderTask(block.folderPath, block.seqNo, block.plsid);
     }
-    constexpr int MostLooks = 120;  // one a second; a host may add a folder's task after its files
+    constexpr int MostLooks = 120;  // one look a second: a host may add a folder's task after its files
     QHash<QString, int> looks;
     for (const TaskBook::Keys& orphans : drive().book().lookAfterParked()) {
         const FilePtr first = drive().at(orphans.first());

@@ -12,8 +12,8 @@ namespace {
 constexpr int TickMs = 1000;
 constexpr size_t OtherTaskLoops = 10;
 
-// Returns how many workers may run: one, and one more for each `share` percent of the processor that is idle. If the load
-// is above heavyLoad, it's only one.
+// Returns how many workers may run: one, and one more for each `share` percent of the processor that is idle. If the
+// load is above heavyLoad, it's only one.
 int workersFor(int load, int share, int most, int heavyLoad) {
     return load > heavyLoad ? 1 : std::clamp((100 - load) / share + 1, 1, most);
 }

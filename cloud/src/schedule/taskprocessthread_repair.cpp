@@ -171,7 +171,7 @@ void TaskProcessThread::generateFolderTask(QString blockLocalPath, QString seqNo
         }
         if (level->getsid().isEmpty()) {
             const int code = createCloudDirThenUpload(level);
-            if (code != 0) return;  // paused or failed; or another loop makes it and queues its contents
+            if (code != 0) return;  // paused, failed, or another loop is making the folder
             NetClient::pause(PauseAfterCreationMs);
         }
         above = level;

@@ -58,8 +58,7 @@ void TaskProcessThread::scanHandle() {
     // No exception may leave this function before endScan(), because other threads wait for the scan's end.
     qint64 code = task::codeOf([&] { return expandAndStore(folder, isUpload); });
     const bool isWhole = isComplete(code, isUpload);
-    if (!isWhole && scan->isRevoked())
-        code = task::ScanBrokenOff;  // whatever the code: it was broken off and hasn't failed
+    if (!isWhole && scan->isRevoked()) code = task::ScanBrokenOff;  // it was broken off, and hasn't failed
     // If the scan has failed, endScan() marks the folder and everything below it as held, in one step. So it can't undo
     // a start that comes later.
     cache().book().endScan(scan, isWhole ? 0 : code);

@@ -99,8 +99,8 @@ int TaskProcessThread::upload(QSharedPointer<CloudFileBase> task) {
         afterUploadComplete(task, code, false, {});
         return int(code);
     };
-    // STAGE_RAPID: an earlier run has found out that the service has this content. So nothing has to be sent, unless the
-    // file has changed since.
+    // STAGE_RAPID: an earlier run has found out that the service has this content. So nothing has to be sent, unless
+    // the file has changed since.
     if (task->status2 == STAGE_RAPID && !UploadEnds::hasChanged(*task)) return finish(0);
     if (const qint64 code = codeBeforeTransfer(task)) return finish(code);
 

@@ -84,8 +84,8 @@ public:
     bool addDownLoadSeqNo(const QString& seqNo);
     QVector<QString> getDownLoadSeqNo() const;
     bool hasBatchEnded(const QString& seqNo) const;  // fast, as it is called after each download
-    // A batch doesn't end between these calls, while a request makes its tasks. isWhole: false if something has got no
-    // task. Then the batch counts as failed in part.
+    // A batch can't end between beginRequest() and endRequest(), while a request makes its tasks. isWhole: false if
+    // something has got no task. Then the batch counts as failed in part.
     void beginRequest(const QString& seqNo);
     void endRequest(const QString& seqNo, bool isWhole);
     // takeBatchEnd() returns true if the batch's end hasn't been told yet, and counts it as told. If something in the

@@ -68,7 +68,7 @@ bool hasEnded(const CloudFileBase& task) {
 
 CloudMountCache::CloudMountCache() : TaskStore(TaskBook::Shape::Files) {}
 CloudMountCache::~CloudMountCache() {
-    // Writes that have failed because the disk was full are still due, and use this object.
+    // Writes that have failed because the disk was full are repeated here, as they use this object.
     if (Singleton<CloudDiskDb>::isInstanceExist()) m_rows.flush();
 }
 

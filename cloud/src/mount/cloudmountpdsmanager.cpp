@@ -63,7 +63,7 @@ qint64 CloudMountPDSManager::h5MountRecyclebinClear(const batchTrashData& reques
 qint64 CloudMountPDSManager::h5MountFileGetTask(const InAsyncTaskPDSParam& request, OutAsyncTaskPDSParam& answer) {
     return CloudMountPDSNet(request.userId).mountFileGetTask(request, answer);
 }
-// A page may name the session of the safe box. But a file of this drive is never in the safe box.
+// Leaves out the session, which may be that of the safe box: no file of this drive is in the safe box.
 qint64 CloudMountPDSManager::h5MgtFileVer(const CloudContentReqBase& request) {
     CloudContentReqBase here = request;
     here.sessionId.clear();

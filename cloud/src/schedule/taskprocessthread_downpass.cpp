@@ -27,7 +27,7 @@ static bool isAskedForWithOthers(const CloudFileBase& task) {
            file->size <= limits::LargestFreeFile && (file->getDownloadUrl().empty() || file->downloadUrlIsExpired());
 }
 
-// Runs on a thread of the line. For a small file, it gets the addresses of many small files with one request.
+// Runs on a thread of the waiting line. For a small file, one request gets the addresses of many small files.
 void TaskProcessThread::beginDownload(const QString& key) {
     constexpr int MostInABatch = 100;
     const Patience patience = untilTransfersEnd();

@@ -24,7 +24,7 @@ bool TaskProcessThread::isCreatedWithOthers(const CloudFileBase& task) {
            file->size < limits::SmallestSlicedUpload && file->gettransferUrl().isEmpty();
 }
 
-// Runs on a thread of the line. A small file is created at the service together with small files behind it.
+// Runs on a thread of the waiting line. A small file is created at the service together with small files behind it.
 void TaskProcessThread::beginUpload(const QString& key) {
     constexpr int MostInABatch = 30;
     const Patience patience = untilTransfersEnd();

@@ -15,7 +15,7 @@ bool TaskQueueManager::visitPools(Visit visit) {
     return visit(m_genericNonUpDownPool) && isWell;
 }
 
-// Nothing that is queued from now on will run. A second call only waits again for the workers.
+// After this call, nothing that is queued will run. A second call only waits again for the workers.
 bool TaskQueueManager::stopAllPools() {
     for (BlockingTaskQueue* queue : {&m_nonUpDownQueue, &m_scanQueue}) queue->stop();
     transfersEnd().begin();

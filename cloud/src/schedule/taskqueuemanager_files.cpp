@@ -8,7 +8,7 @@
 #include "schedule/queues.h"
 #include "schedule/taskprocessthread.h"
 
-// Tells the line where to put this key. A top folder without a row counts as the newest one.
+// Tells the waiting line where to put this key. A top folder without a row counts as the newest one.
 Turns::Kind TaskQueueManager::kindOf(const QString& key) {
     const FilePtr task = cache().at(key);
     const auto file = task.dynamicCast<CloudFile>();

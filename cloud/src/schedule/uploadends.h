@@ -15,8 +15,8 @@ public:
     // again.
     void endSent(const QVector<TaskRunPtr>& runs);
     // Uploads a file again because it was changed while it was sent: the service may have a half-written state, which
-    // is replaced. Also for a file that was to replace one at the service, if somebody has changed that one: then both
-    // stay. If this happens three times in a row, the upload fails.
+    // is replaced. Another case: the file was to replace one at the service, and somebody has changed that one. Then
+    // both stay. If such things happen three times in a row, the upload fails.
     void sendAgain(const TaskRunPtr& run);
     // Returns whether the local file has changed since it was sent. False if it was deleted: then the service has the
     // only copy.

@@ -84,8 +84,8 @@ public:
     void removeScanTasksByIds(const QVector<int>& ids);
     void removeUp(const QStringList& keys);
     void removeDown(const QStringList& keys);
-    bool isUploading(const QString& key) const;
-    bool isDownloading(const QString& key) const;
+    bool isUploading(const QString& key) const;    // in the line, in work or parked
+    bool isDownloading(const QString& key) const;  // only in the line: false for a running download
 
     // ---- everything at once ----
     bool clearUploadPools();    // empties the line of uploads

@@ -1,6 +1,6 @@
 #pragma once
 // A small download whose bytes have all arrived. It waits until the file is safe on the disk under its final name. The
-// object keeps the task's run: if it is dropped, the run ends, and the task is queued again.
+// object keeps the task's run, which also ends if the object is dropped.
 #include <QVector>
 #include <functional>
 #include <memory>

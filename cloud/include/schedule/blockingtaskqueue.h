@@ -26,10 +26,10 @@ public:
     bool contains(const QString& key) const;
     bool isEmpty() const;
     int size() const;
-    bool remove(const QStringList& keys);  // removes every occurrence of them
+    bool remove(const QStringList& keys);  // removes every occurrence
     bool clear();
     QStringList items() const;
-    void stop();  // for the end of the process
+    void stop();
 
 private:
     void waitForRoom();

@@ -1,6 +1,6 @@
 #pragma once
-// Sets once a second how many files and folders are worked on at the same time: the less the processor has to do, the
-// more. The user can fix the numbers for uploads and downloads instead.
+// Sets once a second how many of the disk's large files are transferred at the same time, and how many folders are made
+// and scanned: the less the processor has to do, the more. The user can fix the numbers for uploads and downloads.
 //
 // The object lives on a QThread of its own, which the façade starts. Any thread may emit the signals.
 #include <QObject>

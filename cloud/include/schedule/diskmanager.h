@@ -25,17 +25,16 @@ public:
     virtual qint64 uploadEx(QString /*lsid*/, const Params&) { return 1; }
     virtual qint64 download(QString /*lsid*/, Progress) { return 1; }
 
-    // These make a folder at the service; the second one also makes missing folders above it again. After 0 the task
+    // These make a folder at the service; the second one first makes missing folders above it again. After 0 the task
     // has the folder's id.
     virtual qint64 UploadcreateDir(QSharedPointer<CloudFolder>, bool /*refuseOnConflict*/) { return 1; }
     virtual qint64 recreateUploadFolderForMissingParent(QSharedPointer<CloudFolder>) { return 1; }
-    // Checks whether the folder of an upload, and the folders above it, are still where the upload has made them. If
+    // Checks whether an upload's folder, and the folders above it, are still where the upload has made them. If
     // somebody has moved one, it counts as deleted and is made again, because the files belong where the user wanted
-    // them. Returns an error if the service doesn't tell.
+    // them. The same goes for a renamed one, except in families and groups. An error: the service doesn't tell.
     virtual qint64 missMovedDirs(QSharedPointer<CloudFileBase>) { return 0; }
 
-    // These send one request for several files. A file's own result is shown by the list that it is in, or after
-    // batchUploadComplete() by its `error`.
+    // The next three functions send one request for several files. The lists, or each file's `error`, tell its result.
     virtual qint64 getBatchDownloadFileUrls(const Files&, Files& /*succeeded*/, Files& /*failed*/) { return 1; }
     virtual qint64 uploadBatchCreateFiles(Files&, Files& /*succeeded*/, Files& /*failed*/) { return 1; }
     virtual qint64 batchUploadComplete(Files&) { return 1; }

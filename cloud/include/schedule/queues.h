@@ -1,5 +1,5 @@
 #pragma once
-// A short name for the task queue manager, for sources that use it often.
+// A short name for the task queue manager.
 #include "schedule/taskqueuemanager.h"
 
 inline TaskQueueManager& queues() { return *TaskQueueManager::instance(); }

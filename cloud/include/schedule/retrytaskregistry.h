@@ -1,5 +1,6 @@
 #pragma once
-// The keys of tasks that are to be tried once more. Hosts add them. Any thread may call any member.
+// The keys of tasks that a host wants to try once more. The library only removes them, when a task has succeeded or is
+// stopped. Any thread may call any member.
 #include <QString>
 #include <string>
 #include <unordered_set>

@@ -1,14 +1,10 @@
 #pragma once
-// A worker loop for the disk's transfer tasks, and the functions that work on a single task.
-//
-// Each loop has a type. It repeats the work of this type until it is told to stop, and sleeps while there is none. The
-// façade runs the loop in a thread pool, and deletes it after its end.
+// A worker loop for the disk's transfer tasks (schedule/workerloop.h), and the functions that work on a single task.
 //
 // Files are transferred by the threads of two waiting lines (base/async/turns.h). For each file, such a thread creates
 // a short-lived object of this class and calls one function of it.
 //
-// Any thread may set the flags. The functions that transfer a file or make a folder need the task's run
-// (cache/taskrun.h).
+// The functions that transfer a file or make a folder take the task's run (cache/taskrun.h).
 #include <QSharedPointer>
 #include <QVector>
 #include <functional>
@@ -68,7 +64,7 @@ public:
     int upload(QSharedPointer<CloudFileBase> task);
     void afterUploadComplete(QSharedPointer<CloudFileBase> task, qint64 error, bool skipH5Push,
                              std::function<bool(QString, QString, int)> notice);
-    // The second half of afterUploadComplete(), after the end of the run: logs the result and tells the host.
+    // Logs how an upload's run has ended, and tells the host.
     void tellEndedUpload(const QSharedPointer<CloudFileBase>& task, qint64 error, Ending ending, bool skipH5Push);
 
     // ---- downloads: files from the line, and batches ----

@@ -55,7 +55,7 @@ public:
     void pushDownloadTasks(const QStringList& keys);
     QString takeDownloadTask() { return m_downloads.take(); }
     bool isDownloadQueueEmpty() const { return m_downloads.size() == 0; }
-    FilePtr waiting(const QString& key) const;         // null if the task doesn't wait any more
+    FilePtr waiting(const QString& key) const;         // null if the task doesn't wait
     static void logFailed(const CloudFileBase& task);  // for a key that came twice or late
     // takeAlong() returns the first file and up to most - 1 similar small files from the line, so that one request to
     // the service is enough for all. Then goOnApart() puts them back in front of the line, to be transferred one by
@@ -96,7 +96,7 @@ public:
     int cancelAllDownWaitingTasks() { return 0; }
     bool hasOtherUploadActivity(const QString& key) const;
     bool hasDownloadInFlight() const { return totalActiveDownloads() != 0; }
-    bool stopAllPools();  // for the end of the process; false: a worker still runs
+    bool stopAllPools();  // for the end of the process or the façade; false: a worker still runs
     // Waits until no worker is busy. After a task's end a worker still writes rows and tells the host. The limit counts
     // for each pool. False: time is up.
     bool awaitPools(std::chrono::milliseconds limit);
@@ -118,7 +118,7 @@ public:
     void addBlockRepairRequest(const BlockData& request);
     QVector<BlockData> blockRepairRequests() const { return m_blockFolders.get(); }
     void clearBlockRepairRequests() { takeBlockRepairRequests(); }
-    QVector<BlockData> takeBlockRepairRequests() { return m_blockFolders.take(); }  // returns and clears them
+    QVector<BlockData> takeBlockRepairRequests() { return m_blockFolders.take(); }
     bool hasBlockRepairRequests() const { return !m_blockFolders->isEmpty(); }
 
     // ---- scans; the task book decides whether one may begin ----
@@ -127,7 +127,7 @@ public:
     void finishScan(const QString& key);
     void removeScanTasks(const QStringList& keys) { m_scanQueue.remove(keys); }
 
-    // ---- parked uploads: they wait for their folder, and the task book has the list ----
+    // ---- parked uploads: they wait for their folder ----
     void enqueueWaitDir(const QString& key);
     QStringList waitDirChildren(const QString& parentKey) const;
     void releaseWaitDir(const QString& key);
@@ -160,8 +160,7 @@ public:
     void setUploadPoolLimit(bool fast, int n);
     void setDownloadPoolLimit(bool fast, int n);
     QString describeUploadPool(bool fast, int maxItems) const;
-    // These return the folder at the top of the first upload that is in work, or that waits. For a file without a
-    // folder they return the file itself.
+    // These return the key of a top folder, or of a single file: the first one in work, or the oldest one that waits.
     QString firstUploadPoolTaskKey() const;
     QString oldestQueuedUploadRoot() const;
 
@@ -176,8 +175,8 @@ public:
     // ---- completion reports ----
     void scheduleReportPdsUploadComplete(QSharedPointer<CloudFileBase> task, QSharedPointer<CloudNetPDSBase> net,
                                          CloudNetUploadPDSResponse& response, const QMap<QString, QString>& params);
-    // Ends an upload by the classic API, which needs no report. The service shows the file a moment after the last
-    // byte. So the run ends a little later, together with others.
+    // Ends an upload by the classic API, which needs no report. The run ends a few milliseconds later, together with
+    // others.
     void scheduleUploadEnd(const TaskRunPtr& run);
     void preBatchUploadComplete(std::vector<UploadCompletePtr>& entries);
     void scheduleBatchUploadComplete(UploadCompleteBatch batch) { m_batchCompletePool.enqueue(batch); }
@@ -205,8 +204,8 @@ private:
     void placeArrivals(Arrivals arrivals);
     Arrivals placeOnce(const Arrivals& arrivals, bool isRepeated);
     void endPlaced(Arrivals all);  // ends their tasks, with all others that wait for that
-    // Called after the pools have stopped: nobody places the waiting arrivals any more, so their tasks wait again. The
-    // mounted drive and the classic tree may still add some.
+    // After the pools have stopped, nobody places arrivals any more. So this has their tasks wait again. The mounted
+    // drive and the classic tree may still add some.
     void returnArrivals();
     // Visits each pool before the pools that it gives work to. False: one of the visits has returned false.
     template <class Visit>

@@ -1,8 +1,8 @@
 #pragma once
 // A thread pool that can list its waiting and running items, and give back waiting ones.
 //
-// Items are pointers. A function that is the same for all items works on them (setRunner()). Predicates are called with
-// the pool's lock held, so they may only read records.
+// Items are pointers, and one function works on all of them (setRunner()). Predicates are called with the pool's lock
+// held, so they may only read records.
 #include <algorithm>
 #include <deque>
 #include <functional>

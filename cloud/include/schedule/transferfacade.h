@@ -1,6 +1,6 @@
 #pragma once
 // The port by which worker loops and disk managers reach the disk façade, which is in a later room. Without the façade
-// folders can't be scanned, and the host hears nothing.
+// folders can't be scanned, and the host's pages get no news.
 #include <QSharedPointer>
 #include <QStringList>
 #include <vector>
@@ -26,16 +26,16 @@ public:
     virtual int pushH5LoadCurrentPage(QString /*lsid*/) { return 0; }
     virtual int h5PushTransferCount() { return 0; }
     virtual void noticeH5PushListModify(int /*userId*/, int /*type*/, QStringList /*sids*/) {}
-    virtual void listingsChange(int /*userId*/, const QStringList& /*sids*/) {}  // the service's lists follow soon
+    virtual void listingsChange(int /*userId*/, const QStringList& /*sids*/) {}  // the service lists the change soon
     virtual void notifyOpenFile(int /*openMode*/, QString /*localPath*/) {}
 
-    // The same for the mounted drive. id: of the task's row; toast: number of a short message.
+    // News of the mounted drive. id: of the task's row; toast: number of a short message.
     virtual int pushH5MountLoadCurrentPage(int /*id*/) { return 0; }
     virtual int pushH5MountToastCurrentPage(int /*toast*/) { return 0; }
 
     virtual QString defaultDownloadDir() { return {}; }  // as the host has set it
 
-    // How many files the user wants to transfer at the same time. 0: as the processor's load allows.
+    // How many large files the user wants to transfer at the same time. 0: as the processor's load allows.
     virtual int uploadTaskLimit() const { return 0; }
     virtual int downloadTaskLimit() const { return 0; }
     virtual std::vector<TaskProcessThread*> otherTaskLoops() const { return {}; }

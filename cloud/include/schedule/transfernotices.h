@@ -1,9 +1,9 @@
 #pragma once
-// These functions tell the host how a transfer has ended: of large files, of a lost network, and of results that a page
-// waits for. A hook of the host may take long, and another user may log in meanwhile. So the host isn't told of the
-// tasks of a user who has left.
+// These functions send the host notices when a transfer has ended. A hook of the host may take long, and another user
+// may log in meanwhile. So there are no notices about tasks of a user who has left.
 #include "base/records/cloudfile.h"
 
+// These two tell of large files and of a lost network.
 void tellEndOfUpload(const CloudFileBasePtr& task, qint64 code, const QString& lsid, bool isClassic);
 void tellEndOfDownload(const CloudFileBasePtr& task, qint64 code);
 // Tells the host how the transfer of a file above 500 MB has ended. Ignores smaller files.

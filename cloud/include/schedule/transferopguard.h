@@ -1,6 +1,7 @@
 #pragma once
-// Makes sure that two commands of the host don't change the same task at the same time. It doesn't decide who may
-// transfer the task: see cache/taskrun.h. Any thread may call any member.
+// Keeps two commands of the host from working on the same task at the same time. Only commands that start or pause
+// uploads by their lsids use it. It doesn't decide who may transfer a task: see cache/taskrun.h. Any thread may call
+// any member.
 #include <QString>
 #include <string>
 #include <unordered_set>

@@ -1,6 +1,6 @@
 #pragma once
 // An upload whose bytes are all at the service, but the service still has to be told that the file is complete. The
-// object keeps the task's run: if it is dropped, the run ends, and the task is queued again. Its members never change.
+// object keeps the task's run, which also ends if the object is dropped. Its members never change.
 #include <QMap>
 #include <QSharedPointer>
 #include <memory>

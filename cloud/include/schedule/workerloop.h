@@ -16,7 +16,8 @@ class CLOUD_API WorkerLoop : public QObject, public QRunnable {
 public:
     void setStopRequested(bool stop);
     bool isStopRequested() const { return m_stopRequested.loadAcquire() != 0; }
-    bool isAtWork() const { return m_isAtWork; }                         // also while it writes how a task has ended
+    // Also true while it writes how a task has ended. A loop for files is at work as long as it keeps its line open.
+    bool isAtWork() const { return m_isAtWork; }
     unsigned long threadId() const { return m_threadId.loadAcquire(); }  // 0 until it runs
     void run() final;
 
@@ -29,8 +30,7 @@ protected:
     };
     explicit WorkerLoop(QObject* parent);
     virtual Duty duty() = 0;
-    // Returns the duty of a loop for files: it keeps a line open while `may` returns true. The line has its own
-    // threads, which transfer the files.
+    // Returns the duty of a loop for files: to keep a line open while `may` returns true.
     Duty keepOpen(Turns& line, Bell& bell, std::function<bool()> may);
 
 private:

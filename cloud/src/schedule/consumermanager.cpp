@@ -12,8 +12,8 @@ namespace {
 constexpr int TickMs = 1000;
 constexpr size_t OtherTaskLoops = 10;
 
-// Returns how many workers may run: one, and one more for each `share` percent of the processor that is idle. If the
-// load is above heavyLoad, it's only one.
+// Returns how many workers may run: one, and one more for each `share` percent of the processor that is idle. Above
+// heavyLoad it's only one.
 int workersFor(int load, int share, int most, int heavyLoad) {
     return load > heavyLoad ? 1 : std::clamp((100 - load) / share + 1, 1, most);
 }
@@ -46,7 +46,7 @@ ConsumerManager::~ConsumerManager() {
 
 void ConsumerManager::timerEvent(QTimerEvent* event) {
     if (event->timerId() != m_timerId) return QObject::timerEvent(event);
-    const int load = processorLoad();  // asked only once, because each call tells the load since the last one
+    const int load = processorLoad();  // asked once for all rules: it is the load since the last call
     applyUploadRule(load);
     applyDownloadRule(load);
     applyOtherTaskRule(load);

@@ -27,13 +27,13 @@ static bool isAskedForWithOthers(const CloudFileBase& task) {
            file->size <= limits::LargestFreeFile && (file->getDownloadUrl().empty() || file->downloadUrlIsExpired());
 }
 
-// Runs on a thread of the waiting line. For a small file, one request gets the addresses of many small files.
+// Begins a waiting download. If the file is small, one request gets its address and those of small files behind it.
 void TaskProcessThread::beginDownload(const QString& key) {
     constexpr int MostInABatch = 100;
     const Patience patience = untilTransfersEnd();
     const FilePtr task = queues().waiting(key);
-    // The task may have been queued before its row was written. Without a row, nobody would know its partial file after
-    // a kill. So it isn't begun, and is queued again when it has a row.
+    // A task without a row isn't begun: after a kill, nobody would know its partial file. It is queued again when it
+    // has a row.
     if (!task || task->id == -1) return;
     if (!queues().goesApart(key) && isAskedForWithOthers(*task)) {
         const Files together = queues().takeAlong(Direction::Down, task, MostInABatch, isAskedForWithOthers);
@@ -44,7 +44,7 @@ void TaskProcessThread::beginDownload(const QString& key) {
     if (const auto room = waitDownloadCapacity(task, isUseless)) excDownHandle(task);
 }
 
-// Begins all waiting downloads on this thread, one after the other.
+// Begins all waiting downloads one by one on this thread.
 void TaskProcessThread::downHandle() {
     CLOUD_LOG(level::info) << "downHandle begin";
     for (QString key; !isStopRequested() && !(key = queues().line(Direction::Down).takeNow()).isEmpty();)

@@ -9,8 +9,9 @@
 #include "schedule/queues.h"
 #include "schedule/taskprocessthread.h"
 
-// Repairs upload folders for which files wait, although nobody makes them: their task is missing, or the id that they
-// have at the service. Beginning at the top folder, each level is searched for, and made if it can't be found.
+// Repairs upload folders for which files wait, although nobody makes them: the folder's task is missing, or it has
+// ended without the folder's id. Beginning at the top folder, each level is searched for, and made if it can't be
+// found.
 
 namespace {
 
@@ -55,15 +56,13 @@ FolderPtr findUploadRoot(const BlockData& block) {
     return deepest;
 }
 
-// Returns whether the row belongs to a folder directly in `above`. Rows of other accounts, spaces or parents belong to
-// other folders.
+// Returns whether the row belongs to an upload folder directly in `above`.
 bool isOfPlace(const CloudFolder& row, const CloudFolder& above, const CloudFolder& root) {
     return row.id != -1 && row.nodeType == NodeFolder && row.operType == OperUpload &&
            row.accountId == root.accountId && row.businessType == root.businessType && row.getpsid() == above.getsid();
 }
 
-// Returns the task of the folder with this path: from the book, or from a row that isn't in the book. Null if there is
-// none.
+// Returns the task of the folder with this path, or null. If only a row knows the task, adds it to the book.
 FolderPtr findLevel(const QString& path, const FolderPtr& above, const FolderPtr& root, Era era) {
     const auto known = cache().book().byPath(root->accountId, path, root->getseqNo()).dynamicCast<CloudFolder>();
     if (known && known->operType == OperUpload && known->getsourceLsid() == root->getlsid()) return known;
@@ -87,8 +86,8 @@ FolderPtr findLevel(const QString& path, const FolderPtr& above, const FolderPtr
     return row;
 }
 
-// If an earlier upload has made this folder, takes its id, although the task of that upload was deleted. If the service
-// were asked to make the folder again, it would add a number to the name.
+// If an earlier upload has made this folder, takes its id from that upload's deleted task. Otherwise a second folder
+// would be made, with a number in its name.
 bool recallFolder(const FolderPtr& level, const FolderPtr& above, const FolderPtr& root) {
     const FolderPtr row = CloudDiskDb::instance()->getFolderByDelHistoryLocalePath(level->getlocalPath());
     // Uploads to families and groups need the folder's path at the service, too. Without it they would wait for ever.
@@ -109,8 +108,7 @@ qint64 lossOf(const CloudFileBase& task) {
 
 }  // namespace
 
-// Has the missing folder of these parked tasks repaired, or fails them if that is impossible. All of them are in the
-// same folder, so one request is enough.
+// Has the missing folder of these parked tasks repaired, or fails them if that is impossible. All are in this folder.
 void TaskProcessThread::settleOrphans(const QVector<QString>& keys) {
     const FilePtr first = cache().at(keys.first());
     const qint64 code = first ? lossOf(*first) : qint64(task::Ok);
@@ -122,7 +120,7 @@ void TaskProcessThread::settleOrphans(const QVector<QString>& keys) {
 void TaskProcessThread::runBlockRepairPass() {
     for (const TaskBook::Keys& orphans : cache().book().lookAfterParked()) settleOrphans(orphans);
     for (const BlockData& block : queues().takeBlockRepairRequests()) {
-        // When the gate opens, the waiting files are queued again, and ask for this repair again.
+        // The other requests are dropped. While files wait for these folders, later passes find them again.
         if (isStopRequested() || queues().isClearUp()) return;
         generateFolderTask(block.folderPath, block.seqNo, block.plsid);
     }

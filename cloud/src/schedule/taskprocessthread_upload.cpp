@@ -75,8 +75,7 @@ qint64 codeBeforeTransfer(const FilePtr& task) {
     const AccountManager& accounts = *AccountManager::instance();
     const qint64 limit = qint64(accounts.getUserUploadSizeLimit()) * 1024 * 1024;
     const int vipLevel = accounts.getUserVipLevel();
-    // The limit belongs to the user who is logged in now. Right after a login, this may still be a task of the former
-    // user: then the limit doesn't count.
+    // Right after a login, this may still be a task of the former user. The new user's limit doesn't count for it.
     if (limit > 0 && task->size > limit && accounts.checkAccountNotChanged(cache().accountName())) {
         UploadLimitFailTaskCache::instance()->add(task->getlsid());
         return task::overSizeCode(vipLevel);

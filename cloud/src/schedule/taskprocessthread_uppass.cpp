@@ -24,7 +24,7 @@ bool TaskProcessThread::isCreatedWithOthers(const CloudFileBase& task) {
            file->size < limits::SmallestSlicedUpload && file->gettransferUrl().isEmpty();
 }
 
-// Runs on a thread of the waiting line. A small file is created at the service together with small files behind it.
+// Begins a waiting upload. A small file is created at the service together with small files behind it.
 void TaskProcessThread::beginUpload(const QString& key) {
     constexpr int MostInABatch = 30;
     const Patience patience = untilTransfersEnd();
@@ -37,14 +37,13 @@ void TaskProcessThread::beginUpload(const QString& key) {
     }
     if (queues().goesApart(key) || !isCreatedWithOthers(*task)) return excUpHandle(task);
 
-    // Only a few threads may create files at the same time. Otherwise too many files would get an address, and some
-    // addresses would expire before their file is sent. So if there is only one file, it goes back to the line and is
-    // sent without taking such a place.
+    // Only a few threads may create files together. Otherwise too many files would get an address, and some addresses
+    // would expire before their file is sent. A single file goes back to the line, to be sent without such a place.
     Files together = queues().takeAlong(Direction::Up, task, MostInABatch, isCreatedWithOthers);
     together.size() > 1 ? uploadBatchCreateFiles(together) : queues().goOnApart(Direction::Up, together);
 }
 
-// Begins all waiting uploads on this thread, one after the other.
+// Begins all waiting uploads one by one on this thread.
 void TaskProcessThread::upHandle() {
     const auto mustStop = [this] { return isStopRequested() || queues().isClearUp() || queues().isPauseUploadAll(); };
     for (QString key; !mustStop() && !(key = queues().line(Direction::Up).takeNow()).isEmpty();) beginUpload(key);
@@ -98,7 +97,7 @@ void TaskProcessThread::uploadBatchCreateFiles(QVector<QSharedPointer<CloudFileB
         for (const FilePtr& task : qAsConst(ready)) task->recordTimestamp("uploadBatchCreateFiles<af>");
         handleUploadBatchFileUrlsResp(result, ready, succeeded, failed);
     }
-} catch (...) {  // the files aren't in the line any more
+} catch (...) {  // files that had a run have failed, and the others aren't in the line any more
     queues().goOnApart(Direction::Up, tasks);
     throw;
 }
@@ -119,8 +118,9 @@ void TaskProcessThread::sendAhead(const QVector<TaskRunPtr>& runs) {
     });
 }
 
-// This thread has the run of every file in the group. Files whose content the service had already are finished. All
-// others go on one by one; those without an address ask for their own.
+// This thread has the run of every file in the group. Files whose content the service had already are finished. This
+// thread also sends tiny files that have got an address. All others go on one by one, and ask for an address if they
+// have none.
 void TaskProcessThread::handleUploadBatchFileUrlsResp(qint64 result, QVector<QSharedPointer<CloudFileBase>>& group,
                                                       QVector<QSharedPointer<CloudFileBase>>& succeeded,
                                                       QVector<QSharedPointer<CloudFileBase>>& failed) {
@@ -144,8 +144,7 @@ void TaskProcessThread::handleUploadBatchFileUrlsResp(qint64 result, QVector<QSh
         others.append(task);
     }
     queues().goOnApart(Direction::Up, others);
-    // Its destructor tells the host that files have ended. This comes last, because a hook of the host may wait for the
-    // other files.
+    // The destructor tells the host last, because a hook of the host may wait for the other files.
     UploadEnds ends;
     if (!there.isEmpty()) ends.endSent(there);
     sendAhead(tiny);

@@ -21,9 +21,8 @@ TaskQueueManager::TaskQueueManager()
       m_downloads("downloadThread", {MostLargeDownloads, 5}, kindOf,
                   [](const QString& key) { TaskProcessThread(TaskProcessThread::Downloads).beginDownload(key); }) {
     installRunners();
-    // If a host calls the disk managers itself, there is no façade that ends the pools. If there is one, its loops must
-    // end before the pools. So the AwaitWork step is registered only when the end has begun: steps run in the
-    // order of their registration.
+    // Ends the pools even if a host uses the disk managers without a façade. If there is a façade, its loops must end
+    // first. Steps run in the order of their registration, so AwaitWork is registered only when the end has begun.
     ProcessEnd::atEnd(ProcessEnd::StopWork, [] {
         const auto hasEnded = [] { return instance()->stopAllPools(); };
         ProcessEnd::atEnd(ProcessEnd::AwaitWork, [hasEnded] {

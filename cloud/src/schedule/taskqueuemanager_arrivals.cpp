@@ -11,10 +11,9 @@
 #include "transfer/taskresult.h"
 #include "transfer/transferresult.h"
 
-// Downloads whose bytes have all arrived wait here. Many of them get their final names together, because the disk takes
-// hardly longer for many small files than for one.
-//
-// Then they wait for their tasks' ends. These come together as well, in one step of the book and one transaction.
+// Small downloads whose bytes have all arrived wait here. Many of them get their final names together, because the disk
+// takes hardly longer for many small files than for one. Then their tasks end together, too, in one step of the book
+// and one transaction.
 
 namespace {
 
@@ -24,8 +23,8 @@ constexpr int MostTries = 3;
 
 QStringRef folderOf(const Arrival& arrival) { return arrival.finalPath.leftRef(arrival.finalPath.lastIndexOf('/')); }
 
-// No file could be written for these bytes. Queues the task again: a new run waits until it can write the file, or
-// finds out what is wrong.
+// The bytes couldn't be written to the final file. Queues the task again: its next run waits until it can write the
+// file, or finds out what is wrong.
 void beginAgain(Arrival& arrival) {
     arrival.run->adopt();
     arrival.file.reset();
@@ -48,7 +47,7 @@ void endOfOneDrive(const Arrivals& arrivals, qint64 code) {
         arrival->file.reset();  // closes the partial file: the task's next run may need it
     }
     const QVector<Ending> endings = arrivals.front()->run->store().endDownloads(runsOf(arrivals), code);
-    // Another thread tells the host. A hook may take long, and other downloads need this thread.
+    // Another thread tells the host: a hook may take long, and other downloads need this thread.
     const auto tell = [arrivals, endings, code] {
         const QVector<TaskRunPtr> runs = runsOf(arrivals);
         arrivals.front()->tell(runs, endings, code);
@@ -78,9 +77,8 @@ void TaskQueueManager::scheduleDownloadEnd(const ArrivalPtr& arrival) {
         if (m_arrivalPool.isStopped()) returnArrivals();
         return;
     }
-    // Too many files are waiting, so this worker places some of them itself. If each worker placed only its own file,
-    // all would wait for each other. It takes only files of the same folder, because files on another disk would have
-    // to wait for this one.
+    // Too many files are waiting, so this worker places some of them together with its own. It takes only files of the
+    // same folder: files on another disk would have to wait for this one.
     int open = 0;
     const auto isShared = [&](const ArrivalPtr& other) {
         const bool is = open < MostOfHelper && folderOf(*other) == folderOf(*arrival);

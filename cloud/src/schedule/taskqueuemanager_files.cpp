@@ -32,7 +32,7 @@ void TaskQueueManager::pushDownloadTasks(const QStringList& keys) {
 QSharedPointer<CloudFileBase> TaskQueueManager::waiting(const QString& key) const {
     const FilePtr task = cache().at(key);
     if (!task || task::state(task->status) == task::State::Waiting) return task;
-    if (!task::isOver(task->status)) logFailed(*task);  // not after a stop: it may leave 100,000 keys
+    if (!task::isOver(task->status)) logFailed(*task);  // a stop may leave 100,000 keys: no lines for them
     return {};
 }
 void TaskQueueManager::logFailed(const CloudFileBase& task) {

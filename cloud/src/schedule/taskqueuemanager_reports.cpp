@@ -17,8 +17,9 @@
 #include "schedule/taskqueuemanager.h"
 #include "uploadends.h"
 
-// After the last byte of an upload, the service has to be told that the file is complete. One thread collects these
-// reports, so that many small files need few requests. If a common report fails for a file, the file is reported alone.
+// After the last byte of an upload by the PDS API, the service has to be told that the file is complete. One thread
+// collects these reports, so that many small files need few requests. If a common report fails for a file, it is
+// reported alone.
 
 namespace {
 
@@ -32,8 +33,7 @@ void record(const Entries& entries, const char* stage) {
     for (const UploadCompletePtr& entry : entries) entry->task->recordTimestamp(stage);
 }
 
-// Returns false if the task was paused or stopped, for example. Then this ends the run, and the task's state stays as
-// the command wanted.
+// Returns false, and ends the run, if the task was paused or stopped, for example.
 bool isWanted(const UploadCompletePtr& entry) {
     entry->run->adopt();
     if (!entry->run->isRevoked()) return true;
@@ -43,8 +43,8 @@ bool isWanted(const UploadCompletePtr& entry) {
     return false;
 }
 
-// The service may complete the file, but its answer may not arrive. So the row is written first: after a kill, the file
-// is reported again, and no second one is created.
+// Writes the row first, because the service's answer may get lost: after a kill, the file is reported again, and no
+// second one is created.
 qint64 reportOne(const UploadCompletePtr& entry, UploadEnds& ends, int tries) {
     if (!isWanted(entry)) return task::StopRequested;
     const Patience patience([&entry] { return entry->run->isRevoked(); }, Patience::Harmless, tries);
@@ -72,8 +72,8 @@ void reportEach(const Entries& entries, UploadEnds& ends) {
     }
 }
 
-// Reports a file alone, after a common report has failed for it. One try is enough, and another thread does it, so that
-// the next reports needn't wait.
+// Reports a file alone, after a common report has failed for it. Another thread does it, with a single try, so that the
+// next reports needn't wait.
 void reportLater(const UploadCompletePtr& entry, const char* source) {
     entry->run->handOver();
     TaskQueueManager::instance()->scheduleGenericTask(
@@ -90,8 +90,8 @@ void reportTogether(const Entries& entries, UploadEnds& ends) {
     const auto report = [&tasks] { return PdsDiskManager::current().batchUploadComplete(tasks); };
     qint64 code = task::codeOf(report);
     if (code != 0) {
-        // The service may still complete the files, although there was no good answer. So the rows are written: after a
-        // kill, the files are reported again, and no second ones are created.
+        // The service may complete the files all the same. So the rows are written: after a kill, the files are
+        // reported again, and no second ones are created.
         CloudDiskCache::instance()->rows().nowNoted(tasks);
         const bool goesOn = ProcessEnd::sleep(PauseBeforeRetry);
         // When another user logs in, all runs are revoked. The report mustn't be repeated then, because it would use
@@ -107,8 +107,8 @@ void reportTogether(const Entries& entries, UploadEnds& ends) {
             complete.append(entry->run);
             continue;
         }
-        // The file's own report decides whether it fails. If the file is paused before that, an error from the common
-        // report would make it look failed.
+        // Only the file's own report decides whether it fails. With the error of the common report, a file that is
+        // paused now would look failed.
         CloudDiskCache::instance()->book().setError(entry->task->getlsid(), 0);
         reportLater(entry, code != 0 ? "singleUploadComplete<fallback-fix>" : "singleUploadComplete<batch>");
     }
@@ -123,8 +123,8 @@ void endSentUploads() {
     for (const TaskRunPtr& run : qAsConst(runs)) run->adopt();
     const auto hasStayed = [](const TaskRunPtr& run) {
         const auto file = run->task().dynamicCast<CloudFile>();
-        // A file of which only the dates or names may have changed counts as unchanged. Its run has just compared the
-        // content, and reading all of it again would hold up the others.
+        // A file that still has its size and date counts as unchanged. Its run has just compared the content, and
+        // reading all of it again would hold up the others.
         return !UploadEnds::hasChanged(*run->task()) || same::mayBeUnwritten(*file, fileStamp(file->getlocalPath()));
     };
     const auto changed = std::stable_partition(runs.begin(), runs.end(), hasStayed);

@@ -1,6 +1,6 @@
 #pragma once
-// Ends uploads that were handled together, and writes their rows together. The destructor tells the host about all of
-// them. It does so last, because a hook of the host may take long, or wait for one of the other uploads.
+// Ends uploads that were handled together, and writes their rows together. Only the destructor tells the host, because
+// a hook of the host may take long, or wait for one of the other uploads.
 
 #include "cache/taskrun.h"
 
@@ -11,12 +11,11 @@ public:
     ~UploadEnds();
     Q_DISABLE_COPY(UploadEnds)
     void end(const QVector<TaskRunPtr>& runs, qint64 code);
-    // Ends uploads with a success, because the service has all bytes. If a local file has changed meanwhile, it is sent
-    // again.
+    // Ends uploads with a success: the service has all bytes. Files that have changed here meanwhile are sent again.
     void endSent(const QVector<TaskRunPtr>& runs);
-    // Uploads a file again because it was changed while it was sent: the service may have a half-written state, which
-    // is replaced. Another case: the file was to replace one at the service, and somebody has changed that one. Then
-    // both stay. If such things happen three times in a row, the upload fails.
+    // Uploads a file again. At the third time in a row, the upload fails instead. There are two reasons:
+    // - The local file was changed while it was sent. The half-written state at the service is replaced.
+    // - The file was to replace one at the service, but somebody has changed that one. Then both stay.
     void sendAgain(const TaskRunPtr& run);
     // Returns whether the local file has changed since it was sent. False if it was deleted: then the service has the
     // only copy.

@@ -1,6 +1,6 @@
 #pragma once
-// All transfer tasks of the mounted drive for the current account. Lists show their files, and folders only if they
-// have failed (cache/taskstore.h).
+// All transfer tasks of the mounted drive for the current account. Lists show files, and folders only if they have
+// failed (cache/taskstore.h).
 //
 // Callers name a task by the id of its row, the task book by its lsid. Any thread may call any member.
 #include <QHash>
@@ -36,8 +36,8 @@ public:
     int modify(int id, CloudDiskDb::Field field, const QVariant& value, bool persist, bool immediately);
     int modifyAll(QVector<int> ids, CloudDiskDb::Field field, const QVariant& value);  // 1: all rows are written
     using TaskStore::modify;  // by lsid, and with more fields: for transfers
-    // Ends the run and writes its outcome. After a success this includes the time by which lists are sorted. Threads
-    // that call this at the same time share one transaction.
+    // Ends the run and writes its outcome; after a success also the time by which lists are sorted. Threads that call
+    // this at the same time share one transaction.
     Ending end(const TaskRunPtr& run, qint64 code);
     QVector<Ending> endSent(const QVector<TaskRunPtr>& runs);  // ends runs of this thread with a success
 
@@ -61,9 +61,9 @@ public:
     QVector<int> downloadList(int accountId) const;
     QVector<int> finishList(int accountId) const;
     QVector<int> finishListClear(int accountId) const { return finishList(accountId); }
-    bool delDirNode(int accountId) const;  // true: no upload runs or is held, and no download waits
-    // Returns whether another task is transferring the same to the same place. Then copies its id, lsid and status to
-    // this one.
+    bool delDirNode(int accountId) const;  // true: no upload runs, is paused or has failed; no download waits
+    // Returns whether another unfinished task transfers the same to the same place. Then copies its id, lsid and status
+    // to this one.
     bool isInDowning(QSharedPointer<CloudFileBase> task) const;
     // Adds the downloads of a batch to the counts: all, and those that have ended with and without an error.
     bool getCacheDownLoadDetailesBySeqNo(const QString& seqNo, int& total, int& failed, int& succeeded) const;
@@ -80,15 +80,15 @@ public:
     int delDownloadList(const QVector<int>& ids);
     void clearAll() { m_book.clear(); }  // keeps the rows
 
-    // ---- batches of downloads, whose end the host is told; seqNo is a batch's number ----
-    bool addDownLoadSeqNo(const QString& seqNo);
+    // ---- batches of downloads; seqNo is a batch's number ----
+    bool addDownLoadSeqNo(const QString& seqNo);  // has the host told when this batch ends
     QVector<QString> getDownLoadSeqNo() const;
     bool hasBatchEnded(const QString& seqNo) const;  // fast, as it is called after each download
     // A batch can't end between beginRequest() and endRequest(), while a request makes its tasks. isWhole: false if
     // something has got no task. Then the batch counts as failed in part.
     void beginRequest(const QString& seqNo);
     void endRequest(const QString& seqNo, bool isWhole);
-    // takeBatchEnd() returns true if the batch's end hasn't been told yet, and counts it as told. If something in the
+    // takeBatchEnd() returns true if the batch's end is still to be told, and counts it as told. If something in the
     // batch goes on later, goOnWithBatch() has the next end told as well.
     void goOnWithBatch(const QString& seqNo);
     bool takeBatchEnd(const QString& seqNo, bool& isWhole);

@@ -38,7 +38,8 @@ public:
     qint64 createMountDisk(const QString& owner, MountDiskBaseInfo& info);
     qint64 getContentHashAlgorithm(const QString& account, const QString& userId, QString& hashName);
 
-    // ---- requests of the host's pages; the same functions without "Mount" return 1 for this drive ----
+    // ---- requests of the host's pages ----
+    // PdsDisk has functions of its own to delete, restore and clear. For this drive they return 1.
     qint64 h5MountBatchTrash(const batchTrashData& request, QString& taskId);
     qint64 h5MountBatchRestore(const batchTrashData& request, QString& taskId);
     qint64 h5MountBatchDelete(const batchTrashData& request, QString& taskId);

@@ -22,7 +22,7 @@ public:
     // Finds or makes the account's folder for the drive, normally not on the system's volume if there is another one.
     // Always returns 0. If no folder can be made, the path doesn't change.
     int generateMountPath(const QString& account, QString& path);
-    QString getMountPath(const QString& account);  // where the drive is mounted; empty: nowhere
+    QString getMountPath(const QString& account);  // asks the system service; empty: it names no path
 
     // Send a command to the companion. 0: it has confirmed the command; -1: it has given another answer; otherwise the
     // reason why there is no answer.

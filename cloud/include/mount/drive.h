@@ -1,5 +1,5 @@
 #pragma once
-// Short names for the mounted drive's tasks, for sources that use them often.
+// Short names for the mounted drive's tasks.
 #include "mount/cloudmountcache.h"
 
 using FilePtr = CloudFileBasePtr;

@@ -1,9 +1,8 @@
 #pragma once
-// A worker loop for the mounted drive's tasks, and the functions that work on a single task.
+// A worker loop for the mounted drive's tasks (schedule/workerloop.h), and the functions that work on a single task.
 //
-// Each loop has a type. The loops for files only keep a line open, whose threads transfer the files
-// (mount/mounttaskqueuemanager.h). A task is worked on only with its run (cache/taskrun.h). A pause or a logout revokes
-// the run, for example.
+// The loops for files only keep a line open, whose threads transfer the files (mount/mounttaskqueuemanager.h). A task
+// is worked on only with its run (cache/taskrun.h).
 #include <QHash>
 #include <QSharedPointer>
 #include <atomic>
@@ -43,7 +42,7 @@ public:
     int upload(QSharedPointer<CloudFileBase> task);
     void downHandle();
     int download(QSharedPointer<CloudFileBase> task);
-    // Tells the host if this batch of downloads has ended, and the host wants to know that.
+    // Tells the host if this batch of downloads has ended. Only for batches named by addDownLoadSeqNo().
     static void tellOfBatch(const QString& seqNo);
 
     // ---- folders (taskmountprocessthread_folders.cpp) ----

@@ -99,12 +99,13 @@ int CloudMountCache::refreshAccount(int accountId, QString accountName) {
 void CloudMountCache::load(int accountId) {
     QVector<FilePtr> rows;
     if (!findUnwritten(accountId, rows)) rows = db().getMountDownUpTaskList(accountId);
-    // Folders come before their contents. Otherwise a finished folder would count as one at the top for a moment, and
-    // wait again because of an unfinished file in it. As uint, the id -1 of the newest tasks, which may have no row
-    // yet, comes last.
+    // Folders come first: they normally have lower ids than their contents. Otherwise a finished folder would count as
+    // one at the top for a moment, and wait again because of an unfinished file in it. As uint, the id -1 of tasks
+    // without a row comes last.
     std::stable_sort(rows.begin(), rows.end(),
                      [](const FilePtr& a, const FilePtr& b) { return uint(a->id) < uint(b->id); });
-    // In rows of older versions, STATUS_NONE marks a download that the user has stopped.
+    // Older versions left a download with STATUS_NONE if the user stopped it during its transfer. Without this, the
+    // book would let it wait again.
     for (const FilePtr& task : qAsConst(rows))
         if (isFile(*task) && task->operType == OperDownload && task->status == STATUS_NONE)
             task->status = STATUS_DOWN_STOP;
@@ -343,8 +344,8 @@ int CloudMountCache::delFinishList(int id) { return delFinishList(QVector<int>{i
 int CloudMountCache::delFinishList(const QVector<int>& ids) {
     const QVector<FilePtr> over = filtered(gathered<QVector<FilePtr>>(ids, [this](int id) { return at(id); }),
                                            [](const FilePtr& task) { return task::isOver(task->status); });
-    // A task that is still needed can't be deleted, because the next scan of its folder would transfer the file again.
-    // So it becomes stopped, which hides it from all lists. When its folder has ended, the next login deletes it.
+    // While its folder may be scanned again, a file's task can't be deleted: the scan would transfer the file once
+    // more. So the task becomes stopped, which hides it from all lists. A later login deletes it.
     const auto isNeeded = [this](const FilePtr& task) { return m_book.isNeeded(task->getlsid()); };
     QVector<TaskRows::Due> hidden;
     for (const FilePtr& task : filtered(over, isNeeded)) {
@@ -374,8 +375,8 @@ QVector<QString> CloudMountCache::getDownLoadSeqNo() const {
     return m_batches;
 }
 
-// Usually the newest download ends last. So this searches from the end, and remembers the first download that hasn't
-// ended: the next call looks at that one first.
+// Searches from the end, because the newest download usually ends last. Remembers the download that hasn't ended: the
+// next call looks at it first.
 bool CloudMountCache::hasBatchEnded(const QString& seqNo) const {
     const auto isOpen = [&](const FilePtr& task) { return task->getseqNo() == seqNo && !hasEnded(*task); };
     {
@@ -425,7 +426,7 @@ int CloudMountCache::addRow(const CloudFileBasePtr& task) {
 }
 
 bool CloudMountCache::storeRow(const CloudFileBase& task, const QVector<int>& fields) {
-    // The book also writes columns that only the disk's table has: they are left out.
+    // Leaves out columns that only the disk's table has.
     QVector<int> columns;
     for (const int field : fields)
         if (!mountTasks().table().columnOf(field).isEmpty()) columns << field;

@@ -45,8 +45,7 @@ qint64 CloudMountPDSManager::getContentHashAlgorithm(const QString& account, con
 }
 
 // ---- requests of the host's pages ----
-// They use the account that the page names, even if another one has logged in since. Without a name they use the
-// current account.
+// These functions use the account that the page names, or else the current one.
 
 qint64 CloudMountPDSManager::h5MountBatchTrash(const batchTrashData& request, QString& taskId) {
     return CloudMountPDSNet(request.account).mountBatchTrash(request, taskId);

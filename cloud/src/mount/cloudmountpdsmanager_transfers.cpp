@@ -32,7 +32,7 @@ qint64 CloudMountPDSManager::transfer(int id, const Transfer& work) {
     if (!file) return REFUSED(task::Failed) << " id = " << id << ", CloudFile struct was got failure.";
     bool isOurs;  // false: the caller had the run before, and ends it
     const TaskRunPtr run = TaskRun::take(drive(), file->getlsid(), &isOurs);
-    if (!run && file->operType == OperDownload) return task::Failed;  // the task isn't waiting
+    if (!run && file->operType == OperDownload) return task::Failed;  // another thread has it, for example
     const bool isBegun = run && run->begin();
     const qint64 code = isBegun ? task::codeOf([&] { return work(run, file, isOurs); }) : qint64(task::StopRequested);
     if (code != task::Ok && code != task::StopRequested)

@@ -19,8 +19,8 @@ CCloudMountZone::~CCloudMountZone() { close(); }
 
 // ---- the drive ----
 
-// Uses the login of this account, even if another one is the current one. If the user has no drive, that is a success,
-// too: then the record isn't valid.
+// Uses this account's login, even if another account is the current one. If the user has no drive, returns a success,
+// but the record isn't valid.
 qint64 CCloudMountZone::askForDrive(const QString& account, const char* caller, AccountLogin::AccountData& user,
                                     MountDiskBaseInfo& record) {
     if (!AccountManager::instance()->getAccountInfo(account, user)) {

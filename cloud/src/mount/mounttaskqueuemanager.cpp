@@ -67,7 +67,7 @@ void MountTaskQueueManager::removeDownloads(const QVector<int>& ids) { downloads
 void MountTaskQueueManager::pushNonUpDownTask(int id) { pushNonUpDownTasks({id}); }
 void MountTaskQueueManager::pushNonUpDownTasks(QList<int> ids) {
     noteQueued(ids);
-    m_folders.putNew(textsOf(ids));  // each start and each login queues all that waits
+    m_folders.putNew(textsOf(ids));  // skips folders that an earlier start or login has queued
     bells.folders.ring();
 }
 

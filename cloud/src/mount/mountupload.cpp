@@ -24,15 +24,14 @@ qint64 MountUpload::goAndComplete() {
     qint64 code = go();
     if (code == task::Ok && !isAtService()) {
         code = complete();
-        // The service may have a half-written state of the file, so the new state has to be sent. But if the local file
-        // is gone, the service has the only copy, and that is a success.
+        // The service may have got a half-written state of the file, so this isn't a success. But if the local file is
+        // gone, nothing better can be sent.
         if (code == task::Ok && hasChanged() && fileStamp(m_path).exists()) return result::FileChanged;
     }
     return ending(code);
 }
 
-// Tells the service that the file is complete. If the answer gets lost, only this request is repeated: it names the
-// upload, so the bytes needn't be sent again.
+// Tells the service that the file is complete. Repeating this request does no harm, because it names the upload.
 qint64 MountUpload::complete() {
     if (isStopped()) return task::StopRequested;
     const qint64 code = ask([this] { return m_client->uploadComplete(response(), m_space); });
@@ -68,15 +67,16 @@ CloudNetUploadRequestPDSParam MountUpload::describe() {
 qint64 MountUpload::findFormer(CloudNetUploadRequestPDSParam& request) {
     if (isAnnounced()) return task::Ok;
     const bool isBegun = !m_file->getsid().isEmpty();
-    if (!m_file->getHASH().isEmpty()) {  // the service was asked before
-        // If an upload had begun and the file was written since, UploadRun::attempt() has compared the contents.
+    if (!m_file->getHASH().isEmpty()) {  // the service may have been asked before
+        // If an upload had begun and the file has another size or date since, the contents aren't compared here. In
+        // most cases UploadRun::attempt() has done that already.
         const bool isToCompare = !isBegun || same::mayBeUnwritten(*m_file, m_stamp);
         const bool isSame = same::isStampOf(*m_file, m_stamp) || (isToCompare && hasSameContent());
         if (isStopped()) return task::StopRequested;
         const qint64 code = isSame ? findCopy(request.folderID) : qint64(task::Ok);
         if (code != task::Ok || response().m_bExist) return code;
     }
-    // Gives up the upload that had begun. The next request counts as the first one.
+    // Gives up the upload that had begun: the next request creates a new one.
     if (isBegun) keepFacts(store(), m_file, {{CloudDiskDb::sid, QString()}, {CloudDiskDb::taskId, QString()}});
     return task::Ok;
 }

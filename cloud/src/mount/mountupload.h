@@ -1,6 +1,6 @@
 #pragma once
-// An upload to the mounted drive. If this service is asked twice to create a file, it creates two, the second under
-// another name. So before a request is repeated, the upload searches the folder for the first file.
+// An upload to the mounted drive. If the service is asked twice to create a file there, it creates two, the second
+// under another name. So before a request is repeated, the upload searches the folder for the first file.
 #include "cache/taskcodes.h"
 #include "disk/pdsupload.h"
 #include "net/pds/uploadtasks.h"
@@ -23,7 +23,7 @@ private:
     qint64 findFormer(CloudNetUploadRequestPDSParam& request) override;
     qint64 makeFolderAnew() override;
     SliceScheduler& scheduler() override;
-    bool repeatsCreation() const override { return false; }  // it has to search for the first file before
+    bool repeatsCreation() const override { return false; }  // the next attempt searches first
 
     qint64 complete();
 

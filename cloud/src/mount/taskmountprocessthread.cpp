@@ -41,8 +41,7 @@ WorkerLoop::Duty TaskMountProcessThread::duty() {
     }
 }
 
-// Returns the task's run. Null: an upload has to wait for its folder and is parked, or there is nothing to do, because
-// an id may come twice or late.
+// Returns the task's run. Null: the upload is parked until its folder exists, or the id has come twice or late.
 TaskRunPtr TaskMountProcessThread::takeReady(int id) {
     const FilePtr task = drive().at(id);
     const TaskRunPtr run = task ? TaskRun::take(drive(), task->getlsid()) : nullptr;
@@ -80,7 +79,7 @@ bool TaskMountProcessThread::canRunTask(QSharedPointer<CloudFileBase> task) {
     return task && drive().book().wayOf(task->getlsid(), code) != TaskBook::Way::Waits;
 }
 
-// The service has several codes for each of these errors; they are the same as on the disk.
+// The service has several codes for each of these errors.
 bool TaskMountProcessThread::isDirLevelLimitError(int code) { return task::isTooDeep(code); }
 bool TaskMountProcessThread::isSensitiveContentError(int code) { return task::isForbiddenName(code); }
 bool TaskMountProcessThread::isInvalidNameError(int code) { return task::isInvalidName(code); }

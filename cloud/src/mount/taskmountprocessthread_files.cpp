@@ -31,7 +31,7 @@ qint64 codeBefore(const CloudFileBase& file) {
     return drive().book().wayOf(file.getlsid(), code) == TaskBook::Way::Closed ? code : qint64(task::Ok);
 }
 
-// On this drive the notice for the host names the file's folder instead of the file's path.
+// On this drive the host's notice names the file's folder instead of its path.
 void tellOfLargeUpload(const CloudFile& file, qint64 code) {
     const QString folder = QFileInfo(file.getlocalPath()).absolutePath();
     tellOfLargeFile(file, folder, file.getname(), file.size, code);
@@ -91,8 +91,8 @@ void TaskMountProcessThread::workTogether(int id) {
         if (code != task::Ok && run->isMine()) endUpload(run, code, true);  // an exception has left this run open
 }
 
-// Sends tiny files at the same time. One that couldn't be sent like this needs longer: the caller uploads it alone. If
-// there are several, the others go back to the line for other workers, so that none waits for another.
+// Sends tiny files at the same time. Returns one that couldn't be sent like this, or null: the caller uploads it alone.
+// Further ones go back to the line for other workers, so that none waits for another.
 TaskRunPtr TaskMountProcessThread::sendTogether(const QVector<TaskRunPtr>& runs) {
     constexpr int AtATime = 4;              // for each worker; more connections wouldn't be kept open
     constexpr qint64 LongestSilence = 100;  // in ms; then the sent files are ended and the host is told
@@ -171,8 +171,8 @@ int TaskMountProcessThread::endUpload(const TaskRunPtr& run, qint64 code, bool i
     const int id = file->id;
     if (code == task::UploadStopped) {
         run->end(code);
-        // After a logout the book doesn't know the task any more. Then the row stays, because it may still be needed:
-        // without it, the next scan would upload the file again.
+        // After a logout the book doesn't know whether the row is still needed, so it stays: without it, the next scan
+        // could upload the file again.
         if (!drive().book().isNeeded(file->getlsid()) && drive().at(id)) drive().deleteDB(id);
         return task::Ok;
     }

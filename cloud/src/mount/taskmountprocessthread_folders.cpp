@@ -35,7 +35,7 @@ int TaskMountProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
     const TaskRunPtr run = TaskRun::take(drive(), folder->getlsid());
     qint64 code;
     const bool isKnown = drive().book().wayOf(folder->getlsid(), code) == TaskBook::Way::Closed;
-    // The folder was made before, or it is paused, for example: the caller sees in the record whether it exists.
+    // The folder was made before, or another thread has its run, for example. The record tells whether it exists.
     if (!run || !run->begin()) return int(code);
     const int id = folder->id;
     if (const QString path = folder->getlocalPath(); !isKnown && !CXDir::exists(path))
@@ -59,7 +59,8 @@ int TaskMountProcessThread::createCloudDir(QSharedPointer<CloudFileBase> task) {
 
 void TaskMountProcessThread::blockRepairHandle() {
     for (const BlockData& block : queues().takeBlockRepairRequests()) {
-        if (isStopRequested() || queues().isUploadStopped()) return;  // when the gate opens, the files are queued again
+        // The other requests are dropped. While files wait for these folders, the code below makes new requests.
+        if (isStopRequested() || queues().isUploadStopped()) return;
         generateFolderTask(block.folderPath, block.seqNo, block.plsid);
     }
     constexpr int MostLooks = 120;  // one look a second: a host may add a folder's task after its files
@@ -77,8 +78,7 @@ void TaskMountProcessThread::blockRepairHandle() {
 }
 
 // Makes the missing tasks for this folder and those above it, up to the nearest folder that has a task, and starts
-// them. If there is no such folder, nobody knows where the files belong at the service. Then the waiting uploads in
-// this folder fail.
+// them. If there is no such folder, nobody knows where the files belong at the service, and the waiting uploads fail.
 void TaskMountProcessThread::generateFolderTask(QString path, QString seqNo, QString lsid) {
     const int account = drive().accountId();
     QStringList missing;
